@@ -1,0 +1,32 @@
+# Compiler settings that hold for the program, every module and every test.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+# Only what is marked crosses a module's border.
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+
+set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
+add_compile_options(-Wall -Wextra)
+
+# Log records and exceptions name source files by their path below the project's folder.
+add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
+
+include_directories(${CMAKE_SOURCE_DIR})
+
+set(OSTREL_SANITIZE "" CACHE STRING "Sanitizers for the whole build, as for -fsanitize=")
+if(OSTREL_SANITIZE)
+  add_compile_options(-fsanitize=${OSTREL_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=undefined)
+  add_link_options(-fsanitize=${OSTREL_SANITIZE})
+  # Recycled storage would hide overruns and use after release.
+  add_compile_definitions(OSTREL_NO_RECYCLING)
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()

@@ -1,0 +1,21 @@
+# The program finds its modules beside itself, in the build tree as when installed:
+#   ostrel/ostrel                    the program
+#   ostrel/<kind>/<name>.so          its modules
+set(OSTREL_PROGRAM_DIR ${CMAKE_BINARY_DIR}/ostrel)
+
+# ostrel_module(<kind> <name> SOURCES <files…> [LIBRARIES <targets…>] [DIRECTORY <dir>])
+#
+# A plug-in module: kind is FileFilters, DeviceDrivers, ConversionFilters or
+# CompressionFilters, name is its file's stem. DIRECTORY puts it below another
+# folder than the program's (the tests' own modules).
+function(ostrel_module kind name)
+  cmake_parse_arguments(MODULE "" "DIRECTORY" "SOURCES;LIBRARIES" ${ARGN})
+  if(NOT MODULE_DIRECTORY)
+    set(MODULE_DIRECTORY ${OSTREL_PROGRAM_DIR})
+  endif()
+  add_library(${name} MODULE ${MODULE_SOURCES})
+  target_link_libraries(${name} PRIVATE ostrel_common ${MODULE_LIBRARIES})
+  set_target_properties(${name} PROPERTIES
+    PREFIX "" SUFFIX ".so" AUTOMOC ON
+    LIBRARY_OUTPUT_DIRECTORY ${MODULE_DIRECTORY}/${kind})
+endfunction()

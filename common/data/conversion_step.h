@@ -1,0 +1,26 @@
+#pragma once
+
+#include "common/bastra/list.h"
+#include "common/data/setting_value.h"
+
+namespace Common::Conversion {
+
+/// One conversion filter and the values of its settings.
+struct Step {
+    Bastra::String name;
+    Setting::Values settings;
+    bool applyClient = false;
+
+    Step(const Bastra::String& name = {}, const Setting::Values& settings = {}, bool applyClient = false)
+        : name(name), settings(settings), applyClient(applyClient) {}
+    bool operator==(const Step& other) const;
+
+    /// For Boost's archives.
+    template <typename Archive>
+    void serialize(Archive& archive, unsigned version);
+};
+
+/// The steps that a camera, a recording or an export runs over each frame, in order.
+using Sequence = Bastra::List<Step>;
+
+} // namespace Common::Conversion

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "common/data/buffer.h"
+
+#include <cstdint>
+#include <string>
+
+namespace Common::File {
+
+/// "Unknown error" for 0, "File not found" for 2, else the system's text.
+std::string errorText(std::uint32_t code);
+std::string lastErrorText();
+
+/// Writes the first bytes of the buffer, making missing folders. Raises with the path and
+/// the system's text when anything fails.
+void writeBufferPart(const Bastra::String& path, BufferHandle buffer, std::uint64_t limit);
+void writeBuffer(const Bastra::String& path, BufferHandle buffer);
+
+} // namespace Common::File

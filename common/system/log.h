@@ -1,0 +1,65 @@
+#pragma once
+
+#include "common/bastra/string.h"
+#include "common/system/timestamp.h"
+
+#include <boost/shared_ptr.hpp>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+namespace Common {
+
+/// A module's log: hands each record, under strictly rising times, to all outputs before
+/// `write` returns. Only the program sets an instance; in plug-ins the slot stays empty.
+class Log {
+public:
+    enum Level : std::int32_t {
+        Information = 0,
+        Warning = 1,
+        Error = 2,
+    };
+
+    struct Item {
+        std::int32_t level = Information;
+        Bastra::String file;
+        std::int32_t line = 0;
+        /// 0: stamped when written.
+        Timestamp timestamp;
+        Bastra::String message;
+    };
+
+    class Output {
+    public:
+        virtual ~Output() = default;
+        virtual void setName(const Bastra::String& logName) = 0;
+        /// Never throws.
+        virtual void write(const Item& item) = 0;
+    };
+
+    using Listener = std::function<void(const Item&)>;
+
+    explicit Log(const Bastra::String& name);
+    Log(const Log&) = delete;
+    Log& operator=(const Log&) = delete;
+    virtual ~Log();
+
+    void addOutput(boost::shared_ptr<Output> output);
+    void write(Item& item);
+    void notify(const Item& item);
+    /// Called under the log's lock, on the thread that notifies: it only forwards the
+    /// record and never waits for another thread.
+    void setListener(Listener listener);
+    bool debugEnabled() const;
+
+    static boost::shared_ptr<Log> instance();
+    static void setInstance(boost::shared_ptr<Log> log);
+    static Bastra::String levelName(std::int32_t level);
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+} // namespace Common

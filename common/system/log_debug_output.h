@@ -1,0 +1,21 @@
+#pragma once
+
+#include "common/system/log.h"
+
+namespace Common {
+
+/// One line a record on the standard error output.
+class LogDebugOutput : public Log::Output {
+public:
+    explicit LogDebugOutput(bool timestamped);
+    ~LogDebugOutput() override;
+
+    void setName(const Bastra::String& logName) override;
+    void write(const Log::Item& item) override;
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+} // namespace Common

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "common/bastra/string.h"
+
+#include <cstdint>
+#include <string>
+
+/// The few services of the operating system that everybody needs.
+namespace Common::System {
+
+/// Defined in common_qt: it asks the screen.
+bool isControlKeyDown();
+std::int32_t processorCount();
+
+/// With its parents; absolute paths only. True when it was made or was there.
+bool createDirectory(const std::string& path);
+/// Before the last backslash, else before the last slash, else nothing.
+std::string directoryOf(const std::string& path);
+Bastra::String programDataFolder();
+Bastra::String userFolder();
+
+/// The system's message for an error number.
+Bastra::String windowsErrorText(std::int32_t code);
+Bastra::String lastErrorText();
+
+// A module's file is prefix + name + suffix.
+Bastra::String libraryPrefix();
+Bastra::String librarySuffix();
+
+} // namespace Common::System

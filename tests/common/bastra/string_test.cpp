@@ -1,0 +1,24 @@
+#include "common/bastra/string.h"
+
+#include <gtest/gtest.h>
+
+namespace Bastra {
+
+TEST(String, KeepsNulBytesOnlyWhenBuiltWithALength) {
+    const String text("a\0b", 3);
+    EXPECT_EQ(text.length(), 3u);
+    EXPECT_EQ(String(text).length(), 1u);
+    String assigned;
+    assigned = text;
+    EXPECT_EQ(assigned.length(), 1u);
+}
+
+TEST(String, OrdersBytesUnsignedAndBeginningsFirst) {
+    EXPECT_LT(String(""), String("a"));
+    EXPECT_LT(String("ab"), String("abc"));
+    EXPECT_LT(String("z"), String("\xc3\xa4"));
+    EXPECT_FALSE(String("abc") == "ab");
+    EXPECT_FALSE(String("ab") == "abc");
+}
+
+} // namespace Bastra
