@@ -1,0 +1,33 @@
+#include "application/engine/questions.h"
+
+namespace Ostrel {
+
+namespace {
+std::unique_ptr<Questions> installed;
+}
+
+Questions& Questions::instance() {
+    static Questions answersNo;
+    return installed ? *installed : answersNo;
+}
+
+void Questions::install(std::unique_ptr<Questions> questions) {
+    installed = std::move(questions);
+}
+
+Questions::Overwrite Questions::overwrite(const QString&) {
+    return Overwrite::No;
+}
+bool Questions::ask(const QString&, const QString&, bool) {
+    return false;
+}
+void Questions::inform(const QString&, const QString&) {}
+void Questions::warn(const QString&, const QString&) {}
+QString Questions::findModule(const QString&) {
+    return {};
+}
+bool Questions::editSettings(QWidget*, QWidget*, ExportFilterWrapper&) {
+    return false;
+}
+
+} // namespace Ostrel

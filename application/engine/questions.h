@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QString>
+
+#include <memory>
+
+class QWidget;
+
+namespace Ostrel {
+
+class ExportFilterWrapper;
+
+/// What the engine asks and tells the person at the screen. The program installs an
+/// implementation with windows, tests one of their own; this base answers every question
+/// "No", so that nothing headless waits for a click. Called in the main thread only.
+class Questions {
+public:
+    virtual ~Questions() = default;
+
+    static Questions& instance();
+    /// Null brings back the base.
+    static void install(std::unique_ptr<Questions> questions);
+
+    enum class Overwrite { Yes, YesToAll, No, NoToAll, Cancel };
+    virtual Overwrite overwrite(const QString& path);
+
+    virtual bool ask(const QString& title, const QString& text, bool defaultAnswer);
+    virtual void inform(const QString& title, const QString& text);
+    virtual void warn(const QString& title, const QString& text);
+
+    /// A module that isn't in its folder: whether to search for it, and where it was found.
+    virtual QString findModule(const QString& module);
+
+    /// Shows the filter's own settings widget, or the form generated from its settings when
+    /// `widget` is null; true when it was accepted and applied.
+    virtual bool editSettings(QWidget* parent, QWidget* widget, ExportFilterWrapper& filter);
+};
+
+} // namespace Ostrel

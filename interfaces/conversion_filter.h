@@ -1,0 +1,130 @@
+#pragma once
+
+#include "common/data/frame.h"
+#include "common/data/setting.h"
+
+#include <boost/function.hpp>
+#include <boost/shared_ptr.hpp>
+
+#include <cstdint>
+#include <string>
+
+/// The objects by which the program and a conversion filter talk. Their virtual operations
+/// keep the order in which they stand here.
+namespace Common {
+
+/// A frame's description on the raw-buffer path.
+struct LegacyFormat {
+    std::int32_t videoFormat;
+    std::int32_t bitDepth;
+    std::int32_t width;
+    std::int32_t stride;
+    std::int32_t height;
+};
+static_assert(sizeof(LegacyFormat) == 20);
+
+/// The host's services to a filter. Owned by the host's shared pointer, made from the
+/// concrete type: it has no virtual destructor. `context` is the one given to the filter's
+/// open function.
+class GenericConversionFilter {
+public:
+    virtual BufferAllocator bufferAllocator() = 0;
+    virtual FrameHandle cameraFrame(void* context, std::uint64_t frameNumber) = 0;
+    virtual bool isLive(void* context) = 0;
+    virtual std::string applicationDirectory() = 0;
+    virtual std::string applicationDirectoryCopy() = 0;
+    virtual std::string configDirectory() = 0;
+    virtual bool isInteractive() = 0;
+    virtual int controlCamera(void* context, std::uint16_t code, int value, std::intptr_t, std::intptr_t,
+                              std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t) = 0;
+
+protected:
+    ~GenericConversionFilter() = default;
+};
+
+namespace ConversionFilter {
+
+/// Where a filter declares its settings, each by its name first. False: no setting of that
+/// name, one of another kind, or, when adding, one that is there already.
+class SettingsInfo : public Bastra::Object {
+public:
+    virtual bool addInteger(const char* name, const int* value) = 0;
+    virtual bool setIntegerMinimum(const char* name, const int* value) = 0;
+    virtual bool setIntegerMaximum(const char* name, const int* value) = 0;
+    virtual bool setIntegerStep(const char* name, const int* value) = 0;
+    virtual bool addLargeInteger(const char* name, const std::int64_t* value) = 0;
+    virtual bool setLargeIntegerMinimum(const char* name, const std::int64_t* value) = 0;
+    virtual bool setLargeIntegerMaximum(const char* name, const std::int64_t* value) = 0;
+    virtual bool addFloatingPoint(const char* name, const double* value) = 0;
+    virtual bool setFloatingPointMinimum(const char* name, const double* value) = 0;
+    virtual bool setFloatingPointMaximum(const char* name, const double* value) = 0;
+    virtual bool setFloatingPointMidpoint(const char* name, const double* fraction, const double* value) = 0;
+    virtual bool setFloatingPointLinear(const char* name, const bool* linear) = 0;
+    virtual bool addString(const char* name, const char* value) = 0;
+    virtual bool setStringLimit(const char* name, int limit) = 0;
+    virtual bool addBoolean(const char* name, const bool* value) = 0;
+    virtual bool addSelection(const char* name, const char* defaultChoice) = 0;
+    virtual bool addSelectionValue(const char* name, const char* choice) = 0;
+    virtual bool addDependency(const char* name, const char* choice, const char* dependentSetting) = 0;
+    virtual bool addFile(const char* name, const char* path, const char* filter, const char* extension) = 0;
+    virtual bool addFont(const char* name, const char* font) = 0;
+    /// Red, green and blue.
+    virtual bool addColor(const char* name, const std::uint8_t* color) = 0;
+    virtual bool addCommand(const char* name, boost::function<void(const Setting::Value&)> command) = 0;
+    virtual bool setDescription(const char* name, const char* text, int option) = 0;
+    virtual bool setGroup(const char* name, const char* group, int option) = 0;
+};
+
+/// Where a filter reads its settings' values. False, leaving the destination as it was,
+/// when there is no value of that name and kind.
+class SettingValues : public Bastra::Object {
+public:
+    /// What `getString` writes at most, the terminating zero included.
+    static constexpr std::size_t textSize = 256;
+
+    virtual bool getColor(const char* name, std::uint8_t* color) = 0;
+    virtual bool getBoolean(const char* name, bool* value) = 0;
+    virtual bool getString(const char* name, char* value) = 0;
+    virtual bool getFloatingPoint(const char* name, double* value) = 0;
+    virtual bool getLargeInteger(const char* name, std::int64_t* value) = 0;
+    virtual bool getInteger(const char* name, int* value) = 0;
+};
+
+/// A filter. It is called by one thread at a time and closed by the module that made it.
+/// Filters refuse with false or with a `GeneralException`.
+class Interface {
+public:
+    virtual ~Interface() = default;
+
+    // The raw-buffer path, used while `usesDataTypeInterface` answers false.
+    virtual bool outputFormat(const LegacyFormat& in, LegacyFormat& out) {
+        out = in;
+        return true;
+    }
+    virtual bool processBuffer(const std::uint8_t* /*in*/, std::uint8_t* /*out*/) { return false; }
+    virtual int reserved3() { return 0; }
+
+    virtual bool usesDataTypeInterface() { return false; }
+    virtual bool outputDataType(boost::shared_ptr<const DataType> in, DataTypeHandle& out) {
+        out = boost::const_pointer_cast<DataType>(in);
+        return false;
+    }
+    /// True with `out` left empty: nothing to do, the input passes on.
+    virtual bool processFrame(boost::shared_ptr<const Frame> /*in*/, FrameHandle& /*out*/) { return false; }
+    virtual std::uint32_t outputBufferSize(boost::shared_ptr<const DataType> /*in*/) { return 0; }
+    virtual int reserved8() { return 0; }
+    virtual bool reserved9() { return false; }
+    virtual void setParameter(bool) {}
+    virtual void reserved11(std::uint64_t) {}
+};
+
+// The exports; one of the two open functions is required, the Ex forms go first.
+using OpenEx = Interface* (*)(SettingValues* values, boost::shared_ptr<GenericConversionFilter> host,
+                              void* context);
+using Open = Interface* (*)(SettingValues* values);
+using GetSettingsInfoEx = void (*)(SettingsInfo* info, boost::shared_ptr<GenericConversionFilter> host);
+using GetSettingsInfo = void (*)(SettingsInfo* info);
+using Close = void (*)(Interface* filter);
+
+} // namespace ConversionFilter
+} // namespace Common

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "common/data/conversion_step.h"
+#include "common/data/video_data_type.h"
+#include "interfaces/export_filter.h"
+#include "interfaces/streaming_device_info.h"
+
+/// Between a driver's description block and a data type. The program, compression filters
+/// and the native recording format all go through here.
+
+/// Empty when the block describes no usable format.
+Common::DataTypeHandle dataTypeFromInfo(const StreamingDeviceInfo& info);
+
+/// Clears the block and describes the data type in it; false when its format can't be
+/// described. `newForm` stores the whole conversion sequence, else the texts receive the
+/// settings of the older, fixed conversion modules. Texts hold 8192 bytes, or are null.
+bool fillDeviceInfo(Common::DataTypeHandle dataType, StreamingDeviceInfo* info,
+                    const Common::Conversion::Sequence* conversion, Common::CompressionInfoHandle compression,
+                    char16_t* text1, char16_t* text2, bool newForm);
+
+void writeConversionEntries(StreamingDeviceInfo* info, const Common::Conversion::Sequence& sequence,
+                            char16_t* path);

@@ -1,0 +1,77 @@
+#pragma once
+
+#include "common/data/frame.h"
+#include "interfaces/streaming_device_info.h"
+
+#include <cstdint>
+
+/// The functions by which the program and a camera driver talk. A driver exports them under
+/// these names with C linkage; only the classification, `sdOpen` and `sdClose` are required.
+/// No exception leaves a driver's function. Texts are zero-terminated UTF-16, in buffers of
+/// 256 characters where the other side writes them.
+namespace DeviceDriver {
+
+inline constexpr char16_t filterType[] = u"STREAMING_DEVICE";
+
+/// Names the host's object to the driver, which passes it back with every callback.
+using HostHandle = std::uint64_t;
+
+/// What a driver or a compression filter may ask of its host.
+enum HostRequest : int {
+    CameraName = 3,
+    InterfaceVersion = 4,
+    CurrentTime = 13,
+    ProgramFolder = 22,
+    ShowMessage = 52,
+    ConfigurationChanged = 54,
+    MemoryAvailable = 93,
+    NeedsNoConversionEntries = 94,
+};
+using HostCallback = int (*)(int code, HostHandle host, int value, int unused4, int unused5,
+                             std::int64_t flag, void* p1, void* p2, void* p3, int unused10);
+
+/// Codes of `sdNotify`.
+enum Notification : int {
+    /// From any thread: a waiting `sdRecordFrame` returns `stopped`.
+    Stop = 12,
+    BeforeLiveAcquisition = 14,
+    AfterLiveAcquisition = 24,
+};
+/// The low byte of what `sdRecordFrame` returns after `Stop`.
+inline constexpr int stopped = 254;
+
+/// `mode` of `sdRecordFrame` and `sdRecordFrameEx`.
+enum RecordMode : int { Recording = 0, LiveOnly = 3 };
+
+/// Texts handed to `sdOpen`, in bytes each.
+inline constexpr std::size_t textBufferSize = 8192;
+
+// The eight further arguments of `sdNotify` and `sdGeneralControl` may carry pointers.
+using Argument = std::intptr_t;
+
+using QvGetFilterType = void (*)(char16_t* type);
+using QvGetFilterLabel = void (*)(char16_t* label);
+using QvGetErrorString = void (*)(void* driver, char16_t* text);
+using SdOpen = void* (*)(HostHandle host, int newDevice, StreamingDeviceInfo* info, const void* config,
+                         void* parentWindow, HostCallback callback, int* created,
+                         const char16_t* deviceIdentifier, char16_t* text1, char16_t* text2, char16_t* text3);
+using SdClose = int (*)(void* driver);
+using SdGetConfig = int (*)(void* driver, void* config);
+using SdSetConfig = int (*)(void* driver, const void* config);
+using SdShowDialog = int (*)(void* driver, void* parentWindow, StreamingDeviceInfo* info);
+/// A `QWidget` for the host to embed, or null.
+using SdEmbedDialog = void* (*)(void* driver, int recreate);
+using SdGetFlags = int (*)(void* driver);
+using SdGetPingPongInfo = int (*)(void* driver, PingPongInfo* info);
+using SdPrepareRecord = int (*)(void* driver, void** buffers, void* scratch, int liveOnly, int unused);
+using SdPrepareRecordEx = int (*)(void* driver, Common::DataTypeHandle dataType, int liveOnly, int unused);
+using SdRecordFrame = int (*)(void* driver, void** buffers, int* bufferIndex, void* scratch,
+                              std::uint64_t* timestamp, int mode);
+using SdRecordFrameEx = int (*)(void* driver, Common::FrameHandle* frame, int* hasTimestamp, int mode);
+using SdEndRecord = int (*)(void* driver);
+using SdNotify = int (*)(void* driver, int code, Argument, Argument, Argument, Argument, Argument, Argument,
+                         Argument, Argument);
+using SdGeneralControl = int (*)(void* driver, int request, Argument, Argument, Argument, Argument, Argument,
+                                 Argument, Argument, Argument);
+
+} // namespace DeviceDriver

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+/// What a camera driver delivers and a compression filter receives, as one block of fixed
+/// layout. Also stored with every camera's settings and inside recordings: little-endian,
+/// packed, texts as zero-terminated UTF-16.
+#pragma pack(push, 1)
+struct StreamingDeviceInfo {
+    static constexpr std::uint32_t blockSize = 45056;
+    static constexpr std::size_t configSize = 4096;
+    static constexpr std::uint64_t validExtension = 0x45eb9ccce359b49f;
+
+    enum Kind : std::uint32_t { Nothing = 0, PackedVideo = 1, Video = 2 };
+    enum ColorModel : std::uint32_t { Monochrome = 0, Rgb = 1, ColorRaw = 2 };
+
+    std::uint32_t size;
+    std::uint32_t frameSize;
+    std::uint32_t kind;
+    char16_t description[64];
+    std::uint32_t reserved140;
+    std::uint32_t colorModel;
+    std::uint32_t width;
+    std::uint32_t height;
+    /// Bits a pixel for packed video.
+    std::uint32_t bytesPerPixel;
+    std::uint32_t reserved160;
+    std::uint32_t bitsPerPixel;
+    std::uint32_t rowPadding;
+    std::uint32_t redBits;
+    std::uint32_t greenBits;
+    std::uint32_t blueBits;
+    std::uint32_t redShift;
+    std::uint32_t greenShift;
+    std::uint32_t blueShift;
+    /// `validExtension` marks the next three fields as valid.
+    std::uint64_t extensionTag;
+    std::uint32_t videoFormat;
+    std::uint32_t packType;
+    /// Display names of the conversion filters that the driver asks for, separated by ",".
+    char conversionFilters[256];
+    std::uint8_t reserved468[3772];
+    char16_t entry1Module[260];
+    std::uint8_t entry1Settings[4096];
+    std::uint32_t entry1Present;
+    char16_t entry2Module[260];
+    std::uint8_t entry2Settings[4096];
+    std::uint32_t entry2Present;
+    std::uint8_t reserved13480[4104];
+    char16_t compressionModule[260];
+    std::uint8_t compressionConfig[configSize];
+    std::uint32_t compressionPresent;
+    char16_t viewerModule[260];
+    std::uint8_t reserved22724[17064];
+    /// The host's copy of the driver's configuration; a driver never sees it in here.
+    std::uint8_t hostConfigCopy[configSize];
+    std::uint32_t hostConfigValid;
+    std::uint8_t reserved43888[1168];
+};
+
+/// The record buffers that a driver without `sdRecordFrameEx` cycles through.
+struct PingPongInfo {
+    std::uint32_t recordSize;
+    std::uint32_t bufferCount;
+    /// Not 0: the host makes only the table of addresses.
+    std::uint32_t driverAllocates;
+    std::uint32_t reserved;
+};
+#pragma pack(pop)
+
+static_assert(sizeof(StreamingDeviceInfo) == StreamingDeviceInfo::blockSize);
+static_assert(offsetof(StreamingDeviceInfo, colorModel) == 144);
+static_assert(offsetof(StreamingDeviceInfo, extensionTag) == 196);
+static_assert(offsetof(StreamingDeviceInfo, entry1Module) == 4240);
+static_assert(offsetof(StreamingDeviceInfo, entry2Module) == 8860);
+static_assert(offsetof(StreamingDeviceInfo, compressionModule) == 17584);
+static_assert(offsetof(StreamingDeviceInfo, viewerModule) == 22204);
+static_assert(offsetof(StreamingDeviceInfo, hostConfigCopy) == 39788);
+static_assert(offsetof(StreamingDeviceInfo, hostConfigValid) == 43884);
+static_assert(sizeof(PingPongInfo) == 16);
