@@ -61,4 +61,9 @@ private:
     std::unique_ptr<Impl> m_impl;
 };
 
+/// `Buffer::create`, for whoever needs a `BufferAllocator` (its overloads name no one function).
+inline BufferHandle defaultAllocator(std::uint64_t size) {
+    return Buffer::create(size);
+}
+
 } // namespace Common

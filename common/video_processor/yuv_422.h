@@ -1,0 +1,24 @@
+#pragma once
+
+#include "common/data/frame.h"
+
+namespace Common::VideoProcessor {
+
+/// A 4:2:2 frame of 8 to 16 bits as a new RGB24 frame, by the matrix that belongs to its
+/// format, then stretched from video range to full range.
+FrameHandle convertYuvToRgb(FrameHandle frame, BufferAllocator allocator = defaultAllocator);
+
+/// The luma of a 4:2:2 frame as a new 8-bit monochrome frame.
+FrameHandle convertYuvToMonochrome(FrameHandle frame, BufferAllocator allocator = defaultAllocator);
+
+/// A new frame with the two bytes of every pair exchanged: luma first becomes chroma first
+/// and back, for 8-bit samples. The description stays as it was.
+FrameHandle swapYuv422Order(FrameHandle frame);
+
+/// Stretches each channel of an RGB24 or BGR24 frame from 16..235 to 0..255, in place.
+void expandVideoRange(FrameHandle frame);
+
+/// The description as RGB24, with rows as long as their pixels.
+DataTypeHandle rgb24DataType(DataTypeHandle type);
+
+} // namespace Common::VideoProcessor
