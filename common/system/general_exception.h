@@ -4,7 +4,6 @@
 #include "common/bastra/string.h"
 
 #include <cstdint>
-#include <memory>
 
 namespace Common {
 
@@ -12,18 +11,18 @@ namespace Common {
 /// thread, a slot or a module's border catches both. Thrown through `raise` (raise.h).
 class GeneralException : public Bastra::Object {
 public:
-    GeneralException(const Bastra::String& message, const char* file, std::int32_t line);
-    GeneralException(const GeneralException& other);
-    GeneralException& operator=(const GeneralException&) = delete;
-    ~GeneralException() override;
+    GeneralException(const Bastra::String& message, const char* file, std::int32_t line)
+        : m_message(message), m_file(file), m_line(line) {}
 
-    const char* message() const;
-    Bastra::String file() const;
-    std::int32_t line() const;
+    /// Valid while the exception lives.
+    const char* message() const { return m_message.c_str(); }
+    Bastra::String file() const { return m_file; }
+    std::int32_t line() const { return m_line; }
 
 private:
-    struct Impl;
-    std::unique_ptr<Impl> m_impl;
+    Bastra::String m_message;
+    Bastra::String m_file;
+    std::int32_t m_line;
 };
 
 } // namespace Common

@@ -1,10 +1,7 @@
 #pragma once
 
-#include <boost/thread/mutex.hpp>
-#include <boost/thread/recursive_mutex.hpp>
-
 #include <cstdint>
-#include <memory>
+#include <mutex>
 
 namespace Common {
 
@@ -16,26 +13,27 @@ public:
         Plain = 1,
     };
 
-    explicit Mutex(Kind kind = Recursive);
-    ~Mutex();
+    explicit Mutex(Kind kind = Recursive) : m_kind(kind) {}
 
-    void lock();
-    void unlock();
+    void lock() const;
+    void unlock() const;
 
     class ScopedLock {
     public:
-        explicit ScopedLock(const Mutex& mutex);
-        ~ScopedLock();
+        explicit ScopedLock(const Mutex& mutex) : m_mutex(mutex) { m_mutex.lock(); }
+        ~ScopedLock() { m_mutex.unlock(); }
         ScopedLock(const ScopedLock&) = delete;
         ScopedLock& operator=(const ScopedLock&) = delete;
 
     private:
-        Mutex& m_mutex;
+        const Mutex& m_mutex;
     };
 
 private:
-    std::unique_ptr<boost::mutex> m_plain;
-    std::unique_ptr<boost::recursive_mutex> m_recursive;
+    const Kind m_kind;
+    // Only the one of our kind is used.
+    mutable std::mutex m_plain;
+    mutable std::recursive_mutex m_recursive;
 };
 
 } // namespace Common

@@ -1,0 +1,54 @@
+#include "common/system/file.h"
+
+#include "common/system/raise.h"
+#include "common/system/system.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <limits>
+
+namespace Common::File {
+
+std::string errorText(std::uint32_t code) {
+    if (code == 0)
+        return "Unknown error";
+    if (code == ENOENT)
+        return "File not found";
+    if (const char* known = strerrordesc_np(static_cast<int>(code)))
+        return known;
+    return text("Unknown error # ", code);
+}
+
+std::string lastErrorText() {
+    return errorText(static_cast<std::uint32_t>(errno));
+}
+
+void writeBufferPart(const Bastra::String& path, BufferHandle buffer, std::uint64_t limit) {
+    if (!buffer)
+        raise(text("Can't write \"", path, "\". There is no buffer."));
+    const auto fail = [&path] {
+        const std::string reason = lastErrorText();
+        raise(text("Can't write \"", path, "\". ", reason));
+    };
+    System::createDirectory(std::filesystem::path(path.c_str()).parent_path());
+    std::FILE* file = std::fopen(path.c_str(), "wbe");
+    if (!file)
+        fail();
+    const std::size_t size = std::min(buffer->getSize(), limit);
+    const bool written = size == 0 || std::fwrite(buffer->getData(), 1, size, file) == size;
+    const int writeError = errno;
+    const bool closed = std::fclose(file) == 0;
+    if (!written)
+        errno = writeError;
+    if (!written || !closed)
+        fail();
+}
+
+void writeBuffer(const Bastra::String& path, BufferHandle buffer) {
+    writeBufferPart(path, std::move(buffer), std::numeric_limits<std::uint32_t>::max());
+}
+
+} // namespace Common::File

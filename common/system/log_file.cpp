@@ -1,0 +1,138 @@
+#include "common/system/log_file.h"
+
+#include "common/system/mutex.h"
+#include "common/system/raise.h"
+#include "common/system/system.h"
+
+#include <cstdio>
+#include <fcntl.h>
+#include <filesystem>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace Common {
+namespace {
+
+/// The file's name alone, in quotes, behind a folder of either system.
+std::string sourceText(const Log::Item& item) {
+    const std::string path = item.file.c_str();
+    std::string name;
+    for (const char character : path.substr(path.find_last_of("/\\") + 1)) {
+        if (character == '"' || character == '&')
+            name += '&';
+        name += character;
+    }
+    return text(" (\"", name, "\":", item.line, ")");
+}
+
+std::string withCarriageReturns(const std::string& lines) {
+    std::string result;
+    for (const char character : lines) {
+        if (character == '\n')
+            result += '\r';
+        result += character;
+    }
+    return result;
+}
+
+std::string archiveStamp() {
+    const DateTime now = Timestamp::now().toLocalDateTime();
+    char stamp[80];
+    std::snprintf(stamp, sizeof stamp, "_%04d%02d%02d_%02d%02d%02d", now.yearsSince1900 + 1900, now.month + 1,
+                  now.day, now.hour, now.minute, now.second);
+    return stamp;
+}
+
+} // namespace
+
+struct LogFile::Impl {
+    Mutex mutex; // held for a whole line and for a rotation
+    fs::path path;
+    std::int32_t sizeCap = 0;
+    bool includeSource = false;
+    bool archive = false;
+    int file = -1;
+
+    void open(int flags) {
+        file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | flags, 0666);
+    }
+    void close() {
+        if (file >= 0)
+            ::close(file);
+        file = -1;
+    }
+
+    void writeLine(const Log::Item& item) const {
+        std::string line =
+            text(item.timestamp.toLocalString(6), " \x02", Log::levelName(item.level), " \x02", item.message);
+        if (includeSource && !item.file.empty() && item.line != 0)
+            line += sourceText(item);
+        line = withCarriageReturns(line + "\n");
+        for (std::size_t written = 0; written < line.size();) {
+            const ssize_t count = ::write(file, line.data() + written, line.size() - written);
+            if (count < 0 && errno == EINTR)
+                continue;
+            if (count <= 0)
+                return;
+            written += static_cast<std::size_t>(count);
+        }
+    }
+
+    void copyAside() const {
+        const fs::path archiveFolder = path.parent_path() / "Archive";
+        const auto sibling = [this](const std::string& suffix) {
+            return path.stem().string() + suffix + path.extension().string();
+        };
+        if (archive) {
+            fs::create_directory(archiveFolder);
+            fs::copy_file(path, archiveFolder / sibling(archiveStamp()));
+        } else {
+            fs::copy_file(path, path.parent_path() / sibling("_backup"),
+                          fs::copy_options::overwrite_existing);
+        }
+    }
+
+    /// Keeps the content, for the next write to try again, when it can't be copied.
+    void rotate() {
+        close();
+        try {
+            copyAside();
+            open(O_TRUNC);
+        } catch (...) {
+        }
+        if (file < 0)
+            open(0);
+    }
+};
+
+LogFile::LogFile(const std::string& path, std::int32_t sizeCap, bool includeSource, bool archive)
+    : m_impl(new Impl) {
+    m_impl->path = path;
+    m_impl->sizeCap = sizeCap;
+    m_impl->includeSource = includeSource;
+    m_impl->archive = archive;
+    if (System::createDirectory(m_impl->path.parent_path()))
+        m_impl->open(0);
+}
+
+LogFile::~LogFile() {
+    m_impl->close();
+}
+
+void LogFile::setName(const Bastra::String&) {}
+
+void LogFile::write(const Log::Item& item) {
+    try {
+        const Mutex::ScopedLock lock(m_impl->mutex);
+        if (m_impl->file < 0)
+            return;
+        m_impl->writeLine(item);
+        if (m_impl->sizeCap > 0 && ::lseek(m_impl->file, 0, SEEK_END) > m_impl->sizeCap)
+            m_impl->rotate();
+    } catch (...) {
+        // A log that fails must not stop what it reports on.
+    }
+}
+
+} // namespace Common

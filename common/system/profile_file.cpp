@@ -1,0 +1,121 @@
+#include "common/system/profile_file.h"
+
+#include "common/system/raise.h"
+#include "common/system/system.h"
+
+#include <QSaveFile>
+
+#include <boost/algorithm/string/predicate.hpp>
+#include <boost/algorithm/string/trim.hpp>
+
+#include <charconv>
+#include <filesystem>
+#include <fstream>
+#include <vector>
+
+namespace Common {
+namespace {
+
+using Lines = std::vector<std::string>;
+
+Lines readLines(const std::string& path) {
+    Lines lines;
+    std::ifstream file(path, std::ios::binary);
+    for (std::string line; std::getline(file, line);)
+        lines.push_back(line);
+    return lines;
+}
+
+bool matches(const std::string& name, const std::string& wanted) {
+    return boost::algorithm::iequals(boost::algorithm::trim_copy(name), wanted);
+}
+
+/// Where a key stands, or would have to be inserted.
+struct Place {
+    bool sectionFound = false;
+    bool keyFound = false;
+    std::size_t line = 0;
+};
+
+Place find(const Lines& lines, const std::string& section, const std::string& key) {
+    Place place{.line = lines.size()};
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        const std::string line = boost::algorithm::trim_copy(lines[i]);
+        if (line.starts_with('[')) {
+            if (place.sectionFound)
+                break;
+            place.sectionFound = matches(line.substr(1, line.find(']') - 1), section);
+        } else if (place.sectionFound && !line.starts_with(';') &&
+                   matches(line.substr(0, line.find('=')), key)) {
+            return {.sectionFound = true, .keyFound = true, .line = i};
+        }
+        if (place.sectionFound && !line.empty())
+            place.line = i + 1;
+    }
+    return place;
+}
+
+bool isQuoted(const std::string& value) {
+    return value.size() >= 2 && value.front() == value.back() &&
+           (value.front() == '"' || value.front() == '\'');
+}
+
+} // namespace
+
+ProfileFile::ProfileFile(const std::string& name)
+    : m_path(name.find('/') == std::string::npos
+                 ? text(System::userFolder(), "/Ventrock/Ostrel/Config/", name)
+                 : name) {}
+
+std::string ProfileFile::readText(const std::string& section, const std::string& key,
+                                  const std::string& fallback) const {
+    const Lines lines = readLines(m_path);
+    const Place place = find(lines, section, key);
+    if (!place.keyFound)
+        return fallback;
+    const std::string& line = lines[place.line];
+    const auto equals = line.find('=');
+    if (equals == std::string::npos)
+        return fallback;
+    const std::string value = boost::algorithm::trim_copy(line.substr(equals + 1));
+    return isQuoted(value) ? value.substr(1, value.size() - 2) : value;
+}
+
+std::int32_t ProfileFile::readInt(const std::string& section, const std::string& key,
+                                  std::int32_t fallback) const {
+    const std::string value = readText(section, key, "");
+    std::int32_t number = fallback;
+    std::from_chars(value.data(), value.data() + value.size(), number);
+    return number;
+}
+
+bool ProfileFile::writeText(const std::string& section, const std::string& key,
+                            const std::string& value) const {
+    if (value.find_first_of("\r\n") != std::string::npos)
+        return false;
+    // Quotes keep what reading would take away.
+    const bool quote = isQuoted(value) || boost::algorithm::trim_copy(value) != value;
+    const std::string line = key + "=" + (quote ? '"' + value + '"' : value);
+
+    Lines lines = readLines(m_path);
+    const Place place = find(lines, section, key);
+    if (place.keyFound) {
+        lines[place.line] = line;
+    } else {
+        const auto position = lines.begin() + static_cast<std::ptrdiff_t>(place.line);
+        if (place.sectionFound)
+            lines.insert(position, line);
+        else
+            lines.insert(position, {"[" + section + "]", line});
+    }
+
+    System::createDirectory(std::filesystem::path(m_path).parent_path());
+    QSaveFile file(QString::fromStdString(m_path));
+    if (!file.open(QIODevice::WriteOnly))
+        return false;
+    for (const std::string& each : lines)
+        file.write((each + "\n").c_str());
+    return file.commit();
+}
+
+} // namespace Common

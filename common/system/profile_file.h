@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace Common {
+
+/// A small settings file of "[section]" and "key=value" lines that people may edit too:
+/// names match whatever their case, and writing keeps every other line as it is. Reads
+/// the file anew with every call.
+class ProfileFile {
+public:
+    /// A name without a folder lies in the user's Config folder.
+    explicit ProfileFile(const std::string& name);
+    const std::string& path() const { return m_path; }
+
+    std::string readText(const std::string& section, const std::string& key,
+                         const std::string& fallback) const;
+    /// The fallback also stands for a text that doesn't start with a number.
+    std::int32_t readInt(const std::string& section, const std::string& key, std::int32_t fallback) const;
+    /// Makes file and folder where they are missing. False when the file can't be written,
+    /// which then stays as it was, and for a text of several lines.
+    bool writeText(const std::string& section, const std::string& key, const std::string& value) const;
+
+private:
+    std::string m_path;
+};
+
+} // namespace Common

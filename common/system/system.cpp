@@ -1,0 +1,72 @@
+#include "common/system/system.h"
+
+#include "common/system/raise.h"
+
+#include <QStandardPaths>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <thread>
+
+namespace Common::System {
+namespace {
+
+Bastra::String standardFolder(QStandardPaths::StandardLocation location, const char* name,
+                              std::source_location where = std::source_location::current()) {
+    const std::string folder = QStandardPaths::writableLocation(location).toStdString();
+    if (folder.empty())
+        raise(text("Could not get the ", name, " folder. ", lastErrorText()), where);
+    return folder;
+}
+
+} // namespace
+
+std::int32_t processorCount() {
+    return std::max(1, static_cast<std::int32_t>(std::thread::hardware_concurrency()));
+}
+
+bool createDirectory(const std::string& path) {
+    const std::filesystem::path folder(path);
+    if (!folder.is_absolute())
+        return false;
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    return std::filesystem::is_directory(folder, error);
+}
+
+std::string directoryOf(const std::string& path) {
+    auto end = path.rfind('\\');
+    if (end == std::string::npos)
+        end = path.rfind('/');
+    return end == std::string::npos ? std::string() : path.substr(0, end);
+}
+
+Bastra::String programDataFolder() {
+    return standardFolder(QStandardPaths::GenericDataLocation, "program data");
+}
+
+Bastra::String userFolder() {
+    return standardFolder(QStandardPaths::DocumentsLocation, "user");
+}
+
+Bastra::String windowsErrorText(std::int32_t code) {
+    if (const char* known = strerrordesc_np(code))
+        return known;
+    return text("Unknown Windows error code (", static_cast<std::uint32_t>(code), ").");
+}
+
+Bastra::String lastErrorText() {
+    return windowsErrorText(errno);
+}
+
+Bastra::String libraryPrefix() {
+    return "";
+}
+
+Bastra::String librarySuffix() {
+    return ".so";
+}
+
+} // namespace Common::System
