@@ -7,7 +7,6 @@
 #include <boost/shared_ptr.hpp>
 
 #include <cstdint>
-#include <memory>
 
 namespace Common {
 
@@ -16,9 +15,9 @@ using BufferHandle = boost::shared_ptr<Buffer>;
 /// Gives a new buffer of at least so many bytes; `Buffer::create` is the default one.
 using BufferAllocator = boost::function<BufferHandle(std::uint64_t)>;
 
-/// The bytes of a frame. Storage comes with the first access, 64-byte aligned, and never
-/// moves; the size can shrink and grow back, never beyond the first one. No lock: whoever
-/// makes a buffer touches and fills it before handing it on.
+/// The bytes of a frame. Storage comes with the first access, 64-byte aligned and not
+/// cleared, and never moves; the size can shrink and grow back, never beyond the first one.
+/// No lock: whoever makes a buffer touches and fills it before handing it on.
 class Buffer : public Bastra::Object {
 public:
     struct Description {
@@ -44,7 +43,7 @@ public:
     std::uint8_t* getData(std::uint64_t position) const { return getData() + position; }
 
     void setSize(std::uint64_t size);
-    std::uint64_t getOffset() const;
+    std::uint64_t getOffset() const { return m_offset; }
     void setOffset(std::uint64_t offset);
 
     /// The visible bytes in a new buffer.
@@ -57,8 +56,12 @@ protected:
     virtual std::uint8_t* allocateData(std::uint64_t size);
 
 private:
-    struct Impl;
-    std::unique_ptr<Impl> m_impl;
+    std::uint8_t* m_ownStorage = nullptr;
+    /// Null until the first access; a subclass's storage or our own.
+    mutable std::uint8_t* m_data = nullptr;
+    const std::uint64_t m_originalSize;
+    std::uint64_t m_size;
+    std::uint64_t m_offset = 0;
 };
 
 /// `Buffer::create`, for whoever needs a `BufferAllocator` (its overloads name no one function).

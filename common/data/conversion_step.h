@@ -13,7 +13,7 @@ struct Step {
 
     Step(const Bastra::String& name = {}, const Setting::Values& settings = {}, bool applyClient = false)
         : name(name), settings(settings), applyClient(applyClient) {}
-    bool operator==(const Step& other) const;
+    bool operator==(const Step& other) const = default;
 
     /// For Boost's archives.
     template <typename Archive>

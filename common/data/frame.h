@@ -7,7 +7,6 @@
 #include "common/system/timestamp.h"
 
 #include <cstdint>
-#include <memory>
 
 namespace Common {
 
@@ -39,14 +38,14 @@ public:
     static FrameHandle create(DataTypeHandle dataType, BufferHandle buffer, Timestamp timestamp,
                               std::uint64_t frameNumber);
 
-    DataTypeHandle getDataType() const;
-    BufferHandle getBuffer() const;
-    Timestamp getTimestamp() const;
-    void setTimestamp(const Timestamp& timestamp);
-    std::uint64_t getFrameNumber() const;
-    void setFrameNumber(const std::uint64_t& frameNumber);
-    Conversion::Sequence& getConversionSteps();
-    const Conversion::Sequence& getConversionSteps() const;
+    DataTypeHandle getDataType() const { return m_dataType; }
+    BufferHandle getBuffer() const { return m_buffer; }
+    Timestamp getTimestamp() const { return m_timestamp; }
+    void setTimestamp(const Timestamp& timestamp) { m_timestamp = timestamp; }
+    std::uint64_t getFrameNumber() const { return m_frameNumber; }
+    void setFrameNumber(const std::uint64_t& frameNumber) { m_frameNumber = frameNumber; }
+    Conversion::Sequence& getConversionSteps() { return m_conversionSteps; }
+    const Conversion::Sequence& getConversionSteps() const { return m_conversionSteps; }
     /// Keeps a copy; an empty handle changes nothing.
     void setClusterInfo(FrameClusterInfoHandle clusterInfo);
 
@@ -56,14 +55,20 @@ public:
     /// this frame's time, number and steps.
     FrameHandle createWithDataType(DataTypeHandle dataType, std::uint32_t extraBytes,
                                    BufferAllocator allocator) const;
+    /// Takes the other frame's time, number and steps; an empty handle changes nothing.
     void copyMetadataFrom(FrameHandle other, BufferAllocator allocator);
 
     /// Raises when the data is of another kind or the buffer smaller than the image.
     void validate(DataType::Type expected) const;
 
 private:
-    struct Impl;
-    std::unique_ptr<Impl> m_impl;
+    const DataTypeHandle m_dataType;
+    const BufferHandle m_buffer;
+    Timestamp m_timestamp;
+    std::uint64_t m_frameNumber;
+    Conversion::Sequence m_conversionSteps;
+    /// Never shared with another frame.
+    FrameClusterInfoHandle m_clusterInfo;
 };
 
 } // namespace Common

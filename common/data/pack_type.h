@@ -19,6 +19,6 @@ enum class PackType : std::uint32_t {
 
 Bastra::List<Bastra::String> packTypeNames(PackType type);
 Bastra::String packTypeToString(PackType type);
-PackType packTypeFromString(const char* text);
+PackType packTypeFromString(const char* name);
 
 } // namespace Common

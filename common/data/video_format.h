@@ -45,11 +45,16 @@ bool isRgbFormat(VideoFormat format, unsigned bitDepth);
 bool isRgbFamily(VideoFormat format);
 /// Bits a pixel where the format fixes them for image sizes, else 0: the type's BitDepth holds.
 unsigned fixedBitsPerPixel(VideoFormat format);
+/// Whole bytes that a sample of this depth takes.
+constexpr std::uint32_t bytesPerSample(std::uint32_t bitDepth) {
+    return bitDepth / 8 + (bitDepth % 8 != 0);
+}
+std::uint32_t bytesPerPixel(VideoFormat format, std::uint32_t bitDepth);
 
 /// The display name first, then the other names under which the format is parsed.
 Bastra::List<Bastra::String> videoFormatNames(VideoFormat format);
 Bastra::String videoFormatToString(VideoFormat format);
 Bastra::List<Bastra::String> videoFormatNameList();
-VideoFormat videoFormatFromString(const char* text);
+VideoFormat videoFormatFromString(const char* name);
 
 } // namespace Common
