@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QFileInfoList>
+#include <QString>
+
+namespace Ostrel {
+
+/// The module that settings, device descriptions and recordings name "ccdata.dll" is the file
+/// "ccdata.so" here: found by its stem, exactly first, then ignoring case. Only a plain file
+/// name finds anything, with or without its suffix; empty when there is none.
+QString findModule(const QString& folder, const QString& name);
+/// The other way: the name to store for a module's file.
+QString storedModuleName(const QString& file);
+/// The module files in a folder, by name and ignoring case.
+QFileInfoList modulesIn(const QString& folder);
+
+/// A loaded module. It stays in the process for good, whatever becomes of this object.
+class ModuleLibrary {
+public:
+    /// False when the file can't be loaded; `errorString` tells why.
+    bool load(const QString& path);
+    bool isLoaded() const { return m_handle; }
+    const QString& errorString() const { return m_errorString; }
+
+    /// The function that the module exports under this name, or null.
+    template <typename Function>
+    Function resolve(const char* name) const {
+        return reinterpret_cast<Function>(symbol(name));
+    }
+
+private:
+    void* symbol(const char* name) const;
+
+    void* m_handle = nullptr;
+    QString m_errorString;
+};
+
+} // namespace Ostrel
