@@ -36,6 +36,9 @@ void CameraServices::updateDriverSettings(CameraKey camera) {
 void CameraServices::recreateEmbeddedDialog(CameraKey camera) {
     raiseInvalidCamera(camera);
 }
+bool CameraServices::isLive() {
+    return true;
+}
 bool CameraServices::isAcquiring(CameraKey) {
     return false;
 }

@@ -31,6 +31,9 @@ public:
     /// Asks the camera's window for a new embedded settings widget.
     virtual void recreateEmbeddedDialog(CameraKey camera);
 
+    /// Whether the program shows live cameras, not recordings.
+    virtual bool isLive();
+
     virtual bool isAcquiring(CameraKey camera);
     virtual void stopAcquisition(CameraKey camera);
     virtual void startAcquisition(CameraKey camera);

@@ -1,0 +1,67 @@
+#include "application/engine/hosting/data_conversion_sequence.h"
+
+#include "common/system/raise.h"
+
+#include <boost/make_shared.hpp>
+
+namespace Bastra {
+
+namespace {
+
+bool isVisible(const Common::Conversion::Step& step) {
+    const auto found = step.settings.find("Visibility");
+    if (found == step.settings.end())
+        return true;
+    const bool* visible = boost::get<bool>(&found->second);
+    return !visible || *visible;
+}
+
+std::string failureText(const DataConversionWrapper& wrapper, const Common::GeneralException& failure) {
+    return Common::text(wrapper.name(), ": ", failure.message());
+}
+
+} // namespace
+
+DataConversionWrapper::Sequence::Sequence(const Common::Conversion::Sequence& steps, const QString& folder,
+                                          const boost::shared_ptr<Common::GenericConversionFilter>& host,
+                                          void* context) {
+    for (const Common::Conversion::Step& step : steps) {
+        try {
+            m_steps.push_back({boost::shared_ptr<DataConversionWrapper>(
+                                   new DataConversionWrapper(step, folder, host, context)),
+                               isVisible(step), false});
+        } catch (const Common::GeneralException& failure) {
+            Common::report(Common::Log::Warning, Common::text("Conversion filter \"", step.name,
+                                                              "\" failed to load. ", failure.message()));
+        }
+    }
+}
+
+Common::DataTypeHandle DataConversionWrapper::Sequence::outputDataType(Common::DataTypeHandle in) {
+    for (const Step& step : m_steps) {
+        try {
+            in = step.wrapper->outputDataType(in);
+        } catch (const Common::GeneralException& failure) {
+            Common::raiseUnlogged(failureText(*step.wrapper, failure));
+        }
+    }
+    return in;
+}
+
+void DataConversionWrapper::Sequence::process(Common::FrameHandle& frame) {
+    if (!frame)
+        return;
+    for (Step& step : m_steps) {
+        if (!step.visible)
+            continue;
+        try {
+            step.wrapper->process(frame);
+        } catch (const Common::GeneralException& failure) {
+            if (std::exchange(step.failed, true))
+                continue;
+            Common::raise(failureText(*step.wrapper, failure));
+        }
+    }
+}
+
+} // namespace Bastra

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "application/engine/hosting/data_conversion_wrapper.h"
+
+#include <vector>
+
+namespace Bastra {
+
+/// Runs the steps of a conversion in order. Whoever converts frames makes one of its own:
+/// it is used by one thread at a time.
+class DataConversionWrapper::Sequence : public Object {
+public:
+    /// A step whose filter can't be loaded is left out, with a warning in the log.
+    Sequence(const Common::Conversion::Sequence& steps, const QString& folder,
+             const boost::shared_ptr<Common::GenericConversionFilter>& host, void* context);
+
+    /// Raises when a step refuses the type it would get.
+    Common::DataTypeHandle outputDataType(Common::DataTypeHandle in);
+    /// Raises at the first failure of a step and leaves the frame as the steps before it
+    /// made it. Later failures of the same step only skip it.
+    void process(Common::FrameHandle& frame);
+
+private:
+    struct Step {
+        boost::shared_ptr<DataConversionWrapper> wrapper;
+        /// Steps that are switched off convert no frames but count for the data type.
+        bool visible;
+        bool failed;
+    };
+    std::vector<Step> m_steps;
+};
+
+} // namespace Bastra

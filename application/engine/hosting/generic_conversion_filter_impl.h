@@ -1,0 +1,28 @@
+#pragma once
+
+#include "interfaces/conversion_filter.h"
+
+namespace Ostrel {
+
+/// What the program offers to its conversion filters. Made for each user of a conversion;
+/// any thread may call it.
+class GenericConversionFilterImpl final : public Common::GenericConversionFilter {
+public:
+    /// The key of the camera whose frames are converted, or null. Filters hand the same
+    /// value back with each call that needs it.
+    explicit GenericConversionFilterImpl(void* camera);
+
+    Common::BufferAllocator bufferAllocator() override;
+    /// Empty unless a recording with that frame is reviewed.
+    Common::FrameHandle cameraFrame(void* context, std::uint64_t frameNumber) override;
+    bool isLive(void* context) override;
+    std::string applicationDirectory() override;
+    std::string applicationDirectoryCopy() override;
+    std::string configDirectory() override;
+    bool isInteractive() override;
+    /// Raises for a camera that isn't there.
+    int controlCamera(void* context, std::uint16_t code, int value, std::intptr_t, std::intptr_t,
+                      std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t) override;
+};
+
+} // namespace Ostrel
