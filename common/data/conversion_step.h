@@ -15,11 +15,7 @@ struct Step {
         : name(name), settings(settings), applyClient(applyClient) {}
     bool operator==(const Step& other) const = default;
 
-    // For Boost's archives: include archive.h.
-    template <typename Archive>
-    void save(Archive& archive, unsigned version) const;
-    template <typename Archive>
-    void load(Archive& archive, unsigned version);
+    /// For Boost's archives.
     template <typename Archive>
     void serialize(Archive& archive, unsigned version);
 };

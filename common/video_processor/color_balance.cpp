@@ -1,0 +1,97 @@
+#include "common/video_processor/color_balance.h"
+
+#include "common/data/video_data_type.h"
+#include "common/system/raise.h"
+#include "common/video_processor/lut_setting_names.h"
+#include "common/video_processor/pixel_rows.h"
+
+#include <array>
+
+namespace Common::ColorBalance {
+namespace {
+
+constexpr auto balancingStep = "rgbmap";
+
+struct PixelLayout {
+    VideoFormat format;
+    unsigned bytes;
+    unsigned red, green, blue;
+};
+constexpr PixelLayout layouts[] = {
+    {VideoFormat::Rgb24, 3, 0, 1, 2},
+    {VideoFormat::Bgr24, 3, 2, 1, 0},
+    {VideoFormat::Rgb32, 4, 0, 1, 2},
+    {VideoFormat::Bgr32, 4, 2, 1, 0},
+};
+
+const PixelLayout& layoutOf(VideoFormat format) {
+    for (const PixelLayout& layout : layouts) {
+        if (layout.format == format)
+            return layout;
+    }
+    raise("Unsupported data type.");
+}
+
+struct ChannelSums {
+    std::uint64_t red = 0, green = 0, blue = 0;
+};
+
+ChannelSums channelSums(const FrameHandle& frame) {
+    if (!frame)
+        raise("Empty frame");
+    const DataTypeHandle type = frame->getDataType();
+    const PixelLayout& layout = layoutOf(getVideoFormat(type));
+    const auto rows = VideoProcessor::pixelRows(frame, layout.bytes);
+    const std::uint32_t width = getWidth(type), height = getHeight(type);
+    ChannelSums sums;
+    for (std::uint32_t y = 0; y < height; ++y) {
+        const std::uint8_t* pixel = rows.row(y);
+        for (std::uint32_t x = 0; x < width; ++x, pixel += layout.bytes) {
+            sums.red += pixel[layout.red];
+            sums.green += pixel[layout.green];
+            sums.blue += pixel[layout.blue];
+        }
+    }
+    return sums;
+}
+
+} // namespace
+
+GainSettings::GainSettings(FrameHandle frame) {
+    // All channels have as many pixels: the sums' ratios are those of the means.
+    const ChannelSums sums = channelSums(frame);
+    if (sums.red == 0 || sums.green == 0 || sums.blue == 0)
+        return;
+    m_red = double(sums.green) / double(sums.red);
+    m_blue = double(sums.green) / double(sums.blue);
+}
+
+ConversionSettings::ConversionSettings(const GainSettings& gains) {
+    m_settings[Lut::planeGainSettingName(0)] = gains.red();
+    m_settings[Lut::planeGainSettingName(1)] = gains.green();
+    m_settings[Lut::planeGainSettingName(2)] = gains.blue();
+}
+
+CleanConversion::CleanConversion(const Conversion::Sequence& sequence) {
+    auto last = sequence.end();
+    for (auto step = sequence.begin(); step != sequence.end(); ++step) {
+        if (step->name == balancingStep)
+            last = step;
+    }
+    bool behind = false;
+    for (auto step = sequence.begin(); step != sequence.end(); ++step) {
+        if (step == last)
+            behind = true;
+        else
+            (behind ? m_behind : m_before).push_back(*step);
+    }
+}
+
+BalancedConversion::BalancedConversion(const CleanConversion& clean, const Setting::Values& settings)
+    : m_conversion(clean.before()) {
+    m_conversion.push_back({balancingStep, settings});
+    for (const Conversion::Step& step : clean.behind())
+        m_conversion.push_back(step);
+}
+
+} // namespace Common::ColorBalance

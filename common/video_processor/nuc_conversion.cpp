@@ -1,0 +1,279 @@
+#include "common/video_processor/nuc_conversion.h"
+
+#include "common/data/video_data_type.h"
+#include "common/system/file.h"
+#include "common/system/raise.h"
+#include "common/video_processor/pixel_rows.h"
+
+#include <boost/make_shared.hpp>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <vector>
+
+namespace Common::Nuc {
+namespace {
+
+constexpr std::uint32_t calibrationBitDepth = 10;
+constexpr double maximumGain = 8;
+constexpr unsigned channelCount = 3;
+
+/// What the frames of one calibration have in common.
+struct Shape {
+    VideoFormat format;
+    std::uint32_t width;
+    std::uint32_t height;
+    std::uint32_t bitDepth;
+
+    explicit Shape(const DataTypeHandle& type)
+        : format(getVideoFormat(type)),
+          width(getWidth(type)),
+          height(getHeight(type)),
+          bitDepth(getBitDepth(type)) {}
+    std::size_t pixelCount() const { return std::size_t(width) * height; }
+    unsigned sampleBytes() const { return bitDepth > 8 ? 2 : 1; }
+};
+
+[[noreturn]] void raiseUnsupported(const char* what, const DataTypeHandle& type) {
+    raise(text(what, " \"", type->toString(), "\" not supported."));
+}
+
+/// `names` begins the message: the frames that should be alike.
+void checkSameShape(const Shape& first, const Shape& other, const char* names) {
+    const auto check = [names](bool same, const char* difference) {
+        if (!same)
+            raise(text(names, " frames have different ", difference, "."));
+    };
+    check(first.width == other.width, "widths");
+    check(first.height == other.height, "heights");
+    check(first.bitDepth == other.bitDepth, "bit depths");
+}
+
+template <typename Sample, typename Visit>
+void forEachRowOf(const FrameHandle& frame, const Shape& shape, Visit visit) {
+    const auto rows = VideoProcessor::pixelRows(frame, sizeof(Sample));
+    for (std::uint32_t y = 0; y < shape.height; ++y) {
+        visit(y, [row = rows.row(y)](std::uint32_t x) {
+            Sample sample; // a padded row may begin at an odd address
+            std::memcpy(&sample, row + x * sizeof sample, sizeof sample);
+            return sample;
+        });
+    }
+}
+
+/// Calls `visit(y, sample)` for each row, where `sample(x)` reads one of its samples.
+template <typename Visit>
+void forEachRow(const FrameHandle& frame, const Shape& shape, Visit visit) {
+    if (shape.sampleBytes() == 2)
+        forEachRowOf<std::uint16_t>(frame, shape, visit);
+    else
+        forEachRowOf<std::uint8_t>(frame, shape, visit);
+}
+
+/// Each pixel's sum over a set of frames, all of which must be like the first dark one.
+std::vector<std::uint32_t> sumFrames(const FrameHandle* frames, const Shape& shape, const char* names) {
+    std::vector<std::uint32_t> sums(shape.pixelCount());
+    for (unsigned i = 0; i < frameCount; ++i) {
+        const Shape other(frames[i]->getDataType());
+        checkSameShape(shape, other, names);
+        if (shape.format != other.format)
+            raise(text(names, " frames have different video formats."));
+        forEachRow(frames[i], shape, [&](std::uint32_t y, const auto& sample) {
+            std::uint32_t* const sum = sums.data() + std::size_t(y) * shape.width;
+            for (std::uint32_t x = 0; x < shape.width; ++x)
+                sum[x] += sample(x);
+        });
+    }
+    return sums;
+}
+
+/// The frames' colour filter: red 0, green 1, blue 2; monochrome frames have channel 0 alone.
+class Channels {
+public:
+    explicit Channels(VideoFormat format) : m_cell(cell(format)) {}
+    unsigned at(std::uint32_t x, std::uint32_t y) const { return m_cell[(y & 1) * 2 + (x & 1)]; }
+
+private:
+    using Cell = std::array<std::uint8_t, 4>;
+    static Cell cell(VideoFormat format) {
+        switch (format) {
+        case VideoFormat::BayerGrbg:
+            return {1, 0, 2, 1};
+        case VideoFormat::BayerGbrg:
+            return {1, 2, 0, 1};
+        case VideoFormat::BayerRggb:
+            return {0, 1, 1, 2};
+        case VideoFormat::BayerBggr:
+            return {2, 1, 1, 0};
+        default:
+            return {0, 0, 0, 0};
+        }
+    }
+    Cell m_cell;
+};
+
+template <typename Word>
+Word toWord(double value) {
+    using Limits = std::numeric_limits<Word>;
+    return Word(std::clamp<double>(value, Limits::min(), Limits::max()));
+}
+
+/// A gain or offset image, with the words that `word(pixel)` gives.
+template <typename Word, typename MakeWord>
+FrameHandle makeImage(const DataTypeHandle& darkType, const Shape& shape, MakeWord word) {
+    const DataTypeHandle type = darkType->clone();
+    setBitDepth(*type, calibrationBitDepth);
+    setStride(*type, shape.width * sizeof(Word));
+    const BufferHandle buffer = Buffer::create(type->getSize(true));
+    const auto words = reinterpret_cast<Word*>(buffer->getData());
+    for (std::size_t i = 0; i < shape.pixelCount(); ++i)
+        words[i] = toWord<Word>(word(i));
+    return Frame::create(type, buffer, Timestamp(), 0);
+}
+
+/// The gain that brings each pixel's corrected light to its channel's reference: the
+/// brightest pixel that doesn't stand out from the mean.
+std::vector<double> gains(const std::vector<double>& light, const Shape& shape) {
+    const Channels channels(shape.format);
+    const auto forEachPixel = [&](auto visit) {
+        std::size_t i = 0;
+        for (std::uint32_t y = 0; y < shape.height; ++y) {
+            for (std::uint32_t x = 0; x < shape.width; ++x, ++i)
+                visit(i, channels.at(x, y));
+        }
+    };
+
+    std::array<double, channelCount> mean{}, reference{};
+    std::array<std::size_t, channelCount> count{};
+    forEachPixel([&](std::size_t i, unsigned channel) {
+        mean[channel] += light[i];
+        ++count[channel];
+    });
+    for (unsigned channel = 0; channel < channelCount; ++channel)
+        mean[channel] /= std::max<std::size_t>(count[channel], 1);
+    forEachPixel([&](std::size_t i, unsigned channel) {
+        if (light[i] > reference[channel] && light[i] < 1.25 * mean[channel])
+            reference[channel] = light[i];
+    });
+
+    std::vector<double> result(light.size());
+    forEachPixel([&](std::size_t i, unsigned channel) {
+        result[i] = light[i] == 0 ? 1 : std::min(reference[channel] / light[i], maximumGain);
+    });
+    return result;
+}
+
+/// Raises unless the set is complete and of a supported kind.
+void checkFrames(const FrameHandle* frames, const char* emptyText, const char* unsupportedText) {
+    if (!frames || std::find(frames, frames + frameCount, nullptr) != frames + frameCount)
+        raise(emptyText);
+    const DataTypeHandle type = frames[0]->getDataType();
+    if (!isSupportedDataType(type))
+        raiseUnsupported(unsupportedText, type);
+}
+
+} // namespace
+
+bool isSupportedDataType(DataTypeHandle type) {
+    if (!type || type->getType() != DataType::Type::Video)
+        return false;
+    const VideoFormat format = getVideoFormat(type);
+    const std::uint32_t bitDepth = getBitDepth(type);
+    return (format == VideoFormat::Monochrome || isBayerFormat(format)) && bitDepth >= 8 && bitDepth <= 16 &&
+           bitDepth % 2 == 0;
+}
+
+void calibrate(const FrameHandle* darkFrames, const FrameHandle* lightFrames, bool gain, bool offset,
+               const std::string& gainPath, const std::string& offsetPath) {
+    checkFrames(darkFrames, "Empty dark frame.", "Dark frame video format");
+    if (gain)
+        checkFrames(lightFrames, "Empty light frame.", "Light frame video format");
+    if (!gain && !offset)
+        return;
+
+    const DataTypeHandle type = darkFrames[0]->getDataType();
+    const Shape shape(type);
+    VideoProcessor::pixelRows(darkFrames[0], shape.sampleBytes()); // checked before images are sized by it
+    const std::vector<std::uint32_t> dark = sumFrames(darkFrames, shape, "Dark");
+    std::uint64_t total = 0;
+    for (const std::uint32_t sum : dark)
+        total += sum;
+    const double mean = double(total) / double(std::max<std::size_t>(dark.size(), 1));
+    const double scale = std::ldexp(1, int(calibrationBitDepth) - int(shape.bitDepth));
+
+    // Everything is worked out before the first file is touched.
+    FrameHandle gainImage, offsetImage;
+    if (gain) {
+        const std::vector<std::uint32_t> light = sumFrames(lightFrames, shape, "Dark and light");
+        std::vector<double> corrected(light.size());
+        for (std::size_t i = 0; i < light.size(); ++i)
+            corrected[i] = std::max(light[i] + (mean - dark[i]), 0.0);
+        const std::vector<double> pixelGains = gains(corrected, shape);
+        gainImage =
+            makeImage<std::uint16_t>(type, shape, [&](std::size_t i) { return pixelGains[i] * unityGain; });
+    }
+    if (offset)
+        offsetImage =
+            makeImage<std::int16_t>(type, shape, [&](std::size_t i) { return (mean - dark[i]) * scale; });
+    if (gain)
+        writeCalibrationFile(gainPath, gainImage, mean * scale);
+    if (offset)
+        writeCalibrationFile(offsetPath, offsetImage, mean * scale);
+}
+
+SensorDefectInfoHandle findSensorDefects(FrameHandle darkFrame, FrameHandle lightFrame, int limit) {
+    if (!darkFrame)
+        raise("Empty dark frame.");
+    if (!lightFrame)
+        raise("Empty light frame.");
+    const Shape shape(darkFrame->getDataType());
+    checkSameShape(shape, Shape(lightFrame->getDataType()), "Dark and light");
+    if (shape.bitDepth < 8 || shape.bitDepth > 16)
+        raiseUnsupported("Video format", darkFrame->getDataType());
+
+    const auto info = boost::make_shared<SensorDefectInfo>();
+    info->width = std::int32_t(shape.width);
+    info->height = std::int32_t(shape.height);
+    const std::uint32_t white = (1u << shape.bitDepth) - 1;
+    const auto search = [&](const FrameHandle& frame, std::uint32_t low, std::uint32_t high) {
+        forEachRow(frame, shape, [&](std::uint32_t y, const auto& sample) {
+            for (std::uint32_t x = 0; x < shape.width; ++x) {
+                if (limit > 0 && info->defects.size() >= std::size_t(limit))
+                    return;
+                if (sample(x) >= low && sample(x) <= high)
+                    info->defects.push_back({std::int32_t(x), std::int32_t(y)});
+            }
+        });
+    };
+    search(darkFrame, white / 2, white);
+    search(lightFrame, 0, white / 2);
+    return info;
+}
+
+void writeSensorDefectFile(const std::string& path, SensorDefectInfoHandle info) {
+    if (!info)
+        raise("Empty sensor defect info.");
+    std::string items = text("sdf ", info->width, ' ', info->height, ' ', info->defects.size(), ' ');
+    for (const auto& [x, y] : info->defects)
+        items += text(x, ' ', y, ' ');
+    File::writeBuffer(path, Buffer::create(items.data(), items.size()));
+}
+
+void writeCalibrationFile(const std::string& path, FrameHandle image, double darkLevel) {
+    if (!image)
+        raise("Empty calibration image.");
+    image->validate(DataType::Type::Video);
+    const DataTypeHandle type = image->getDataType();
+    const std::uint32_t imageSize = type->getSize(true);
+    const CalibrationHeader header{getBitDepth(type), getWidth(type), getStride(type), getHeight(type),
+                                   darkLevel};
+    const BufferHandle buffer = Buffer::create(sizeof header + std::uint64_t(imageSize));
+    std::memcpy(buffer->getData(), &header, sizeof header);
+    std::memcpy(buffer->getData(sizeof header), image->getBuffer()->getData(), imageSize);
+    File::writeBuffer(path, buffer);
+}
+
+} // namespace Common::Nuc
