@@ -1,0 +1,23 @@
+#pragma once
+
+/// What the clip's maker and the tests that recognise its pictures must agree on.
+namespace TestClip {
+
+inline constexpr int width = 640;
+inline constexpr int height = 480;
+inline constexpr int picturesPerSecond = 30;
+inline constexpr int pictureCount = 300;
+
+/// A row of squares tells each picture's number: a white and a black one for reference,
+/// then the bits, highest first, white for 1.
+inline constexpr int squareSize = 40;
+inline constexpr int squaresLeft = 24;
+inline constexpr int squaresTop = 360;
+inline constexpr int bitCount = 9;
+inline constexpr int squareCount = 2 + bitCount;
+
+constexpr bool isWhite(int square, int number) {
+    return square < 2 ? square == 0 : (number >> (squareCount - 1 - square) & 1) != 0;
+}
+
+} // namespace TestClip
