@@ -2,6 +2,7 @@
 
 #include "common/bastra/set.h"
 #include "common/data/setting.h"
+#include "common/system/log.h"
 #include "interfaces/export_filter.h"
 
 #include <boost/shared_ptr.hpp>
@@ -45,18 +46,23 @@ public:
     };
     enum ModuleType : int { FileFilter = 0, DeviceDriver = 1, ConversionFilter = 2, CompressionFilter = 3 };
 
-    QString directory(Directory kind) const;
+    /// The user's folders (`Config`, `Export`, `Log`) are made when they are missing.
+    static QString directory(Directory kind);
     static QString userProductFolder();
-    QString moduleFolder(ModuleType type) const;
-    /// Where the module is, under the name that settings and recordings store; asks the user
-    /// when it isn't there and `ask` is set. Empty when there is none.
-    QString modulePath(ModuleType type, const QString& module, bool ask) const;
-    /// File names with the labels that users see.
+    static QString moduleFolder(ModuleType type);
+    /// The file of the module that settings and recordings know under this name. When there is
+    /// none the user is asked for it, or, without `ask`, the answer is where it should lie.
+    /// Empty when the user doesn't find it either, and for what isn't a plain file name.
+    static QString modulePath(ModuleType type, const QString& module, bool ask);
+    /// Names to store with the labels that users see. A module that can't tell its label is left out.
     QList<QPair<QString, QString>> modules(ModuleType type) const;
-    QString driverName(const QString& module) const;
-    QStringList driverModels(const QString& module) const;
-    QString configurationFilePath() const;
-    QString logFilePath() const;
+    /// A driver's name and the models of camera that it works with, from the description beside it.
+    static QString driverName(const QString& module);
+    static QStringList driverModels(const QString& module);
+    /// Shows the driver's notes in the desktop's viewer, or warns that there are none.
+    static bool openDriverNotes(const QString& module);
+    static QString configurationFilePath();
+    static QString logFilePath();
     Bastra::Set<Bastra::String> conversionFilters() const;
     Common::Setting::MetaDataMap conversionFilterSettingsInfo(const Bastra::String& name) const;
     boost::shared_ptr<ExportFilterManager> exportFilterManager();
@@ -65,18 +71,26 @@ public:
 
     enum class Status : int { Information = 0, Warning = 1, Error = 2 };
 
+    // From any thread.
+    /// Announces a message to the windows. The gravest one since `clearStatus` is the status.
     void logMessage(Status status, const QString& text);
     void clearStatus();
+    /// The text may be null.
     Status status(QString* text) const;
+    /// The same for export filters, with a record in the log.
     void reportMessage(const int& severity, QString text, QString title) override;
     std::uint64_t currentTime() override;
+    /// The log's listener.
+    void onLogItem(const Common::Log::Item& item);
 
 signals:
+    /// Several threads may change the status at once: `status` tells which one holds.
     void sigAppStatusChanged(Ostrel::Application::Status status, QString text);
     void sigMessageLogged(Ostrel::Application::Status status, QString text);
+    void sigLogAutoRefresh(int status, QString timestamp, QString message, QString filterName);
 
 private:
-    class Impl;
+    struct Impl;
     std::unique_ptr<Impl> m_impl;
 };
 
@@ -84,3 +98,5 @@ private:
 extern boost::shared_ptr<Application> theApplication;
 
 } // namespace Ostrel
+
+Q_DECLARE_METATYPE(Ostrel::Application::Status)

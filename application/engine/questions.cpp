@@ -26,6 +26,9 @@ void Questions::warn(const QString&, const QString&) {}
 QString Questions::findModule(const QString&) {
     return {};
 }
+bool Questions::openDocument(const QString&) {
+    return false;
+}
 bool Questions::editSettings(QWidget*, QWidget*, ExportFilterWrapper&) {
     return false;
 }

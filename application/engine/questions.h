@@ -31,6 +31,9 @@ public:
     /// A module that isn't in its folder: whether to search for it, and where it was found.
     virtual QString findModule(const QString& module);
 
+    /// Shows the file in the desktop's own viewer; false when the desktop has none for it.
+    virtual bool openDocument(const QString& path);
+
     /// Shows the filter's own settings widget, or the form generated from its settings when
     /// `widget` is null; true when it was accepted and applied.
     virtual bool editSettings(QWidget* parent, QWidget* widget, ExportFilterWrapper& filter);

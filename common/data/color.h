@@ -13,7 +13,7 @@ struct Color {
     Color(std::uint8_t red, std::uint8_t green, std::uint8_t blue) : red(red), green(green), blue(blue) {}
     bool operator==(const Color&) const = default;
 
-    /// For Boost's archives.
+    /// For Boost's archives: include archive.h.
     template <typename Archive>
     void serialize(Archive& archive, unsigned version);
 };

@@ -15,7 +15,11 @@ struct Step {
         : name(name), settings(settings), applyClient(applyClient) {}
     bool operator==(const Step& other) const = default;
 
-    /// For Boost's archives.
+    // For Boost's archives: include archive.h.
+    template <typename Archive>
+    void save(Archive& archive, unsigned version) const;
+    template <typename Archive>
+    void load(Archive& archive, unsigned version);
     template <typename Archive>
     void serialize(Archive& archive, unsigned version);
 };

@@ -42,9 +42,9 @@ void Log::write(Item& item) {
     const Mutex::ScopedLock lock(m_impl->mutex);
     if (item.timestamp == Timestamp())
         item.timestamp = Timestamp::now();
-    const auto unsignedTicks = [](Timestamp time) { return static_cast<std::uint64_t>(time.ticks()); };
-    if (unsignedTicks(item.timestamp) <= unsignedTicks(m_impl->lastTime))
-        item.timestamp = m_impl->lastTime + 10;
+    const Timestamp earliest = m_impl->lastTime + 10; // one microsecond: the last digit that outputs show
+    if (static_cast<std::uint64_t>(item.timestamp.ticks()) < static_cast<std::uint64_t>(earliest.ticks()))
+        item.timestamp = earliest;
     m_impl->lastTime = item.timestamp;
     for (const auto& output : m_impl->outputs)
         output->write(item);

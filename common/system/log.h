@@ -23,11 +23,11 @@ public:
 
     struct Item {
         std::int32_t level = Information;
-        Bastra::String file;
+        Bastra::String file{};
         std::int32_t line = 0;
         /// 0: stamped when written.
-        Timestamp timestamp;
-        Bastra::String message;
+        Timestamp timestamp{};
+        Bastra::String message{};
     };
 
     class Output {

@@ -59,6 +59,8 @@ std::string dayOfYearText(const DateTime& time) {
 
 /// The day as `dayText` writes it, then the time of day; empty after the last day.
 Bastra::String format(Timestamp timestamp, unsigned precision, std::string (*dayText)(const DateTime&)) {
+    if (!breakDown(timestamp.ticks())) // rounding would carry the last ticks over to 0
+        return {};
     const auto time = breakDown(timestamp.roundedTicks(std::min(precision, 6u)));
     if (!time)
         return {};

@@ -14,19 +14,11 @@ namespace Ostrel {
 
 namespace {
 
-const QString fileSuffix = QStringLiteral(".so");
-const QString storedSuffix = QStringLiteral(".dll");
-
 QString stem(const QString& name) {
-    for (const QString& suffix : {storedSuffix, fileSuffix})
+    for (const QLatin1String suffix : {QLatin1String(".dll"), QLatin1String(".so")})
         if (name.endsWith(suffix, Qt::CaseInsensitive))
             return name.chopped(suffix.size());
     return name;
-}
-
-bool isPlainName(const QString& name) {
-    return !name.isEmpty() && !name.contains('/') && !name.contains('\\') && !name.contains("..") &&
-           !name.contains(QChar::Null);
 }
 
 /// Whether a part that the loader would map lies behind the end of the file: touching it
@@ -54,25 +46,30 @@ bool isCutOff(const QString& path) {
 
 } // namespace
 
-QString findModule(const QString& folder, const QString& name) {
-    const QString wanted = stem(name);
-    if (!isPlainName(wanted))
+bool isModuleName(const QString& name) {
+    return !stem(name).isEmpty() && !name.contains('/') && !name.contains('\\') && !name.contains("..") &&
+           !name.contains(QChar::Null);
+}
+
+QString findModule(const QString& folder, const QString& name, const QString& suffix) {
+    if (folder.isEmpty() || !isModuleName(name))
         return {};
-    const QFileInfo exact(folder + '/' + wanted + fileSuffix);
+    const QString wanted = stem(name) + suffix;
+    const QFileInfo exact(folder + '/' + wanted);
     if (exact.isFile())
         return exact.filePath();
-    for (const QFileInfo& file : modulesIn(folder))
-        if (stem(file.fileName()).compare(wanted, Qt::CaseInsensitive) == 0)
+    for (const QFileInfo& file : modulesIn(folder, suffix))
+        if (file.fileName().compare(wanted, Qt::CaseInsensitive) == 0)
             return file.filePath();
     return {};
 }
 
 QString storedModuleName(const QString& file) {
-    return stem(QFileInfo(file).fileName()) + storedSuffix;
+    return stem(QFileInfo(file).fileName()) + ".dll";
 }
 
-QFileInfoList modulesIn(const QString& folder) {
-    QFileInfoList files = QDir(folder).entryInfoList({'*' + fileSuffix}, QDir::Files, QDir::Name);
+QFileInfoList modulesIn(const QString& folder, const QString& suffix) {
+    QFileInfoList files = QDir(folder).entryInfoList({'*' + suffix}, QDir::Files, QDir::Name);
     std::stable_sort(files.begin(), files.end(), [](const QFileInfo& left, const QFileInfo& right) {
         return left.fileName().compare(right.fileName(), Qt::CaseInsensitive) < 0;
     });

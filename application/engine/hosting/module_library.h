@@ -6,13 +6,16 @@
 namespace Ostrel {
 
 /// The module that settings, device descriptions and recordings name "ccdata.dll" is the file
-/// "ccdata.so" here: found by its stem, exactly first, then ignoring case. Only a plain file
-/// name finds anything, with or without its suffix; empty when there is none.
-QString findModule(const QString& folder, const QString& name);
+/// "ccdata.so" here: found by its stem, exactly first, then ignoring case, and with or
+/// without its suffix; empty when there is none. Another suffix (".inf") finds what lies
+/// beside the module.
+QString findModule(const QString& folder, const QString& name, const QString& suffix = ".so");
+/// Whether the name is a plain file name, the only kind that finds anything.
+bool isModuleName(const QString& name);
 /// The other way: the name to store for a module's file.
 QString storedModuleName(const QString& file);
 /// The module files in a folder, by name and ignoring case.
-QFileInfoList modulesIn(const QString& folder);
+QFileInfoList modulesIn(const QString& folder, const QString& suffix = ".so");
 
 /// A loaded module. It stays in the process for good, whatever becomes of this object.
 class ModuleLibrary {

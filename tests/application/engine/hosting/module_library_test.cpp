@@ -54,7 +54,7 @@ TEST(FindModule, PathsFindNothingWhereverTheyLead) {
     QDir(folder.path()).mkpath("inner");
     writeFile(folder.filePath("outside.so"), "x");
     EXPECT_EQ(findModule(folder.filePath("inner"), "../outside"), "");
-    EXPECT_EQ(findModule("", folder.filePath("outside")), "");
+    EXPECT_EQ(findModule("", "outside"), "");
 }
 
 TEST(ModuleLibrary, LoadsAndResolves) {

@@ -1,0 +1,135 @@
+#pragma once
+
+#include "common/data/conversion_step.h"
+#include "common/data/video_data_type.h"
+
+// The kinds of archive that store our types; the export below registers for each of them.
+#include <boost/archive/text_iarchive.hpp>
+#include <boost/archive/text_oarchive.hpp>
+#include <boost/archive/xml_iarchive.hpp>
+#include <boost/archive/xml_oarchive.hpp>
+
+#include <boost/serialization/export.hpp>
+#include <boost/serialization/map.hpp>
+#include <boost/serialization/nvp.hpp>
+#include <boost/serialization/shared_ptr.hpp>
+#include <boost/serialization/split_free.hpp>
+#include <boost/serialization/split_member.hpp>
+#include <boost/serialization/string.hpp>
+#include <boost/serialization/variant.hpp>
+#include <boost/serialization/version.hpp>
+
+#include <list>
+#include <map>
+#include <string>
+#include <type_traits>
+
+/// The stored forms of data types, conversion steps and colours. Include this one header
+/// to archive them; a data type is archived through its `DataTypeHandle`.
+
+BOOST_CLASS_EXPORT_KEY2(Common::VideoDataType, "VideoDataType")
+BOOST_CLASS_VERSION(Common::Conversion::Step, 1)
+
+namespace Common {
+
+/// Takes the data types' archive forms along from the static library, for whoever includes this.
+bool exportDataTypes();
+inline const bool dataTypesExported = exportDataTypes();
+
+/// Archives write infinities and NaN but can't read them back, so one would lose the whole
+/// record: they are stored as 0.
+double readableNumber(double value);
+
+template <typename Archive>
+void Color::serialize(Archive& archive, unsigned) {
+    using boost::serialization::make_nvp;
+    archive& make_nvp("red", red) & make_nvp("green", green) & make_nvp("blue", blue);
+}
+
+namespace Conversion {
+
+/// `Setting::Value` with the standard library's string.
+using StoredValue = boost::variant<int, std::int64_t, double, std::string, bool, Color>;
+using StoredSettings = std::map<std::string, StoredValue>;
+inline char keptSettings;
+
+template <typename Archive>
+void Step::save(Archive& archive, unsigned) const {
+    using boost::serialization::make_nvp;
+    const std::string storedName = name.c_str();
+    // An archive takes two variants at one address for the same one: each stays until it is closed.
+    auto& storedSettings =
+        archive.template get_helper<std::list<StoredSettings>>(&keptSettings).emplace_back();
+    for (const auto& [setting, value] : settings)
+        storedSettings[setting.c_str()] = boost::apply_visitor(
+            [](const auto& held) -> StoredValue {
+                using Held = std::decay_t<decltype(held)>;
+                if constexpr (std::is_same_v<Held, Bastra::String>)
+                    return std::string(held.c_str());
+                else if constexpr (std::is_same_v<Held, double>)
+                    return readableNumber(held);
+                else
+                    return held;
+            },
+            value);
+    archive << make_nvp("ConversionName", storedName);
+    archive << make_nvp("ConversionSettings", storedSettings);
+    archive << make_nvp("ConversionApplyClient", applyClient);
+}
+
+template <typename Archive>
+void Step::load(Archive& archive, unsigned version) {
+    using boost::serialization::make_nvp;
+    std::string storedName;
+    StoredSettings storedSettings;
+    archive >> make_nvp("ConversionName", storedName);
+    archive >> make_nvp("ConversionSettings", storedSettings);
+    name = storedName;
+    settings.clear();
+    for (const auto& [setting, value] : storedSettings)
+        settings[setting] =
+            boost::apply_visitor([](const auto& held) { return Setting::Value(held); }, value);
+    if (version >= 1)
+        archive >> make_nvp("ConversionApplyClient", applyClient);
+}
+
+template <typename Archive>
+void Step::serialize(Archive& archive, unsigned version) {
+    boost::serialization::split_member(archive, *this, version);
+}
+
+} // namespace Conversion
+} // namespace Common
+
+namespace boost::serialization {
+
+// A list of ours has the form of a standard list. Its elements are read one by one: a
+// wrong count then ends with the archive, not with the memory.
+
+template <typename Archive, typename T>
+void save(Archive& archive, const Bastra::List<T>& list, unsigned) {
+    collection_size_type count(0);
+    for ([[maybe_unused]] const T& item : list)
+        ++count;
+    const item_version_type itemVersion(version<T>::value);
+    archive << make_nvp("count", count) << make_nvp("item_version", itemVersion);
+    for (const T& item : list)
+        archive << make_nvp("item", item);
+}
+
+template <typename Archive, typename T>
+void load(Archive& archive, Bastra::List<T>& list, unsigned) {
+    collection_size_type count(0);
+    item_version_type itemVersion(0);
+    archive >> make_nvp("count", count) >> make_nvp("item_version", itemVersion);
+    list.clear();
+    for (; count > 0; --count)
+        archive >> make_nvp("item", *list.insert(list.end(), T()));
+}
+
+template <typename Archive, typename T>
+void serialize(Archive& archive, Bastra::List<T>& list, unsigned version) {
+    split_free(archive, list, version);
+}
+
+} // namespace boost::serialization

@@ -1,0 +1,198 @@
+#include "common/system/log_debug_output.h"
+#include "common/system/log_file.h"
+#include "common/system/raise.h"
+#include "tests/raised_text.h"
+
+#include <boost/make_shared.hpp>
+#include <gmock/gmock.h>
+
+#include <QTemporaryDir>
+
+#include <cstdlib>
+#include <dlfcn.h>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+#include <vector>
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+
+namespace Common {
+namespace {
+
+struct Recorder : Log::Output {
+    void setName(const Bastra::String& logName) override { name = logName.c_str(); }
+    void write(const Log::Item& item) override { items.push_back(item); }
+
+    std::string name;
+    std::vector<Log::Item> items;
+};
+
+std::string contentOf(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+class LogTest : public testing::Test {
+protected:
+    LogTest() { log->addOutput(output); }
+    void TearDown() override { Log::setInstance({}); }
+
+    boost::shared_ptr<Log> log = boost::make_shared<Log>("main");
+    boost::shared_ptr<Recorder> output = boost::make_shared<Recorder>();
+};
+
+class LogFileTest : public testing::Test {
+protected:
+    /// The record's line is 35 bytes longer than its message.
+    static void write(LogFile& file, const std::string& message) {
+        file.write({Log::Warning, "c:\\src\\a&b.cpp", 7, Timestamp(Timestamp::unixEpoch), message});
+    }
+
+    QTemporaryDir temporary;
+    const fs::path folder = temporary.path().toStdString() + "/logs/deep";
+    const fs::path path = folder / "ostrel_log.txt";
+};
+
+} // namespace
+
+TEST_F(LogTest, TimesRiseStrictlyAcrossThreads) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([this] {
+            for (int record = 0; record < 200; ++record) {
+                Log::Item item;
+                log->write(item);
+            }
+        });
+    for (auto& thread : threads)
+        thread.join();
+    Log::Item old{.timestamp = Timestamp(1)};
+    log->write(old);
+
+    ASSERT_EQ(output->items.size(), 801u);
+    for (std::size_t i = 1; i < output->items.size(); ++i)
+        ASSERT_GE(output->items[i].timestamp - output->items[i - 1].timestamp, 10);
+    EXPECT_EQ(old.timestamp, output->items[799].timestamp + 10);
+}
+
+TEST_F(LogTest, DropsUnknownLevels) {
+    for (const int level : {-1, 0, 1, 2, 3}) {
+        Log::Item item{.level = level};
+        log->write(item);
+    }
+    EXPECT_EQ(output->items.size(), 3u);
+    EXPECT_EQ(output->name, "main");
+    EXPECT_STREQ(Log::levelName(-1).c_str(), "ERR");
+}
+
+TEST_F(LogTest, ErrorsAreLoggedOnceWithTheirPlaceAndThenThrown) {
+    std::vector<std::string> heard;
+    log->setListener([&](const Log::Item& item) {
+        heard.push_back(item.message.c_str());
+        log->setListener({}); // from within: it hears no more
+    });
+    Log::setInstance(log);
+    int line = 0;
+    try {
+        line = __LINE__ + 1;
+        raise(text("Frame ", 7, " is lost."));
+    } catch (const GeneralException& error) {
+        const GeneralException copy(error);
+        EXPECT_STREQ(copy.message(), "Frame 7 is lost.");
+        EXPECT_STREQ(copy.file().c_str(), "tests/common/system/log_test.cpp");
+        EXPECT_EQ(copy.line(), line);
+    }
+    report(Log::Warning, "second");
+    EXPECT_THROW(raiseUnlogged("third"), GeneralException);
+
+    ASSERT_EQ(output->items.size(), 2u);
+    EXPECT_EQ(output->items[0].level, Log::Error);
+    EXPECT_EQ(output->items[0].line, line);
+    EXPECT_STREQ(output->items[0].file.c_str(), "tests/common/system/log_test.cpp");
+    EXPECT_THAT(heard, ElementsAre("Frame 7 is lost."));
+}
+
+TEST_F(LogTest, AModuleHasNoLogButItsExceptionsArrive) {
+    Log::setInstance(log);
+    void* module = dlopen(LOG_PROBE, RTLD_NOW | RTLD_LOCAL);
+    ASSERT_TRUE(module) << dlerror();
+    EXPECT_FALSE(reinterpret_cast<bool (*)()>(dlsym(module, "hasLogInstance"))());
+    EXPECT_EQ(raisedText(reinterpret_cast<void (*)()>(dlsym(module, "raiseFromModule"))),
+              "raised in a module");
+    EXPECT_TRUE(output->items.empty());
+}
+
+TEST(LogDebugOutput, IsAddedOnlyForTheWordTrue) {
+    const auto printed = [](const char* value) {
+        setenv("VRQ_ENABLE_DEBUG_LOGGING", value, 1);
+        Log log("main");
+        unsetenv("VRQ_ENABLE_DEBUG_LOGGING");
+        testing::internal::CaptureStderr();
+        Log::Item item{.level = Log::Warning, .message = "text"};
+        log.write(item);
+        return testing::internal::GetCapturedStderr();
+    };
+    EXPECT_THAT(printed("tRUE"), EndsWith(" WRN text (main)\n"));
+    EXPECT_EQ(printed("1"), "");
+}
+
+TEST(LogDebugOutput, NamesTheWholeSourcePath) {
+    LogDebugOutput output(false);
+    testing::internal::CaptureStderr();
+    output.write({Log::Error, "common/a.cpp", 7, Timestamp(), "text"});
+    output.write({Log::Error, "", 7, Timestamp(), "text"});
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "common/a.cpp(7): ERR text\nERR text\n");
+}
+
+TEST_F(LogFileTest, WritesTheLinesThatTheLogPaneReads) {
+    setenv("TZ", "UTC", 1);
+    {
+        LogFile file(path, 0, true, false);
+        write(file, "text");
+        file.write({Log::Information, "a.cpp", 0, Timestamp(Timestamp::unixEpoch), "no line"});
+    }
+    LogFile(path, 0, false, false)
+        .write({Log::Error, "a.cpp", 7, Timestamp(Timestamp::unixEpoch), "later run"});
+    unsetenv("TZ");
+    EXPECT_EQ(contentOf(path), "1970-01-01 00:00:00.000000 \2WRN \2text (\"a&&b.cpp\":7)\r\n"
+                               "1970-01-01 00:00:00.000000 \2INF \2no line\r\n"
+                               "1970-01-01 00:00:00.000000 \2ERR \2later run\r\n");
+}
+
+TEST_F(LogFileTest, StartsAfreshOnlyAboveItsCap) {
+    LogFile file(path, 100, false, false);
+    write(file, std::string(100 - 35, 'a')); // exactly at the cap
+    EXPECT_EQ(fs::file_size(path), 100u);
+    write(file, "second");
+    EXPECT_EQ(fs::file_size(path), 0u);
+    EXPECT_THAT(contentOf(folder / "ostrel_log_backup.txt"), HasSubstr("second"));
+    write(file, std::string(200, 'b'));
+    EXPECT_THAT(contentOf(folder / "ostrel_log_backup.txt"), testing::Not(HasSubstr("second")));
+}
+
+TEST_F(LogFileTest, KeepsItsLinesWhenTheyCantBeCopied) {
+    LogFile file(path, 10, false, true);
+    std::ofstream(folder / "Archive") << "in the way";
+    write(file, "first");
+    write(file, "second");
+    EXPECT_THAT(contentOf(path), testing::AllOf(HasSubstr("first"), HasSubstr("second")));
+
+    fs::remove(folder / "Archive");
+    write(file, "third");
+    EXPECT_EQ(fs::file_size(path), 0u);
+    const fs::path copy = fs::directory_iterator(folder / "Archive")->path();
+    EXPECT_THAT(copy.filename().string(), testing::MatchesRegex("ostrel_log_[0-9]{8}_[0-9]{6}\\.txt"));
+    EXPECT_THAT(contentOf(copy), testing::AllOf(HasSubstr("first"), HasSubstr("third")));
+}
+
+TEST_F(LogFileTest, StaysClosedWithoutAFolder) {
+    LogFile file("relative/log.txt", 0, false, false);
+    write(file, "text");
+    EXPECT_FALSE(fs::exists("relative"));
+}
+
+} // namespace Common

@@ -1,0 +1,181 @@
+#include "common/system/file.h"
+#include "common/system/mutex.h"
+#include "common/system/profile_file.h"
+#include "common/system/stopwatch.h"
+#include "common/system/system.h"
+#include "common/system/text.h"
+#include "tests/raised_text.h"
+
+#include <gmock/gmock.h>
+
+#include <QTemporaryDir>
+
+#include <chrono>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <future>
+
+namespace fs = std::filesystem;
+
+namespace Common {
+namespace {
+
+class FolderTest : public testing::Test {
+protected:
+    std::string contentOf(const std::string& name) const {
+        std::ifstream file(folder + name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    QTemporaryDir temporary;
+    const std::string folder = temporary.path().toStdString() + "/";
+};
+
+using SystemTest = FolderTest;
+using FileTest = FolderTest;
+using ProfileFileTest = FolderTest;
+
+} // namespace
+
+TEST(Text, TruncatesBetweenCharacters) {
+    const struct {
+        std::size_t capacity;
+        std::u16string wide;
+        std::string narrow;
+    } cases[] = {
+        {1, u"", ""},     {2, u"a", "a"},    {3, u"aä", "a"},
+        {4, u"aä", "aä"}, {5, u"aä😀", "aä"}, {8, u"aä😀", "aä😀"},
+    };
+    for (const auto& each : cases) {
+        char16_t wide[9];
+        char narrow[9];
+        ASSERT_TRUE(toWide("aä😀", wide, each.capacity));
+        ASSERT_TRUE(toNarrow(u"aä😀", narrow, each.capacity));
+        EXPECT_EQ(std::u16string(wide), each.wide) << each.capacity;
+        EXPECT_EQ(std::string(narrow), each.narrow) << each.capacity;
+    }
+    char narrow[1] = {'x'};
+    EXPECT_FALSE(toNarrow(u"a", narrow, 0));
+    EXPECT_FALSE(toNarrow(nullptr, narrow, 1));
+    EXPECT_EQ(narrow[0], 'x');
+}
+
+TEST(Mutex, NestsForItsOwnerOnly) {
+    const Mutex mutex;
+    mutex.lock();
+    { const Mutex::ScopedLock nested(mutex); }
+    auto other = std::async(std::launch::async, [&] { const Mutex::ScopedLock lock(mutex); });
+    EXPECT_EQ(other.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+    mutex.unlock();
+    other.get();
+}
+
+TEST(Stopwatch, CountsRunningPhasesOnly) {
+    const auto wait = [] { std::this_thread::sleep_for(std::chrono::milliseconds(5)); };
+    Stopwatch stopwatch;
+    EXPECT_TRUE(stopwatch.hasElapsed(1e9));
+    EXPECT_FALSE(stopwatch.isRunning());
+    EXPECT_EQ(stopwatch.elapsedTicks(), 0);
+
+    stopwatch.start();
+    wait();
+    stopwatch.stop();
+    const double first = stopwatch.elapsedMilliseconds();
+    EXPECT_GE(first, 5);
+    wait();
+    EXPECT_EQ(stopwatch.elapsedMilliseconds(), first);
+    stopwatch.start();
+    wait();
+    EXPECT_GE(stopwatch.elapsedMilliseconds(), first + 5);
+
+    EXPECT_FALSE(stopwatch.hasElapsed(1e9));
+    const std::int64_t before = Stopwatch::queryCounter();
+    EXPECT_TRUE(stopwatch.hasElapsed(10));
+    EXPECT_GE(stopwatch.restart(), before);
+    stopwatch.reset();
+    EXPECT_FALSE(stopwatch.isRunning());
+    EXPECT_EQ(stopwatch.elapsedTicks(), 0);
+}
+
+TEST(System, FolderPartOfAPath) {
+    for (const auto& [path, directory] :
+         {std::pair("C:\\a\\b.txt", "C:\\a"), std::pair("/a/b.txt", "/a"), std::pair("b.txt", ""),
+          std::pair("\\b.txt", ""), std::pair("C:\\logs/a.txt", "C:")})
+        EXPECT_EQ(System::directoryOf(path), directory);
+}
+
+TEST_F(SystemTest, MakesFoldersWithTheirParents) {
+    EXPECT_TRUE(System::createDirectory(folder + "a/b/"));
+    EXPECT_TRUE(System::createDirectory(folder + "a/b"));
+    std::ofstream(folder + "file") << "in the way";
+    EXPECT_FALSE(System::createDirectory(folder + "file"));
+    EXPECT_FALSE(System::createDirectory(folder + "file/below"));
+    EXPECT_FALSE(System::createDirectory("relative"));
+    EXPECT_FALSE(System::createDirectory(""));
+}
+
+TEST(System, ErrorTexts) {
+    EXPECT_STREQ(System::windowsErrorText(ENOENT).c_str(), "No such file or directory");
+    EXPECT_STREQ(System::windowsErrorText(-1).c_str(), "Unknown Windows error code (4294967295).");
+    EXPECT_EQ(File::errorText(0), "Unknown error");
+    EXPECT_EQ(File::errorText(2), "File not found");
+    EXPECT_EQ(File::errorText(EACCES), "Permission denied");
+    EXPECT_EQ(File::errorText(99999), "Unknown error # 99999");
+}
+
+TEST_F(FileTest, WritesAtMostTheLimit) {
+    const std::string bytes(100, 'x');
+    const BufferHandle buffer = Buffer::create(bytes.data(), bytes.size());
+    File::writeBufferPart(folder + "new/part", buffer, 10);
+    EXPECT_EQ(contentOf("new/part"), bytes.substr(0, 10));
+    File::writeBufferPart(folder + "new/part", buffer, 1000);
+    EXPECT_EQ(contentOf("new/part"), bytes);
+}
+
+TEST_F(FileTest, RaisesWhatTheSystemSays) {
+    const BufferHandle buffer = Buffer::create("x", 1);
+    for (const auto& [path, reason] : {std::pair(folder, "Is a directory"),
+                                       std::pair(std::string("/dev/full"), "No space left on device")}) {
+        const std::string error = raisedText([&] { File::writeBuffer(path, buffer); });
+        EXPECT_THAT(error, testing::AllOf(testing::HasSubstr(path), testing::HasSubstr(reason)));
+    }
+}
+
+TEST_F(ProfileFileTest, ReadsWhatPeopleWrite) {
+    std::ofstream(folder + "a.ini") << "; Font=comment\r\n"
+                                       "Red=1\r\n"
+                                       "[ Font ]\r\n"
+                                       "; Red=2\r\n"
+                                       " RED = 255 of 256\r\n"
+                                       "Name='Courier New'\r\n"
+                                       "Empty=\r\n"
+                                       "[Other]\r\n"
+                                       "Green=3\r\n";
+    const ProfileFile file(folder + "a.ini");
+    EXPECT_EQ(file.readInt("font", "Red", 0), 255);
+    EXPECT_EQ(file.readInt("Font", "Name", 7), 7);
+    EXPECT_EQ(file.readInt("Font", "Green", 7), 7);
+    EXPECT_EQ(file.readText("Font", "Name", ""), "Courier New");
+    EXPECT_EQ(file.readText("Font", "Empty", "fallback"), "");
+    EXPECT_EQ(ProfileFile(folder + "absent").readText("Font", "Name", "fallback"), "fallback");
+}
+
+TEST_F(ProfileFileTest, ChangesOneLineAndKeepsTheRest) {
+    const ProfileFile file(folder + "new/a.ini");
+    EXPECT_TRUE(file.writeText("One", "a", "1"));
+    EXPECT_TRUE(file.writeText("Two", "a", "2"));
+    EXPECT_TRUE(file.writeText("One", "b", " 'x' "));
+    EXPECT_TRUE(file.writeText("one", "a", "\"3\""));
+    EXPECT_FALSE(file.writeText("One", "c", "4\n[Two]"));
+    EXPECT_EQ(contentOf("new/a.ini"), "[One]\na=\"\"3\"\"\nb=\" 'x' \"\n[Two]\na=2\n");
+    EXPECT_EQ(file.readText("One", "a", ""), "\"3\"");
+    EXPECT_EQ(file.readText("One", "b", ""), " 'x' ");
+}
+
+TEST_F(ProfileFileTest, APlainNameLiesInTheUsersConfigFolder) {
+    EXPECT_EQ(ProfileFile("a.ini").path(),
+              System::userFolder().c_str() + std::string("/Ventrock/Ostrel/Config/a.ini"));
+}
+
+} // namespace Common
