@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QByteArray>
+#include <QList>
+#include <QMap>
+#include <QString>
+#include <QVariant>
+
+#include <mutex>
+
+/// An export filter's settings with their defaults, and the block of bytes in which the
+/// host keeps them. May be used from any thread.
+class ExportSettingsStore {
+public:
+    /// Its default also gives the type: int takes four bytes of the block, bool one.
+    struct Setting {
+        QString name;
+        QVariant defaultValue;
+    };
+
+    /// The settings in the order of the block.
+    explicit ExportSettingsStore(const QList<Setting>& settings);
+
+    /// Starts from the defaults; a block that isn't of a known version changes nothing more.
+    void load(const QByteArray& block);
+    void save(QByteArray* block) const;
+
+    /// The default may be null. False for an unknown name.
+    bool get(const QString& name, QVariant* value, QVariant* defaultValue) const;
+    /// Invalid for an unknown name.
+    QVariant value(const QString& name) const;
+    bool set(const QString& name, const QVariant& value);
+
+private:
+    const QList<Setting> m_settings;
+    mutable std::mutex m_mutex;
+    /// Guarded by the mutex.
+    QMap<QString, QVariant> m_values;
+};

@@ -1,0 +1,106 @@
+#pragma once
+
+#include "common/data/video_format.h"
+#include "interfaces/export_filter.h"
+#include "software/file_export_filters/common_qt/export_settings_store.h"
+
+#include <atomic>
+#include <vector>
+
+/// The common part of the filters that write images: their settings with the dialog, and the
+/// conversion of each frame into the pixels that the file wants. The filter itself only
+/// writes the file. One object serves all cameras of an export, each on a thread of its own.
+class GeneralExportFilter : public Lumetra::ExportFilter {
+public:
+    /// The pixels of the file, as the setting "Format" stores them.
+    enum PixelFormat : int {
+        AsItComes = 0,
+        Gray8 = 1,
+        Color24 = 2,
+        Color32 = 3,
+        /// Samples shifted up to fill 16 bits.
+        Gray16Shifted = 4,
+        Gray16 = 5,
+        Color48 = 6,
+    };
+
+    /// A choice of the setting "Format".
+    struct FormatChoice {
+        PixelFormat format;
+        /// In a list of choices.
+        const char* name;
+        /// On the button of the dialog.
+        const char* button;
+        const char* toolTip = "";
+    };
+    /// Another setting: a check box, or a number when it has limits.
+    struct Option {
+        const char* setting;
+        const char* label;
+        const char* toolTip = "";
+        int minimum = 0;
+        int maximum = 0;
+    };
+    /// The facts of a file format. Settings are shown in the order that they have here.
+    struct Description {
+        /// Heads messages and the dialog.
+        const char* title;
+        const char* extension;
+        int capabilities;
+        /// None for a format that takes frames as they are.
+        std::vector<FormatChoice> formats;
+        std::vector<Option> options;
+    };
+
+    /// The description must live as long as the filter.
+    GeneralExportFilter(const Description& description, Lumetra::GenericFilter* host,
+                        const QByteArray& settings);
+
+    const char* fileExtension() const override { return m_description.extension; }
+    int capabilities() override { return m_description.capabilities; }
+
+    /// Checks the data type and takes over the settings for the files to come. A filter that
+    /// keeps files open calls this first.
+    bool openInstance(QString path, bool oneFilePerFrame, Common::DataTypeHandle dataType,
+                      int instance) override;
+    /// Converts the frame and hands it to `writeImage`.
+    bool writeFrame(QString path, Common::FrameHandle frame, unsigned instance) override;
+    bool closeInstance(int) override { return true; }
+    unsigned bytesPerFrame(Common::DataTypeHandle dataType) override;
+
+    void saveSettings(QByteArray* block) override { m_settings.save(block); }
+    bool hasSettingsDialog() override { return true; }
+    bool showSettingsDialog(QWidget* parent) override;
+    QList<QString> settingNames() override;
+    /// "Format" is exchanged as the index of its choice.
+    bool getSetting(QString name, QVariant* value, QList<QString>* choices, QVariant* minimum,
+                    QVariant* maximum, QVariant* defaultValue) override;
+    bool setSetting(QString name, QVariant value) override;
+
+protected:
+    /// The order in which the file stores colours: RGB24 or BGR24.
+    virtual Common::VideoFormat nativeRgbFormat() const { return Common::VideoFormat::Rgb24; }
+    /// Writes one converted frame; on failure it reports why and returns false.
+    virtual bool writeImage(const QString& path, const Common::FrameHandle& frame, unsigned instance) = 0;
+    virtual bool isSupportedFormat(const Common::DataTypeHandle& dataType) const;
+
+    /// Tells the user what failed.
+    void reportError(const QString& text) const;
+
+    /// The settings as the last `openInstance` found them.
+    PixelFormat format() const { return m_format; }
+    int quality() const { return m_quality; }
+    bool compression() const { return m_compression; }
+
+    const ExportSettingsStore& settings() const { return m_settings; }
+
+private:
+    Common::FrameHandle convert(const Common::FrameHandle& frame) const;
+
+    const Description& m_description;
+    Lumetra::GenericFilter* const m_host;
+    ExportSettingsStore m_settings;
+    std::atomic<PixelFormat> m_format = AsItComes;
+    std::atomic<int> m_quality = 50;
+    std::atomic<bool> m_compression = false;
+};

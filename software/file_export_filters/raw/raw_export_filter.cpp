@@ -1,0 +1,171 @@
+#include "common/data/video_data_type.h"
+#include "common/system/raise.h"
+#include "software/file_export_filters/common_qt/filter_instances.h"
+#include "software/file_export_filters/common_qt/general_export_filter.h"
+#include "software/file_export_filters/common_qt/output_file.h"
+
+#include <boost/make_shared.hpp>
+
+namespace {
+
+const GeneralExportFilter::Description rawFormat{
+    "Raw",
+    ".raw",
+    Lumetra::ExportFilter::MultipleFramesPerFile | Lumetra::ExportFilter::SingleFramePerFile |
+        Lumetra::ExportFilter::MultipleCameras,
+    {},
+    {{"Include_Header", "Include Header",
+      "Include a header that describes the image format at the beginning of the file"},
+     {"Include_Timestamp", "Include Timestamps",
+      "Write the image timestamp immediately after the image data"}}};
+
+constexpr std::uint64_t frameCountPosition = 12;
+
+/// Packed rows and planes of 4:2:0 are written whole.
+std::uint32_t paddingOf(const Common::DataTypeHandle& type) {
+    const Common::VideoFormat format = Common::getVideoFormat(type);
+    const bool isWhole = Common::getPackType(type) != Common::PackType::None ||
+                         format == Common::VideoFormat::Yuv420Yv12 ||
+                         format == Common::VideoFormat::Yuv420Nv12;
+    return isWhole ? 0 : Common::getPaddingBytes(type);
+}
+
+/// The frames of a camera as they come, one behind the other or each in a file of its own.
+class RAWExportFilter : public GeneralExportFilter {
+public:
+    RAWExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)
+        : GeneralExportFilter(rawFormat, host, settings) {}
+
+    unsigned bytesPerFrame(Common::DataTypeHandle type) override {
+        const std::uint64_t row = Common::getStride(type) - paddingOf(type);
+        const bool withTimestamp = settings().value("Include_Timestamp").toBool();
+        return unsigned(row * Common::getHeight(type) + (withTimestamp ? sizeof(std::uint64_t) : 0));
+    }
+
+    bool createInstances(const QString&, const std::vector<Common::DataTypeHandle>& dataTypes,
+                         const std::vector<Common::Conversion::Sequence>&, const std::vector<QString>&,
+                         const std::vector<FrameSpan>&) override {
+        m_instances.append(dataTypes.size());
+        return true;
+    }
+    bool clearInstances() override {
+        m_instances.clear();
+        return true;
+    }
+
+    bool openInstance(QString path, bool oneFilePerFrame, Common::DataTypeHandle type, int number) override {
+        const std::shared_ptr<FilterInstance> instance = findInstance(unsigned(number));
+        instance->framesWritten = 0;
+        instance->oneFilePerFrame = oneFilePerFrame;
+        instance->includeHeader = settings().value("Include_Header").toBool();
+        instance->includeTimestamp = settings().value("Include_Timestamp").toBool();
+        return oneFilePerFrame || openFile(instance->file, path, instance->includeHeader ? type : nullptr, 0);
+    }
+
+    bool writeFrame(QString path, Common::FrameHandle frame, unsigned number) override {
+        const std::shared_ptr<FilterInstance> instance = findInstance(number);
+        if (!frame)
+            Common::raise("Empty frame.");
+        frame->validate(Common::DataType::Type::Video);
+        const Common::DataTypeHandle type = frame->getDataType();
+
+        if (instance->oneFilePerFrame) {
+            OutputFile file;
+            if (!openFile(file, path, instance->includeHeader ? type : nullptr, 1) ||
+                !writePixels(file, *frame, instance->includeTimestamp))
+                return false;
+        } else {
+            const std::uint64_t start = instance->file.position();
+            if (!writePixels(instance->file, *frame, instance->includeTimestamp)) {
+                // Later frames would lie behind half of this one.
+                instance->file.cutAt(start);
+                return false;
+            }
+        }
+        ++instance->framesWritten;
+        return true;
+    }
+
+    bool closeInstance(int number) override {
+        const std::shared_ptr<FilterInstance> instance = findInstance(unsigned(number));
+        if (instance->oneFilePerFrame)
+            return true;
+        if (instance->includeHeader) {
+            if (!instance->file.seek(frameCountPosition))
+                return fail(instance->file, "Failed to seek to header field (frame count). ");
+            if (!instance->file.writeValue(instance->framesWritten))
+                return fail(instance->file, "Failed to update header field (frame count). ");
+        }
+        instance->file.close();
+        return true;
+    }
+
+private:
+    struct FilterInstance {
+        /// Open only while it takes all frames.
+        OutputFile file;
+        std::uint64_t framesWritten = 0;
+        bool oneFilePerFrame = true;
+        bool includeHeader = false;
+        bool includeTimestamp = false;
+    };
+
+    bool writeImage(const QString&, const Common::FrameHandle&, unsigned) override { return false; }
+
+    std::shared_ptr<FilterInstance> findInstance(unsigned number) const {
+        std::shared_ptr<FilterInstance> instance = m_instances.find(number);
+        if (!instance)
+            Common::raise("Internal error. Bad filter index.");
+        return instance;
+    }
+
+    bool fail(const OutputFile& file, const QString& text) const {
+        reportError(text + file.errorString());
+        return false;
+    }
+
+    /// With a header, unless the data type is empty.
+    bool openFile(OutputFile& file, const QString& path, const Common::DataTypeHandle& type,
+                  std::uint64_t frameCount) const {
+        if (!file.open(path))
+            return fail(file, QStringLiteral("Failed to open file \"%1\" for write-only access. ").arg(path));
+        if (!type)
+            return true;
+        if (!file.writeValue(Common::getWidth(type)))
+            return fail(file, "Failed to write header field (width). ");
+        if (!file.writeValue(Common::getHeight(type)))
+            return fail(file, "Failed to write header field (height). ");
+        if (!file.writeValue(Common::getBitDepth(type)))
+            return fail(file, "Failed to write header field (bits/pixel). ");
+        if (!file.writeValue(frameCount))
+            return fail(file, "Failed to write header field (frame count). ");
+        return true;
+    }
+
+    bool writePixels(OutputFile& file, const Common::Frame& frame, bool withTimestamp) const {
+        const Common::DataTypeHandle type = frame.getDataType();
+        const std::uint32_t stride = Common::getStride(type), height = Common::getHeight(type);
+        const std::uint32_t padding = paddingOf(type);
+        const std::uint8_t* pixels = frame.getBuffer()->getData();
+        bool written = true;
+        if (padding == 0)
+            written = file.write(pixels, std::uint64_t(stride) * height);
+        else
+            for (std::uint32_t y = 0; written && y < height; ++y)
+                written = file.write(pixels + std::uint64_t(stride) * y, stride - padding);
+        if (!written)
+            return fail(file, "Failed to write data to file. ");
+        if (withTimestamp && !file.writeValue(frame.getTimestamp().ticks()))
+            return fail(file, "Failed to write timestamp. ");
+        return true;
+    }
+
+    FilterInstances<FilterInstance> m_instances;
+};
+
+} // namespace
+
+extern "C" Q_DECL_EXPORT Lumetra::ExportFilterHandle qvOpenExportFilter(Lumetra::GenericFilter* host,
+                                                                        QByteArray settings) {
+    return boost::make_shared<RAWExportFilter>(host, settings);
+}
