@@ -1,17 +1,16 @@
 #include "common/data/buffer.h"
 
+#include "common/data/buffer_storage.h"
 #include "common/system/raise.h"
 
-#include <cstdlib>
 #include <cstring>
-#include <limits>
 
 namespace Common {
 
 Buffer::Buffer(std::uint64_t size) : m_originalSize(size), m_size(size) {}
 
 Buffer::~Buffer() {
-    std::free(m_ownStorage);
+    BufferStorage::release(m_ownStorage, m_ownSize);
 }
 
 BufferHandle Buffer::create(std::uint64_t size) {
@@ -76,11 +75,8 @@ std::int32_t Buffer::zeroFrom(std::uint64_t position) {
 }
 
 std::uint8_t* Buffer::allocateData(std::uint64_t size) {
-    constexpr std::uint64_t alignment = 64;
-    if (size == 0 || size > std::numeric_limits<std::int32_t>::max())
-        return nullptr;
-    const std::uint64_t rounded = (size + alignment - 1) / alignment * alignment;
-    m_ownStorage = static_cast<std::uint8_t*>(std::aligned_alloc(alignment, rounded));
+    m_ownStorage = BufferStorage::allocate(size);
+    m_ownSize = size;
     return m_ownStorage;
 }
 

@@ -57,6 +57,7 @@ protected:
 
 private:
     std::uint8_t* m_ownStorage = nullptr;
+    std::uint64_t m_ownSize = 0;
     /// Null until the first access; a subclass's storage or our own.
     mutable std::uint8_t* m_data = nullptr;
     const std::uint64_t m_originalSize;

@@ -35,4 +35,17 @@ TEST(DataModules, DataTypesAreTheSameEverywhere) {
             }
 }
 
+#ifndef OSTREL_NO_RECYCLING
+TEST(DataModules, StorageIsRecycledAcrossThem) {
+    // So large that the system would take it back and hand out zeros.
+    const std::uint64_t size = 48 << 20;
+    std::uint8_t mark = 1;
+    for (DataModule* module : openModules())
+        module->makeBuffer(size)->getData()[size / 2] = mark;
+    for (DataModule* module : openModules())
+        EXPECT_EQ(module->makeBuffer(size - 1000)->getData()[size / 2]++, mark++);
+    EXPECT_EQ(Buffer::create(size / 2)->getData()[size / 4], 0);
+}
+#endif
+
 } // namespace Common
