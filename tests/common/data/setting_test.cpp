@@ -42,7 +42,7 @@ TEST(Setting, DefaultsKeepTheirKind) {
     const MetaData command = CommandType::MetaData("Reset", 0, 4u, caption, {});
     EXPECT_EQ(defaultValue(command).which(), 0);
     EXPECT_EQ(description(command)->text, "Help");
-    EXPECT_EQ(displayKey(command), 4u);
+    EXPECT_TRUE(displayKey(command) == 4u);
     EXPECT_EQ(defaultValue(ColorType::MetaData("Ink", Color(1, 2, 3), {}, {}, {})).which(), 5);
     EXPECT_TRUE(Value() == Value(0));
     EXPECT_FALSE(Value() == Value(std::int64_t(0)));
