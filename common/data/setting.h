@@ -141,7 +141,8 @@ public:
         DisplayOrder(const DisplayOrder&) = delete;
         DisplayOrder& operator=(const DisplayOrder&) = delete;
         ~DisplayOrder() override;
-        const std::list<Bastra::String>& list() const { return *m_list; }
+        const std::list<Bastra::String>& list() const& { return *m_list; }
+        void list() && = delete; // would dangle
 
     private:
         std::unique_ptr<std::list<Bastra::String>> m_list;
@@ -219,7 +220,8 @@ public:
     DisplayOrder(const DisplayOrder&) = delete;
     DisplayOrder& operator=(const DisplayOrder&) = delete;
     ~DisplayOrder() override;
-    const std::list<Element>& list() const { return *m_list; }
+    const std::list<Element>& list() const& { return *m_list; }
+    void list() && = delete; // would dangle
 
 private:
     std::unique_ptr<std::list<Element>> m_list;

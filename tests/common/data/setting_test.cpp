@@ -13,13 +13,15 @@ MetaDataHandle described(const Name& name, DisplayKey key) {
 
 TEST(Setting, DescriptionsAreShownAsDeclared) {
     MetaDataMap descriptions;
-    EXPECT_TRUE(DisplayOrder(descriptions).list().empty());
+    const DisplayOrder none(descriptions);
+    EXPECT_TRUE(none.list().empty());
     const std::pair<const char*, DisplayKey> declared[] = {
         {"C", 0u}, {"A", 1u}, {"B", 2u}, {"E", 1u}, {"D", {}}};
     for (const auto& [name, key] : declared)
         descriptions[name] = described(name, key);
+    const DisplayOrder shown(descriptions);
     std::string order;
-    for (const auto& [name, description] : DisplayOrder(descriptions).list()) {
+    for (const auto& [name, description] : shown.list()) {
         EXPECT_EQ(description, descriptions[name]);
         order += name.c_str();
     }
