@@ -2,6 +2,10 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
+
+/// The description that belongs to `PackedVideo`.
+inline constexpr char packedVideoDescription[] = "Packed Video";
 
 /// What a camera driver delivers and a compression filter receives, as one block of fixed
 /// layout. Also stored with every camera's settings and inside recordings: little-endian,
@@ -68,6 +72,13 @@ struct PingPongInfo {
     std::uint32_t reserved;
 };
 #pragma pack(pop)
+
+/// A text in a block: up to its zero, or its end where a module wrote none.
+template <typename Char, std::size_t size>
+std::basic_string_view<Char> blockText(const Char (&text)[size]) {
+    const std::basic_string_view<Char> whole(text, size);
+    return whole.substr(0, whole.find(Char(0)));
+}
 
 static_assert(sizeof(StreamingDeviceInfo) == StreamingDeviceInfo::blockSize);
 static_assert(offsetof(StreamingDeviceInfo, colorModel) == 144);

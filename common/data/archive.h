@@ -123,8 +123,16 @@ void load(Archive& archive, Bastra::List<T>& list, unsigned) {
     item_version_type itemVersion(0);
     archive >> make_nvp("count", count) >> make_nvp("item_version", itemVersion);
     list.clear();
-    for (; count > 0; --count)
-        archive >> make_nvp("item", *list.insert(list.end(), T()));
+    for (; count > 0; --count) {
+        const auto item = list.insert(list.end(), T());
+        try {
+            archive >> make_nvp("item", *item);
+        } catch (...) {
+            // Half an item is none: whoever goes on uses those before it.
+            list.erase(item);
+            throw;
+        }
+    }
 }
 
 template <typename Archive, typename T>
