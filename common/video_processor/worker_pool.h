@@ -1,0 +1,49 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <list>
+#include <mutex>
+
+namespace Common::VideoProcessor {
+
+/// The threads that work on bands of frames. One for the whole process, whatever the number
+/// of cameras and modules; its threads start with the first work and live as long as the
+/// process. The caller works too, so work may itself use the pool and never waits for a
+/// free thread.
+class WorkerPool {
+public:
+    WorkerPool();
+
+    /// Calls work(0) to work(count - 1) side by side and returns when all have returned.
+    /// `work` must not throw.
+    void run(unsigned count, const std::function<void(unsigned)>& work);
+
+    /// How many threads may share one piece of work, the caller included: at first one for
+    /// each processor of the machine. For benchmarks.
+    void setThreads(unsigned threads);
+
+private:
+    struct Job;
+
+    void startHelpers();
+    void help();
+    void wakeHelpers(std::unique_lock<std::mutex>& lock);
+    void work(Job& job, std::unique_lock<std::mutex>& lock);
+    void closeJob(Job& job);
+
+    std::mutex m_mutex; // guards everything here and in the jobs
+    std::condition_variable m_jobOpened;
+    std::list<Job*> m_openJobs;         // with a free seat and parts that nobody has begun
+    std::atomic<bool> m_isOpen = false; // whether there are any, for those who poll without the lock
+    unsigned m_threads;
+    unsigned m_polling = 0;
+    unsigned m_sleeping = 0;
+    bool m_started = false;
+};
+
+/// Never destroyed: a module may still use it while the process ends.
+__attribute__((visibility("default"))) inline WorkerPool& workerPool = *new WorkerPool;
+
+} // namespace Common::VideoProcessor
