@@ -12,7 +12,7 @@ std::vector<Comparison> demosaicComparisons() {
     const auto ours = [](Common::FrameHandle frame, std::int32_t outputBits, bool highQuality) {
         return [=] {
             Common::VideoProcessor::convertBayerToRgb(outputBits, frame, highQuality, true, nullptr,
-                                                      Common::Buffer::create);
+                                                      Common::defaultAllocator);
         };
     };
     const auto theirs = [](const cv::Mat& mosaic, int code) {
