@@ -52,8 +52,13 @@ void Log::write(Item& item) {
 
 void Log::notify(const Item& item) {
     const Mutex::ScopedLock lock(m_impl->mutex);
-    if (const Listener listener = m_impl->listener) // a copy: it may replace itself
-        listener(item);
+    const Listener listener = m_impl->listener; // a copy: it may replace itself
+    try {
+        if (listener)
+            listener(item);
+    } catch (...) {
+        // A log that fails must not stop what it reports on.
+    }
 }
 
 void Log::setListener(Listener listener) {

@@ -47,6 +47,7 @@ public:
 
     void addOutput(boost::shared_ptr<Output> output);
     void write(Item& item);
+    /// Passes the item to the listener; never throws.
     void notify(const Item& item);
     /// Called under the log's lock, on the thread that notifies: it only forwards the
     /// record and never waits for another thread.

@@ -21,4 +21,10 @@ TEST(String, OrdersBytesUnsignedAndBeginningsFirst) {
     EXPECT_FALSE(String("ab") == "abc");
 }
 
+TEST(String, CopiesBetweenIterators) {
+    const String text("frame");
+    EXPECT_EQ(String(++text.begin(), --text.end()), "ram");
+    EXPECT_TRUE(String(text.end(), text.end()).empty());
+}
+
 } // namespace Bastra
