@@ -1,6 +1,9 @@
 #include "application/engine/application.h"
 
 #include "application/engine/application_impl.h"
+#include "application/engine/hosting/export_filter_manager.h"
+
+#include <boost/make_shared.hpp>
 
 namespace Ostrel {
 
@@ -11,5 +14,11 @@ Application::Application() : m_impl(new Impl) {
 }
 
 Application::~Application() = default;
+
+boost::shared_ptr<ExportFilterManager> Application::exportFilterManager() {
+    if (!m_impl->exportFilterManager)
+        m_impl->exportFilterManager = boost::make_shared<ExportFilterManager>();
+    return m_impl->exportFilterManager;
+}
 
 } // namespace Ostrel

@@ -32,5 +32,8 @@ bool Questions::openDocument(const QString&) {
 bool Questions::editSettings(QWidget*, QWidget*, ExportFilterWrapper&) {
     return false;
 }
+QWidget* Questions::settingsForm(ExportFilterWrapper&, bool) {
+    return nullptr;
+}
 
 } // namespace Ostrel

@@ -37,6 +37,8 @@ public:
     /// Shows the filter's own settings widget, or the form generated from its settings when
     /// `widget` is null; true when it was accepted and applied.
     virtual bool editSettings(QWidget* parent, QWidget* widget, ExportFilterWrapper& filter);
+    /// A new form generated from the filter's settings, for the caller to place in a window.
+    virtual QWidget* settingsForm(ExportFilterWrapper& filter, bool hideApply);
 };
 
 } // namespace Ostrel

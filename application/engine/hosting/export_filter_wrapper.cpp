@@ -1,0 +1,299 @@
+#include "application/engine/hosting/export_filter_wrapper.h"
+
+#include "application/engine/application.h"
+#include "application/engine/hosting/module_library.h"
+#include "application/engine/questions.h"
+#include "common/system/raise.h"
+
+#include <QCoreApplication>
+#include <QFileInfo>
+#include <QSettings>
+#include <QThread>
+
+namespace Ostrel {
+
+namespace {
+
+const QString settingsKey = QStringLiteral("Settings");
+
+QString settingsGroup(Operation operation, const QString& label) {
+    const char* word = operation == Operation::Record   ? "Record"
+                       : operation == Operation::Review ? "Review"
+                       : operation == Operation::Export ? "Export"
+                                                        : "Unknown";
+    return QStringLiteral("%1 - %2").arg(word, label);
+}
+
+void reportWarning(const std::string& text, std::source_location where = std::source_location::current()) {
+    Common::report(Common::Log::Warning, text, where);
+    if (theApplication)
+        theApplication->logMessage(Application::Status::Warning, QString::fromStdString(text));
+}
+
+} // namespace
+
+ExportFilterWrapper::ExportFilterWrapper(const QString& label, const QString& modulePath,
+                                         Lumetra::GenericFilter* host, Operation operation)
+    : m_label(label), m_operation(operation) {
+    qRegisterMetaType<Handle>("ExportFilterWrapper::Handle");
+
+    ModuleLibrary module;
+    if (!module.load(modulePath))
+        Common::raiseUnlogged(Common::text(label.toStdString(), " filter failed to load. ",
+                                           module.errorString().toStdString()));
+    const auto open = module.resolve<Lumetra::OpenExportFilter>("qvOpenExportFilter");
+    if (!open)
+        Common::raiseUnlogged(
+            Common::text("File \"", modulePath.toStdString(), "\" is not a valid export filter."));
+
+    QSettings settings(Application::configurationFilePath(), QSettings::IniFormat);
+    settings.beginGroup(settingsGroup(operation, label));
+    m_filter = open(host, settings.value(settingsKey).toByteArray());
+    if (!m_filter)
+        Common::raiseUnlogged(
+            Common::text("Export format \"", label.toStdString(), "\" failed to initialize."));
+    connect(m_filter.get(), &Lumetra::ExportFilter::sigSettingsChanged, this,
+            &ExportFilterWrapper::saveSettings);
+}
+
+ExportFilterWrapper::~ExportFilterWrapper() {
+    if (!m_reading)
+        saveSettings();
+    m_filter->disconnect(this);
+    m_filter->reserved17();
+}
+
+unsigned ExportFilterWrapper::bytesPerFrame(const Common::DataTypeHandle& dataType) const {
+    return dataType ? m_filter->bytesPerFrame(dataType) : 0;
+}
+
+// Writing
+
+bool ExportFilterWrapper::setCameraData(
+    const boost::shared_ptr<std::vector<Common::CompressionInfoHandle>>& compressions) {
+    return m_filter->setCameraData(compressions);
+}
+
+bool ExportFilterWrapper::createInstances(const QString& path,
+                                          const std::vector<Common::DataTypeHandle>& dataTypes,
+                                          const std::vector<Common::Conversion::Sequence>& conversions,
+                                          const std::vector<QString>& cameraNames,
+                                          const std::vector<Lumetra::ExportFilter::FrameSpan>& spans) {
+    return m_filter->createInstances(path, dataTypes, conversions, cameraNames, spans);
+}
+
+bool ExportFilterWrapper::addInstance(const QString& path, bool oneFilePerFrame, int instance) {
+    const bool accepted = oneFilePerFrame || mayWriteTo(path);
+    std::lock_guard lock(m_mutex);
+    if (accepted)
+        m_instances[instance] = std::make_shared<Instance>(Instance{path, oneFilePerFrame});
+    else
+        m_instances.erase(instance);
+    return accepted;
+}
+
+bool ExportFilterWrapper::writeFrame(const QString& path, const Common::FrameHandle& frame, int instance) {
+    return write(path, frame ? frame->getDataType() : nullptr, instance, [&](const QString& target) {
+        return m_filter->writeFrame(target, frame, unsigned(instance));
+    });
+}
+
+bool ExportFilterWrapper::writeTimestamp(const QString& path, std::uint64_t timestamp, int instance) {
+    return write(path, nullptr, instance, [&](const QString& target) {
+        return m_filter->writeTimestamp(target, timestamp, unsigned(instance));
+    });
+}
+
+bool ExportFilterWrapper::write(const QString& path, const Common::DataTypeHandle& dataType, int number,
+                                const Write& write) {
+    std::shared_ptr<Instance> instance;
+    bool isOpen = false;
+    {
+        std::lock_guard lock(m_mutex);
+        if (m_cancelled)
+            return true;
+        const auto found = m_instances.find(number);
+        if (found == m_instances.end())
+            return false;
+        instance = found->second;
+        isOpen = instance->isOpen;
+    }
+    if (!isOpen) {
+        if (!m_filter->openInstance(instance->path, instance->oneFilePerFrame, dataType, number))
+            return false;
+        std::lock_guard lock(m_mutex);
+        instance->isOpen = true;
+    }
+    if (!mayWriteTo(path))
+        return true;
+    return write(path.isEmpty() ? instance->path : path);
+}
+
+bool ExportFilterWrapper::closeInstance(int instance) {
+    bool isOpen = false;
+    {
+        std::lock_guard lock(m_mutex);
+        const auto closed = m_instances.extract(instance);
+        isOpen = closed && closed.mapped()->isOpen;
+    }
+    return !isOpen || m_filter->closeInstance(instance);
+}
+
+// The overwrite question
+
+bool ExportFilterWrapper::mayWriteTo(const QString& path) {
+    if (path.isEmpty() || !QFileInfo::exists(path))
+        return true;
+    if (QThread::currentThread() == QCoreApplication::instance()->thread())
+        return askInMainThread(path);
+
+    std::lock_guard oneAtATime(m_askMutex);
+    if (const std::optional<bool> answer = rememberedAnswer())
+        return *answer;
+    // The question may outlive this wait, and with it the operation.
+    const auto answer = std::make_shared<std::optional<bool>>();
+    const auto ask = [self = shared_from_this(), path, answer] {
+        const bool accepted = self->askInMainThread(path);
+        std::lock_guard lock(self->m_mutex);
+        *answer = accepted;
+        self->m_answered.notify_all();
+    };
+    QMetaObject::invokeMethod(QCoreApplication::instance(), ask, Qt::QueuedConnection);
+    std::unique_lock lock(m_mutex);
+    m_answered.wait(lock, [&] { return *answer || m_cancelled; });
+    return answer->value_or(false);
+}
+
+std::optional<bool> ExportFilterWrapper::rememberedAnswer() {
+    std::lock_guard lock(m_mutex);
+    if (m_cancelled || m_noToAll)
+        return false;
+    if (m_yesToAll)
+        return true;
+    return {};
+}
+
+bool ExportFilterWrapper::askInMainThread(const QString& path) {
+    using Answer = Questions::Overwrite;
+    if (const std::optional<bool> answer = rememberedAnswer())
+        return *answer;
+    Answer answer = Answer::No;
+    try {
+        answer = Questions::instance().overwrite(path);
+    } catch (...) {
+        reportWarning(Common::text("Failed to ask about \"", path.toStdString(), "\". ",
+                                   Common::currentExceptionText()));
+    }
+    bool accepted = answer == Answer::Yes || answer == Answer::YesToAll;
+    {
+        std::lock_guard lock(m_mutex);
+        m_yesToAll = m_yesToAll || answer == Answer::YesToAll;
+        m_noToAll = m_noToAll || answer == Answer::NoToAll;
+        m_cancelled = m_cancelled || answer == Answer::Cancel;
+        accepted = accepted && !m_cancelled;
+    }
+    if (answer == Answer::Cancel)
+        emit sigCancel();
+    return accepted;
+}
+
+void ExportFilterWrapper::resetOverwriteAnswers() {
+    std::lock_guard lock(m_mutex);
+    m_yesToAll = m_noToAll = m_cancelled = false;
+}
+
+void ExportFilterWrapper::cancelWriting() {
+    std::lock_guard lock(m_mutex);
+    m_cancelled = true;
+    m_answered.notify_all();
+}
+
+// Reading
+
+bool ExportFilterWrapper::openForReading(const QString& path) {
+    return m_reading = m_filter->openForReading(path);
+}
+
+bool ExportFilterWrapper::closeReading() {
+    if (m_reading.exchange(false))
+        m_filter->closeReading();
+    return true;
+}
+
+bool ExportFilterWrapper::frameNumberAtTime(int stream, std::uint64_t time, std::uint64_t* frameNumber,
+                                            std::uint64_t* frameTime) {
+    return m_reading && m_filter->frameNumberAtTime(stream, time, frameNumber, frameTime);
+}
+
+bool ExportFilterWrapper::frameTime(int stream, std::uint64_t frameNumber, std::uint64_t* time) {
+    return m_reading && m_filter->frameTime(stream, frameNumber, time);
+}
+
+Common::FrameHandle ExportFilterWrapper::readFrame(int stream, std::uint64_t frameNumber) {
+    return m_reading ? m_filter->readFrame(stream, frameNumber) : nullptr;
+}
+
+Lumetra::ExportFilter::CameraDataList ExportFilterWrapper::cameraData() {
+    return m_reading ? m_filter->cameraData() : nullptr;
+}
+
+bool ExportFilterWrapper::updateCameraData(const Lumetra::ExportFilter::CameraDataHandle& camera) {
+    return m_reading && m_filter->updateCameraData(camera);
+}
+
+bool ExportFilterWrapper::addEventMarker(std::uint64_t time, const QString& text) {
+    return m_filter->addEventMarker(time, text);
+}
+
+bool ExportFilterWrapper::eventMarkers(Lumetra::ExportFilter::EventMarkers& markers) {
+    return m_filter->eventMarkers(markers);
+}
+
+// Settings
+
+QWidget* ExportFilterWrapper::settingsForm(bool hideApply) {
+    return m_filter->settingNames().isEmpty() ? nullptr
+                                              : Questions::instance().settingsForm(*this, hideApply);
+}
+
+bool ExportFilterWrapper::configure(QWidget* parent) {
+    bool accepted = false;
+    try {
+        if (m_filter->hasSettingsDialog()) {
+            accepted = m_filter->showSettingsDialog(parent);
+        } else {
+            QWidget* widget = m_filter->createSettingsWidget(nullptr);
+            if (widget || !m_filter->settingNames().isEmpty())
+                accepted = Questions::instance().editSettings(parent, widget, *this);
+        }
+    } catch (...) {
+        reportWarning(Common::text("Failed to show settings dialog for ", m_label.toStdString(), ". ",
+                                   Common::currentExceptionText()));
+        return false;
+    }
+    // Most filters don't tell that their settings changed.
+    if (accepted)
+        saveSettings();
+    return accepted;
+}
+
+void ExportFilterWrapper::saveSettings() {
+    if (m_operation == Operation::None)
+        return;
+    try {
+        QByteArray block;
+        m_filter->saveSettings(&block);
+        QSettings settings(Application::configurationFilePath(), QSettings::IniFormat);
+        settings.beginGroup(settingsGroup(m_operation, m_label));
+        settings.setValue(settingsKey, block);
+        settings.sync();
+        if (settings.status() != QSettings::NoError)
+            Common::raiseUnlogged(
+                Common::text("Unable to write \"", settings.fileName().toStdString(), "\"."));
+    } catch (...) {
+        reportWarning(Common::text("Failed to save settings for ", m_label.toStdString(), ". ",
+                                   Common::currentExceptionText()));
+    }
+}
+
+} // namespace Ostrel

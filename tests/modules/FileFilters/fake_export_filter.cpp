@@ -1,0 +1,136 @@
+#include "tests/modules/fake_export_filter.h"
+
+#include "common/system/raise.h"
+#include "interfaces/export_filter.h"
+
+#include <boost/make_shared.hpp>
+
+namespace {
+
+std::string toText(const QString& text) {
+    return text.toStdString();
+}
+std::string toText(const Common::DataTypeHandle& type) {
+    return type ? type->toString().c_str() : "none";
+}
+template <typename Number>
+std::string toText(Number number) {
+    return std::to_string(number);
+}
+
+/// How the filter is to answer a question about the format.
+int fact(const std::string& name, int usual) {
+    const auto found = fakeExportFilter.results.find(name);
+    return found == fakeExportFilter.results.end() ? usual : found->second;
+}
+
+template <typename... Arguments>
+bool answer(const std::string& name, const Arguments&... arguments) {
+    std::string call = name + '(';
+    ((call += toText(arguments) + ", "), ...);
+    if (sizeof...(arguments))
+        call.resize(call.size() - 2);
+    call += ')';
+    {
+        std::lock_guard lock(fakeExportFilter.mutex);
+        fakeExportFilter.calls.push_back(call);
+    }
+    if (fakeExportFilter.onCall)
+        fakeExportFilter.onCall(call);
+    return fact(name, true);
+}
+
+class FakeFilter : public Lumetra::ExportFilter {
+public:
+    const char* fileExtension() const override { return ".fake"; }
+    int capabilities() override {
+        return fact("capabilities", MultipleFramesPerFile | SingleFramePerFile | MultipleCameras);
+    }
+    bool needsImageData() override { return fact("needsImageData", true); }
+    bool supportsReview() override { return fact("supportsReview", true); }
+    bool hasSettingsDialog() override { return fact("hasSettingsDialog", false); }
+    bool wantsCameraData() override { return fact("wantsCameraData", false); }
+
+    bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,
+                         const std::vector<Common::Conversion::Sequence>&, const std::vector<QString>& names,
+                         const std::vector<FrameSpan>& spans) override {
+        QString streams;
+        for (std::size_t i = 0; i < dataTypes.size(); ++i)
+            streams += QStringLiteral(" %1:%2").arg(names.at(i)).arg(spans.at(i).frameCount);
+        return answer("createInstances", path + streams);
+    }
+    bool clearInstances() override { return answer("clearInstances"); }
+    bool openInstance(QString path, bool oneFilePerFrame, Common::DataTypeHandle type,
+                      int instance) override {
+        return answer("openInstance", path, int(oneFilePerFrame), type, instance);
+    }
+    bool writeFrame(QString path, Common::FrameHandle frame, unsigned instance) override {
+        if (!answer("writeFrame", path, frame->getFrameNumber(), instance))
+            return false;
+        std::lock_guard lock(fakeExportFilter.mutex);
+        fakeExportFilter.frames[int(instance)].push_back(frame);
+        return true;
+    }
+    bool writeTimestamp(QString path, std::uint64_t timestamp, unsigned instance) override {
+        return answer("writeTimestamp", path, timestamp, instance);
+    }
+    bool closeInstance(int instance) override { return answer("closeInstance", instance); }
+
+    bool openForReading(QString path) override { return answer("openForReading", path); }
+    bool closeReading() override { return answer("closeReading"); }
+    Common::FrameHandle readFrame(int stream, std::uint64_t frameNumber) override {
+        if (!answer("readFrame", stream, frameNumber))
+            return {};
+        std::lock_guard lock(fakeExportFilter.mutex);
+        for (const Common::FrameHandle& frame : fakeExportFilter.frames[stream])
+            if (frame->getFrameNumber() == frameNumber)
+                return frame;
+        return {};
+    }
+
+    void saveSettings(QByteArray* block) override {
+        answer("saveSettings");
+        std::lock_guard lock(fakeExportFilter.mutex);
+        *block = fakeExportFilter.settings;
+    }
+    bool showSettingsDialog(QWidget*) override { return answer("showSettingsDialog"); }
+    QList<QString> settingNames() override {
+        return fact("settingNames", true) ? QList<QString>{"Level", "Mode"} : QList<QString>{};
+    }
+    bool getSetting(QString name, QVariant* value, QList<QString>* choices, QVariant* minimum,
+                    QVariant* maximum, QVariant* defaultValue) override {
+        if (name == "Level") {
+            *value = m_level;
+            *minimum = 0;
+            *maximum = 10;
+            *defaultValue = 5;
+        } else if (name == "Mode") {
+            *value = m_mode;
+            *choices << "Slow"
+                     << "Fast";
+            *defaultValue = 0;
+        } else {
+            return false;
+        }
+        return true;
+    }
+    bool setSetting(QString name, QVariant value) override {
+        if (!answer("setSetting", name, value.toString()))
+            return false;
+        (name == "Level" ? m_level : m_mode) = value.toInt();
+        emit sigSettingsChanged();
+        return true;
+    }
+
+private:
+    int m_level = 5;
+    int m_mode = 0;
+};
+
+} // namespace
+
+extern "C" Q_DECL_EXPORT Lumetra::ExportFilterHandle qvOpenExportFilter(Lumetra::GenericFilter*,
+                                                                        QByteArray settings) {
+    fakeExportFilter.openedWith = settings;
+    return fact("qvOpenExportFilter", true) ? boost::make_shared<FakeFilter>() : nullptr;
+}
