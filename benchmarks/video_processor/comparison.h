@@ -26,3 +26,4 @@ inline constexpr std::uint32_t height = 1080;
 Common::FrameHandle noiseFrame(Common::VideoFormat format, std::uint32_t bitDepth, std::uint32_t stride);
 
 std::vector<Comparison> demosaicComparisons();
+std::vector<Comparison> formatComparisons();

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <iterator>
 #include <random>
 
 namespace {
@@ -64,6 +65,7 @@ Common::FrameHandle noiseFrame(Common::VideoFormat format, std::uint32_t bitDept
 
 int main() {
     std::vector<Comparison> comparisons = demosaicComparisons();
+    std::ranges::move(formatComparisons(), std::back_inserter(comparisons));
     for (const int threads : {1, 8}) {
         cv::setNumThreads(threads);
         Common::VideoProcessor::workerPool.setThreads(threads);

@@ -1,0 +1,278 @@
+#include "common/video_processor/convert_to_format.h"
+
+#include "common/data/video_data_type.h"
+#include "common/system/raise.h"
+#include "common/video_processor/bayer_to_rgb.h"
+#include "common/video_processor/bit_depth.h"
+#include "common/video_processor/color_rows.h"
+#include "common/video_processor/pixel_rows.h"
+#include "common/video_processor/row_bands.h"
+#include "common/video_processor/sample_rows.h"
+
+#include <algorithm>
+#include <cstring>
+#include <initializer_list>
+#include <vector>
+
+namespace Common::VideoProcessor {
+
+namespace {
+
+[[noreturn]] void refuse() {
+    // Logged once, by `convertToFormat`, with the names of both formats.
+    raiseUnlogged("Conversion not supported.");
+}
+
+/// A new frame like the given one, but with other pixels.
+FrameHandle newFrame(const FrameHandle& frame, VideoFormat format, std::uint32_t bitDepth,
+                     std::uint32_t stride, std::uint32_t extraBytes = 0) {
+    const DataTypeHandle type = frame->getDataType()->clone();
+    setVideoFormat(*type, format);
+    setBitDepth(*type, bitDepth);
+    setStride(*type, stride);
+    return frame->createWithDataType(type, extraBytes, defaultAllocator);
+}
+
+/// Monochrome and Bayer frames; deeper ones are reduced to a new frame.
+FrameHandle with8Bits(const FrameHandle& frame) {
+    const std::uint32_t depth = getBitDepth(frame->getDataType());
+    if (depth > 16)
+        refuse();
+    return depth > 8 ? reduceTo8Bit(frame) : frame;
+}
+
+// ------------------------------------------------ 4:2:0 pictures
+
+/// The planes of an 8-bit 4:2:0 picture follow each other, their rows without padding. Of
+/// the last column and row of an odd size there is luma alone.
+struct Planes420 {
+    std::size_t width, height;
+    std::size_t chromaStep, chromaStride;
+    std::size_t cb, cr; ///< where they begin
+    std::size_t size;
+
+    explicit Planes420(const DataTypeHandle& type) : width(getWidth(type)), height(getHeight(type)) {
+        const std::size_t columns = width / 2, rows = height / 2;
+        const bool interleaved = getVideoFormat(type) == VideoFormat::Yuv420Yv12;
+        chromaStep = interleaved ? 2 : 1;
+        chromaStride = interleaved ? width : columns;
+        cb = width * height;
+        cr = interleaved ? cb + 1 : cb + columns * rows;
+        size = cb + (interleaved ? width * rows : 2 * columns * rows);
+    }
+};
+
+std::uint32_t stride420(std::uint32_t width) {
+    return static_cast<std::uint32_t>(std::uint64_t(width) * 3 / 2);
+}
+
+/// What rows of `stride420` bytes lack for the planes of an odd width.
+std::uint32_t extraBytes420(DataTypeHandle type, VideoFormat format) {
+    type = type->clone();
+    setVideoFormat(*type, format);
+    const std::uint64_t size = Planes420(type).size;
+    const std::uint64_t rows = std::uint64_t(stride420(getWidth(type))) * getHeight(type);
+    return static_cast<std::uint32_t>(size - std::min(size, rows));
+}
+
+const std::uint8_t* pixels420(const FrameHandle& frame, const Planes420& planes) {
+    const std::uint64_t size = frame->getBuffer()->getSize();
+    if (size < planes.size)
+        raise(text("The frame has ", size, " bytes, but its planes take ", planes.size, "."));
+    return frame->getBuffer()->getData();
+}
+
+// ------------------------------------------------ the conversions
+
+FrameHandle exchange422Order(FrameHandle frame, VideoFormat target) {
+    const DataTypeHandle type = frame->getDataType();
+    const std::uint32_t depth = getBitDepth(type);
+    if (depth < 8 || depth > 16)
+        refuse();
+    const std::uint32_t pixelBytes = depth == 8 ? 2 : 4;
+    const PixelRows rows = pixelRows(frame, pixelBytes);
+    const std::size_t width = getWidth(type);
+    forEachRow(getHeight(type), width * pixelBytes,
+               [&](std::size_t y) { exchangeHalves(rows.row(y), rows.row(y), width, pixelBytes); });
+    setVideoFormat(*type, target);
+    return frame;
+}
+
+FrameHandle exchangeColors(FrameHandle frame, VideoFormat target) {
+    const DataTypeHandle type = frame->getDataType();
+    const PixelRows rows = pixelRows(frame, 3);
+    const std::size_t width = getWidth(type);
+    forEachRow(getHeight(type), 3 * width,
+               [&](std::size_t y) { exchangeRedBlue(rows.row(y), rows.row(y), width, 3); });
+    setVideoFormat(*type, target);
+    return frame;
+}
+
+FrameHandle bayerToRgb(FrameHandle frame, VideoFormat target) {
+    const FrameHandle rgb = convertBayerToRgb(24, frame, true, true, nullptr, defaultAllocator);
+    return target == VideoFormat::Rgb24 ? rgb : exchangeColors(rgb, target);
+}
+
+FrameHandle yuv420To422(FrameHandle frame, VideoFormat target) {
+    const Planes420 planes(frame->getDataType());
+    const std::uint8_t* in = pixels420(frame, planes);
+    const FrameHandle result = newFrame(frame, target, 8, 2 * getWidth(frame->getDataType()));
+    const PixelRows out = pixelRows(result, 2);
+    const std::vector<std::uint8_t> gray(planes.width, 128); // a picture of one row has no chroma
+    forEachRow(planes.height, 2 * planes.width, [&](std::size_t y) {
+        const std::size_t row = std::min(y / 2, std::max<std::size_t>(planes.height / 2, 1) - 1);
+        const std::uint8_t* chroma = in + row * planes.chromaStride;
+        const bool colored = planes.height > 1;
+        weave422(in + y * planes.width, colored ? chroma + planes.cb : gray.data(),
+                 colored ? chroma + planes.cr : gray.data(), planes.chromaStep, out.row(y), planes.width);
+    });
+    return result;
+}
+
+FrameHandle yuv420ToRgb(FrameHandle frame, VideoFormat target) {
+    YuvRowFormat format{getVideoFormat(frame->getDataType()) == VideoFormat::Yuv420Yv12 ? bt601 : analogYuv};
+    format.blueFirst = target == VideoFormat::Bgr24;
+    const FrameHandle woven = yuv420To422(frame, VideoFormat::Yuv422);
+    const PixelRows in = pixelRows(woven, 2);
+    const std::size_t width = getWidth(frame->getDataType());
+    const FrameHandle result = newFrame(frame, target, 24, static_cast<std::uint32_t>(3 * width));
+    const PixelRows out = pixelRows(result, 3);
+    forEachRow(getHeight(frame->getDataType()), 3 * width,
+               [&](std::size_t y) { yuv422ToRgb(in.row(y), out.row(y), width, format); });
+    return result;
+}
+
+FrameHandle monochromeToRgb(FrameHandle frame, VideoFormat target) {
+    const FrameHandle source = with8Bits(frame);
+    const PixelRows in = pixelRows(source, 1);
+    const std::size_t width = getWidth(frame->getDataType());
+    const FrameHandle result = newFrame(frame, target, 24, static_cast<std::uint32_t>(3 * width));
+    const PixelRows out = pixelRows(result, 3);
+    forEachRow(getHeight(frame->getDataType()), 3 * width,
+               [&](std::size_t y) { grayToRgb(in.row(y), out.row(y), width); });
+    return result;
+}
+
+FrameHandle rgbToYuv420(FrameHandle frame, VideoFormat target) {
+    const DataTypeHandle type = frame->getDataType();
+    const bool blueFirst = getVideoFormat(type) == VideoFormat::Bgr24;
+    const PixelRows in = pixelRows(frame, 3);
+    const FrameHandle result =
+        newFrame(frame, target, 8, stride420(getWidth(type)), extraBytes420(type, target));
+    const Planes420 planes(result->getDataType());
+    std::uint8_t* out = result->getBuffer()->getData();
+
+    std::vector<std::uint8_t> unused(planes.width); // the last row of an odd height has no chroma
+    forEachRow((planes.height + 1) / 2, 3 * planes.width, [&](std::size_t pair) {
+        const std::size_t y = 2 * pair, below = std::min(y + 1, planes.height - 1);
+        const std::uint8_t* const rows[2] = {in.row(y), in.row(below)};
+        std::uint8_t* const luma[2] = {out + y * planes.width, out + below * planes.width};
+        std::uint8_t* chroma = below > y ? out + planes.cb + pair * planes.chromaStride : unused.data();
+        rgbTo420(rows, luma, chroma, planes.width, blueFirst);
+    });
+    return result;
+}
+
+FrameHandle monochromeToYuv420(FrameHandle frame, VideoFormat target) {
+    const FrameHandle source = with8Bits(frame);
+    const PixelRows in = pixelRows(source, 1);
+    const DataTypeHandle type = frame->getDataType()->clone();
+    setVideoFormat(*type, target);
+    setBitDepth(*type, 8);
+    setStride(*type, stride420(getWidth(type)));
+    const Planes420 planes(type);
+    const BufferHandle buffer =
+        Buffer::create(std::uint64_t(type->getSize(true)) + extraBytes420(type, target));
+    std::uint8_t* out = buffer->getData();
+    for (std::size_t y = 0; y < planes.height; ++y)
+        std::memcpy(out + y * planes.width, in.row(y), planes.width);
+    std::memset(out + planes.cb, 128, buffer->getSize() - planes.cb);
+    return Frame::create(type, buffer, frame->getTimestamp(), frame->getFrameNumber());
+}
+
+FrameHandle lumaPlane(FrameHandle frame, VideoFormat target) {
+    const Planes420 planes(frame->getDataType());
+    const DataTypeHandle type = frame->getDataType()->clone();
+    setVideoFormat(*type, target);
+    setBitDepth(*type, 8);
+    setStride(*type, getWidth(type));
+    return Frame::create(type, Buffer::create(pixels420(frame, planes), type->getSize(true)),
+                         frame->getTimestamp(), frame->getFrameNumber());
+}
+
+FrameHandle rgbToMonochrome(FrameHandle frame, VideoFormat target) {
+    const DataTypeHandle type = frame->getDataType();
+    const VideoFormat format = getVideoFormat(type);
+    const bool four = format == VideoFormat::Rgb32 || format == VideoFormat::Bgr32;
+    const RgbLayout layout{four ? 4U : 3U, format == VideoFormat::Bgr24 || format == VideoFormat::Bgr32};
+    const PixelRows in = pixelRows(frame, static_cast<std::uint32_t>(layout.pixelBytes));
+    const FrameHandle result = newFrame(frame, target, 8, getWidth(type));
+    const PixelRows out = pixelRows(result, 1);
+    forEachRow(getHeight(type), getWidth(type),
+               [&](std::size_t y) { rgbToGray(in.row(y), out.row(y), getWidth(type), layout); });
+    return result;
+}
+
+/// Stays a mosaic: only the depth changes.
+FrameHandle bayerToMonochrome(FrameHandle frame, VideoFormat) {
+    if (getBitDepth(frame->getDataType()) < 8)
+        refuse();
+    return with8Bits(frame);
+}
+
+constexpr std::uint32_t formats(std::initializer_list<VideoFormat> list) {
+    std::uint32_t set = 0;
+    for (const VideoFormat format : list)
+        set |= 1U << static_cast<std::uint32_t>(format);
+    return set;
+}
+
+struct Conversion {
+    std::uint32_t sources, targets;
+    FrameHandle (*convert)(FrameHandle, VideoFormat target);
+};
+
+constexpr std::uint32_t monochrome = formats({VideoFormat::Monochrome});
+constexpr std::uint32_t bayer =
+    formats({VideoFormat::BayerGrbg, VideoFormat::BayerGbrg, VideoFormat::BayerRggb, VideoFormat::BayerBggr});
+constexpr std::uint32_t threeBytes = formats({VideoFormat::Rgb24, VideoFormat::Bgr24});
+constexpr std::uint32_t fourBytes = formats({VideoFormat::Rgb32, VideoFormat::Bgr32});
+constexpr std::uint32_t bt601Packed = formats({VideoFormat::YCbCr422Bt601, VideoFormat::CbYCr422Bt601});
+constexpr std::uint32_t planar = formats({VideoFormat::Yuv420Yv12, VideoFormat::Yuv420Nv12});
+
+constexpr Conversion conversions[] = {
+    {bt601Packed, bt601Packed, exchange422Order},
+    {bayer, threeBytes, bayerToRgb},
+    {bayer, monochrome, bayerToMonochrome},
+    {threeBytes, threeBytes, exchangeColors},
+    {threeBytes, formats({VideoFormat::Yuv420Yv12}), rgbToYuv420},
+    {threeBytes | fourBytes, monochrome, rgbToMonochrome},
+    {monochrome, threeBytes, monochromeToRgb},
+    {monochrome, planar, monochromeToYuv420},
+    {planar, threeBytes, yuv420ToRgb},
+    {planar, monochrome, lumaPlane},
+    {formats({VideoFormat::Yuv420Nv12}), formats({VideoFormat::Yuv422}), yuv420To422},
+};
+
+} // namespace
+
+FrameHandle convertToFormat(FrameHandle frame, VideoFormat target) {
+    Bastra::String sourceName, targetName;
+    try {
+        targetName = videoFormatToString(target);
+        const DataTypeHandle type = videoType(frame);
+        const VideoFormat source = getVideoFormat(type);
+        if (source == target)
+            return frame;
+        sourceName = videoFormatToString(source);
+        for (const Conversion& conversion : conversions)
+            if ((conversion.sources & formats({source})) && (conversion.targets & formats({target})))
+                return conversion.convert(frame, target);
+        refuse();
+    } catch (const GeneralException& exception) {
+        raise(
+            text("Cannot convert from \"", sourceName, "\" to \"", targetName, "\". ", exception.message()));
+    }
+}
+
+} // namespace Common::VideoProcessor

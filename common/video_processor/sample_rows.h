@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+/// Rows of samples, one call a row, on whatever SIMD the processor has. Words are
+/// little-endian and may lie at any address.
+namespace Common::VideoProcessor {
+
+/// In place; to the right when positive. Samples of four bytes keep their sign.
+void shiftRow(std::uint8_t* row, std::size_t samples, std::size_t sampleBytes, std::int32_t bits);
+
+/// 16-bit samples, first shifted to the left, from 0..65535 to 0..255.
+void scale16To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, unsigned shift);
+/// Signed 32-bit samples from their full range to 0..255.
+void scale32To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples);
+
+/// The two halves of each group of two or four bytes change places; `out` may be `in`.
+void exchangeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes);
+
+/// The lower or the upper half of each group of two or four bytes.
+void takeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes,
+                bool upper);
+
+/// How samples of 10 or 12 bits lie in a row of bytes.
+enum class BitPacking {
+    Lsb10,  ///< a stream of bits, the lowest first: four samples in five bytes
+    Lsb12,  ///< two samples in three bytes
+    Msb10,  ///< the same with the highest bit first
+    Pair10, ///< two samples in three bytes: the outer bytes hold the upper eight bits of each
+    Pair12,
+};
+
+/// To 16-bit words that hold the samples' values. `readable` bytes may be read from `in` on;
+/// what is missing counts as 0.
+void unpackBits(const std::uint8_t* in, std::size_t readable, std::uint8_t* out, std::size_t samples,
+                BitPacking packing);
+
+} // namespace Common::VideoProcessor

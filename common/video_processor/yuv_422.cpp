@@ -1,0 +1,113 @@
+#include "common/video_processor/yuv_422.h"
+
+#include "common/data/video_data_type.h"
+#include "common/system/raise.h"
+#include "common/video_processor/bit_depth.h"
+#include "common/video_processor/color_rows.h"
+#include "common/video_processor/pixel_rows.h"
+#include "common/video_processor/row_bands.h"
+#include "common/video_processor/sample_rows.h"
+
+#include <array>
+
+namespace Common::VideoProcessor {
+
+namespace {
+
+YuvRowFormat rowFormat(VideoFormat format) {
+    switch (format) {
+    case VideoFormat::YCbCr422Bt601:
+        return {bt601, false, true};
+    case VideoFormat::CbYCr422Bt601:
+        return {bt601, true, true};
+    case VideoFormat::YCbCr422Bt709:
+        return {bt709, false, true};
+    case VideoFormat::CbYCr422Bt709:
+        return {bt709, true, true};
+    case VideoFormat::Yuv422:
+        return {analogYuv, false, true};
+    case VideoFormat::Uyv422:
+        return {analogYuv, true, true};
+    default:
+        raise("Frame not in YUV format.");
+    }
+}
+
+FrameHandle with8BitSamples(FrameHandle frame) {
+    return getBitDepth(frame->getDataType()) == 8 ? frame : reduceTo8Bit(frame);
+}
+
+constexpr std::array<std::uint8_t, 256> fullRange = [] {
+    std::array<std::uint8_t, 256> table{};
+    for (int value = 0; value < 256; ++value)
+        table[value] = static_cast<std::uint8_t>(value < 16    ? 0
+                                                 : value > 234 ? 255
+                                                               : ((value - 16) * 255 * 2 + 219) / (219 * 2));
+    return table;
+}();
+
+} // namespace
+
+FrameHandle convertYuvToRgb(FrameHandle frame, BufferAllocator allocator) {
+    const DataTypeHandle type = videoType(frame);
+    const YuvRowFormat format = rowFormat(getVideoFormat(type));
+    const FrameHandle source = with8BitSamples(frame);
+    const PixelRows in = pixelRows(source, 2);
+    const FrameHandle result = frame->createWithDataType(rgb24DataType(type), 0, allocator);
+    const PixelRows out = pixelRows(result, 3);
+    const std::size_t width = getWidth(type);
+    forEachRow(getHeight(type), 3 * width,
+               [&](std::size_t y) { yuv422ToRgb(in.row(y), out.row(y), width, format); });
+    return result;
+}
+
+FrameHandle convertYuvToMonochrome(FrameHandle frame, BufferAllocator allocator) {
+    const DataTypeHandle type = videoType(frame);
+    const bool chromaFirst = rowFormat(getVideoFormat(type)).chromaFirst;
+    const FrameHandle source = with8BitSamples(frame);
+    const PixelRows in = pixelRows(source, 2);
+    const std::uint32_t width = getWidth(type), height = getHeight(type);
+    const DataTypeHandle resultType = VideoDataType::create(8, width, width, height, VideoFormat::Monochrome);
+    const FrameHandle result = Frame::create(resultType, allocator(resultType->getSize(true)),
+                                             frame->getTimestamp(), frame->getFrameNumber());
+    const PixelRows out = pixelRows(result, 1);
+    forEachRow(height, width,
+               [&](std::size_t y) { takeHalves(in.row(y), out.row(y), width, 2, chromaFirst); });
+    return result;
+}
+
+FrameHandle swapYuv422Order(FrameHandle frame) {
+    const DataTypeHandle type = videoType(frame);
+    const PixelRows in = pixelRows(frame, 1);
+    const FrameHandle result = frame->createWithDataType(type, 0, defaultAllocator);
+    const PixelRows out = pixelRows(result, 1);
+    forEachRow(getHeight(type), in.stride, [&](std::size_t y) {
+        exchangeHalves(in.row(y), out.row(y), in.stride / 2, 2);
+        if (in.stride % 2 == 1)
+            out.row(y)[in.stride - 1] = in.row(y)[in.stride - 1];
+    });
+    return result;
+}
+
+void expandVideoRange(FrameHandle frame) {
+    const DataTypeHandle type = videoType(frame);
+    const PixelRows rows = pixelRows(frame, 3);
+    const std::size_t rowBytes = std::size_t(getWidth(type)) * 3;
+    forEachRow(getHeight(type), rowBytes, [&](std::size_t y) {
+        std::uint8_t* row = rows.row(y);
+        for (std::size_t i = 0; i < rowBytes; ++i)
+            row[i] = fullRange[row[i]];
+    });
+}
+
+DataTypeHandle rgb24DataType(DataTypeHandle type) {
+    if (!type)
+        raise("Can't process frame with empty data type.");
+    const DataTypeHandle result = type->clone();
+    setVideoFormat(*result, VideoFormat::Rgb24);
+    setBitDepth(*result, 24);
+    setStride(*result, 3 * getWidth(type));
+    return result;
+}
+
+} // namespace Common::VideoProcessor

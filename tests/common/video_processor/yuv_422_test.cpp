@@ -1,0 +1,134 @@
+#include "common/video_processor/yuv_422.h"
+
+#include "tests/common/video_processor/test_frames.h"
+#include "tests/raised_text.h"
+
+#include <cmath>
+
+using namespace Common;
+using namespace Common::VideoProcessor;
+
+namespace {
+
+struct Yuv {
+    VideoFormat format;
+    bool chromaFirst;
+    double scale, offset, redCr, greenCr, greenCb, blueCb;
+};
+constexpr Yuv formats[] = {
+    {VideoFormat::YCbCr422Bt601, false, 1.164, 16, 1.596, 0.813, 0.392, 2.017},
+    {VideoFormat::CbYCr422Bt601, true, 1.164, 16, 1.596, 0.813, 0.392, 2.017},
+    {VideoFormat::YCbCr422Bt709, false, 1, 0, 1.540, 0.459, 0.183, 1.816},
+    {VideoFormat::CbYCr422Bt709, true, 1, 0, 1.540, 0.459, 0.183, 1.816},
+    {VideoFormat::Yuv422, false, 1, 0, 1.140, 0.581, 0.394, 2.032},
+    {VideoFormat::Uyv422, true, 1, 0, 1.140, 0.581, 0.394, 2.032},
+};
+
+int expanded(int value) {
+    return value < 16 ? 0 : value > 234 ? 255 : int((value - 16) * 255 / 219.0 + 0.5);
+}
+
+/// The matrix may be one off before its result is stretched.
+void expectStretched(double value, std::uint8_t actual) {
+    const int rounded = std::clamp(int(std::lround(value)), 0, 255);
+    EXPECT_GE(actual, expanded(std::max(rounded - 1, 0)));
+    EXPECT_LE(actual, expanded(std::min(rounded + 1, 255)));
+}
+
+void expectColors(const Yuv& yuv, const Pixels& row, unsigned width, const std::uint8_t* rgb) {
+    for (unsigned x = 0; x < width; ++x) {
+        // An odd last pixel takes its neighbour's chroma.
+        const unsigned pair = 4 * (x / 2 - (x % 2 == 0 && x + 1 == width && x > 0 ? 1 : 0));
+        const double luma = row[2 * x + yuv.chromaFirst];
+        const double cb = width == 1 ? 0 : row[pair + !yuv.chromaFirst] - 128;
+        const double cr = width == 1 ? 0 : row[pair + !yuv.chromaFirst + 2] - 128;
+        const double gray = yuv.scale * (luma - yuv.offset);
+        SCOPED_TRACE(testing::Message() << "pixel " << x << " of " << width);
+        expectStretched(gray + yuv.redCr * cr, rgb[3 * x]);
+        expectStretched(gray - yuv.greenCr * cr - yuv.greenCb * cb, rgb[3 * x + 1]);
+        expectStretched(gray + yuv.blueCb * cb, rgb[3 * x + 2]);
+    }
+}
+
+} // namespace
+
+TEST(Yuv422, EachFormatGetsItsMatrixAndTheFullRange) {
+    onEveryTarget([] {
+        for (const Yuv& yuv : formats)
+            for (const unsigned width : testWidths) {
+                SCOPED_TRACE(testing::Message() << "format " << int(yuv.format));
+                const Pixels pixels = noise(2 * (2 * width + 3));
+                const FrameHandle frame = testFrame(yuv.format, 8, width, 2 * width + 3, 2, pixels);
+                const FrameHandle rgb = convertYuvToRgb(frame);
+                ASSERT_EQ(pixelsOf(rgb).size(), 2 * 3 * width);
+                for (unsigned y = 0; y < 2; ++y)
+                    expectColors(
+                        yuv, Pixels(&pixels[y * (2 * width + 3)], &pixels[y * (2 * width + 3)] + 2 * width),
+                        width, rgb->getBuffer()->getData(y * 3 * width));
+                EXPECT_EQ(pixelsOf(frame), pixels);
+                EXPECT_EQ(getVideoFormat(rgb->getDataType()), VideoFormat::Rgb24);
+                EXPECT_EQ(rgb->getFrameNumber(), 56u);
+            }
+    });
+}
+
+TEST(Yuv422, GraysAreExact) {
+    const FrameHandle frame =
+        testFrame(VideoFormat::YCbCr422Bt601, 8, 4, 8, 1, {16, 128, 235, 128, 126, 128, 0, 128});
+    EXPECT_EQ(pixelsOf(convertYuvToRgb(frame)), (Pixels{0, 0, 0, 255, 255, 255, 130, 130, 130, 0, 0, 0}));
+}
+
+TEST(Yuv422, DeepSamplesGiveTheColorsOfTheirUpperBits) {
+    for (const Yuv& yuv : formats) {
+        const Pixels shallow = noise(2 * 2 * 33);
+        std::vector<std::uint16_t> deep(shallow.begin(), shallow.end());
+        for (std::uint16_t& sample : deep)
+            sample = static_cast<std::uint16_t>(sample << 4 | sample >> 4);
+        const FrameHandle frame8 = testFrame(yuv.format, 8, 33, 66, 2, shallow);
+        const FrameHandle frame12 = testFrame(yuv.format, 12, 33, 132, 2, words(deep));
+        EXPECT_EQ(pixelsOf(convertYuvToRgb(frame12)), pixelsOf(convertYuvToRgb(frame8)));
+        EXPECT_EQ(pixelsOf(convertYuvToMonochrome(frame12)), pixelsOf(convertYuvToMonochrome(frame8)));
+    }
+}
+
+TEST(Yuv422, LumaAloneIsMonochrome) {
+    onEveryTarget([] {
+        for (const Yuv& yuv : formats)
+            for (const unsigned width : testWidths) {
+                const Pixels pixels = noise(2 * width + 1);
+                const FrameHandle gray =
+                    convertYuvToMonochrome(testFrame(yuv.format, 8, width, 2 * width + 1, 1, pixels));
+                Pixels expected;
+                for (unsigned x = 0; x < width; ++x)
+                    expected.push_back(pixels[2 * x + yuv.chromaFirst]);
+                EXPECT_EQ(pixelsOf(gray), expected) << "format " << int(yuv.format);
+                EXPECT_TRUE(gray->getDataType()->equals(
+                    VideoDataType::create(8, width, width, 1, VideoFormat::Monochrome)));
+            }
+    });
+}
+
+TEST(Yuv422, OrderChangesInANewFrame) {
+    const FrameHandle frame =
+        testFrame(VideoFormat::YCbCr422Bt601, 8, 2, 5, 2, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10});
+    const FrameHandle result = swapYuv422Order(frame);
+    EXPECT_EQ(pixelsOf(result), (Pixels{2, 1, 4, 3, 5, 7, 6, 9, 8, 10}));
+    EXPECT_TRUE(result->getDataType()->equals(frame->getDataType()));
+}
+
+TEST(Yuv422, VideoRangeBecomesFullRange) {
+    const FrameHandle frame =
+        testFrame(VideoFormat::Rgb24, 24, 3, 10, 1, {0, 15, 16, 17, 125, 234, 235, 254, 255, 17});
+    expandVideoRange(frame);
+    EXPECT_EQ(pixelsOf(frame), (Pixels{0, 0, 0, 1, 127, 254, 255, 255, 255, 17}));
+}
+
+TEST(Yuv422, RefusesOtherFramesAndShortRows) {
+    const FrameHandle planar = testFrame(VideoFormat::Yuv420Yv12, 8, 2, 3, 2, Pixels(6));
+    EXPECT_EQ(raisedText([&] { convertYuvToRgb(planar); }), "Frame not in YUV format.");
+    EXPECT_EQ(raisedText([&] { convertYuvToMonochrome(planar); }), "Frame not in YUV format.");
+    EXPECT_EQ(raisedText([&] { convertYuvToRgb({}); }), "Can't process empty frame.");
+    EXPECT_EQ(raisedText([&] { rgb24DataType({}); }), "Can't process frame with empty data type.");
+    const FrameHandle packed = testFrame(VideoFormat::Yuv422, 8, 4, 4, 2, Pixels(8));
+    EXPECT_NE(raisedText([&] { convertYuvToRgb(packed); }), "");
+}
