@@ -1,5 +1,6 @@
 #include "common/video_processor/color_balance.h"
 
+#include "common/data/archive.h"
 #include "common/data/video_data_type.h"
 #include "common/video_processor/lut_setting_names.h"
 #include "tests/raised_text.h"
@@ -7,6 +8,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -87,6 +89,17 @@ TEST(ColorBalance, ReplacesTheLastBalancingStep) {
             expected.push_back(step);
         EXPECT_TRUE(BalancedConversion(CleanConversion(sequence(old)), settings).conversion() == expected);
     }
+}
+
+TEST(ColorBalance, BalanceOfABlackFrameCanBeStored) {
+    const GainSettings gains(colorFrame(VideoFormat::Rgb24, {0, 0, 0}));
+    const Conversion::Sequence balanced =
+        BalancedConversion(CleanConversion(), ConversionSettings(gains).settings()).conversion();
+    std::stringstream text;
+    boost::archive::text_oarchive(text) << balanced;
+    Conversion::Sequence restored;
+    boost::archive::text_iarchive(text) >> restored;
+    EXPECT_TRUE(restored == balanced);
 }
 
 TEST(ColorBalance, NamesTheGainOfEachPlane) {

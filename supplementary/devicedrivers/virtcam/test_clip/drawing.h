@@ -10,6 +10,8 @@ namespace TestClip {
 
 using Points = QVector<QPointF>;
 
+/// The landscape lies above this row, the panel below it.
+inline constexpr int sceneBottom = 344;
 /// How far the ground runs to the left over the whole clip, and how often the fox steps.
 inline constexpr double groundTravel = 2400;
 inline constexpr int steps = 20;

@@ -5,12 +5,13 @@
 namespace TestClip {
 namespace {
 
+constexpr double scale = 1.25;
 constexpr QRgb orange = 0xffe8702a, shade = 0xffb9501d, cream = 0xfffff3e2, dark = 0xff3b2a2a;
 
 /// Where a paw is, below and around its joint, at a moment of its step (0 to 1): on the
 /// ground and carried back with it for one half, swung forward through the air for the other.
 QPointF pawAt(double phase) {
-    const double reach = groundTravel / steps / 1.25 / 4; // in the fox's own scale
+    const double reach = groundTravel / steps / 4 / scale;
     phase -= std::floor(phase);
     if (phase < 0.5)
         return {reach * (1 - 4 * phase), 0};
@@ -100,6 +101,7 @@ void drawHead(QPainter& painter) {
 
 void drawFox(QPainter& painter, double time) {
     const double phase = time * steps, bounce = std::cos(4 * M_PI * phase);
+    painter.scale(scale, scale);
     painter.setPen(Qt::NoPen);
     painter.setBrush(QColor(20, 50, 20, 70));
     painter.drawEllipse(QPointF(4, 0), 92 - 3 * bounce, 7);

@@ -7,8 +7,6 @@
 namespace TestClip {
 namespace {
 
-constexpr double sceneBottom = 344;
-
 /// A layer that passes by: what it shows repeats after `period` pixels, and the clip moves
 /// it by whole periods.
 struct Layer {
@@ -64,7 +62,7 @@ void drawSky(QPainter& painter, double time) {
     sky.setColorAt(0, 0xff3f8fd2);
     sky.setColorAt(0.55, 0xff9bd3ee);
     sky.setColorAt(1, 0xffffeecb);
-    painter.fillRect(0, 0, width, int(sceneBottom), sky);
+    painter.fillRect(0, 0, width, sceneBottom, sky);
 
     const QPointF sun(520, 84);
     QRadialGradient glow(sun, 120);

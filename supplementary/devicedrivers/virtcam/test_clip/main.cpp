@@ -21,7 +21,6 @@ QImage picture(int number) {
     drawLandscape(painter, time);
     painter.save();
     painter.translate(318, 306);
-    painter.scale(1.25, 1.25);
     drawFox(painter, time);
     painter.restore();
     drawPanel(painter, number);

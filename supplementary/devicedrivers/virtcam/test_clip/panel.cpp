@@ -67,7 +67,7 @@ void drawColors(QPainter& painter, const QRect& place) {
 } // namespace
 
 void drawPanel(QPainter& painter, int number) {
-    painter.fillRect(0, 344, width, height - 344, QColor(panelColor));
+    painter.fillRect(0, sceneBottom, width, height - sceneBottom, QColor(panelColor));
     drawSquares(painter, number);
     drawColors(painter, {squaresLeft, 416, squareCount * squareSize, 48});
     for (int i = 0, divisor = 100; i < 3; ++i, divisor /= 10)
