@@ -1,0 +1,79 @@
+#pragma once
+
+#include "application/engine/hosting/module_library.h"
+#include "common/data/video_data_type.h"
+#include "interfaces/export_filter.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QFile>
+#include <QFileInfo>
+#include <QTemporaryDir>
+
+#include <csignal>
+#include <sys/resource.h>
+
+/// Opens the program's export filters, keeps what they report and reads what they write.
+class ExportFilterTest : public testing::Test, public Lumetra::GenericFilter {
+protected:
+    // 2024-05-17 08:30:00.123456 UTC
+    static constexpr std::int64_t time = 133'604'082'001'234'560;
+
+    Lumetra::ExportFilterHandle open(const QString& module, const QByteArray& settings = {}) {
+        Ostrel::ModuleLibrary library;
+        EXPECT_TRUE(library.load(FILE_FILTERS + module + ".so")) << library.errorString();
+        return library.resolve<Lumetra::OpenExportFilter>("qvOpenExportFilter")(this, settings);
+    }
+
+    /// Prepares and opens one output.
+    static bool start(Lumetra::ExportFilter& filter, const QString& path, bool oneFilePerFrame,
+                      const Common::DataTypeHandle& type) {
+        return filter.createInstances(path, {type}, {{}}, {"Camera"}, {{}}) &&
+               filter.openInstance(path, oneFilePerFrame, type, 0);
+    }
+
+    static Common::FrameHandle frame(Common::DataTypeHandle type, const QByteArray& pixels,
+                                     std::int64_t timestamp = time) {
+        return Common::Frame::create(type, Common::Buffer::create(pixels.constData(), pixels.size()),
+                                     Common::Timestamp(timestamp), 1);
+    }
+    /// Every byte has the value.
+    static Common::FrameHandle frame(Common::DataTypeHandle type, char value = 0,
+                                     std::int64_t timestamp = time) {
+        return frame(type, QByteArray(int(type->getSize(true)), value), timestamp);
+    }
+
+    QString path(const QString& name) const { return folder.filePath(name); }
+    static QByteArray read(const QString& path) {
+        QFile file(path);
+        EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << path;
+        return file.readAll();
+    }
+
+    void reportMessage(const int& severity, QString text, QString title) override {
+        reports << QString("%1 %2: %3").arg(severity).arg(title, text);
+    }
+    std::uint64_t currentTime() override { return time; }
+
+    const QTemporaryDir folder;
+    QStringList reports;
+};
+
+/// While it lives, no file can grow beyond the size, as on a full disk.
+class FullDisk {
+public:
+    explicit FullDisk(rlim_t size) : m_handler(std::signal(SIGXFSZ, SIG_IGN)) {
+        getrlimit(RLIMIT_FSIZE, &m_before);
+        const rlimit limit{size, m_before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &m_before);
+        std::signal(SIGXFSZ, m_handler);
+    }
+
+private:
+    rlimit m_before;
+    void (*m_handler)(int);
+};
