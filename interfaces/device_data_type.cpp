@@ -172,6 +172,17 @@ DataTypeHandle dataTypeFromInfo(const StreamingDeviceInfo& info) {
     return dataType;
 }
 
+void copyFormat(const StreamingDeviceInfo& from, StreamingDeviceInfo& to) {
+    to.frameSize = from.frameSize;
+    to.kind = from.kind;
+    std::copy_n(from.description, std::size(from.description) - 1, to.description);
+    to.description[std::size(to.description) - 1] = 0;
+    constexpr std::size_t first = offsetof(StreamingDeviceInfo, reserved140);
+    constexpr std::size_t last = offsetof(StreamingDeviceInfo, entry1Module);
+    std::memcpy(reinterpret_cast<char*>(&to) + first, reinterpret_cast<const char*>(&from) + first,
+                last - first);
+}
+
 bool fillDeviceInfo(DataTypeHandle dataType, StreamingDeviceInfo* info,
                     const Conversion::Sequence* conversion, CompressionInfoHandle compression,
                     char16_t* text1, char16_t* text2, bool newForm, std::size_t* leftOut) {

@@ -11,6 +11,9 @@
 /// Empty when the block describes no usable format.
 Common::DataTypeHandle dataTypeFromInfo(const StreamingDeviceInfo& info);
 
+/// The fields that tell the format, from one side's block into the other's.
+void copyFormat(const StreamingDeviceInfo& from, StreamingDeviceInfo& to);
+
 /// Clears the block and describes the data type in it; false when its format can't be
 /// described. `newForm` stores the conversion sequence as `writeConversionEntries` does, with
 /// `text1` as the path and `leftOut` as its answer; else the texts receive the settings of the

@@ -17,6 +17,15 @@ QString storedModuleName(const QString& file);
 /// The module files in a folder, by name and ignoring case.
 QFileInfoList modulesIn(const QString& folder, const QString& suffix = ".so");
 
+/// What a module's function writes into its buffer of 256 characters.
+template <typename Write>
+QString moduleText(Write write) {
+    char16_t text[256]{};
+    write(text);
+    text[255] = 0;
+    return QString::fromUtf16(text);
+}
+
 /// A loaded module. It stays in the process for good, whatever becomes of this object.
 class ModuleLibrary {
 public:
@@ -29,6 +38,11 @@ public:
     template <typename Function>
     Function resolve(const char* name) const {
         return reinterpret_cast<Function>(symbol(name));
+    }
+    /// The same, into a pointer of the function's type; false when there is none.
+    template <typename Function>
+    bool resolve(const char* name, Function& function) const {
+        return (function = resolve<Function>(name));
     }
 
 private:

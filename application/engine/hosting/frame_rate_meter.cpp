@@ -1,0 +1,32 @@
+#include "application/engine/hosting/frame_rate_meter.h"
+
+namespace {
+constexpr double updateInterval = 500;
+constexpr double windowLength = 3000;
+} // namespace
+
+void FrameRateMeter::start(double milliseconds) {
+    m_older = {milliseconds};
+    m_hasYounger = false;
+    m_lastUpdate = milliseconds;
+    m_rate = 0;
+    m_isValid = false;
+}
+
+void FrameRateMeter::count(double milliseconds) {
+    ++m_older.frames;
+    ++m_younger.frames;
+    if (milliseconds - m_lastUpdate <= updateInterval)
+        return;
+    m_lastUpdate = milliseconds;
+    m_rate = m_older.rate(milliseconds);
+    if (milliseconds - m_older.start <= windowLength)
+        return;
+    m_isValid = true;
+    if (m_hasYounger && milliseconds - m_younger.start > windowLength)
+        m_older = m_younger;
+    else if (m_hasYounger)
+        return;
+    m_younger = {milliseconds};
+    m_hasYounger = true;
+}

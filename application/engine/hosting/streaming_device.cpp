@@ -1,0 +1,363 @@
+#include "application/engine/hosting/streaming_device.h"
+
+#include "application/engine/application.h"
+#include "application/engine/hosting/module_library.h"
+#include "common/system/raise.h"
+#include "common/system/stopwatch.h"
+#include "common/system/text.h"
+#include "interfaces/device_data_type.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace {
+
+constexpr int maximumErrorLength = 255;
+
+double millisecondsNow() {
+    return Common::Stopwatch::queryCounter() * 1000.0 / Common::Stopwatch::queryFrequency();
+}
+
+template <std::size_t size>
+void takeModuleName(char16_t (&name)[size], const char16_t (&fromDriver)[size]) {
+    if (fromDriver[0] == 0)
+        return;
+    std::copy_n(fromDriver, size, name);
+    name[size - 1] = 0;
+}
+
+} // namespace
+
+// The device
+
+StreamingDevice::StreamingDevice(const QString& cameraName, const QString& moduleName, bool* created,
+                                 int deviceIndex, const QString& deviceIdentifier, const void* configuration,
+                                 bool newDevice, const StreamingDeviceInfo* savedInfo,
+                                 Ostrel::CameraKey cameraKey)
+    : m_deviceIndex(deviceIndex),
+      m_moduleName(moduleName),
+      m_deviceIdentifier(deviceIdentifier),
+      m_cameraKey(cameraKey),
+      m_cameraName(cameraName) {
+    if (created)
+        *created = false;
+    const std::string module = "Module \"" + moduleName.toStdString() + '"';
+    const QString path = Ostrel::Application::modulePath(Ostrel::Application::DeviceDriver, moduleName, true);
+    if (path.isEmpty())
+        Common::raise(module + " cannot be located. ");
+
+    if (savedInfo && !newDevice)
+        m_info = *savedInfo;
+    m_info.size = StreamingDeviceInfo::blockSize;
+    Common::toWide(deviceIdentifier.toUtf8().constData(), m_identifierText, std::size(m_identifierText));
+
+    const QString error = m_driver.load(path);
+    if (error.isEmpty())
+        open(newDevice, created);
+    if (!m_context)
+        Common::raise(module + " failed to initialize." + error.toStdString());
+
+    readConfiguration();
+    if (configuration && m_driver.sdSetConfig)
+        m_driver.sdSetConfig(m_context.get(), configuration);
+    m_isOpened = true;
+}
+
+StreamingDevice::~StreamingDevice() {
+    m_isOpened = false;
+    endRecord();
+    // Before the record buffers go.
+    m_context.reset();
+}
+
+void StreamingDevice::open(bool newDevice, bool* created) {
+    const auto block = std::make_unique<StreamingDeviceInfo>();
+    block->size = StreamingDeviceInfo::blockSize;
+    std::array<std::uint8_t, StreamingDeviceInfo::configSize> configuration;
+    std::copy_n(m_info.hostConfigCopy, configuration.size(), configuration.begin());
+
+    int isNew = 0;
+    m_context = {m_driver.sdOpen(makeHostHandle(this), newDevice, block.get(),
+                                 newDevice ? nullptr : configuration.data(), nullptr, &hostCallback, &isNew,
+                                 m_identifierText, m_texts[0], m_texts[1], m_texts[2]),
+                 m_driver.sdClose};
+    if (created)
+        *created = isNew != 0;
+    if (!m_context)
+        return;
+
+    {
+        const std::lock_guard lock(m_mutex);
+        copyFormat(*block, m_info);
+        if (newDevice) {
+            takeModuleName(m_info.viewerModule, block->viewerModule);
+            takeModuleName(m_info.entry1Module, block->entry1Module);
+            takeModuleName(m_info.entry2Module, block->entry2Module);
+            takeModuleName(m_info.compressionModule, block->compressionModule);
+        }
+        m_dataType = dataTypeFromInfo(m_info);
+    }
+    readConfiguration();
+}
+
+void StreamingDevice::readConfiguration() {
+    const Common::BufferHandle configuration = config();
+    if (configuration)
+        takeConfiguration(configuration->getData());
+}
+
+void StreamingDevice::takeConfiguration(const void* configuration) {
+    const std::lock_guard lock(m_mutex);
+    std::memcpy(m_info.hostConfigCopy, configuration, sizeof m_info.hostConfigCopy);
+    m_info.hostConfigValid = 1;
+}
+
+Common::BufferHandle StreamingDevice::config() const {
+    const Common::BufferHandle configuration = Common::Buffer::create(StreamingDeviceInfo::configSize);
+    configuration->zeroFrom(0);
+    const bool isGiven =
+        m_driver.sdGetConfig && m_driver.sdGetConfig(m_context.get(), configuration->getData());
+    return isGiven ? configuration : nullptr;
+}
+
+Common::DataTypeHandle StreamingDevice::dataType() const {
+    const std::lock_guard lock(m_mutex);
+    return m_dataType;
+}
+
+StreamingDeviceInfo StreamingDevice::info() const {
+    const std::lock_guard lock(m_mutex);
+    return m_info;
+}
+
+QString StreamingDevice::cameraName() const {
+    const std::lock_guard lock(m_mutex);
+    return m_cameraName;
+}
+
+void StreamingDevice::setCameraName(const QString& name) {
+    const std::lock_guard lock(m_mutex);
+    m_cameraName = name;
+}
+
+QStringList StreamingDevice::defaultConversionFilters() const {
+    const std::lock_guard lock(m_mutex);
+    const std::string_view names = blockText(m_info.conversionFilters);
+    if (m_info.extensionTag != StreamingDeviceInfo::validExtension || names.empty())
+        return {};
+    return QString::fromUtf8(names.data(), static_cast<int>(names.size())).split(',');
+}
+
+QString StreamingDevice::compressionFilterName() const {
+    const std::lock_guard lock(m_mutex);
+    return QString::fromStdString(Common::toUtf8(blockText(m_info.compressionModule)));
+}
+
+QString StreamingDevice::errorString() const {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_errorText.isEmpty())
+            return m_errorText;
+    }
+    return driverError();
+}
+
+QString StreamingDevice::driverError() const {
+    if (!m_driver.qvGetErrorString)
+        return {};
+    return Ostrel::moduleText([this](char16_t* text) { m_driver.qvGetErrorString(m_context.get(), text); });
+}
+
+bool StreamingDevice::hasFlag() const {
+    return m_driver.sdGetFlags && (m_driver.sdGetFlags(m_context.get()) & 1);
+}
+
+// Changes by the user and by the driver
+
+bool StreamingDevice::showDialog() {
+    if (!m_driver.sdShowDialog)
+        return false;
+    const auto block = std::make_unique<StreamingDeviceInfo>();
+    block->size = StreamingDeviceInfo::blockSize;
+    m_driver.sdShowDialog(m_context.get(), nullptr, block.get());
+    if (block->kind == StreamingDeviceInfo::Nothing)
+        return false;
+    {
+        // A driver leaves the host's own fields empty.
+        const std::lock_guard lock(m_mutex);
+        block->size = StreamingDeviceInfo::blockSize;
+        std::copy_n(m_info.hostConfigCopy, sizeof m_info.hostConfigCopy, block->hostConfigCopy);
+        block->hostConfigValid = m_info.hostConfigValid;
+        m_info = *block;
+    }
+    readConfiguration();
+    applyDeviceChange(false);
+    return true;
+}
+
+QWidget* StreamingDevice::embedDialog(bool recreate) {
+    return m_driver.sdEmbedDialog ? static_cast<QWidget*>(m_driver.sdEmbedDialog(m_context.get(), recreate))
+                                  : nullptr;
+}
+
+void StreamingDevice::applyDeviceChange(bool recreateEmbedded) {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_dataType = dataTypeFromInfo(m_info);
+    }
+    if (!m_isOpened || m_cameraKey == 0)
+        return;
+    auto& services = Ostrel::CameraServices::instance();
+    services.updateDriverSettings(m_cameraKey);
+    if (recreateEmbedded)
+        services.recreateEmbeddedDialog(m_cameraKey);
+    if (services.isAcquiring(m_cameraKey)) {
+        services.stopAcquisition(m_cameraKey);
+        services.startAcquisition(m_cameraKey);
+    }
+}
+
+int StreamingDevice::notify(int code, const Arguments& a) {
+    return m_driver.sdNotify
+               ? m_driver.sdNotify(m_context.get(), code, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7])
+               : 0;
+}
+
+int StreamingDevice::generalControl(int request, const Arguments& a) {
+    return m_driver.sdGeneralControl ? m_driver.sdGeneralControl(m_context.get(), request, a[0], a[1], a[2],
+                                                                 a[3], a[4], a[5], a[6], a[7])
+                                     : 0;
+}
+
+// Frames
+
+bool StreamingDevice::prepareRecord(bool liveOnly) {
+    endRecord();
+    setError({});
+    const auto refuse = [this](const QString& reason) {
+        setError("Unable to start streaming" + reason);
+        return false;
+    };
+
+    Stream stream;
+    stream.dataType = dataType();
+    if (!stream.dataType)
+        return refuse(" because the camera is not connected.");
+    try {
+        stream.imageSize = stream.dataType->getSize(true);
+        if (!deliversOwnFrames())
+            stream.buffers = makeBuffers(stream.imageSize);
+    } catch (...) {
+        return refuse(": " + QString::fromStdString(Common::currentExceptionText()));
+    }
+    if (!arm(stream, liveOnly))
+        return refuse(": " + driverError());
+
+    const std::lock_guard fetching(m_fetching);
+    m_stream = std::move(stream);
+    m_frameCounter = 0;
+    m_wasLiveOnly = liveOnly;
+    m_frameRate.start(millisecondsNow());
+    m_isStreaming = true;
+    return true;
+}
+
+void StreamingDevice::setError(const QString& text) {
+    const std::lock_guard lock(m_mutex);
+    m_errorText = text.left(maximumErrorLength);
+}
+
+std::unique_ptr<RecordBuffers> StreamingDevice::makeBuffers(std::size_t imageSize) const {
+    PingPongInfo pingPong{};
+    if (!m_driver.sdGetPingPongInfo || !m_driver.sdGetPingPongInfo(m_context.get(), &pingPong))
+        return std::make_unique<RecordBuffers>();
+    const std::size_t frameSize = info().frameSize;
+    if (frameSize < imageSize)
+        Common::raiseUnlogged(Common::text("The driver's frames of ", frameSize,
+                                           " bytes are smaller than their images of ", imageSize, " bytes."));
+    if (pingPong.driverAllocates)
+        return std::make_unique<RecordBuffers>(pingPong.bufferCount);
+    return std::make_unique<RecordBuffers>(pingPong.bufferCount, frameSize);
+}
+
+bool StreamingDevice::arm(const Stream& stream, bool liveOnly) {
+    if (m_driver.sdPrepareRecordEx)
+        m_isArmed = m_driver.sdPrepareRecordEx(m_context.get(), stream.dataType, liveOnly, 0);
+    else if (m_driver.sdPrepareRecord)
+        m_isArmed =
+            m_driver.sdPrepareRecord(m_context.get(), stream.buffers ? stream.buffers->table() : nullptr,
+                                     m_scratch.data(), liveOnly, 0);
+    else
+        return true;
+    return m_isArmed;
+}
+
+/// No `recordFrame` is inside the driver afterwards, and none goes there.
+void StreamingDevice::haltStream() {
+    m_isStreaming = false;
+    std::unique_lock fetching(m_fetching, std::try_to_lock);
+    while (!fetching) {
+        // Again and again: the driver may not have begun to wait when it was first told.
+        notify(DeviceDriver::Stop);
+        (void)fetching.try_lock_for(std::chrono::milliseconds(50));
+    }
+}
+
+int StreamingDevice::endRecord() {
+    haltStream();
+    m_frameRate.stop();
+    const bool wasArmed = m_isArmed.exchange(false);
+    return wasArmed && m_driver.sdEndRecord ? m_driver.sdEndRecord(m_context.get()) : 1;
+}
+
+Common::FrameHandle StreamingDevice::recordFrame(bool liveOnly) {
+    const std::lock_guard fetching(m_fetching);
+    // The first recorded frame is number 0.
+    if (m_wasLiveOnly && !liveOnly)
+        m_frameCounter = 0;
+    m_wasLiveOnly = liveOnly;
+    const std::uint64_t frameNumber = m_frameCounter++;
+    if (!m_isStreaming)
+        return {};
+
+    const int mode = liveOnly ? DeviceDriver::LiveOnly : DeviceDriver::Recording;
+    bool hasTimestamp = false;
+    const Common::FrameHandle frame =
+        deliversOwnFrames() ? ownFrame(mode, hasTimestamp) : copiedFrame(mode, hasTimestamp);
+    if (!frame)
+        return {};
+    if (!hasTimestamp)
+        frame->setTimestamp(Common::Timestamp::now());
+    frame->setFrameNumber(frameNumber);
+    m_frameRate.count(millisecondsNow());
+    return frame;
+}
+
+Common::FrameHandle StreamingDevice::ownFrame(int mode, bool& hasTimestamp) {
+    Common::FrameHandle frame;
+    int isStamped = 0;
+    m_driver.sdRecordFrameEx(m_context.get(), &frame, &isStamped, mode);
+    hasTimestamp = isStamped != 0;
+    return frame;
+}
+
+Common::FrameHandle StreamingDevice::copiedFrame(int mode, bool& hasTimestamp) {
+    if (!m_driver.sdRecordFrame)
+        return {};
+    int bufferIndex = -1;
+    std::uint64_t timestamp = 0;
+    const int result = m_driver.sdRecordFrame(m_context.get(), m_stream.buffers->table(), &bufferIndex,
+                                              m_scratch.data(), &timestamp, mode);
+    const void* image = m_stream.buffers->at(bufferIndex);
+    if (result <= 0 || (result & 0xFF) == DeviceDriver::stopped || !image)
+        return {};
+    hasTimestamp = timestamp != 0;
+    return Common::Frame::create(m_stream.dataType, Common::Buffer::create(image, m_stream.imageSize),
+                                 Common::Timestamp(static_cast<std::int64_t>(timestamp)), 0);
+}
+
+double StreamingDevice::measuredFrameRate(bool* valid) const {
+    if (valid)
+        *valid = m_frameRate.isValid();
+    return m_frameRate.framesPerSecond();
+}
