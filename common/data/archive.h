@@ -25,7 +25,8 @@
 #include <type_traits>
 
 /// The stored forms of data types, conversion steps and colours. Include this one header
-/// to archive them; a data type is archived through its `DataTypeHandle`.
+/// to archive them. A data type is archived through its `DataTypeHandle`, which must live until
+/// the archive is closed: archives know objects by their addresses.
 
 BOOST_CLASS_EXPORT_KEY2(Common::VideoDataType, "VideoDataType")
 BOOST_CLASS_VERSION(Common::Conversion::Step, 1)
@@ -51,6 +52,7 @@ namespace Conversion {
 /// `Setting::Value` with the standard library's string.
 using StoredValue = boost::variant<int, std::int64_t, double, std::string, bool, Color>;
 using StoredSettings = std::map<std::string, StoredValue>;
+/// Its address names the settings that an archive keeps.
 inline char keptSettings;
 
 template <typename Archive>

@@ -1,6 +1,9 @@
 #include "common/data/frame.h"
 
+#include "common/data/video_data_type.h"
 #include "common/system/raise.h"
+
+#include <cstring>
 
 namespace Common {
 namespace {
@@ -10,6 +13,10 @@ const Handle& checked(const Handle& handle) {
     if (!handle)
         raise("Empty handle");
     return handle;
+}
+
+std::uint32_t largestValue(std::uint32_t bitDepth) {
+    return ~std::uint32_t(0) >> (32 - bitDepth);
 }
 
 } // namespace
@@ -69,6 +76,38 @@ void Frame::validate(DataType::Type expected) const {
     if (available < required)
         raise(text("This frame has ", available, " bytes which is smaller than the expected size of ",
                    required, " bytes."));
+}
+
+std::uint8_t* Frame::pixelAt(std::uint32_t x, std::uint32_t y) const {
+    const std::uint32_t width = getWidth(m_dataType), height = getHeight(m_dataType);
+    const std::uint32_t bitDepth = getBitDepth(m_dataType);
+    if (x >= width)
+        raise(text("Invalid \"x\" value. Must be less than ", width));
+    if (y >= height)
+        raise(text("Invalid \"y\" value. Must be less than ", height));
+    if (bitDepth < 8 || bitDepth > 32)
+        raise(text("Unsupported bit depth \"", bitDepth, "\"."));
+    const std::uint64_t position =
+        std::uint64_t(y) * getStride(m_dataType) + std::uint64_t(x) * getBytesPerPixel(m_dataType);
+    if (position + bytesPerSample(bitDepth) > checked(m_buffer)->getSize())
+        raise("The pixel lies outside of the frame's buffer.");
+    return m_buffer->getData(position);
+}
+
+std::uint32_t Frame::getPixel(std::uint32_t x, std::uint32_t y) const {
+    const std::uint8_t* pixel = pixelAt(x, y);
+    const std::uint32_t bitDepth = getBitDepth(m_dataType);
+    std::uint32_t value = 0;
+    std::memcpy(&value, pixel, bytesPerSample(bitDepth));
+    return value & largestValue(bitDepth);
+}
+
+void Frame::setPixel(std::uint32_t x, std::uint32_t y, std::uint32_t value) {
+    std::uint8_t* pixel = pixelAt(x, y);
+    const std::uint32_t bitDepth = getBitDepth(m_dataType);
+    if (value > largestValue(bitDepth))
+        raise(text("Invalid pixel value. Must be less than ", largestValue(bitDepth)));
+    std::memcpy(pixel, &value, bytesPerSample(bitDepth));
 }
 
 } // namespace Common

@@ -61,7 +61,13 @@ public:
     /// Raises when the data is of another kind or the buffer smaller than the image.
     void validate(DataType::Type expected) const;
 
+    // One pixel of 8 to 32 bits, checked; for a few pixels, not for whole images.
+    std::uint32_t getPixel(std::uint32_t x, std::uint32_t y) const;
+    void setPixel(std::uint32_t x, std::uint32_t y, std::uint32_t value);
+
 private:
+    std::uint8_t* pixelAt(std::uint32_t x, std::uint32_t y) const;
+
     const DataTypeHandle m_dataType;
     const BufferHandle m_buffer;
     Timestamp m_timestamp;

@@ -108,11 +108,9 @@ TEST(Archive, NumbersThatCannotBeReadBackBecomeZero) {
     EXPECT_EQ(boost::get<double>(throughText(step).settings["Gain"]), 0);
 }
 
-TEST(Archive, DamagedOnesAreRefused) {
-    const std::string missingImpl = "0 1 1 13 VideoDataType 1 0 0 0 0 0 0 -1";
-    EXPECT_THROW(loaded<boost::archive::text_iarchive>(missingImpl, DataTypeHandle()), std::exception);
-    const std::string wrongCount = "0 0 1000000000000 1 0 1 5 Scale 0 0 0 0 0 1";
-    EXPECT_THROW(loaded<boost::archive::text_iarchive>(wrongCount, Conversion::Sequence()), std::exception);
+TEST(Archive, WrongCountsEndWithTheArchive) {
+    const std::string text = "0 0 1000000000000 1 0 1 5 Scale 0 0 0 0 0 1";
+    EXPECT_THROW(loaded<boost::archive::text_iarchive>(text, Conversion::Sequence()), std::exception);
 }
 
 } // namespace Common

@@ -62,4 +62,22 @@ TEST(Frame, MakesRoomForAConversion) {
     expectSameMetadata(*other, *frame);
 }
 
+TEST(Frame, ReadsAndWritesSinglePixels) {
+    const auto type = VideoDataType::create(12, 3, 8, 2, VideoFormat::Monochrome);
+    const FrameHandle frame = Frame::create(type, Buffer::create(14), Timestamp(), 0);
+    frame->getBuffer()->zeroFrom(0);
+    frame->setPixel(2, 1, 0xABC);
+    EXPECT_EQ(frame->getBuffer()->getData()[12], 0xBC);
+    frame->getBuffer()->getData()[13] |= 0xF0;
+    EXPECT_EQ(frame->getPixel(2, 1), 0xABC);
+    EXPECT_EQ(raisedText([&] { frame->getPixel(3, 0); }), "Invalid \"x\" value. Must be less than 3");
+    EXPECT_EQ(raisedText([&] { frame->getPixel(0, -1); }), "Invalid \"y\" value. Must be less than 2");
+    EXPECT_EQ(raisedText([&] { frame->setPixel(0, 0, 4096); }),
+              "Invalid pixel value. Must be less than 4095");
+    frame->getBuffer()->setSize(13);
+    EXPECT_NE(raisedText([&] { frame->getPixel(2, 1); }), "");
+    setBitDepth(*type, 7);
+    EXPECT_EQ(raisedText([&] { frame->getPixel(0, 0); }), "Unsupported bit depth \"7\".");
+}
+
 } // namespace Common
