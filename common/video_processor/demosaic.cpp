@@ -82,7 +82,7 @@ public:
     void interior(const Rect& region) const {
         const std::size_t end = std::size_t(region.x) + region.width;
         for (std::size_t y = region.y; y < std::size_t(region.y) + region.height; ++y) {
-            std::size_t x = byVectors(region.x, end, [&](auto x) { interpolateMany(x, y); });
+            std::size_t x = byVectors(region.x, end, [&](std::size_t x) { interpolateMany(x, y); });
             for (; x < end; ++x)
                 interpolateOne(x, y);
         }
@@ -108,17 +108,14 @@ private:
     /// Returns where it ended: at the beginning where not even one fits.
     template <typename Work>
     static std::size_t byVectors(std::size_t x, std::size_t end, const Work& work) {
-        if constexpr (HWY_TARGET != HWY_SCALAR) {
-            const std::size_t step = hn::Lanes(samples);
-            if (end - x < step)
-                return x;
-            for (; x + step <= end; x += step)
-                work(x);
-            if (x < end)
-                work(end - step);
-            return end;
-        }
-        return x;
+        const std::size_t step = hn::Lanes(samples);
+        if (end - x < step)
+            return x;
+        for (; x + step <= end; x += step)
+            work(x);
+        if (x < end)
+            work(end - step);
+        return end;
     }
 
     const In* input(std::size_t x, std::size_t y) const {
@@ -219,7 +216,7 @@ private:
     /// The cells of rows y and y + 1, written to those rows that lie in the region.
     void cellRow(const Rect& region, std::size_t y) const {
         const std::size_t end = std::size_t(region.x) + region.width, pairsEnd = end - region.width % 2;
-        std::size_t x = byVectors(region.x, pairsEnd, [&](auto x) { manyCells(region, x, y); });
+        std::size_t x = byVectors(region.x, pairsEnd, [&](std::size_t x) { manyCells(region, x, y); });
         for (; x < pairsEnd; x += 2)
             for (const std::size_t column : {x, x + 1})
                 oneCell(region, x, y, column);
