@@ -19,10 +19,15 @@ Q_DECLARE_INTERFACE(Lumetra::GenericFilter, "Lumetra::GenericFilter")
 
 namespace Ostrel {
 
+class CameraManager;
 class ExportFilterManager;
+class OperationManager;
+class RecordingsManager;
+class WindowManager;
 
 /// The program's one application object: folders, modules, settings, status and messages,
-/// and the managers. It has no window.
+/// and the managers. It has no window. It lives in the main thread; the functions for other
+/// threads say so.
 class Application : public QObject, public Lumetra::GenericFilter {
     Q_OBJECT
     Q_INTERFACES(Lumetra::GenericFilter)
@@ -30,6 +35,60 @@ class Application : public QObject, public Lumetra::GenericFilter {
 public:
     Application();
     ~Application() override;
+
+    // Life
+
+    /// Made by the start-up in this order, released by `close` in the reverse one.
+    struct Managers {
+        boost::shared_ptr<WindowManager> window;
+        boost::shared_ptr<CameraManager> camera;
+        boost::shared_ptr<OperationManager> operation;
+        boost::shared_ptr<RecordingsManager> recordings;
+    };
+    Managers& managers();
+    // Null before start-up and after `close`; those without windows also in tests.
+    CameraManager* cameraManager() const;
+    OperationManager* operationManager() const;
+    WindowManager* windowManager() const;
+    RecordingsManager* recordingsManager() const;
+    boost::shared_ptr<ExportFilterManager> exportFilterManager();
+
+    /// The program's log file, with this object as listener, becomes the log of the process.
+    void startLog();
+    /// Ends the start-up: from now on changes are stored and announced.
+    void setInitialized();
+    /// From any thread.
+    bool isInitialized() const;
+    void showSplashMessage(const QString& text, int minimumSeconds);
+    /// Waits until all recorded frames are written, then releases the managers.
+    void close();
+    /// For a worker's loop that has nothing to wait for. From any thread.
+    static void yieldCurrentThread();
+
+    // Settings: see settings.h. From any thread; changed in the main thread only.
+
+    struct Settings;
+    struct RecordSettings;
+    struct ReviewSettings;
+    struct ExportSettings;
+
+    Settings settings() const;
+    RecordSettings recordSettings() const;
+    ReviewSettings reviewSettings() const;
+    ExportSettings exportSettings() const;
+    /// Stored and announced when something is different.
+    void setSettings(const Settings& settings);
+    void setRecordSettings(const RecordSettings& settings);
+    /// The native format alone.
+    void setDefaultRecordFormat();
+    void restoreDefaultSettings();
+
+    enum Perspective : int { RecordPerspective = 0, ReviewPerspective = 1 };
+    Perspective perspective() const;
+    bool isRecordPerspective() const { return perspective() == RecordPerspective; }
+    bool isReviewPerspective() const { return perspective() == ReviewPerspective; }
+    /// Stays as it is when the user wants to keep the recording in memory.
+    void setPerspective(Perspective perspective, bool autoChanged);
 
     // Folders and modules
 
@@ -65,7 +124,6 @@ public:
     static QString logFilePath();
     Bastra::Set<Bastra::String> conversionFilters() const;
     Common::Setting::MetaDataMap conversionFilterSettingsInfo(const Bastra::String& name) const;
-    boost::shared_ptr<ExportFilterManager> exportFilterManager();
 
     // Status and messages
 
@@ -84,6 +142,9 @@ public:
     void onLogItem(const Common::Log::Item& item);
 
 signals:
+    void sigPerspectiveChanged(bool autoChanged);
+    void sigStateChanged();
+    void sigSettingsChanged();
     /// Several threads may change the status at once: `status` tells which one holds.
     void sigAppStatusChanged(Ostrel::Application::Status status, QString text);
     void sigMessageLogged(Ostrel::Application::Status status, QString text);

@@ -23,6 +23,14 @@ bool Questions::ask(const QString&, const QString&, bool) {
 }
 void Questions::inform(const QString&, const QString&) {}
 void Questions::warn(const QString&, const QString&) {}
+std::optional<QString> Questions::enterText(const QString&, const QString&, const QString&) {
+    return {};
+}
+std::unique_ptr<Questions::Progress> Questions::showProgress(const QString&, const QString&) {
+    return std::make_unique<Progress>();
+}
+void Questions::showSplashMessage(const QString&, int) {}
+void Questions::setWaitCursor(bool) {}
 QString Questions::findModule(const QString&) {
     return {};
 }

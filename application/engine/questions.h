@@ -3,6 +3,7 @@
 #include <QString>
 
 #include <memory>
+#include <optional>
 
 class QWidget;
 
@@ -27,6 +28,23 @@ public:
     virtual bool ask(const QString& title, const QString& text, bool defaultAnswer);
     virtual void inform(const QString& title, const QString& text);
     virtual void warn(const QString& title, const QString& text);
+    /// Nothing when the user cancels.
+    virtual std::optional<QString> enterText(const QString& title, const QString& label, const QString& text);
+
+    /// How far a long piece of work is, as long as the object lives. This base shows nothing and
+    /// is never cancelled.
+    class Progress {
+    public:
+        virtual ~Progress() = default;
+        virtual void update(const QString& /*text*/, int /*done*/, int /*total*/) {}
+        virtual bool isCancelled() const { return false; }
+    };
+    virtual std::unique_ptr<Progress> showProgress(const QString& title, const QString& cancelText);
+
+    /// A message of the start-up, shown for so many seconds at least.
+    virtual void showSplashMessage(const QString& text, int minimumSeconds);
+    /// Calls nest: use `WaitCursor`.
+    virtual void setWaitCursor(bool waiting);
 
     /// A module that isn't in its folder: whether to search for it, and where it was found.
     virtual QString findModule(const QString& module);
@@ -39,6 +57,15 @@ public:
     virtual bool editSettings(QWidget* parent, QWidget* widget, ExportFilterWrapper& filter);
     /// A new form generated from the filter's settings, for the caller to place in a window.
     virtual QWidget* settingsForm(ExportFilterWrapper& filter, bool hideApply);
+};
+
+/// Shows that the program is busy, for a scope in the main thread.
+class WaitCursor {
+public:
+    WaitCursor() { Questions::instance().setWaitCursor(true); }
+    ~WaitCursor() { Questions::instance().setWaitCursor(false); }
+    WaitCursor(const WaitCursor&) = delete;
+    WaitCursor& operator=(const WaitCursor&) = delete;
 };
 
 } // namespace Ostrel

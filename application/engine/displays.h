@@ -1,0 +1,53 @@
+#pragma once
+
+#include "application/engine/operations/notify_camera_frame.h"
+
+#include <QObject>
+
+#include <memory>
+#include <set>
+#include <vector>
+
+namespace Ostrel {
+
+/// One camera's picture in one window.
+class CameraDisplay : public NotifyCameraFrame {
+public:
+    /// False while it lies hidden; only shown ones are given frames.
+    virtual bool isShown() const = 0;
+    /// Takes no frame until it is shown anew.
+    virtual void blockFrames() = 0;
+    /// So many of the camera's frames are recorded. In the main thread.
+    virtual void onRecordStatus(CameraKey camera, std::uint64_t frames) = 0;
+    /// Itself as a `QObject`: connections on its behalf end with it.
+    virtual QObject* object() = 0;
+
+protected:
+    ~CameraDisplay() = default;
+};
+
+/// What the engine must know of the windows. The program installs an implementation before it
+/// makes the managers, tests one of their own; this base has no window. Called in the main
+/// thread only.
+class Displays : public QObject {
+    Q_OBJECT
+
+public:
+    static Displays& instance();
+    /// Null brings back the base.
+    static void install(std::unique_ptr<Displays> displays);
+
+    /// In the control window.
+    virtual std::set<CameraKey> selectedCameras();
+    /// Those that some window shows.
+    virtual std::set<CameraKey> visibleCameras();
+    /// The camera in every window that has it, shown or hidden.
+    virtual std::vector<CameraDisplay*> displaysOf(CameraKey camera);
+    /// Makes every camera of the current perspective visible in the control window.
+    virtual void showAllCameras();
+
+signals:
+    void sigVisibleCamerasChanged();
+};
+
+} // namespace Ostrel

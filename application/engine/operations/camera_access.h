@@ -1,0 +1,22 @@
+#pragma once
+
+#include "application/engine/hosting/camera_services.h"
+
+namespace Ostrel {
+
+/// Answers the hosts of modules from the application's managers. Installed by the application.
+class CameraAccess final : public CameraServices {
+public:
+    Common::FrameHandle readFrame(CameraKey camera, std::uint64_t frameNumber) override;
+    int generalControl(CameraKey camera, std::uint16_t code, int value,
+                       const std::array<std::intptr_t, 7>& arguments) override;
+    void updateDriverSettings(CameraKey camera) override;
+    void recreateEmbeddedDialog(CameraKey camera) override;
+    bool isLive() override;
+    bool isAcquiring(CameraKey camera) override;
+    void stopAcquisition(CameraKey camera) override;
+    void startAcquisition(CameraKey camera) override;
+    bool checkMemoryLimit() override;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "application/engine/hosting/camera_services.h"
+
+#include <boost/enable_shared_from_this.hpp>
+#include <boost/shared_ptr.hpp>
+
+#include <QObject>
+
+#include <set>
+
+namespace Ostrel {
+
+/// A named set of cameras. Owned by the camera manager; lives in the main thread.
+class CameraGroup : public QObject, public boost::enable_shared_from_this<CameraGroup> {
+    Q_OBJECT
+
+public:
+    using Handle = boost::shared_ptr<CameraGroup>;
+
+    explicit CameraGroup(const QString& name = {});
+    ~CameraGroup() override;
+
+    const QString& name() const { return m_name; }
+    bool setName(const QString& name);
+    const std::set<CameraKey>& cameraKeys() const { return m_cameras; }
+
+    /// Whether it was new.
+    bool addCamera(CameraKey camera, bool quiet);
+    /// How many were new.
+    int addCameras(const std::set<CameraKey>& cameras);
+    /// Whether it was there.
+    bool removeCamera(CameraKey camera, bool quiet);
+    /// Whether all were there.
+    bool removeCameras(const std::set<CameraKey>& cameras, bool quiet);
+
+signals:
+    void sigChanged(Ostrel::CameraGroup::Handle group);
+
+private:
+    QString m_name;
+    std::set<CameraKey> m_cameras;
+};
+
+} // namespace Ostrel
+
+Q_DECLARE_METATYPE(Ostrel::CameraGroup::Handle)

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "application/engine/hosting/camera_services.h"
+#include "application/engine/hosting/export_filter_wrapper.h"
+
+#include <set>
+
+namespace Ostrel {
+
+/// What the user asks to export. Made by the export pane, carried out by the operation manager.
+struct ExportSettings {
+    enum Timestamps : int { None = 0, Raw = 1, Automatic = 2, MillisecondsSinceStartOfDay = 3 };
+
+    /// The format's label and its filter, opened for `Operation::Export`.
+    QString format;
+    ExportFilterWrapper::Handle filter;
+    QString folder;
+    /// Cameras of the recording under review that are still to be exported.
+    std::set<CameraKey> cameras;
+
+    bool oneFramePerFile = false;
+    // Of the names of such files.
+    bool addFrameNumber = false;
+    Timestamps addTimestamp = None;
+    /// A folder for each camera.
+    bool createCameraFolders = false;
+    /// 0: from the first frame, to the last.
+    Common::Timestamp startTime;
+    Common::Timestamp stopTime;
+};
+using ExportSettingsHandle = boost::shared_ptr<ExportSettings>;
+
+} // namespace Ostrel

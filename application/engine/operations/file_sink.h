@@ -1,0 +1,116 @@
+#pragma once
+
+#include "application/engine/operation.h"
+#include "application/engine/operations/camera_frame.h"
+#include "application/engine/operations/recorded_camera.h"
+
+#include <QDataStream>
+#include <QObject>
+#include <QVector>
+
+#include <memory>
+
+namespace Ostrel {
+
+/// One recording format in one use. As a recorder it names and writes the files of one
+/// recording after the other; as a reader it reads a recorded one. The operation manager owns
+/// the recorders, the recordings' registry its readers.
+///
+/// It has no lock. `start`, `stop` and `rename` run in the main thread, or where a `Record`
+/// calls them; `writeFrame` on the one thread of that `Record`, never beside them. Reading is
+/// for the main thread and those of a review or an export at once. After `stop` a recorder may
+/// become the reader of what it wrote: `start` first closes the reading.
+class FileSink : public QObject {
+    Q_OBJECT
+
+public:
+    /// A recording format as the user chose it.
+    struct Settings {
+        /// The format's label, "None" for none, or "MEMORY".
+        QString format = "None";
+        QString destination;
+        /// In MB; 0: none. Stored only.
+        int sizeLimit = 0;
+        bool applyConversion = false;
+        bool oneFramePerFile = false;
+
+        bool isValid() const { return format != "None" && !destination.isEmpty(); }
+        bool operator==(const Settings&) const = default;
+    };
+    /// The format of recordings that stay in memory.
+    static constexpr char memoryFormat[] = "MEMORY";
+
+    /// Opens the format's filter, unless the format is `memoryFormat`. Raises when it can't be
+    /// used or there is no destination.
+    FileSink(const Settings& settings, Operation operation);
+    ~FileSink() override;
+
+    QString format() const;
+    const Settings& settings() const;
+    bool oneFramePerFile() const;
+    bool isNativeFormat() const;
+    /// "*" and the extension; empty without a filter.
+    QString fileNamePattern() const;
+
+    // Recording
+
+    /// Begins a recording in a folder of its own, which it returns. Raises when it can't.
+    QString start(const CameraDescriptions& cameras, Common::Timestamp startTime);
+    /// False when the format refuses the frame; raises when it can't be converted.
+    bool writeFrame(const CameraFrame::Handle& frame);
+    /// Closes the files. Raises when one of them can't be completed, after closing the others.
+    void stop();
+    /// Ends every wait for the user's answer about an existing file, and skips all further
+    /// frames, so that the main thread may join the thread that writes.
+    void cancelWriting();
+    /// Gives the last recording's folder, and all its files, another name. Returns the folder.
+    QString rename(const QString& newName);
+    QString defaultRecordingName() const;
+
+    // The format's own settings
+
+    bool hasSettings() const;
+    /// The filter's widget, or the form generated from its settings; belongs to the caller.
+    QWidget* settingsWidget();
+    void configure();
+
+    // Reading; false or empty unless a recording is open
+
+    virtual bool supportsReview();
+    virtual bool openForReading(const QString& path);
+    virtual bool closeReading();
+    virtual bool frameNumberAtTime(int stream, Common::Timestamp time, std::uint64_t* frameNumber,
+                                   Common::Timestamp* frameTime);
+    virtual bool frameTime(int stream, std::uint64_t frameNumber, Common::Timestamp* time);
+    /// Number -1 stands for the frame after the one read last.
+    virtual Common::FrameHandle readFrame(int stream, std::uint64_t frameNumber);
+    virtual Lumetra::ExportFilter::CameraDataList cameraData();
+    virtual bool updateCameraData(const Lumetra::ExportFilter::CameraDataHandle& stream);
+
+    // Event markers, while recording or reading
+
+    virtual bool supportsEventMarkers();
+    virtual bool addEventMarker(std::uint64_t time, const QString& text);
+    virtual bool removeEventMarker(std::uint64_t time);
+    virtual bool removeEventMarkerNamed(const QString& text);
+    /// Adds them to those that are in the map already.
+    virtual bool eventMarkers(Lumetra::ExportFilter::EventMarkers& markers);
+
+signals:
+    /// So many frames of the camera are written, or held in memory. Emitted on the thread that
+    /// writes, or on the acquisition's.
+    void sigRecordStatus(Ostrel::CameraKey camera, std::uint64_t frames);
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+// How the configuration file stores a format.
+QDataStream& operator<<(QDataStream& stream, const FileSink::Settings& settings);
+QDataStream& operator>>(QDataStream& stream, FileSink::Settings& settings);
+
+} // namespace Ostrel
+
+// The name is stored with every format.
+Q_DECLARE_METATYPE(Ostrel::FileSink::Settings)

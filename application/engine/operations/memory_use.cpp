@@ -1,0 +1,65 @@
+#include "application/engine/operations/memory_use.h"
+
+#include "common/system/stopwatch.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <fstream>
+#include <limits>
+#include <string>
+
+namespace Ostrel {
+
+namespace {
+
+/// The system's figures in KiB.
+struct MemoryStatus {
+    std::int64_t MemTotal = 0;
+    std::int64_t MemAvailable = 0;
+    std::int64_t SwapTotal = 0;
+    std::int64_t SwapFree = 0;
+};
+
+MemoryStatus readMemoryStatus() {
+    MemoryStatus status;
+    const std::pair<const char*, std::int64_t*> wanted[] = {{"MemTotal:", &status.MemTotal},
+                                                            {"MemAvailable:", &status.MemAvailable},
+                                                            {"SwapTotal:", &status.SwapTotal},
+                                                            {"SwapFree:", &status.SwapFree}};
+    std::ifstream file("/proc/meminfo");
+    std::string name;
+    std::int64_t value;
+    while (file >> name >> value) {
+        for (const auto& [key, field] : wanted)
+            if (name == key)
+                *field = value;
+        file.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
+    }
+    return status;
+}
+
+double usedPercent(std::int64_t total, std::int64_t free) {
+    return total > 0 ? 100. * (total - free) / total : 0;
+}
+
+} // namespace
+
+double usedMemoryPercent() {
+    // Every frame of every camera asks.
+    static const std::int64_t keptCounts = Common::Stopwatch::queryFrequency() / 50;
+    static std::atomic<std::int64_t> readAt = 0;
+    static std::atomic<double> used = 0;
+
+    const std::int64_t now = Common::Stopwatch::queryCounter();
+    if (readAt == 0 || now - readAt > keptCounts) {
+        const MemoryStatus status = readMemoryStatus();
+        used =
+            std::max(usedPercent(status.MemTotal, status.MemAvailable),
+                     usedPercent(status.MemTotal + status.SwapTotal, status.MemAvailable + status.SwapFree));
+        readAt = now;
+    }
+    return used;
+}
+
+} // namespace Ostrel

@@ -1,0 +1,11 @@
+#include "application/engine/operations/file_names.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+using namespace Ostrel;
+
+TEST(FileNames, CamerasSideBySideGetOneComponentEach) {
+    EXPECT_EQ(fileNameComponents({"Cam 1", "a/b", "a\\b", "..", "", "A_B", "_"}),
+              QStringList({"Cam 1", "a_b", "a_b_2", "_", "__2", "A_B_3", "__3"}));
+}
