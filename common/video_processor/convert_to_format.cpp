@@ -51,29 +51,26 @@ struct Planes420 {
     std::size_t cb, cr; ///< where they begin
     std::size_t size;
 
-    explicit Planes420(const DataTypeHandle& type) : width(getWidth(type)), height(getHeight(type)) {
+    Planes420(VideoFormat format, std::size_t pictureWidth, std::size_t pictureHeight)
+        : width(pictureWidth), height(pictureHeight) {
         const std::size_t columns = width / 2, rows = height / 2;
-        const bool interleaved = getVideoFormat(type) == VideoFormat::Yuv420Yv12;
+        const bool interleaved = format == VideoFormat::Yuv420Yv12;
         chromaStep = interleaved ? 2 : 1;
         chromaStride = interleaved ? width : columns;
         cb = width * height;
         cr = interleaved ? cb + 1 : cb + columns * rows;
         size = cb + (interleaved ? width * rows : 2 * columns * rows);
     }
+
+    explicit Planes420(const DataTypeHandle& type)
+        : Planes420(getVideoFormat(type), getWidth(type), getHeight(type)) {}
+
+    std::uint32_t stride() const { return static_cast<std::uint32_t>(3 * width / 2); }
+    /// What rows of that stride lack for the planes of an odd width.
+    std::uint32_t extraBytes() const {
+        return static_cast<std::uint32_t>(size - std::min(size, stride() * height));
+    }
 };
-
-std::uint32_t stride420(std::uint32_t width) {
-    return static_cast<std::uint32_t>(std::uint64_t(width) * 3 / 2);
-}
-
-/// What rows of `stride420` bytes lack for the planes of an odd width.
-std::uint32_t extraBytes420(DataTypeHandle type, VideoFormat format) {
-    type = type->clone();
-    setVideoFormat(*type, format);
-    const std::uint64_t size = Planes420(type).size;
-    const std::uint64_t rows = std::uint64_t(stride420(getWidth(type))) * getHeight(type);
-    return static_cast<std::uint32_t>(size - std::min(size, rows));
-}
 
 const std::uint8_t* pixels420(const FrameHandle& frame, const Planes420& planes) {
     const std::uint64_t size = frame->getBuffer()->getSize();
@@ -118,13 +115,14 @@ FrameHandle yuv420To422(FrameHandle frame, VideoFormat target) {
     const std::uint8_t* in = pixels420(frame, planes);
     const FrameHandle result = newFrame(frame, target, 8, 2 * getWidth(frame->getDataType()));
     const PixelRows out = pixelRows(result, 2);
-    const std::vector<std::uint8_t> gray(planes.width, 128); // a picture of one row has no chroma
+    const std::vector<std::uint8_t> gray(planes.width, 128); // for a picture of one row
+    const auto chromaRow = [&](std::size_t plane, std::size_t y) {
+        const std::size_t rows = planes.height / 2;
+        return rows == 0 ? gray.data() : in + plane + std::min(y / 2, rows - 1) * planes.chromaStride;
+    };
     forEachRow(planes.height, 2 * planes.width, [&](std::size_t y) {
-        const std::size_t row = std::min(y / 2, std::max<std::size_t>(planes.height / 2, 1) - 1);
-        const std::uint8_t* chroma = in + row * planes.chromaStride;
-        const bool colored = planes.height > 1;
-        weave422(in + y * planes.width, colored ? chroma + planes.cb : gray.data(),
-                 colored ? chroma + planes.cr : gray.data(), planes.chromaStep, out.row(y), planes.width);
+        weave422(in + y * planes.width, chromaRow(planes.cb, y), chromaRow(planes.cr, y), planes.chromaStep,
+                 out.row(y), planes.width);
     });
     return result;
 }
@@ -157,9 +155,8 @@ FrameHandle rgbToYuv420(FrameHandle frame, VideoFormat target) {
     const DataTypeHandle type = frame->getDataType();
     const bool blueFirst = getVideoFormat(type) == VideoFormat::Bgr24;
     const PixelRows in = pixelRows(frame, 3);
-    const FrameHandle result =
-        newFrame(frame, target, 8, stride420(getWidth(type)), extraBytes420(type, target));
-    const Planes420 planes(result->getDataType());
+    const Planes420 planes(target, getWidth(type), getHeight(type));
+    const FrameHandle result = newFrame(frame, target, 8, planes.stride(), planes.extraBytes());
     std::uint8_t* out = result->getBuffer()->getData();
 
     std::vector<std::uint8_t> unused(planes.width); // the last row of an odd height has no chroma
@@ -177,12 +174,11 @@ FrameHandle monochromeToYuv420(FrameHandle frame, VideoFormat target) {
     const FrameHandle source = with8Bits(frame);
     const PixelRows in = pixelRows(source, 1);
     const DataTypeHandle type = frame->getDataType()->clone();
+    const Planes420 planes(target, getWidth(type), getHeight(type));
     setVideoFormat(*type, target);
     setBitDepth(*type, 8);
-    setStride(*type, stride420(getWidth(type)));
-    const Planes420 planes(type);
-    const BufferHandle buffer =
-        Buffer::create(std::uint64_t(type->getSize(true)) + extraBytes420(type, target));
+    setStride(*type, planes.stride());
+    const BufferHandle buffer = Buffer::create(std::uint64_t(type->getSize(true)) + planes.extraBytes());
     std::uint8_t* out = buffer->getData();
     for (std::size_t y = 0; y < planes.height; ++y)
         std::memcpy(out + y * planes.width, in.row(y), planes.width);

@@ -36,14 +36,16 @@ DataTypeHandle videoType(FrameHandle frame, std::source_location where) {
     return frame->getDataType();
 }
 
-unsigned bandCount(std::uint64_t bytes) {
-    constexpr std::uint64_t bandBytes = 256 * 1024, mostBands = 64;
-    return static_cast<unsigned>(std::clamp<std::uint64_t>(bytes / bandBytes, 1, mostBands));
+unsigned bandCount(std::size_t rows, std::size_t rowBytes) {
+    // The last band takes the rest of the division: with more bands it would be the longest.
+    constexpr std::uint64_t bandBytes = 256 * 1024, mostBands = 32;
+    const std::uint64_t bands = std::min<std::uint64_t>(std::uint64_t(rows) * rowBytes / bandBytes, rows);
+    return static_cast<unsigned>(std::clamp<std::uint64_t>(bands, 1, mostBands));
 }
 
 void forEachRow(std::size_t rows, std::size_t rowBytes, const std::function<void(std::size_t)>& work) {
     runProcessor(boost::make_shared<RowProcessor>(work), {0, 0, 1, static_cast<std::uint32_t>(rows)},
-                 bandCount(std::uint64_t(rows) * rowBytes));
+                 bandCount(rows, rowBytes));
 }
 
 } // namespace Common::VideoProcessor

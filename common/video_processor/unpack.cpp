@@ -102,7 +102,7 @@ FrameHandle unpack(FrameHandle frame) {
 
     const FrameHandle result = frame->createWithDataType(unpackedDataType(type), 0, defaultAllocator);
     runProcessor(boost::make_shared<UnpackProcessor>(frame, result, row), {0, 0, width, height},
-                 bandCount(result->getBuffer()->getSize()));
+                 bandCount(height, row.samples * row.sampleBytes));
     return result;
 }
 

@@ -46,7 +46,7 @@ inline Pixels pixelsOf(const Common::FrameHandle& frame) {
     return {data, data + frame->getBuffer()->getSize()};
 }
 
-/// Widths around the lengths of vectors, and one that takes several bands.
+/// Widths around the lengths of vectors.
 inline constexpr unsigned testWidths[] = {1, 2, 3, 7, 16, 31, 33, 64, 67, 129, 200};
 
 /// Runs the test once for each kind of SIMD that this processor has.
