@@ -1,0 +1,29 @@
+#pragma once
+
+#include "common/system/log.h"
+
+#include <boost/make_shared.hpp>
+
+#include <string>
+#include <vector>
+
+/// What the program logs while this lives: "WRN text".
+class LogLines {
+public:
+    LogLines() {
+        const auto log = boost::make_shared<Common::Log>("test");
+        log->setListener([this](const Common::Log::Item& item) {
+            m_lines.push_back(std::string(Common::Log::levelName(item.level).c_str()) + " " +
+                              item.message.c_str());
+        });
+        Common::Log::setInstance(log);
+    }
+    LogLines(const LogLines&) = delete;
+    ~LogLines() { Common::Log::setInstance({}); }
+
+    /// Those since the last call.
+    std::vector<std::string> take() { return std::exchange(m_lines, {}); }
+
+private:
+    std::vector<std::string> m_lines;
+};
