@@ -1,6 +1,6 @@
 #include "common/data/video_data_type.h"
 #include "common/video_processor/bayer_to_rgb.h"
-#include "interfaces/conversion_filter_module.h"
+#include "software/conversion_filters/common/filter_module.h"
 
 #include <optional>
 

@@ -1,7 +1,7 @@
 #include "common/video_processor/unpack.h"
 
 #include "common/data/video_data_type.h"
-#include "interfaces/conversion_filter_module.h"
+#include "software/conversion_filters/common/filter_module.h"
 
 #include <cstring>
 #include <optional>

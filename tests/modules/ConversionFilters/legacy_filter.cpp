@@ -1,5 +1,5 @@
 #include "common/system/raise.h"
-#include "interfaces/conversion_filter_module.h"
+#include "software/conversion_filters/common/filter_module.h"
 
 #include <cstring>
 

@@ -17,10 +17,10 @@ protected:
         return boost::get<Kind>(*info.descriptions().find(name)->second);
     }
     std::vector<std::string> choices(const char* name) {
+        const SelectionType::PossibleValue::DisplayOrder order(
+            description<SelectionType::MetaData>(name).possibleValues);
         std::vector<std::string> texts;
-        for (const Bastra::String& choice : SelectionType::PossibleValue::DisplayOrder(
-                                                description<SelectionType::MetaData>(name).possibleValues)
-                                                .list())
+        for (const Bastra::String& choice : order.list())
             texts.push_back(choice.c_str());
         return texts;
     }
@@ -38,8 +38,9 @@ TEST_F(ConversionSettings, AreShownInTheOrderOfDeclaration) {
     EXPECT_TRUE(info.addBoolean("A", &off));
     EXPECT_TRUE(info.addFont("C", "Sans"));
 
+    const DisplayOrder order(info.descriptions());
     std::string names;
-    for (const DisplayOrder::Element& element : DisplayOrder(info.descriptions()).list())
+    for (const DisplayOrder::Element& element : order.list())
         names += element.first.c_str();
     EXPECT_EQ(names, "DBAC");
 }

@@ -175,8 +175,9 @@ TEST_F(ConversionTest, TheFilterGetsItsContextAndDescribesItsSettings) {
     EXPECT_EQ(*reinterpret_cast<void**>(frame->getBuffer()->getData()), &camera);
 
     EXPECT_STREQ(filter.name().c_str(), "test filter");
+    const Setting::DisplayOrder order(filter.settingsInfo());
     std::vector<std::string> names;
-    for (const auto& [name, description] : Setting::DisplayOrder(filter.settingsInfo()).list())
+    for (const auto& [name, description] : order.list())
         names.push_back(name.c_str());
     EXPECT_THAT(names, ElementsAre("Mode", "Factor", "Amount"));
     EXPECT_EQ(wrapper(step("legacy filter")).settingsInfo().size(), 0);
