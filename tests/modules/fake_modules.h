@@ -2,6 +2,7 @@
 
 #include "application/engine/hosting/module_library.h"
 #include "tests/modules/fake_camera.h"
+#include "tests/modules/fake_codec.h"
 
 #include <QCoreApplication>
 
@@ -19,4 +20,8 @@ Function fromTestModule(const QString& path, const char* name) {
 /// The camera that the driver opens under this device identifier.
 inline FakeCamera& fakeCamera(const std::string& identifier, const QString& driver = "fake_camera") {
     return fromTestModule<GetFakeCamera>("DeviceDrivers/" + driver + ".so", "fakeCamera")(identifier);
+}
+
+inline FakeCodec& fakeCodec() {
+    return fromTestModule<GetFakeCodec>("CompressionFilters/fake_codec.so", "fakeCodec")();
 }

@@ -69,6 +69,8 @@ QString storedModuleName(const QString& file) {
 }
 
 QFileInfoList modulesIn(const QString& folder, const QString& suffix) {
+    if (folder.isEmpty())
+        return {};
     QFileInfoList files = QDir(folder).entryInfoList({'*' + suffix}, QDir::Files, QDir::Name);
     std::stable_sort(files.begin(), files.end(), [](const QFileInfo& left, const QFileInfo& right) {
         return left.fileName().compare(right.fileName(), Qt::CaseInsensitive) < 0;

@@ -1,0 +1,43 @@
+#include "application/engine/application.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+
+using namespace Ostrel;
+using namespace testing;
+
+namespace {
+
+using Module = QPair<QString, QString>;
+
+TEST(ApplicationModules, ListsModulesWithTheirLabels) {
+    const QString program = QCoreApplication::applicationDirPath();
+    const QString description = program + "/DeviceDrivers/bare_driver.inf";
+    const QString addedFilter = program + "/FileFilters/added_later.so";
+    QFile file(description);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("Name=Bare driver");
+    file.close();
+
+    const Application application;
+    EXPECT_THAT(application.modules(Application::DeviceDriver),
+                IsSupersetOf({Module("bare_driver.dll", "Bare driver"), Module("fake_camera.dll", "")}));
+    EXPECT_THAT(application.modules(Application::CompressionFilter),
+                ElementsAre(Module("bare_codec.dll", ""), Module("fake_codec.dll", "Fake codec")));
+    EXPECT_THAT(application.modules(Application::ModuleType(4)), IsEmpty());
+
+    const auto filters = application.modules(Application::FileFilter);
+    EXPECT_THAT(filters, Contains(Module("fake_export_filter.dll", "fake export filter")));
+    QFile(addedFilter).open(QIODevice::WriteOnly);
+    EXPECT_EQ(application.modules(Application::FileFilter), filters);
+    EXPECT_THAT(Application().modules(Application::FileFilter),
+                Contains(Module("added_later.dll", "added later")));
+    QFile::remove(description);
+    QFile::remove(addedFilter);
+}
+
+} // namespace
