@@ -14,7 +14,9 @@ set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 add_compile_options(-Wall -Wextra)
 
 # Log records and exceptions name source files by their path below the project's folder.
-add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
+# A ccache with a base_dir hands the compiler paths relative to the build folder.
+file(RELATIVE_PATH SOURCE_FROM_BUILD ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
+add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=${SOURCE_FROM_BUILD}=)
 
 include_directories(${CMAKE_SOURCE_DIR})
 
