@@ -135,7 +135,7 @@ FrameHandle yuv420ToRgb(FrameHandle frame, VideoFormat target) {
     const std::size_t width = getWidth(frame->getDataType());
     const FrameHandle result = newFrame(frame, target, 24, static_cast<std::uint32_t>(3 * width));
     const PixelRows out = pixelRows(result, 3);
-    forEachRow(getHeight(frame->getDataType()), 3 * width,
+    forEachRow(getHeight(frame->getDataType()), matrixCost * 3 * width,
                [&](std::size_t y) { yuv422ToRgb(in.row(y), out.row(y), width, format); });
     return result;
 }
@@ -160,7 +160,7 @@ FrameHandle rgbToYuv420(FrameHandle frame, VideoFormat target) {
     std::uint8_t* out = result->getBuffer()->getData();
 
     std::vector<std::uint8_t> unused(planes.width); // the last row of an odd height has no chroma
-    forEachRow((planes.height + 1) / 2, 3 * planes.width, [&](std::size_t pair) {
+    forEachRow((planes.height + 1) / 2, matrixCost * 3 * planes.width, [&](std::size_t pair) {
         const std::size_t y = 2 * pair, below = std::min(y + 1, planes.height - 1);
         const std::uint8_t* const rows[2] = {in.row(y), in.row(below)};
         std::uint8_t* const luma[2] = {out + y * planes.width, out + below * planes.width};
@@ -204,7 +204,7 @@ FrameHandle rgbToMonochrome(FrameHandle frame, VideoFormat target) {
     const PixelRows in = pixelRows(frame, static_cast<std::uint32_t>(layout.pixelBytes));
     const FrameHandle result = newFrame(frame, target, 8, getWidth(type));
     const PixelRows out = pixelRows(result, 1);
-    forEachRow(getHeight(type), getWidth(type),
+    forEachRow(getHeight(type), matrixCost * getWidth(type),
                [&](std::size_t y) { rgbToGray(in.row(y), out.row(y), getWidth(type), layout); });
     return result;
 }

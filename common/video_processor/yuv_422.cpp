@@ -56,7 +56,7 @@ FrameHandle convertYuvToRgb(FrameHandle frame, BufferAllocator allocator) {
     const FrameHandle result = frame->createWithDataType(rgb24DataType(type), 0, allocator);
     const PixelRows out = pixelRows(result, 3);
     const std::size_t width = getWidth(type);
-    forEachRow(getHeight(type), 3 * width,
+    forEachRow(getHeight(type), matrixCost * 3 * width,
                [&](std::size_t y) { yuv422ToRgb(in.row(y), out.row(y), width, format); });
     return result;
 }
