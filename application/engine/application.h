@@ -38,7 +38,8 @@ public:
 
     // Life
 
-    /// Made by the start-up in this order, released by `close` in the reverse one.
+    /// In the order in which the start-up makes them: those of the windows itself, the others by
+    /// `createManagers`. `close` releases them in the reverse order.
     struct Managers {
         boost::shared_ptr<WindowManager> window;
         boost::shared_ptr<CameraManager> camera;
@@ -46,7 +47,8 @@ public:
         boost::shared_ptr<RecordingsManager> recordings;
     };
     Managers& managers();
-    // Null before start-up and after `close`; those without windows also in tests.
+    void createManagers();
+    // Null before they are made and after `close`.
     CameraManager* cameraManager() const;
     OperationManager* operationManager() const;
     WindowManager* windowManager() const;

@@ -9,3 +9,10 @@
 Q_DECLARE_METATYPE(Common::FrameHandle)
 Q_DECLARE_METATYPE(Common::Timestamp)
 Q_DECLARE_METATYPE(Common::Conversion::Sequence)
+
+namespace Ostrel {
+
+/// By the names under which signals and stored settings know them; the application does it.
+void registerMetaTypes();
+
+} // namespace Ostrel

@@ -79,8 +79,12 @@ struct Application::Settings {
 
     /// Not stored.
     Perspective perspective = RecordPerspective;
-    /// Stored, but no difference.
-    bool UseOpenGl = false;
+    /// Stored, but makes no two records different.
+    struct Uncompared {
+        bool value = false;
+        bool operator==(const Uncompared&) const { return true; }
+    };
+    Uncompared UseOpenGl;
     bool AutoFit = false;
     bool ShowCameraWindowOnCreation = true;
     bool RetainCameraWindowsOnStartup = true;
@@ -107,7 +111,7 @@ struct Application::Settings {
     bool ShowOverviewWizard = false;
     bool FirstApplicationRun = true;
 
-    bool operator==(const Settings& other) const;
+    bool operator==(const Settings&) const = default;
 
     /// A key that the file lacks leaves its field as it is.
     void load(const QString& path);

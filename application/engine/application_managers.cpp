@@ -1,0 +1,28 @@
+#include "application/engine/application_impl.h"
+#include "application/engine/operations/camera_access.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/operation_manager.h"
+
+#include <boost/make_shared.hpp>
+
+namespace Ostrel {
+
+void Application::createManagers() {
+    CameraServices::install(std::make_unique<CameraAccess>());
+    m_impl->managers.camera = boost::make_shared<CameraManager>();
+    m_impl->managers.operation = boost::make_shared<OperationManager>();
+}
+
+void Application::close() {
+    Managers& managers = m_impl->managers;
+    if (managers.operation) {
+        managers.operation->finish();
+        managers.operation->clearRecordFileSinks();
+    }
+    managers.recordings.reset();
+    managers.operation.reset();
+    managers.camera.reset();
+    managers.window.reset();
+}
+
+} // namespace Ostrel

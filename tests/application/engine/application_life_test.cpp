@@ -1,0 +1,27 @@
+#include "application/engine/application.h"
+#include "common/system/raise.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QFile>
+
+using namespace Ostrel;
+
+TEST(ApplicationLife, TheLogFileIsTheLogOfTheProcess) {
+    QFile::remove(Application::logFilePath());
+    QStringList announced;
+    {
+        Application application;
+        application.startLog();
+        QObject::connect(&application, &Application::sigLogAutoRefresh,
+                         [&](int, const QString&, const QString& text) { announced += text; });
+        Common::report(Common::Log::Warning, "while it lives");
+    }
+    Common::report(Common::Log::Warning, "after its end");
+    Common::Log::setInstance({});
+    EXPECT_EQ(announced, QStringList("while it lives"));
+    QFile file(Application::logFilePath());
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    EXPECT_EQ(file.readAll().count('\n'), 2);
+}
