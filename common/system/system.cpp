@@ -10,6 +10,8 @@
 #include <filesystem>
 #include <thread>
 
+#include <unistd.h>
+
 namespace Common::System {
 namespace {
 
@@ -25,6 +27,14 @@ Bastra::String standardFolder(QStandardPaths::StandardLocation location, const c
 
 std::int32_t processorCount() {
     return std::max(1, static_cast<std::int32_t>(std::thread::hardware_concurrency()));
+}
+
+std::uint64_t totalPhysicalMemory() {
+    const long pages = ::sysconf(_SC_PHYS_PAGES), pageSize = ::sysconf(_SC_PAGESIZE);
+    if (pages > 0 && pageSize > 0)
+        return std::uint64_t(pages) * std::uint64_t(pageSize);
+    report(Log::Error, "Could not get the amount of physical memory available for this machine.");
+    return ~std::uint64_t(0);
 }
 
 bool createDirectory(const std::string& path) {

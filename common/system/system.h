@@ -11,6 +11,8 @@ namespace Common::System {
 /// Defined in common_qt: it asks the screen.
 bool isControlKeyDown();
 std::int32_t processorCount();
+/// In bytes; all ones when the system can't tell.
+std::uint64_t totalPhysicalMemory();
 
 /// With its parents; absolute paths only. True when it was made or was there.
 bool createDirectory(const std::string& path);

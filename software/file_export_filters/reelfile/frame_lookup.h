@@ -1,0 +1,47 @@
+#pragma once
+
+#include "software/file_export_filters/reelfile/file_layout.h"
+
+#include <cstdint>
+#include <list>
+#include <optional>
+#include <vector>
+
+class VideoLibraryFile;
+
+/// Finds the frames of a finished recording. Index tables are read when they are needed, and
+/// of each stream only the latest are kept. Not to be used by two threads at once.
+class FrameLookup {
+public:
+    struct Frame {
+        std::uint64_t number;
+        FileLayout::IndexEntry entry;
+    };
+
+    /// False when the master index there is damaged. The file must outlive this.
+    bool load(const VideoLibraryFile& file, std::uint64_t masterIndex);
+
+    std::optional<Frame> byNumber(std::uint32_t stream, std::uint64_t number);
+    /// The last frame at or before the time, or the first one.
+    std::optional<Frame> byTime(std::uint32_t stream, std::uint64_t time);
+
+private:
+    using Entries = std::vector<FileLayout::IndexEntry>;
+    struct LoadedTable {
+        std::size_t number;
+        Entries entries;
+    };
+    struct Stream {
+        std::uint32_t number;
+        std::vector<FileLayout::TableInfo> tables;
+        /// The last used first.
+        std::list<LoadedTable> loaded;
+    };
+
+    Stream* find(std::uint32_t stream);
+    /// Empty when the table is damaged.
+    const Entries& entriesOf(Stream& stream, std::size_t table);
+
+    const VideoLibraryFile* m_file = nullptr;
+    std::vector<Stream> m_streams;
+};

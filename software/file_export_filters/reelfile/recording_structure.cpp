@@ -1,0 +1,176 @@
+#include "software/file_export_filters/reelfile/recording_structure.h"
+
+#include "common/system/text.h"
+
+#include <QFileInfo>
+
+#include <algorithm>
+
+using namespace FileLayout;
+
+namespace {
+
+constexpr std::uint64_t descriptionTag = 0x5b4f19f6a10fe99c;
+
+template <std::size_t size>
+void setText(char16_t (&field)[size], const QString& text) {
+    Common::toWide(text.toUtf8(), field, size);
+}
+
+HeaderArea headerArea(std::uint32_t streamCount, std::uint64_t endOfData) {
+    HeaderArea area;
+    area.file.endOfData = endOfData;
+    area.file.movieBlock = MovieBlock::place;
+    area.file.streamCount = area.file.streamCountAgain = streamCount;
+    area.file.firstDescriptionBlock = DeviceDescriptionBlock::firstPlace;
+    area.file.streamCountPlus1 = streamCount + 1;
+    return area;
+}
+
+void describe(DeviceDescription& description, std::uint32_t number,
+              const RecordingStructure::Stream& stream) {
+    description.tag = descriptionTag;
+    description.size = sizeof description;
+    description.stream = number;
+    setText(description.cameraName, stream.cameraName);
+    description.info = stream.info;
+    description.constantB624 = 1;
+    description.position[0] = description.position[1] = 32 * number;
+    description.constantB630 = 320;
+    description.constantB634 = 200;
+    for (auto& constant : description.constantsB644)
+        constant = 1;
+    for (auto& constant : description.constantsB65C)
+        constant = 1;
+    setText(description.devicePattern, "<Movie Name>_<Scene Name>_<Device Name>");
+    description.constantBAE8 = 1;
+}
+
+} // namespace
+
+RecordingStructure::RecordingStructure(VideoLibraryFile& file, std::vector<Stream> streams)
+    : m_file(file),
+      m_streams(std::move(streams)),
+      m_scene(std::make_unique<SceneBlock>()),
+      m_index(std::uint32_t(m_streams.size())),
+      m_position(framesBegin(m_streams.size())) {
+    DeviceRecord& recording = m_scene->record;
+    setText(recording.name, QFileInfo(file.path()).baseName());
+    recording.streamCount = std::uint32_t(m_streams.size());
+    recording.framesBegin = recording.framesEnd = m_position;
+}
+
+std::vector<RecordingStructure::Stream> RecordingStructure::readStreams(const VideoLibraryFile& file,
+                                                                        std::uint64_t firstDescriptionBlock,
+                                                                        std::uint32_t count) {
+    std::vector<Stream> streams;
+    const auto block = std::make_unique<DeviceDescriptionBlock>();
+    block->next = firstDescriptionBlock;
+    while (streams.size() < count) {
+        const std::size_t place = streams.size() % DeviceDescriptionBlock::streams;
+        if (place == 0 && !file.read(block->next, *block))
+            break;
+        const DeviceDescription& description = block->descriptions[place];
+        if (description.tag != descriptionTag || description.stream != streams.size())
+            break;
+        streams.push_back(
+            {QString::fromStdU16String(std::u16string(blockText(description.cameraName))), description.info});
+    }
+    return streams;
+}
+
+void RecordingStructure::begin() {
+    m_file.write(0, headerArea(std::uint32_t(m_streams.size()), 0));
+    MovieBlock movie;
+    movie.record.sceneBlock = SceneBlock::place;
+    m_file.write(MovieBlock::place, movie);
+    m_file.write(SceneBlock::place, *m_scene);
+    writeDescriptions();
+    m_file.startSync();
+}
+
+void RecordingStructure::writeDescriptions() {
+    std::uint64_t offset = DeviceDescriptionBlock::firstPlace;
+    for (std::size_t first = 0; first < m_streams.size(); first += DeviceDescriptionBlock::streams) {
+        const auto block = std::make_unique<DeviceDescriptionBlock>();
+        const std::size_t behindLast = std::min(first + DeviceDescriptionBlock::streams, m_streams.size());
+        block->offset = offset;
+        offset += sizeof *block;
+        block->next = behindLast < m_streams.size() ? offset : 0;
+        for (std::size_t stream = first; stream < behindLast; ++stream)
+            describe(block->descriptions[stream - first], std::uint32_t(stream), m_streams[stream]);
+        m_file.write(block->offset, *block);
+    }
+}
+
+FrameBlock RecordingStructure::nextFrame(std::uint32_t stream, std::uint64_t timestamp,
+                                         std::uint32_t payload) const {
+    return {.payloadSize = payload,
+            .stream = stream,
+            .timestamp = timestamp,
+            .number = m_index.frameCount(stream),
+            .next = m_position + frameBlockSize(payload)};
+}
+
+void RecordingStructure::addFrame(const FrameBlock& frame) {
+    const std::uint64_t size = frameBlockSize(frame.payloadSize);
+    m_index.add(frame.stream, {m_position, frame.timestamp, std::uint32_t(size)});
+    m_lastFrame = m_position;
+    m_lastStream = frame.stream;
+    m_hasFrameFilledTable = m_index.hasFullTable(frame.stream);
+    m_position += size;
+
+    DeviceRecord& recording = m_scene->record;
+    if (recording.firstTime == 0 || frame.timestamp < recording.firstTime)
+        recording.firstTime = recording.firstTimeAgain = frame.timestamp;
+    if (frame.timestamp > recording.lastTime)
+        recording.lastTime = frame.timestamp;
+    recording.framesEnd = m_position;
+}
+
+void RecordingStructure::addFullTable() {
+    const std::uint64_t offset = m_position;
+    m_position += frameBlockSize(entriesPerTable * sizeof(IndexEntry));
+    m_index.closeTable(m_lastStream, offset);
+    m_hasFrameFilledTable = false;
+    m_scene->record.framesEnd = m_position;
+}
+
+void RecordingStructure::close() {
+    writeIndex();
+    writeStreamEntries();
+    m_file.write(SceneBlock::place, *m_scene);
+    // The header says that all the rest is there.
+    m_file.sync();
+    m_file.write(0, headerArea(std::uint32_t(m_streams.size()), m_position));
+    m_file.sync();
+}
+
+void RecordingStructure::writeIndex() {
+    const auto write = [this](const std::vector<std::uint8_t>& block) {
+        m_file.write(m_position, block.data(), block.size());
+        m_position += block.size();
+    };
+    for (const std::uint32_t stream : m_index.openTables()) {
+        const std::uint64_t offset = m_position;
+        write(m_index.tableBlock(stream, offset));
+        m_index.closeTable(stream, offset);
+    }
+    m_scene->record.masterIndex = m_position;
+    write(m_index.masterIndex(m_position));
+
+    const std::uint64_t noNext = 0;
+    m_file.write(m_lastFrame + offsetof(FrameBlock, next), noNext);
+}
+
+void RecordingStructure::writeStreamEntries() {
+    m_scene->record.firstStreamEntry = m_position;
+    const auto entry = std::make_unique<StreamEntry>();
+    for (std::uint32_t stream = 0; stream < m_streams.size(); ++stream) {
+        entry->stream = stream;
+        entry->frameCount = m_index.frameCount(stream);
+        entry->info = m_streams[stream].info;
+        m_file.write(m_position, *entry);
+        m_position += sizeof *entry;
+    }
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "software/file_export_filters/reelfile/file_layout.h"
+#include "software/file_export_filters/reelfile/video_library_file.h"
+#include "software/file_export_filters/reelfile/vl_frame_index.h"
+
+#include <QString>
+
+#include <memory>
+#include <vector>
+
+/// What stands around the frames of a file that is being written: headers, descriptions and
+/// index. Told of every frame and table that follows in the file, it knows where the next one
+/// goes, and closes the file in the end.
+class RecordingStructure {
+public:
+    struct Stream {
+        QString cameraName;
+        StreamingDeviceInfo info;
+    };
+
+    RecordingStructure(VideoLibraryFile& file, std::vector<Stream> streams);
+    /// The streams that the descriptions of a file tell, at most so many; fewer when they are
+    /// damaged.
+    static std::vector<Stream> readStreams(const VideoLibraryFile& file, std::uint64_t firstDescriptionBlock,
+                                           std::uint32_t count);
+
+    /// Headers and descriptions of an empty file. Until `close`, its header says "unclosed".
+    void begin();
+    /// Index, headers and all, behind the last frame.
+    void close();
+
+    const std::vector<Stream>& streams() const { return m_streams; }
+    /// Where the next block goes.
+    std::uint64_t position() const { return m_position; }
+    bool hasFrames() const { return m_lastFrame != 0; }
+
+    /// What the next frame of a stream must begin with.
+    FileLayout::FrameBlock nextFrame(std::uint32_t stream, std::uint64_t timestamp,
+                                     std::uint32_t payload) const;
+    void addFrame(const FileLayout::FrameBlock& frame);
+
+    /// Whether the last frame filled its stream's table, which then is the next block.
+    bool hasFullTable() const { return m_hasFrameFilledTable; }
+    std::vector<std::uint8_t> fullTable() const { return m_index.tableBlock(m_lastStream, m_position); }
+    void addFullTable();
+
+    /// As it stands in the file after `close`.
+    FileLayout::SceneBlock& scene() { return *m_scene; }
+
+private:
+    void writeDescriptions();
+    void writeIndex();
+    void writeStreamEntries();
+
+    VideoLibraryFile& m_file;
+    const std::vector<Stream> m_streams;
+    std::unique_ptr<FileLayout::SceneBlock> m_scene;
+    VLFrameIndex m_index;
+    std::uint64_t m_position;
+    std::uint64_t m_lastFrame = 0;
+    std::uint32_t m_lastStream = 0;
+    bool m_hasFrameFilledTable = false;
+};

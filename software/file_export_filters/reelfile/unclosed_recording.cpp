@@ -1,0 +1,73 @@
+#include "software/file_export_filters/reelfile/unclosed_recording.h"
+
+#include "software/file_export_filters/reelfile/file_layout.h"
+#include "software/file_export_filters/reelfile/recording_structure.h"
+#include "software/file_export_filters/reelfile/video_library_file.h"
+
+#include <algorithm>
+#include <memory>
+
+using namespace FileLayout;
+
+namespace {
+
+/// The end of a block and the beginning of the next: they lie side by side.
+#pragma pack(push, 1)
+struct Seam {
+    std::uint64_t offset = 0;
+    FrameBlock next{.tag = 0};
+};
+#pragma pack(pop)
+
+bool isNext(const RecordingStructure& structure, const FrameBlock& block) {
+    if (block.tag != FrameBlock::validTag || block.headerSize != sizeof block)
+        return false;
+    if (structure.hasFullTable())
+        return block.stream == FrameBlock::indexTable &&
+               block.payloadSize == entriesPerTable * sizeof(IndexEntry);
+    return block.stream < structure.streams().size() &&
+           block.payloadSize <= structure.streams()[block.stream].info.frameSize &&
+           block.number == structure.nextFrame(block.stream, 0, 0).number;
+}
+
+/// Steps from block to block, with one small read for each.
+void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure) {
+    const std::uint64_t fileSize = file.size();
+    FrameBlock block;
+    if (!file.read(structure.position(), block))
+        return;
+    while (isNext(structure, block)) {
+        const std::uint64_t end = structure.position() + frameBlockSize(block.payloadSize);
+        if (end > fileSize)
+            return;
+        Seam seam;
+        const std::uint64_t seamOffset = end - sizeof seam.offset;
+        if (!file.read(seamOffset, &seam, std::min<std::uint64_t>(sizeof seam, fileSize - seamOffset)) ||
+            seam.offset != structure.position())
+            return;
+        if (structure.hasFullTable())
+            structure.addFullTable();
+        else
+            structure.addFrame(block);
+        block = seam.next;
+    }
+}
+
+} // namespace
+
+bool finishUnclosedRecording(VideoLibraryFile& file) {
+    const auto header = std::make_unique<VLFileHeader>();
+    if (!file.read(0, *header))
+        return false;
+    auto streams =
+        RecordingStructure::readStreams(file, DeviceDescriptionBlock::firstPlace, header->streamCount);
+    if (streams.empty() || streams.size() < header->streamCount)
+        return false;
+    RecordingStructure structure(file, std::move(streams));
+    addWholeBlocks(file, structure);
+    if (!structure.hasFrames())
+        return false;
+    file.cutAt(structure.position());
+    structure.close();
+    return true;
+}

@@ -1,0 +1,143 @@
+#include "software/file_export_filters/reelfile/video_library_file.h"
+
+#include "common/system/file.h"
+#include "common/system/raise.h"
+#include "software/file_export_filters/reelfile/file_layout.h"
+
+#include <QFile>
+
+#include <algorithm>
+#include <cerrno>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+VideoLibraryFile::~VideoLibraryFile() {
+    if (m_descriptor >= 0)
+        ::close(m_descriptor);
+}
+
+void VideoLibraryFile::create() {
+    m_descriptor = ::open(QFile::encodeName(m_path), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    if (m_descriptor < 0)
+        fail("create", errno);
+    m_isWritable = true;
+    if (!lockForWriting())
+        Common::raiseUnlogged(Common::text("Failed to create \"", m_path.toStdString(), "\". It is in use."));
+    cutAt(0);
+}
+
+bool VideoLibraryFile::open() {
+    const QByteArray name = QFile::encodeName(m_path);
+    m_descriptor = ::open(name, O_RDWR | O_CLOEXEC);
+    m_isWritable = m_descriptor >= 0;
+    if (!m_isWritable && (errno == EACCES || errno == EROFS || errno == EPERM))
+        m_descriptor = ::open(name, O_RDONLY | O_CLOEXEC);
+    if (m_descriptor < 0)
+        fail("open", errno);
+    return lockForReading();
+}
+
+bool VideoLibraryFile::lock(int kind) {
+    int result;
+    do
+        result = ::flock(m_descriptor, kind | LOCK_NB);
+    while (result != 0 && errno == EINTR);
+    // Some drives know no locks: there the file counts as free.
+    return result == 0 || errno != EWOULDBLOCK;
+}
+
+bool VideoLibraryFile::lockForWriting() {
+    return lock(LOCK_EX);
+}
+
+bool VideoLibraryFile::lockForReading() {
+    return lock(LOCK_SH);
+}
+
+std::uint64_t VideoLibraryFile::size() const {
+    struct stat status;
+    if (::fstat(m_descriptor, &status) != 0)
+        fail("read", errno);
+    return std::uint64_t(status.st_size);
+}
+
+std::uint64_t VideoLibraryFile::availableSpace() const {
+    struct statvfs status;
+    if (::fstatvfs(m_descriptor, &status) != 0)
+        return std::numeric_limits<std::int64_t>::max();
+    return std::uint64_t(status.f_bavail) * status.f_frsize;
+}
+
+bool VideoLibraryFile::read(std::uint64_t position, void* data, std::uint64_t size) const {
+    auto* next = static_cast<char*>(data);
+    while (size > 0) {
+        const ssize_t count = ::pread(m_descriptor, next, size, off_t(position));
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count <= 0)
+            return false;
+        next += count;
+        position += std::uint64_t(count);
+        size -= std::uint64_t(count);
+    }
+    return true;
+}
+
+void VideoLibraryFile::write(std::uint64_t position, const void* data, std::uint64_t size) {
+    const auto* next = static_cast<const char*>(data);
+    // Some drives refuse long writes, and a full one takes as much as it has room for.
+    std::uint64_t longest = size;
+    while (size > 0) {
+        const ssize_t count = ::pwrite(m_descriptor, next, std::min(longest, size), off_t(position));
+        if (count > 0) {
+            next += count;
+            position += std::uint64_t(count);
+            size -= std::uint64_t(count);
+            continue;
+        }
+        const int error = count == 0 ? ENOSPC : errno;
+        if (error == EINTR)
+            continue;
+        if (error == EINVAL && m_isDirect)
+            setDirect(false);
+        else if (longest > FileLayout::blockUnit)
+            longest = FileLayout::roundUp(std::min(longest, size) / 2);
+        else
+            fail("write", error);
+    }
+}
+
+void VideoLibraryFile::setDirect(bool direct) {
+    const int flags = ::fcntl(m_descriptor, F_GETFL);
+    const bool isSet = ::fcntl(m_descriptor, F_SETFL, direct ? flags | O_DIRECT : flags & ~O_DIRECT) == 0;
+    m_isDirect = direct && isSet;
+}
+
+void VideoLibraryFile::startSync() {
+    ::sync_file_range(m_descriptor, 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
+void VideoLibraryFile::sync() {
+    // Some drives can't; a full or broken one can, and says so.
+    if (::fdatasync(m_descriptor) != 0 && errno != EINVAL && errno != EROFS)
+        fail("write", errno);
+}
+
+void VideoLibraryFile::cutAt(std::uint64_t size) {
+    if (::ftruncate(m_descriptor, off_t(size)) != 0)
+        fail("write", errno);
+}
+
+void VideoLibraryFile::remove() {
+    if (!QFile::remove(m_path))
+        fail("remove", errno);
+}
+
+void VideoLibraryFile::fail(const char* operation, int error) const {
+    Common::raiseUnlogged(Common::text("Failed to ", operation, " \"", m_path.toStdString(), "\". ",
+                                       Common::File::errorText(std::uint32_t(error)), "."));
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <QString>
+
+#include <atomic>
+#include <cstdint>
+#include <limits>
+#include <string>
+#include <type_traits>
+
+/// The file of a recording, locked while it is open: a writer has it alone, readers share it.
+/// Positions are explicit, so any thread may read and write. Failures raise with the path and
+/// the system's reason.
+class VideoLibraryFile {
+public:
+    explicit VideoLibraryFile(const QString& path) : m_path(path) {}
+    ~VideoLibraryFile();
+    VideoLibraryFile(const VideoLibraryFile&) = delete;
+    VideoLibraryFile& operator=(const VideoLibraryFile&) = delete;
+
+    /// Makes the file, or empties it unless somebody has it open.
+    void create();
+    /// Also opens what may only be read. False when it is being written.
+    bool open();
+    /// Exchanges a reader's lock for the writer's, and back. False when somebody else has it open.
+    bool lockForWriting();
+    bool lockForReading();
+    bool isWritable() const { return m_isWritable; }
+
+    const QString& path() const { return m_path; }
+    std::uint64_t size() const;
+    /// Of the drive; no limit when it can't tell.
+    std::uint64_t availableSpace() const;
+
+    /// False when the file ends before, or can't be read there.
+    bool read(std::uint64_t position, void* data, std::uint64_t size) const;
+    template <typename Block>
+    bool read(std::uint64_t position, Block& block) const {
+        static_assert(std::is_trivially_copyable_v<Block>);
+        return read(position, &block, sizeof block);
+    }
+    void write(std::uint64_t position, const void* data, std::uint64_t size);
+    template <typename Block>
+    void write(std::uint64_t position, const Block& block) {
+        static_assert(std::is_trivially_copyable_v<Block>);
+        write(position, &block, sizeof block);
+    }
+
+    /// Past the system's cache, where the drive can: everything written is then a multiple
+    /// of 4096 bytes, in memory and in the file.
+    void setDirect(bool direct);
+    /// Starts to bring to the drive what lies in the system's cache, without waiting.
+    void startSync();
+    void sync();
+    void cutAt(std::uint64_t size);
+    void remove();
+
+    [[noreturn]] void fail(const char* operation, int error) const;
+
+private:
+    bool lock(int kind);
+
+    const QString m_path;
+    int m_descriptor = -1;
+    bool m_isWritable = false;
+    std::atomic<bool> m_isDirect = false;
+};

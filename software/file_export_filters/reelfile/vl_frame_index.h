@@ -1,0 +1,37 @@
+#pragma once
+
+#include "software/file_export_filters/reelfile/file_layout.h"
+
+#include <cstdint>
+#include <vector>
+
+/// Where the frames of a recording lie, collected while it is written. Of each stream only
+/// the entries of its last table are held; whoever owns the index writes out the others.
+class VLFrameIndex {
+public:
+    explicit VLFrameIndex(std::uint32_t streamCount) : m_streams(streamCount) {}
+
+    std::uint64_t frameCount(std::uint32_t stream) const { return m_streams[stream].frameCount; }
+    void add(std::uint32_t stream, const FileLayout::IndexEntry& entry);
+
+    bool hasFullTable(std::uint32_t stream) const;
+    /// The open table as a block for this place in the file.
+    std::vector<std::uint8_t> tableBlock(std::uint32_t stream, std::uint64_t offset) const;
+    /// The open table lies in the file: the next one begins.
+    void closeTable(std::uint32_t stream, std::uint64_t offset);
+
+    /// Streams with an open table, in the order of their first frames.
+    std::vector<std::uint32_t> openTables() const;
+    /// Once all tables are closed.
+    std::vector<std::uint8_t> masterIndex(std::uint64_t offset) const;
+
+private:
+    struct Stream {
+        std::uint64_t frameCount = 0;
+        std::vector<FileLayout::IndexEntry> openTable;
+        std::vector<FileLayout::TableInfo> closedTables;
+    };
+    std::vector<Stream> m_streams;
+    /// Streams with frames, in the order of their first ones.
+    std::vector<std::uint32_t> m_order;
+};

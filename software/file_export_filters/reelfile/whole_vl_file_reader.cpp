@@ -1,0 +1,183 @@
+#include "software/file_export_filters/reelfile/whole_vl_file_reader.h"
+
+#include "common/system/raise.h"
+#include "interfaces/device_data_type.h"
+#include "software/file_export_filters/reelfile/unclosed_recording.h"
+
+#include <boost/make_shared.hpp>
+
+#include <algorithm>
+
+using namespace FileLayout;
+
+bool WholeVLFileReader::open() {
+    if (!openAndFinish())
+        return false;
+
+    const auto header = std::make_unique<VLFileHeader>();
+    const auto movie = std::make_unique<MovieBlock>();
+    m_scene = std::make_unique<SceneBlock>();
+    if (!m_file.read(0, *header) || !m_file.read(header->movieBlock, *movie) ||
+        !m_file.read(movie->record.sceneBlock, *m_scene))
+        raiseDamaged("Its headers are not whole.");
+    m_scene->head.offset = movie->record.sceneBlock;
+    m_descriptions =
+        RecordingStructure::readStreams(m_file, header->firstDescriptionBlock, header->streamCount);
+
+    const DeviceRecord& recording = m_scene->record;
+    std::lock_guard lock(m_mutex);
+    if (!m_lookup.load(m_file, recording.masterIndex))
+        raiseDamaged("Its index is not whole.");
+    for (std::uint32_t number = 0; number < recording.streamCount; ++number) {
+        Stream& stream = m_streams.emplace_back();
+        if (!m_file.read(recording.firstStreamEntry + number * sizeof stream.entry, stream.entry) ||
+            stream.entry.tag != StreamEntry().tag)
+            raiseDamaged("Its cameras' entries are not whole.");
+        setDataType(stream);
+    }
+    m_markers.load(m_file, *m_scene);
+    return true;
+}
+
+bool WholeVLFileReader::openAndFinish() {
+    // One at a time: readers of one unclosed file would each keep the others from finishing it.
+    static std::mutex mutex;
+    std::lock_guard lock(mutex);
+    if (!m_file.open())
+        return false;
+    const auto header = std::make_unique<VLFileHeader>();
+    if (!m_file.read(0, *header) || header->tag != VLFileHeader::validTag)
+        raiseDamaged("It is not a video library.");
+    if (header->endOfData != 0)
+        return true;
+    if (!m_file.isWritable())
+        raiseDamaged("It was never closed, and can't be finished because it may only be read.");
+    if (!m_file.lockForWriting())
+        return false;
+    if (!finishUnclosedRecording(m_file))
+        raiseDamaged("It was never closed and has no whole frame.");
+    return m_file.lockForReading();
+}
+
+void WholeVLFileReader::raiseDamaged(const char* reason) const {
+    Common::raiseUnlogged(
+        Common::text("Failed to open recording \"", m_file.path().toStdString(), "\". ", reason));
+}
+
+void WholeVLFileReader::setDataType(Stream& stream) const {
+    const StreamingDeviceInfo& info = stream.entry.info;
+    stream.dataType.reset();
+    try {
+        const Common::DataTypeHandle type = dataTypeFromInfo(info);
+        if (!type)
+            return;
+        // Raises for an unknown format.
+        type->toString();
+        stream.imageSize = type->getSize(false);
+        // Damaged measures must not take all memory. Unpacked pixels take up to twice the room.
+        if (info.compressionPresent != 0 || stream.imageSize / 2 <= m_file.size())
+            stream.dataType = type;
+    } catch (const Common::GeneralException&) {
+        // The stream's frames can't be used, the others can.
+    }
+}
+
+WholeVLFileReader::Stream* WholeVLFileReader::find(std::uint32_t number) {
+    const auto found = std::ranges::find_if(
+        m_streams, [number](const Stream& stream) { return stream.entry.stream == number; });
+    return found == m_streams.end() ? nullptr : &*found;
+}
+
+std::optional<FrameLookup::Frame> WholeVLFileReader::findFrameByNumber(std::uint32_t stream,
+                                                                       std::uint64_t number) {
+    std::lock_guard lock(m_mutex);
+    return m_lookup.byNumber(stream, number);
+}
+
+std::optional<FrameLookup::Frame> WholeVLFileReader::findFrameByTime(std::uint32_t stream,
+                                                                     std::uint64_t time) {
+    std::lock_guard lock(m_mutex);
+    return m_lookup.byTime(stream, time);
+}
+
+Common::FrameHandle WholeVLFileReader::readFrame(std::uint32_t streamNumber, std::uint64_t number) {
+    Common::DataTypeHandle dataType;
+    std::uint64_t imageSize;
+    IndexEntry entry;
+    {
+        std::lock_guard lock(m_mutex);
+        Stream* const stream = find(streamNumber);
+        if (!stream || !stream->dataType)
+            return {};
+        if (number == allOnes)
+            number = stream->lastFrameRead + 1;
+        const auto found = m_lookup.byNumber(streamNumber, number);
+        if (!found)
+            return {};
+        stream->lastFrameRead = number;
+        dataType = stream->dataType;
+        imageSize = stream->imageSize;
+        entry = found->entry;
+    }
+
+    FrameBlock head;
+    if (!m_file.read(entry.offset, head) || head.tag != FrameBlock::validTag || head.stream != streamNumber ||
+        head.number != number || frameBlockSize(head.payloadSize) != entry.size || entry.size > m_file.size())
+        return {};
+    const std::uint64_t rest = entry.size - sizeof head;
+    const auto buffer = Common::Buffer::create(std::max(rest, imageSize));
+    std::uint64_t ownOffset;
+    if (!m_file.read(entry.offset + sizeof head, buffer->getData(), rest))
+        return {};
+    std::memcpy(&ownOffset, buffer->getData(rest - sizeof ownOffset), sizeof ownOffset);
+    if (ownOffset != entry.offset)
+        return {};
+    buffer->zeroFrom(head.payloadSize);
+    buffer->setSize(head.payloadSize);
+    return Common::Frame::create(dataType, buffer, Common::Timestamp(std::int64_t(entry.timestamp)), number);
+}
+
+WholeVLFileReader::CameraDataList WholeVLFileReader::cameraData() {
+    const auto cameras = boost::make_shared<std::vector<CameraDataHandle>>();
+    std::lock_guard lock(m_mutex);
+    for (std::uint32_t number = 0; number < m_descriptions.size(); ++number) {
+        const auto camera = boost::make_shared<CameraData>();
+        cameras->push_back(camera);
+        camera->stream = std::int32_t(number);
+        const Stream* const stream = find(number);
+        if (!stream)
+            continue;
+        const StreamingDeviceInfo& info = stream->entry.info;
+        camera->name = m_descriptions[number].cameraName;
+        camera->frameCount = stream->entry.frameCount;
+        camera->firstTime = Common::Timestamp(std::int64_t(m_scene->record.firstTime));
+        camera->lastTime = Common::Timestamp(std::int64_t(m_scene->record.lastTime));
+        camera->conversion = readConversionEntries(info);
+        camera->dataType = stream->dataType;
+        if (info.compressionPresent != 0) {
+            camera->compression = boost::make_shared<Common::CompressionInfo>();
+            camera->compression->module =
+                QString::fromStdU16String(std::u16string(blockText(info.compressionModule)));
+            std::ranges::copy(info.compressionConfig, camera->compression->config.begin());
+        }
+    }
+    return cameras;
+}
+
+bool WholeVLFileReader::updateCameraData(const CameraData& camera) {
+    std::lock_guard lock(m_mutex);
+    if (!camera.dataType || std::uint32_t(camera.stream) >= m_streams.size() || !m_file.isWritable())
+        return false;
+    Stream& stream = m_streams[std::uint32_t(camera.stream)];
+    const auto entry = std::make_unique<StreamEntry>(stream.entry);
+    std::size_t leftOut = 0;
+    fillDeviceInfo(camera.dataType, &entry->info, &camera.conversion, camera.compression, nullptr, nullptr,
+                   true, &leftOut);
+    if (leftOut != 0)
+        return false;
+    const std::uint64_t place = std::uint64_t(camera.stream) * sizeof *entry;
+    m_file.write(m_scene->record.firstStreamEntry + place, *entry);
+    stream.entry = *entry;
+    setDataType(stream);
+    return true;
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "interfaces/export_filter.h"
+#include "software/file_export_filters/reelfile/event_markers.h"
+#include "software/file_export_filters/reelfile/frame_lookup.h"
+#include "software/file_export_filters/reelfile/recording_structure.h"
+#include "software/file_export_filters/reelfile/video_library_file.h"
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+/// A finished recording that is open for review. May be used from any thread.
+class WholeVLFileReader {
+public:
+    using CameraData = Lumetra::ExportFilter::CameraData;
+    using CameraDataHandle = Lumetra::ExportFilter::CameraDataHandle;
+    using CameraDataList = Lumetra::ExportFilter::CameraDataList;
+
+    explicit WholeVLFileReader(const QString& path) : m_file(path) {}
+
+    /// First finishes a recording that was never closed. False while somebody writes the file;
+    /// raises when it is no recording or a damaged one.
+    bool open();
+    /// Writes changed event markers into the file.
+    void storeMarkers() { m_markers.store(m_file, *m_scene); }
+
+    /// Nothing when there is no such frame.
+    std::optional<FrameLookup::Frame> findFrameByNumber(std::uint32_t stream, std::uint64_t number);
+    std::optional<FrameLookup::Frame> findFrameByTime(std::uint32_t stream, std::uint64_t time);
+    /// `allOnes` stands for the frame after the one that was read last.
+    Common::FrameHandle readFrame(std::uint32_t stream, std::uint64_t number);
+
+    CameraDataList cameraData();
+    /// Stores a changed description of a stream; false when the file can't take it.
+    bool updateCameraData(const CameraData& camera);
+
+    /// Null when the file may only be read.
+    EventMarkers* changeableMarkers() { return m_file.isWritable() ? &m_markers : nullptr; }
+    EventMarkers::Map eventMarkers() const { return m_markers.all(); }
+
+private:
+    struct Stream {
+        FileLayout::StreamEntry entry;
+        /// Empty when its frames can't be used.
+        Common::DataTypeHandle dataType;
+        /// What a whole image takes in memory.
+        std::uint32_t imageSize = 0;
+        std::uint64_t lastFrameRead = 0;
+    };
+
+    bool openAndFinish();
+    /// Takes the data type from the stream's entry.
+    void setDataType(Stream& stream) const;
+    Stream* find(std::uint32_t stream);
+    [[noreturn]] void raiseDamaged(const char* reason) const;
+
+    VideoLibraryFile m_file;
+    std::vector<RecordingStructure::Stream> m_descriptions;
+    std::unique_ptr<FileLayout::SceneBlock> m_scene;
+    EventMarkers m_markers;
+
+    std::mutex m_mutex;
+    // Guarded by the mutex.
+    std::vector<Stream> m_streams;
+    FrameLookup m_lookup;
+};

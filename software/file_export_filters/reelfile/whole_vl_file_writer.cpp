@@ -1,0 +1,120 @@
+#include "software/file_export_filters/reelfile/whole_vl_file_writer.h"
+
+#include "common/system/raise.h"
+#include "software/file_export_filters/reelfile/unclosed_recording.h"
+
+#include <QFileInfo>
+
+#include <algorithm>
+#include <utility>
+
+using namespace FileLayout;
+
+namespace {
+
+std::uint64_t reservedSpace(const QString& path) {
+    constexpr std::uint64_t mebibyte = 1 << 20;
+    const bool isInSystemFolder = QFileInfo(path).absolutePath() == "/";
+    return (isInSystemFolder ? 300 : 100) * mebibyte;
+}
+
+} // namespace
+
+WholeVLFileWriter::WholeVLFileWriter(const QString& path, std::vector<RecordingStructure::Stream> streams,
+                                     std::uint64_t chunkSize)
+    : m_file(path), m_reservedSpace(reservedSpace(path)), m_structure(m_file, std::move(streams)) {
+    m_file.create();
+    try {
+        m_structure.begin();
+        m_cache = std::make_unique<WriteCache>(m_file, m_structure.position(), chunkSize);
+    } catch (...) {
+        m_file.remove();
+        throw;
+    }
+}
+
+WholeVLFileWriter::~WholeVLFileWriter() {
+    finish();
+}
+
+bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp, const void* data,
+                                   std::uint64_t size) {
+    std::lock_guard lock(m_mutex);
+    if (!m_cache)
+        return false;
+    const std::uint32_t payload =
+        std::uint32_t(std::min<std::uint64_t>(size, m_structure.streams()[stream].info.frameSize));
+    const std::uint64_t blockSize = frameBlockSize(payload);
+    checkSpace(blockSize);
+
+    const FrameBlock head = m_structure.nextFrame(stream, timestamp, payload);
+    const std::uint64_t offset = m_structure.position();
+    const std::uint64_t fill = blockSize - sizeof head - payload - sizeof offset;
+    bool isWritten = m_cache->append(&head, sizeof head) && m_cache->append(data, payload) &&
+                     m_cache->append(nullptr, fill) && m_cache->append(&offset, sizeof offset);
+    if (isWritten) {
+        m_structure.addFrame(head);
+        if (m_structure.hasFullTable()) {
+            const std::vector<std::uint8_t> table = m_structure.fullTable();
+            isWritten = m_cache->append(table.data(), table.size());
+            m_structure.addFullTable();
+        }
+    }
+    if (!isWritten)
+        fail(m_cache->error());
+    return isWritten;
+}
+
+void WholeVLFileWriter::fail(const std::string& error) {
+    if (!std::exchange(m_hasFailed, true))
+        m_error = error;
+}
+
+std::string WholeVLFileWriter::takeError() {
+    std::lock_guard lock(m_mutex);
+    return std::exchange(m_error, {});
+}
+
+void WholeVLFileWriter::checkSpace(std::uint64_t blockSize) const {
+    const std::uint64_t position = m_structure.position();
+    const std::uint64_t end = m_cache->driveEnd();
+    if (end < position || end - position < std::max(m_reservedSpace, blockSize))
+        Common::raise("Drive is full.");
+}
+
+bool WholeVLFileWriter::finish() {
+    std::lock_guard lock(m_mutex);
+    if (m_cache) {
+        const bool isWritten = m_cache->flush();
+        if (!isWritten)
+            fail(m_cache->error());
+        m_cache.reset();
+        if (isWritten)
+            closeFile();
+        else
+            keepWhatWasWritten();
+    }
+    return !m_hasFailed;
+}
+
+void WholeVLFileWriter::closeFile() {
+    try {
+        if (!m_structure.hasFrames()) {
+            m_file.remove();
+            return;
+        }
+        m_structure.close();
+        m_markers.store(m_file, m_structure.scene());
+    } catch (...) {
+        fail(Common::currentExceptionText());
+    }
+}
+
+void WholeVLFileWriter::keepWhatWasWritten() {
+    try {
+        if (!finishUnclosedRecording(m_file))
+            m_file.remove();
+    } catch (...) {
+        // A full drive may have no room for the index: then the next reader finishes the file.
+    }
+}

@@ -1,0 +1,135 @@
+#include "software/file_export_filters/reelfile/write_cache.h"
+
+#include "common/system/raise.h"
+#include "software/file_export_filters/reelfile/file_layout.h"
+#include "software/file_export_filters/reelfile/video_library_file.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include <sys/mman.h>
+
+namespace {
+
+constexpr std::uint64_t hugePage = 2 << 20;
+constexpr std::uint64_t mappedSize = (WriteCache::totalSize / hugePage + 2) * hugePage;
+
+/// A drive takes chunks in huge pages nearly twice as fast: each is one piece for it.
+void* mapMemory() {
+    void* memory = ::mmap(nullptr, mappedSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED)
+        Common::raiseUnlogged("There is not enough memory for the recording's cache.");
+    ::madvise(memory, mappedSize, MADV_HUGEPAGE);
+    // Fetched now, so that no frame waits for it.
+    if (::madvise(memory, mappedSize, MADV_POPULATE_WRITE) != 0 && errno == ENOMEM) {
+        ::munmap(memory, mappedSize);
+        Common::raiseUnlogged("There is not enough memory for the recording's cache.");
+    }
+    return memory;
+}
+
+std::uint8_t* alignToHugePage(void* memory) {
+    const auto address = reinterpret_cast<std::uintptr_t>(memory);
+    return static_cast<std::uint8_t*>(memory) + (hugePage - address % hugePage) % hugePage;
+}
+
+} // namespace
+
+// Two chunks at least: one is filled while the other is written.
+WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize)
+    : m_file(file),
+      m_begin(position),
+      m_chunkSize(FileLayout::roundUp(std::clamp<std::uint64_t>(chunkSize, 1, totalSize / 2))),
+      m_chunkCount(totalSize / m_chunkSize),
+      m_memory(mapMemory()),
+      m_chunks(alignToHugePage(m_memory.get())),
+      m_driveEnd(position + file.availableSpace()),
+      m_thread([this] { writeChunks(); }) {
+    m_file.setDirect(true);
+}
+
+WriteCache::~WriteCache() {
+    flush();
+}
+
+void WriteCache::Unmap::operator()(void* memory) const {
+    ::munmap(memory, mappedSize);
+}
+
+std::uint8_t* WriteCache::chunk(std::uint64_t number) const {
+    return m_chunks + number % m_chunkCount * m_chunkSize;
+}
+
+bool WriteCache::append(const void* data, std::uint64_t size) {
+    const auto* next = static_cast<const std::uint8_t*>(data);
+    while (size > 0) {
+        if (m_filled == 0) {
+            std::unique_lock lock(m_mutex);
+            m_changed.wait(lock, [this] { return m_fullChunks < m_chunkCount || m_hasFailed; });
+        }
+        if (m_hasFailed)
+            return false;
+        const std::uint64_t part = std::min(size, m_chunkSize - m_filled);
+        if (next) {
+            std::memcpy(chunk(m_chunkNumber) + m_filled, next, part);
+            next += part;
+        }
+        size -= part;
+        m_filled += part;
+        if (m_filled == m_chunkSize) {
+            std::lock_guard lock(m_mutex);
+            ++m_fullChunks;
+            ++m_chunkNumber;
+            m_filled = 0;
+            m_changed.notify_all();
+        }
+    }
+    return true;
+}
+
+void WriteCache::writeChunks() {
+    std::unique_lock lock(m_mutex);
+    for (std::uint64_t number = 0;; ++number) {
+        m_changed.wait(lock, [this] { return m_fullChunks > 0 || m_isClosing; });
+        if (m_fullChunks == 0 || m_hasFailed)
+            return;
+        lock.unlock();
+        write(number, m_chunkSize);
+        lock.lock();
+        --m_fullChunks;
+        m_changed.notify_all();
+    }
+}
+
+void WriteCache::write(std::uint64_t chunkNumber, std::uint64_t size) {
+    const std::uint64_t position = m_begin + chunkNumber * m_chunkSize;
+    try {
+        m_file.write(position, chunk(chunkNumber), size);
+        m_driveEnd = position + size + m_file.availableSpace();
+    } catch (...) {
+        std::lock_guard lock(m_mutex);
+        m_error = Common::currentExceptionText();
+        m_hasFailed = true;
+    }
+}
+
+bool WriteCache::flush() {
+    if (m_thread.joinable()) {
+        {
+            std::lock_guard lock(m_mutex);
+            m_isClosing = true;
+            m_changed.notify_all();
+        }
+        m_thread.join();
+        if (!m_hasFailed && m_filled > 0)
+            write(m_chunkNumber, m_filled);
+        m_file.setDirect(false);
+    }
+    return !m_hasFailed;
+}
+
+std::string WriteCache::error() const {
+    std::lock_guard lock(m_mutex);
+    return m_error;
+}

@@ -1,0 +1,215 @@
+#include "tests/software/file_export_filters/reelfile/reelfile_test.h"
+
+#include "tests/raised_text.h"
+
+#include <random>
+
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+using std::uint64_t;
+
+constexpr uint64_t endOfData = 0x0C;
+
+void overwrite(const QString& path, uint64_t position, const QByteArray& bytes) {
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(qint64(position)));
+    ASSERT_EQ(file.write(bytes), bytes.size());
+}
+
+/// As a recording looks whose program died after so many bytes had reached the disk.
+void makeUnclosed(const QString& path, uint64_t size) {
+    overwrite(path, endOfData, QByteArray(8, '\0'));
+    ASSERT_TRUE(QFile::resize(path, qint64(size)));
+}
+
+TEST_F(ReelfileTest, AKilledRecordingOpensWithAllItsFrames) {
+    constexpr uint64_t frameBlock = 8192, tableBlock = 65536, framesPerTable = 3274;
+    const pid_t recorder = fork();
+    if (recorder == 0) {
+        if (start())
+            for (uint64_t number = 0;; ++number)
+                write(number, number + 1);
+        _exit(1);
+    }
+    while (uint64_t(QFileInfo(file).size()) < framesBegin + 2 * framesPerTable * frameBlock &&
+           waitpid(recorder, nullptr, WNOHANG) == 0)
+        usleep(1000);
+    kill(recorder, SIGKILL);
+    int status = 0;
+    waitpid(recorder, &status, 0);
+    ASSERT_TRUE(WIFSIGNALED(status));
+
+    const uint64_t size = uint64_t(QFileInfo(file).size()) - framesBegin;
+    const uint64_t group = framesPerTable * frameBlock + tableBlock;
+    const uint64_t frames =
+        size / group * framesPerTable + std::min(size % group / frameBlock, framesPerTable);
+    ASSERT_GT(frames, framesPerTable);
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(frames);
+
+    // It is an ordinary recording now.
+    const QByteArray finished = read(file);
+    EXPECT_EQ(valueAt<uint64_t>(finished, endOfData), uint64_t(finished.size()));
+    ASSERT_TRUE(filter->openForReading(file));
+    EXPECT_EQ(read(file), finished);
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(ReelfileTest, AnUnclosedFileIsFinishedBehindItsLastWholeFrame) {
+    ASSERT_TRUE(record(10));
+    const QByteArray whole = read(file);
+    // Also while it was being closed.
+    for (uint64_t size = framesBegin + 8192; size <= uint64_t(whole.size()); size += 4096) {
+        overwrite(file, 0, whole);
+        makeUnclosed(file, size);
+        ASSERT_TRUE(filter->openForReading(file)) << size;
+        expectFrames(std::min<uint64_t>((size - framesBegin) / 8192, 10));
+        if (size >= framesBegin + 10 * 8192) {
+            EXPECT_EQ(read(file), whole) << size;
+        }
+    }
+}
+
+TEST_F(ReelfileTest, AFileWithoutAWholeFrameStaysAsItIs) {
+    ASSERT_TRUE(record(1));
+    makeUnclosed(file, framesBegin + 8191);
+    const QByteArray before = read(file);
+    EXPECT_FALSE(filter->openForReading(file));
+    EXPECT_EQ(read(file), before);
+    EXPECT_EQ(reports, QStringList("0 Ostrel Video Library: Failed to open recording \"" + file +
+                                   "\". It was never closed and has no whole frame."));
+}
+
+TEST_F(ReelfileTest, AFullDiskKeepsWhatReachedIt) {
+    constexpr uint64_t limit = framesBegin + 20 * 8192 + 5000;
+    ASSERT_TRUE(start());
+    {
+        const FullDisk disk(limit);
+        EXPECT_TRUE(write(0, 30));
+        EXPECT_FALSE(filter->clearInstances());
+    }
+    ASSERT_EQ(reports.size(), 1);
+    EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to write \"" + file + "\". File too large.");
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(20);
+}
+
+TEST_F(ReelfileTest, AFailedWriteShowsWithTheFramesAndOnce) {
+    type = monochrome(1024, 1024);
+    ASSERT_TRUE(start());
+    const FullDisk disk(framesBegin + 50'000'000);
+    EXPECT_FALSE(write(0, 500));
+    EXPECT_EQ(reports.size(), 1);
+    EXPECT_FALSE(filter->clearInstances());
+    EXPECT_EQ(reports.size(), 1);
+    // The last frame, cut off, left room to finish the file.
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(50'000'000 / (1024 * 1024 + 4096));
+}
+
+TEST_F(ReelfileTest, AFolderWithoutRights) {
+    ASSERT_TRUE(record(2));
+    const QByteArray before = read(file);
+    // Root may write anywhere.
+    chmod(folder.path().toLocal8Bit(), 0555);
+    chmod(file.toLocal8Bit(), 0444);
+    const uid_t user = geteuid();
+    if (user == 0) {
+        ASSERT_EQ(seteuid(65534), 0);
+    }
+    const QString other = path("Other.vl");
+    EXPECT_FALSE(filter->createInstances(other, {type}, {{}}, {"Camera"}, {}));
+    EXPECT_FALSE(start());
+    EXPECT_EQ(reports.size(), 2);
+    EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to create \"" + other + "\". Permission denied.");
+
+    // What may only be read can be reviewed, not changed.
+    EXPECT_TRUE(filter->openForReading(file));
+    expectFrames(2);
+    EXPECT_FALSE(filter->addEventMarker(firstTime, "Event"));
+    EXPECT_FALSE(filter->updateCameraData(filter->cameraData()->front()));
+    EXPECT_TRUE(filter->closeReading());
+    ASSERT_EQ(seteuid(user), 0);
+    chmod(folder.path().toLocal8Bit(), 0755);
+    EXPECT_EQ(read(file), before);
+}
+
+TEST_F(ReelfileTest, AFileCutShortIsRefusedAndKept) {
+    ASSERT_TRUE(record(3));
+    const QByteArray whole = read(file);
+    for (int size = 0; size < whole.size(); size += 4095) {
+        overwrite(file, 0, whole);
+        ASSERT_TRUE(QFile::resize(file, size));
+        reports.clear();
+        EXPECT_FALSE(filter->openForReading(file)) << size;
+        EXPECT_EQ(reports.size(), 1) << size;
+        EXPECT_FALSE(filter->readFrame(0, 0));
+        EXPECT_EQ(read(file), whole.left(size));
+    }
+}
+
+/// Calls whatever reads the file.
+void useAll(Lumetra::ExportFilter& filter, const QString& path) {
+    if (!filter.openForReading(path))
+        return;
+    filter.cameraData();
+    uint64_t number = 0, time = 0;
+    for (int stream = 0; stream < 3; ++stream) {
+        for (uint64_t frame = 0; frame < 6; ++frame) {
+            filter.frameTime(stream, frame, &time);
+            if (const auto read = filter.readFrame(stream, frame)) {
+                const auto buffer = read->getBuffer();
+                EXPECT_TRUE(buffer->getSize() == 0 || buffer->getData()[buffer->getSize() - 1] < 255);
+            }
+        }
+        filter.frameNumberAtTime(stream, time, &number, &time);
+    }
+    Lumetra::ExportFilter::EventMarkers markers;
+    filter.eventMarkers(markers);
+    filter.addEventMarker(time, "Event");
+    filter.closeReading();
+}
+
+TEST_F(ReelfileTest, RandomBytesDoNoHarm) {
+    ASSERT_TRUE(start(2));
+    filter->addEventMarker(firstTime, "Event");
+    ASSERT_TRUE(write(0, 3) && write(0, 2, 1) && filter->clearInstances());
+    const QByteArray whole = read(file);
+    const uint64_t master = valueAt<uint64_t>(whole, 0xA01C + 0x268);
+
+    // Where the structure lies; elsewhere are only pixels.
+    const std::pair<uint64_t, uint64_t> places[] = {
+        {0, 0x300},
+        {0x801C + 0x400, 64},
+        {0xA01C + 0x200, 128},
+        {0xC000, 64},
+        {framesBegin, 44},
+        {framesBegin + 8192, 44},
+        {master - 8192, 200},
+        {master, 24 + 16 + 2 * 52},
+        {master + 4096, 260},
+        {valueAt<uint64_t>(whole, 0xA01C + 0x238), 600},
+    };
+    std::mt19937 random(4);
+    for (int round = 0; round < 1000; ++round) {
+        QByteArray damaged = whole;
+        // Every third one unclosed.
+        if (round % 3 == 0)
+            damaged.replace(int(endOfData), 8, QByteArray(8, '\0'));
+        const auto& [begin, size] = places[random() % std::size(places)];
+        for (unsigned i = random() % 8; i < 8; ++i) {
+            const uint64_t offset = begin + random() % size;
+            if (offset >= 8)
+                damaged[int(offset)] = char(random() % 4 ? random() : 0xFF);
+        }
+        QFile::remove(file);
+        overwrite(file, 0, damaged);
+        EXPECT_EQ(raisedText([&] { useAll(*filter, file); }), "");
+    }
+}
+
+} // namespace
