@@ -19,15 +19,16 @@ bool showImageSettingsDialog(QWidget* parent, const Filter::Description& descrip
     QDialog dialog(parent);
     dialog.setWindowTitle(QStringLiteral("%1 Settings").arg(description.title));
     auto* column = new QVBoxLayout(&dialog);
-    // As wide as its texts need, whatever the font.
+    // A fixed size, wider only where the font needs it.
     column->setSizeConstraint(QLayout::SetFixedSize);
-    dialog.setMinimumWidth(250);
+    column->addStrut(230);
 
     std::vector<std::function<void()>> store;
     auto* formats = new QButtonGroup(&dialog);
     if (!description.formats.empty()) {
         auto* group = new QGroupBox("Pixel Format");
-        auto* buttons = new QVBoxLayout(group);
+        const bool fitInARow = description.formats.size() <= 2;
+        auto* buttons = new QBoxLayout(fitInARow ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom, group);
         for (const Filter::FormatChoice& choice : description.formats) {
             auto* button = new QRadioButton(choice.button);
             button->setToolTip(choice.toolTip);

@@ -14,7 +14,9 @@ QComboBox* addList(QVBoxLayout* column, const QString& label, const QString& nam
     auto* list = new QComboBox;
     list->setObjectName(name);
     list->addItems(items);
-    list->setCurrentIndex(current);
+    // A block of settings may hold any number.
+    if (current >= 0 && current < items.size())
+        list->setCurrentIndex(current);
     row->addWidget(new QLabel(label));
     row->addWidget(list);
     column->addLayout(row);
