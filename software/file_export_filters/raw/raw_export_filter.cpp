@@ -1,6 +1,6 @@
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
-#include "software/file_export_filters/common_qt/filter_instances.h"
+#include "software/file_export_filters/common_qt/filter_with_instances.h"
 #include "software/file_export_filters/common_qt/general_export_filter.h"
 #include "software/file_export_filters/common_qt/output_file.h"
 
@@ -30,11 +30,20 @@ std::uint32_t paddingOf(const Common::DataTypeHandle& type) {
     return isWhole ? 0 : Common::getPaddingBytes(type);
 }
 
+struct FilterInstance {
+    /// Open only while it takes all frames.
+    OutputFile file;
+    std::uint64_t framesWritten = 0;
+    bool oneFilePerFrame = true;
+    bool includeHeader = false;
+    bool includeTimestamp = false;
+};
+
 /// The frames of a camera as they come, one behind the other or each in a file of its own.
-class RAWExportFilter : public GeneralExportFilter {
+class RAWExportFilter : public FilterWithInstances<GeneralExportFilter, FilterInstance> {
 public:
     RAWExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)
-        : GeneralExportFilter(rawFormat, host, settings) {}
+        : FilterWithInstances(rawFormat, host, settings) {}
 
     unsigned bytesPerFrame(Common::DataTypeHandle type) override {
         const std::uint64_t row = Common::getStride(type) - paddingOf(type);
@@ -42,19 +51,8 @@ public:
         return unsigned(row * Common::getHeight(type) + (withTimestamp ? sizeof(std::uint64_t) : 0));
     }
 
-    bool createInstances(const QString&, const std::vector<Common::DataTypeHandle>& dataTypes,
-                         const std::vector<Common::Conversion::Sequence>&, const std::vector<QString>&,
-                         const std::vector<FrameSpan>&) override {
-        m_instances.append(dataTypes.size());
-        return true;
-    }
-    bool clearInstances() override {
-        m_instances.clear();
-        return true;
-    }
-
     bool openInstance(QString path, bool oneFilePerFrame, Common::DataTypeHandle type, int number) override {
-        const std::shared_ptr<FilterInstance> instance = findInstance(unsigned(number));
+        const std::shared_ptr<FilterInstance> instance = instanceOf(unsigned(number));
         instance->framesWritten = 0;
         instance->oneFilePerFrame = oneFilePerFrame;
         instance->includeHeader = settings().value("Include_Header").toBool();
@@ -63,7 +61,7 @@ public:
     }
 
     bool writeFrame(QString path, Common::FrameHandle frame, unsigned number) override {
-        const std::shared_ptr<FilterInstance> instance = findInstance(number);
+        const std::shared_ptr<FilterInstance> instance = instanceOf(number);
         if (!frame)
             Common::raise("Empty frame.");
         frame->validate(Common::DataType::Type::Video);
@@ -87,7 +85,7 @@ public:
     }
 
     bool closeInstance(int number) override {
-        const std::shared_ptr<FilterInstance> instance = findInstance(unsigned(number));
+        const std::shared_ptr<FilterInstance> instance = instanceOf(unsigned(number));
         if (instance->oneFilePerFrame)
             return true;
         if (instance->includeHeader) {
@@ -101,19 +99,10 @@ public:
     }
 
 private:
-    struct FilterInstance {
-        /// Open only while it takes all frames.
-        OutputFile file;
-        std::uint64_t framesWritten = 0;
-        bool oneFilePerFrame = true;
-        bool includeHeader = false;
-        bool includeTimestamp = false;
-    };
-
     bool writeImage(const QString&, const Common::FrameHandle&, unsigned) override { return false; }
 
-    std::shared_ptr<FilterInstance> findInstance(unsigned number) const {
-        std::shared_ptr<FilterInstance> instance = m_instances.find(number);
+    std::shared_ptr<FilterInstance> instanceOf(unsigned number) const {
+        std::shared_ptr<FilterInstance> instance = findInstance(number);
         if (!instance)
             Common::raise("Internal error. Bad filter index.");
         return instance;
@@ -159,8 +148,6 @@ private:
             return fail(file, "Failed to write timestamp. ");
         return true;
     }
-
-    FilterInstances<FilterInstance> m_instances;
 };
 
 } // namespace

@@ -2,7 +2,7 @@
 #include "common/system/raise.h"
 #include "interfaces/export_filter.h"
 #include "software/file_export_filters/common_qt/export_settings_store.h"
-#include "software/file_export_filters/common_qt/filter_instances.h"
+#include "software/file_export_filters/common_qt/filter_with_instances.h"
 #include "software/file_export_filters/common_qt/output_file.h"
 #include "software/file_export_filters/utc/utc_settings_dialog.h"
 
@@ -27,8 +27,19 @@ struct DatRecord {
 #pragma pack(pop)
 static_assert(sizeof(DatRecord) == 88);
 
+struct FilterInstance {
+    OutputFile file;
+    int format = Binary;
+    bool useFrameCount = false;
+    bool useFrameNumber = false;
+    bool includeMicroseconds = false;
+    int precision = 0;
+    std::uint64_t recordCount = 0;
+    std::uint64_t firstTimestamp = 0;
+};
+
 /// The times of a camera's frames, without the images.
-class UTCFileExportFilter : public Lumetra::ExportFilter {
+class UTCFileExportFilter : public FilterWithInstances<Lumetra::ExportFilter, FilterInstance> {
 public:
     UTCFileExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)
         : m_host(host),
@@ -46,19 +57,8 @@ public:
     bool needsImageData() override { return false; }
     unsigned bytesPerFrame(Common::DataTypeHandle) override { return sizeof(std::uint64_t); }
 
-    bool createInstances(const QString&, const std::vector<Common::DataTypeHandle>& dataTypes,
-                         const std::vector<Common::Conversion::Sequence>&, const std::vector<QString>&,
-                         const std::vector<FrameSpan>&) override {
-        m_instances.append(dataTypes.size());
-        return true;
-    }
-    bool clearInstances() override {
-        m_instances.clear();
-        return true;
-    }
-
     bool openInstance(QString path, bool, Common::DataTypeHandle, int number) override {
-        const auto instance = m_instances.find(unsigned(number));
+        const auto instance = findInstance(unsigned(number));
         if (!instance)
             return false;
         instance->format = m_settings.value("FileFormat").toInt();
@@ -68,9 +68,9 @@ public:
         instance->precision = m_settings.value("DateTimePrecision").toInt();
         instance->recordCount = 0;
         if (instance->format < Binary || instance->format > PaddedNumber)
-            return false;
-        return instance->file.open(path) ||
-               fail(instance->file, QStringLiteral("Failed to open file \"%1\" for writing. ").arg(path));
+            return fail(QStringLiteral("Unknown file format %1.").arg(instance->format));
+        return instance->file.open(path) || fail(QStringLiteral("Failed to open file \"%1\" for writing. %2")
+                                                     .arg(path, instance->file.errorString()));
     }
 
     bool writeFrame(QString path, Common::FrameHandle frame, unsigned number) override {
@@ -80,7 +80,7 @@ public:
     }
 
     bool writeTimestamp(QString, std::uint64_t timestamp, unsigned number) override {
-        const auto instance = m_instances.find(number);
+        const auto instance = findInstance(number);
         if (!instance || !instance->file.isOpen())
             return false;
         if (instance->recordCount == 0)
@@ -88,7 +88,7 @@ public:
         const QByteArray record = recordOf(*instance, timestamp);
         const std::uint64_t start = instance->file.position();
         if (!instance->file.write(record.constData(), std::uint64_t(record.size()))) {
-            fail(instance->file, "Failed to write timestamp. ");
+            fail("Failed to write timestamp. " + instance->file.errorString());
             instance->file.cutAt(start);
             return false;
         }
@@ -97,7 +97,7 @@ public:
     }
 
     bool closeInstance(int number) override {
-        const auto instance = m_instances.find(unsigned(number));
+        const auto instance = findInstance(unsigned(number));
         if (!instance)
             return false;
         bool written = true;
@@ -108,7 +108,7 @@ public:
                           ? instance->file.write(line.constData(), std::uint64_t(line.size()))
                           : instance->file.writeValue(count);
             if (!written)
-                fail(instance->file, "Failed to write the frame count. ");
+                fail("Failed to write the frame count. " + instance->file.errorString());
         }
         instance->file.close();
         return written;
@@ -134,17 +134,6 @@ public:
     }
 
 private:
-    struct FilterInstance {
-        OutputFile file;
-        int format = Binary;
-        bool useFrameCount = false;
-        bool useFrameNumber = false;
-        bool includeMicroseconds = false;
-        int precision = 0;
-        std::uint64_t recordCount = 0;
-        std::uint64_t firstTimestamp = 0;
-    };
-
     static QByteArray recordOf(const FilterInstance& instance, std::uint64_t timestamp) {
         if (instance.format == Binary)
             return {reinterpret_cast<const char*>(&timestamp), sizeof timestamp};
@@ -181,15 +170,14 @@ private:
         return text;
     }
 
-    bool fail(const OutputFile& file, const QString& text) const {
+    bool fail(const QString& text) const {
         if (m_host)
-            m_host->reportMessage(Lumetra::GenericFilter::Error, text + file.errorString(), "UTC");
+            m_host->reportMessage(Lumetra::GenericFilter::Error, text, "UTC");
         return false;
     }
 
     Lumetra::GenericFilter* const m_host;
     ExportSettingsStore m_settings;
-    FilterInstances<FilterInstance> m_instances;
 };
 
 } // namespace

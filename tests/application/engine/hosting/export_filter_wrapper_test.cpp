@@ -102,7 +102,7 @@ TEST_F(ExportFilterWrapperTest, TellsWhyAModuleCannotBeUsed) {
     QFile source(module);
     ASSERT_TRUE(source.open(QIODevice::ReadOnly));
     const QByteArray whole = source.readAll();
-    for (const QByteArray& content : {QByteArray("no library"), whole.left(whole.size() / 2)}) {
+    for (const QByteArray& content : {QByteArray("no library"), whole.left(8192)}) {
         QFile file(folder.filePath("broken.so"));
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(content);
