@@ -89,6 +89,8 @@ public:
     }
 
 private:
+    // What passes vectors on is always inlined: calls would send them through memory.
+    //
     // Vectors hold the samples of even and of odd columns apart, each in a lane of twice its
     // size: a pair of neighbours in memory is such a lane already.
     using Wide = std::conditional_t<sizeof(In) == 1, std::int16_t, std::int32_t>;
@@ -107,7 +109,7 @@ private:
     /// Calls work(x) for whole vectors of columns, the last of which may do some a second time.
     /// Returns where it ended: at the beginning where not even one fits.
     template <typename Work>
-    static std::size_t byVectors(std::size_t x, std::size_t end, const Work& work) {
+    HWY_INLINE static std::size_t byVectors(std::size_t x, std::size_t end, const Work& work) {
         const std::size_t step = hn::Lanes(samples);
         if (end - x < step)
             return x;
@@ -139,7 +141,7 @@ private:
         if constexpr (channels == 4)
             pixel[3] = 255;
     }
-    void put(std::size_t x, std::size_t y, bool isRedRow, Columns colour, Columns green,
+    HWY_INLINE void put(std::size_t x, std::size_t y, bool isRedRow, Columns colour, Columns green,
              Columns other) const {
         const auto first = merged(isRedRow ? colour : other), third = merged(isRedRow ? other : colour);
         const hn::DFromV<decltype(first)> tag;
@@ -149,14 +151,14 @@ private:
             hn::StoreInterleaved3(first, merged(green), third, tag, output(x, y));
     }
 
-    Columns load(const In* first) const {
+    HWY_INLINE Columns load(const In* first) const {
         const auto pairs = hn::BitCast(unsignedLanes, hn::LoadU(samples, first));
         return {hn::BitCast(lanes, hn::And(pairs, hn::Set(unsignedLanes, static_cast<In>(-1)))),
                 hn::BitCast(lanes, hn::ShiftRight<sampleBits>(pairs))};
     }
 
     /// The output's channel values, in the order of their columns.
-    auto merged(const Columns& values) const {
+    HWY_INLINE auto merged(const Columns& values) const {
         if constexpr (sizeof(In) == 1) {
             return hn::BitCast(samples, hn::Or(values.even, hn::ShiftLeft<sampleBits>(values.odd)));
         } else if constexpr (sizeof(Out) == 2) {
@@ -192,7 +194,7 @@ private:
             put(x, y, isRedRow(y), limited(colourAtGreen(n)), n.centre, limited(otherAtGreen(n)));
     }
 
-    void interpolateMany(std::size_t x, std::size_t y) const {
+    HWY_INLINE void interpolateMany(std::size_t x, std::size_t y) const {
         const In *above = input(x, y - 1), *row = input(x, y), *below = input(x, y + 1);
         const Columns left = load(row - 2), here = load(row), right = load(row + 2);
         const Columns verticalLeft = load(above - 2) + load(below - 2), vertical = load(above) + load(below),
@@ -232,7 +234,7 @@ private:
                       {first[colourFirst], second[!colourFirst]});
     }
 
-    void manyCells(const Rect& region, std::size_t x, std::size_t y) const {
+    HWY_INLINE void manyCells(const Rect& region, std::size_t x, std::size_t y) const {
         const Columns first = load(input(x, y)), second = load(input(x, y + 1));
         const auto twin = [](Vector value) { return Columns{value, value}; };
         if (isColour(x, y))
@@ -248,7 +250,7 @@ private:
         Value first, second;
     };
     template <typename Value>
-    void putCells(const Rect& region, std::size_t x, std::size_t y, const Rows<Value>& colour,
+    HWY_INLINE void putCells(const Rect& region, std::size_t x, std::size_t y, const Rows<Value>& colour,
                   const Rows<Value>& green) const {
         if (y >= region.y)
             put(x, y, isRedRow(y), colour.first, green.first, colour.second);

@@ -1,5 +1,7 @@
 #include "common/video_processor/worker_pool.h"
 
+#include <hwy/cache_control.h>
+
 #include <algorithm>
 #include <chrono>
 #include <system_error>
@@ -17,6 +19,17 @@ void pollBriefly(Condition condition) {
     const auto end = Clock::now() + std::chrono::microseconds(50);
     while (!condition() && Clock::now() < end)
         std::this_thread::yield();
+}
+
+/// The pool's lock is held for an instant only: who finds it taken is sooner served by a few
+/// more tries than by going to sleep.
+void take(std::unique_lock<std::mutex>& lock) {
+    for (int i = 0; i < 100; ++i) {
+        if (lock.try_lock())
+            return;
+        hwy::Pause();
+    }
+    lock.lock();
 }
 
 } // namespace
@@ -40,14 +53,20 @@ void WorkerPool::setThreads(unsigned threads) {
 void WorkerPool::run(unsigned count, const std::function<void(unsigned)>& work) {
     if (count == 0)
         return;
-    std::unique_lock lock(m_mutex);
+    std::unique_lock lock(m_mutex, std::defer_lock);
+    take(lock);
     Job job{work, count, std::min(count, m_threads) - 1};
     if (job.seats > 0) {
         startHelpers();
         m_openJobs.push_back(&job);
         m_isOpen = true;
+        const unsigned helpers = job.seats;
+        lock.unlock();
+        for (unsigned i = 0; i < helpers; ++i)
+            m_jobOpened.notify_one();
+        take(lock);
     }
-    this->work(job, lock);
+    doParts(job, lock);
     if (job.done < count) {
         lock.unlock();
         pollBriefly([&] { return job.done == count; });
@@ -72,43 +91,27 @@ void WorkerPool::help() {
     std::unique_lock lock(m_mutex);
     for (;;) {
         if (m_openJobs.empty()) {
-            ++m_polling;
             lock.unlock();
             pollBriefly([this] { return m_isOpen.load(); });
-            lock.lock();
-            --m_polling;
+            take(lock);
         }
-        ++m_sleeping;
         m_jobOpened.wait(lock, [this] { return !m_openJobs.empty(); });
-        --m_sleeping;
         Job& job = *m_openJobs.front();
         if (--job.seats == 0)
             closeJob(job);
-        work(job, lock);
+        doParts(job, lock);
     }
 }
 
-/// Each who works wakes two more: a call for each sleeper would cost the caller more time
-/// than its own band.
-void WorkerPool::wakeHelpers(std::unique_lock<std::mutex>& lock) {
-    unsigned seats = 0;
-    for (const Job* job : m_openJobs)
-        seats += job->seats;
-    const unsigned wanted = std::min({2U, m_sleeping, seats - std::min(seats, m_polling)});
-    lock.unlock();
-    for (unsigned i = 0; i < wanted; ++i)
-        m_jobOpened.notify_one();
-}
-
 /// Enters and leaves with the lock held, and works without it.
-void WorkerPool::work(Job& job, std::unique_lock<std::mutex>& lock) {
+void WorkerPool::doParts(Job& job, std::unique_lock<std::mutex>& lock) {
     while (job.begun < job.count) {
         const unsigned part = job.begun++;
         if (job.begun == job.count)
             closeJob(job);
-        wakeHelpers(lock);
+        lock.unlock();
         job.work(part);
-        lock.lock();
+        take(lock);
         // With the last part done its owner may go on, and the job is gone.
         if (++job.done == job.count) {
             job.finished.notify_one();

@@ -29,8 +29,7 @@ private:
 
     void startHelpers();
     void help();
-    void wakeHelpers(std::unique_lock<std::mutex>& lock);
-    void work(Job& job, std::unique_lock<std::mutex>& lock);
+    void doParts(Job& job, std::unique_lock<std::mutex>& lock);
     void closeJob(Job& job);
 
     std::mutex m_mutex; // guards everything here and in the jobs
@@ -38,8 +37,6 @@ private:
     std::list<Job*> m_openJobs;         // with a free seat and parts that nobody has begun
     std::atomic<bool> m_isOpen = false; // whether there are any, for those who poll without the lock
     unsigned m_threads;
-    unsigned m_polling = 0;
-    unsigned m_sleeping = 0;
     bool m_started = false;
 };
 
