@@ -11,7 +11,10 @@
 
 #include <atomic>
 #include <functional>
+#include <mutex>
+#include <set>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace Common::VideoProcessor {
@@ -45,31 +48,26 @@ int run(const Rect& region, unsigned bands, TestProcessor::Work work) {
 } // namespace
 
 TEST(RunProcessor, CutsTheRegionIntoBands) {
+    using Rows = std::pair<unsigned, unsigned>; // first row and height
     const struct {
         unsigned height, bands;
-        std::vector<unsigned> heights;
+        std::multiset<Rows> rows;
     } cases[] = {
-        {100, 8, {12, 12, 12, 12, 12, 12, 12, 16}},
-        {3, 4, {0, 0, 0, 3}},
-        {7, 1, {7}},
+        {100, 8, {{7, 12}, {19, 12}, {31, 12}, {43, 12}, {55, 12}, {67, 12}, {79, 12}, {91, 16}}},
+        {3, 4, {{7, 0}, {7, 0}, {7, 0}, {7, 3}}},
+        {5, 1, {{7, 5}}},
     };
-    for (const auto& [height, bands, heights] : cases) {
-        std::vector<std::atomic<int>> rows(height);
-        std::atomic<unsigned> begun = 0;
-        const int clones = run({5, 10, 20, height}, bands, [&](const Rect& band) {
-            ++begun;
+    for (const auto& [height, bands, expected] : cases) {
+        std::mutex mutex;
+        std::multiset<Rows> rows;
+        const int clones = run({5, 7, 20, height}, bands, [&](const Rect& band) {
+            std::lock_guard lock(mutex);
+            rows.insert({band.y, band.height});
             EXPECT_EQ(band.x, 5U);
             EXPECT_EQ(band.width, 20U);
-            // Band i begins where i bands of the first one's height end.
-            const unsigned index = heights[0] ? std::min((band.y - 10) / heights[0], bands - 1) : 0;
-            EXPECT_EQ(band.height, heights[0] || band.height == 0 ? heights[index] : height);
-            for (unsigned y = 0; y < band.height; ++y)
-                ++rows[band.y - 10 + y];
         });
-        EXPECT_EQ(begun, bands);
+        EXPECT_EQ(rows, expected);
         EXPECT_EQ(clones, static_cast<int>(bands) - 1);
-        for (const auto& written : rows)
-            EXPECT_EQ(written, 1);
     }
 }
 
