@@ -1,5 +1,6 @@
 #include "application/engine/hosting/export_filter_wrapper.h"
 
+#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/hosting/module_library.h"
 #include "application/engine/questions.h"
@@ -22,12 +23,6 @@ QString settingsGroup(Operation operation, const QString& label) {
                        : operation == Operation::Export ? "Export"
                                                         : "Unknown";
     return QStringLiteral("%1 - %2").arg(word, label);
-}
-
-void reportWarning(const std::string& text, std::source_location where = std::source_location::current()) {
-    Common::report(Common::Log::Warning, text, where);
-    if (theApplication)
-        theApplication->logMessage(Application::Status::Warning, QString::fromStdString(text));
 }
 
 } // namespace
@@ -181,8 +176,8 @@ bool ExportFilterWrapper::askInMainThread(const QString& path) {
     try {
         answer = Questions::instance().overwrite(path);
     } catch (...) {
-        reportWarning(Common::text("Failed to ask about \"", path.toStdString(), "\". ",
-                                   Common::currentExceptionText()));
+        announce(Common::Log::Warning, Common::text("Failed to ask about \"", path.toStdString(), "\". ",
+                                                    Common::currentExceptionText()));
     }
     bool accepted = answer == Answer::Yes || answer == Answer::YesToAll;
     {
@@ -267,8 +262,9 @@ bool ExportFilterWrapper::configure(QWidget* parent) {
                 accepted = Questions::instance().editSettings(parent, widget, *this);
         }
     } catch (...) {
-        reportWarning(Common::text("Failed to show settings dialog for ", m_label.toStdString(), ". ",
-                                   Common::currentExceptionText()));
+        announce(Common::Log::Warning,
+                 Common::text("Failed to show settings dialog for ", m_label.toStdString(), ". ",
+                              Common::currentExceptionText()));
         return false;
     }
     // Most filters don't tell that their settings changed.
@@ -291,8 +287,8 @@ void ExportFilterWrapper::saveSettings() {
             Common::raiseUnlogged(
                 Common::text("Unable to write \"", settings.fileName().toStdString(), "\"."));
     } catch (...) {
-        reportWarning(Common::text("Failed to save settings for ", m_label.toStdString(), ". ",
-                                   Common::currentExceptionText()));
+        announce(Common::Log::Warning, Common::text("Failed to save settings for ", m_label.toStdString(),
+                                                    ". ", Common::currentExceptionText()));
     }
 }
 

@@ -1,4 +1,4 @@
-#include "application/engine/application.h"
+#include "application/engine/announce.h"
 #include "application/engine/hosting/streaming_device.h"
 #include "common/system/raise.h"
 #include "common/system/text.h"
@@ -28,11 +28,8 @@ bool showMessage(int severity, const char16_t* title, const char16_t* text) {
         return false;
     if (severity < Common::Log::Information || severity > Common::Log::Error)
         return true;
-    const std::string message = Common::toUtf8(title) + ' ' + Common::toUtf8(text);
-    Common::report(static_cast<Common::Log::Level>(severity), message);
-    if (const auto application = Ostrel::theApplication)
-        application->logMessage(static_cast<Ostrel::Application::Status>(severity),
-                                QString::fromStdString(message));
+    Ostrel::announce(static_cast<Common::Log::Level>(severity),
+                     Common::toUtf8(title) + ' ' + Common::toUtf8(text));
     return true;
 }
 
