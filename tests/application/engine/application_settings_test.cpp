@@ -1,5 +1,6 @@
 #include "application/engine/recordings.h"
 #include "application/engine/settings.h"
+#include "tests/application/engine/running_application.h"
 #include "tests/print_qt.h"
 
 #include <gmock/gmock.h>
@@ -7,6 +8,9 @@
 #include <QDir>
 #include <QFile>
 #include <QSettings>
+
+#include <atomic>
+#include <thread>
 
 using namespace Ostrel;
 using testing::ElementsAre;
@@ -17,13 +21,13 @@ QString configuration() {
     return Application::configurationFilePath();
 }
 
-/// Each test starts without a configuration file, and counts what is announced.
+/// Counts what is announced.
 class ApplicationSettings : public testing::Test {
 protected:
     ApplicationSettings() {
-        QFile::remove(configuration());
-        QObject::connect(&application, &Application::sigSettingsChanged, [this] { ++changes; });
-        QObject::connect(&application, &Application::sigPerspectiveChanged, [this] { ++perspectives; });
+        QObject::connect(theApplication.get(), &Application::sigSettingsChanged, [this] { ++changes; });
+        QObject::connect(theApplication.get(), &Application::sigPerspectiveChanged,
+                         [this] { ++perspectives; });
     }
 
     static void write(const QByteArray& text) {
@@ -36,7 +40,7 @@ protected:
         return QSettings(configuration(), QSettings::IniFormat).value(key);
     }
 
-    Application application;
+    RunningApplication application;
     int changes = 0;
     int perspectives = 0;
 };
@@ -51,7 +55,7 @@ FileSink::Settings format(const QString& label) {
 TEST_F(ApplicationSettings, AreTheDefaultsWithoutAFile) {
     Application::Settings expected;
     expected.Export.ShowFormatConfig = true;
-    EXPECT_EQ(application.settings(), expected);
+    EXPECT_EQ(application->settings(), expected);
     EXPECT_FALSE(QFile::exists(configuration())) << "reading writes nothing";
 }
 
@@ -73,7 +77,7 @@ UserReviewDirs\size=2
 UserReviewDirsEnable\1\UserReviewDirsEnable=false
 UserReviewDirsEnable\size=1
 )");
-    const Application::Settings settings = application.settings();
+    const Application::Settings settings = application->settings();
     EXPECT_EQ(settings.TimestampPrecision, 6);
     EXPECT_TRUE(settings.UseNamedEvents);
     FileSink::Settings tiff = format("TIF");
@@ -93,14 +97,14 @@ TEST_F(ApplicationSettings, ComeBackAsTheyWereSaved) {
     settings.Record.FileSinkSettings = {format("A"), format("B")};
     settings.Review.RecordDirs = {{Application::userProductFolder() + "/Recordings", false}, {"/x, y", true}};
     settings.Export.AddTimestamp = 3;
-    application.setSettings(settings);
+    application->setSettings(settings);
 
     Application::Settings loaded;
     loaded.load(configuration());
     EXPECT_EQ(loaded, settings);
 
     settings.Record.FileSinkSettings = {FileSink::Settings(), format("C")};
-    application.setRecordSettings(settings.Record);
+    application->setRecordSettings(settings.Record);
     EXPECT_EQ(changes, 2);
     EXPECT_EQ(stored("Record/FileSinkSettings/size"), 1);
     EXPECT_EQ(stored("Record/FileSinkSettings/1/FileSinkSettings").value<FileSink::Settings>(), format("C"));
@@ -110,30 +114,43 @@ TEST_F(ApplicationSettings, ComeBackAsTheyWereSaved) {
 }
 
 TEST_F(ApplicationSettings, AreAnnouncedOnlyWhenSomethingIsDifferent) {
-    Application::Settings settings = application.settings();
+    Application::Settings settings = application->settings();
     settings.UseOpenGl.value = !settings.UseOpenGl.value;
-    application.setSettings(settings);
+    application->setSettings(settings);
     EXPECT_EQ(changes, 0);
 
-    application.setDefaultRecordFormat();
-    application.setDefaultRecordFormat();
+    application->setDefaultRecordFormat();
+    application->setDefaultRecordFormat();
     EXPECT_EQ(changes, 1);
-    EXPECT_THAT(application.recordSettings().FileSinkSettings,
+    EXPECT_THAT(application->recordSettings().FileSinkSettings,
                 ElementsAre(testing::Field(&FileSink::Settings::format, QString("Ostrel Video Library"))));
 }
 
 TEST_F(ApplicationSettings, TellOnceThatTheyCannotBeSaved) {
     ASSERT_TRUE(QDir().mkpath(configuration())); // a folder in the file's place
-    int messages = 0;
-    QObject::connect(&application, &Application::sigMessageLogged, [&] { ++messages; });
     for (const int limit : {10, 20}) {
         Application::RecordSettings record;
         record.MemoryLimit = limit;
-        application.setRecordSettings(record);
+        application->setRecordSettings(record);
     }
-    EXPECT_EQ(messages, 1);
-    EXPECT_EQ(application.recordSettings().MemoryLimit, 20) << "they hold for this run all the same";
+    EXPECT_EQ(application.messages().size(), 1);
+    EXPECT_EQ(application->recordSettings().MemoryLimit, 20) << "they hold for this run all the same";
     QDir().rmdir(configuration());
+}
+
+TEST_F(ApplicationSettings, AreReadByOtherThreadsWhileTheyChange) {
+    std::atomic<bool> changing = true;
+    std::thread recording([&] {
+        while (changing)
+            EXPECT_LE(application->recordSettings().FileSinkSettings.size(), 1);
+    });
+    for (const char* label : {"A", "None", "B"}) {
+        Application::RecordSettings record;
+        record.FileSinkSettings = {format(label)};
+        application->setRecordSettings(record);
+    }
+    changing = false;
+    recording.join();
 }
 
 struct KeptMemoryRecording : Recordings {
@@ -145,18 +162,18 @@ struct KeptMemoryRecording : Recordings {
 TEST_F(ApplicationSettings, ThePerspectiveStaysWhileTheMemoryRecordingIsKept) {
     bool mayClose = false;
     Recordings::install(std::make_unique<KeptMemoryRecording>(mayClose));
-    application.setPerspective(Application::ReviewPerspective, false);
-    application.setPerspective(Application::ReviewPerspective, false);
+    application->setPerspective(Application::ReviewPerspective, false);
+    application->setPerspective(Application::ReviewPerspective, false);
     EXPECT_EQ(perspectives, 1);
 
-    application.setPerspective(Application::RecordPerspective, false);
-    application.restoreDefaultSettings();
-    EXPECT_TRUE(application.isReviewPerspective());
+    application->setPerspective(Application::RecordPerspective, false);
+    application->restoreDefaultSettings();
+    EXPECT_TRUE(application->isReviewPerspective());
     EXPECT_EQ(perspectives, 1);
 
     mayClose = true;
-    application.setPerspective(Application::RecordPerspective, false);
-    EXPECT_TRUE(application.isRecordPerspective());
+    application->setPerspective(Application::RecordPerspective, false);
+    EXPECT_TRUE(application->isRecordPerspective());
     EXPECT_EQ(perspectives, 2);
     Recordings::install(nullptr);
 }

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "application/engine/application.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QFile>
+#include <QStringList>
+
+#include <mutex>
+
+/// The program's application object, for one test: with a new configuration file, and with
+/// what it tells the user. Messages of other threads are there once they were logged.
+class RunningApplication {
+public:
+    RunningApplication() {
+        QFile::remove(Ostrel::Application::configurationFilePath());
+        Ostrel::theApplication = boost::make_shared<Ostrel::Application>();
+        QObject::connect(Ostrel::theApplication.get(), &Ostrel::Application::sigMessageLogged,
+                         [this](Ostrel::Application::Status, const QString& text) {
+                             const std::lock_guard lock(m_mutex);
+                             m_messages += text;
+                         });
+    }
+    ~RunningApplication() { Ostrel::theApplication.reset(); }
+    RunningApplication(const RunningApplication&) = delete;
+    RunningApplication& operator=(const RunningApplication&) = delete;
+
+    Ostrel::Application* operator->() const { return Ostrel::theApplication.get(); }
+
+    QStringList messages() const {
+        const std::lock_guard lock(m_mutex);
+        return m_messages;
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    QStringList m_messages;
+};
