@@ -8,12 +8,11 @@
 namespace Ostrel {
 
 /// The live acquisition of one camera: a thread of its own takes each frame from the camera
-/// and hands it to every receiver. It runs while there are receivers. Owned by the operation
-/// manager; used in the main thread, except where another is named.
+/// and hands it to every receiver. Owned by the operation manager; used in the main thread,
+/// except where another is named.
 ///
-/// With the last receiver gone the thread runs out by itself, unwaited for: it may be waiting
-/// in the driver. A new receiver takes it up again. The receivers' lock is held only while a
-/// frame is delivered, never while the driver is asked for one.
+/// Without receivers the thread asks for no further frame; nobody waits for it, for it may still
+/// be waiting in the driver. No lock is held while the driver or a receiver is at work.
 class Acquire final : public FrameSource {
 public:
     explicit Acquire(const CameraHandle& camera);
@@ -23,6 +22,7 @@ public:
     ~Acquire() override;
 
     void addFrameListener(NotifyCameraFrame* receiver) override;
+    /// Waits only while this receiver has a frame in its hands.
     void removeFrameListener(NotifyCameraFrame* receiver) override;
 
     // To stop many cameras in the time of one: `requestStop` for all, then

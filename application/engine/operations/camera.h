@@ -2,6 +2,7 @@
 
 #include "application/engine/hosting/camera_services.h"
 #include "application/engine/meta_types.h"
+#include "application/engine/operation.h"
 #include "application/engine/operations/camera_state.h"
 #include "application/engine/operations/recorded_camera.h"
 #include "interfaces/device_driver.h"
@@ -104,8 +105,11 @@ public:
 
     // Acquisition, for the operation manager and the camera's `Acquire`
 
-    /// Follows the operation manager from now on; further calls change nothing.
-    void connectOperationSignals();
+    // What the operation manager announces; other cameras' keys change nothing.
+    void onStartOperation(Operation operation, CameraKey camera);
+    void onStopOperation(Operation operation, CameraKey camera);
+    void onPauseRecord(CameraKey camera, bool paused);
+
     bool usesSharedBuffers() const;
     /// Live acquisition of this camera must end before a recording starts.
     bool driverFlag() const;

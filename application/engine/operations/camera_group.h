@@ -7,7 +7,9 @@
 
 #include <QObject>
 
+#include <map>
 #include <set>
+#include <string>
 
 namespace Ostrel {
 
@@ -33,6 +35,8 @@ public:
     bool removeCamera(CameraKey camera, bool quiet);
     /// Whether all were there.
     bool removeCameras(const std::set<CameraKey>& cameras, bool quiet);
+    /// As it was stored; quietly.
+    void restore(const QString& name, const std::set<CameraKey>& cameras);
 
 signals:
     void sigChanged(Ostrel::CameraGroup::Handle group);
@@ -41,6 +45,14 @@ private:
     QString m_name;
     std::set<CameraKey> m_cameras;
 };
+
+/// By the groups' own keys.
+using CameraGroups = std::map<std::uint64_t, CameraGroup::Handle>;
+
+/// The text of an archive, as the configuration file holds it.
+std::string toArchive(const CameraGroups& groups);
+/// Raises a `std::exception` for a text that is no such archive.
+CameraGroups cameraGroupsFromArchive(const std::string& text);
 
 } // namespace Ostrel
 

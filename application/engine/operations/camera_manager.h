@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/engine/operation.h"
 #include "application/engine/operations/camera.h"
 #include "application/engine/operations/camera_group.h"
 
@@ -23,7 +24,7 @@ public:
     void restore();
     /// Stores them when something changed, or with `markModified` in any case.
     void save(bool markModified);
-    /// Once all managers are there.
+    /// Once all managers are there; further calls change nothing.
     void connectSignals();
 
     // Live cameras
@@ -58,7 +59,7 @@ public:
     bool removeCameraGroup(std::uint64_t key);
     /// Raises for an unknown key.
     CameraGroup::Handle cameraGroup(std::uint64_t key) const;
-    std::map<std::uint64_t, CameraGroup::Handle> cameraGroups() const;
+    CameraGroups cameraGroups() const;
     std::optional<std::uint64_t> findCameraGroup(const QString& name) const;
     QString newCameraGroupName() const;
 
@@ -68,6 +69,12 @@ signals:
     void sigCameraGroupMapChanged();
 
 private:
+    // Of the operation manager, for all cameras
+    void onStartOperation(Operation operation, CameraKey camera);
+    void onStopOperation(Operation operation, CameraKey camera);
+    void onPauseRecord(CameraKey camera, bool paused);
+    void onApplicationStateChanged();
+
     struct Impl;
     std::unique_ptr<Impl> m_impl;
 };

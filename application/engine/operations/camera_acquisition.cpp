@@ -1,0 +1,145 @@
+#include "application/engine/announce.h"
+#include "application/engine/operations/camera_impl.h"
+#include "application/engine/operations/file_sink.h"
+#include "application/engine/settings.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+// Where a camera's frames come from: its driver, or a recording.
+
+namespace Ostrel {
+
+bool Camera::usesSharedBuffers() const {
+    return m_impl->device && m_impl->device->deliversOwnFrames();
+}
+
+bool Camera::driverFlag() const {
+    return m_impl->device && m_impl->device->hasFlag();
+}
+
+void Camera::notifyDriverBeforePrepare(bool forRecording) {
+    if (m_impl->device)
+        m_impl->device->notify(DeviceDriver::BeforeLiveAcquisition, {0, !forRecording, 1, 4});
+}
+
+void Camera::notifyDriverStarted(bool forRecording) {
+    if (m_impl->device)
+        m_impl->device->notify(DeviceDriver::AfterLiveAcquisition, {0, !forRecording, 1, 4});
+}
+
+void Camera::abortDriverWait() {
+    if (m_impl->device)
+        m_impl->device->notify(DeviceDriver::Stop);
+}
+
+void Camera::Impl::readDropLog() {
+    if (theApplication)
+        dropLog = theApplication->recordSettings().FrameDropLog;
+}
+
+bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
+    if (!m_impl->device)
+        return false;
+    m_impl->readDropLog();
+    m_impl->drops = {};
+    m_impl->isDropReported = false;
+    m_impl->skipped = 0;
+
+    const auto refuse = [&](const std::string& reason) {
+        if (!quiet)
+            announce(Common::Log::Error, Common::text(reason, " for camera ", name().toStdString()));
+        return false;
+    };
+    if (m_impl->compression.isRefused())
+        return refuse("Unable to start acquisition with the current compression filter");
+    // A camera that is being recorded stays so when its acquisition is made anew.
+    const bool records = forRecording || m_impl->isRecording;
+    if (!m_impl->device->prepareRecord(!records)) {
+        const std::string error = m_impl->device->errorString().toStdString();
+        return refuse(error.empty() ? "Unable to start acquisition." : error);
+    }
+    m_impl->isArmedForRecording = records;
+    return true;
+}
+
+Common::FrameHandle Camera::nextFrame() {
+    if (!m_impl->device)
+        return {};
+    const Common::FrameHandle frame = m_impl->device->recordFrame(!m_impl->deliversForRecording());
+    if (!frame) {
+        // Some drivers don't wait for a frame: asking them goes on at a small part of its distance.
+        const std::chrono::duration<double, std::milli> idle(m_impl->sinceLastFrame.elapsedMilliseconds());
+        std::this_thread::sleep_for(std::min(idle / 8, decltype(idle)(1)));
+        return {};
+    }
+    m_impl->sinceLastFrame.restart();
+    m_impl->checkDrops(*frame);
+
+    const int skip = m_impl->frameSkip;
+    if (skip > 0) {
+        const bool isSkipped = m_impl->skipped != 0;
+        m_impl->skipped = m_impl->skipped < skip ? m_impl->skipped + 1 : 0;
+        if (isSkipped)
+            return {};
+    }
+    emit sigFrame(frame);
+    return frame;
+}
+
+void Camera::Impl::checkDrops(const Common::Frame& frame) {
+    bool isMeasured = false;
+    const double rate = device->measuredFrameRate(&isMeasured);
+    if (dropLog == Application::RecordSettings::NoDropCheck || !isMeasured)
+        return;
+    if (!deliversForRecording()) {
+        drops.skipTo(frame.getTimestamp());
+        return;
+    }
+    const std::uint64_t missing = drops.missingBefore(frame.getTimestamp(), rate);
+    if (missing == 0 || (isDropReported && dropLog != Application::RecordSettings::EveryDrop))
+        return;
+    isDropReported = true;
+    announce(Common::Log::Warning,
+             Common::text("Potential frame drop of ", missing, " frame(s) at frame ",
+                          frame.getFrameNumber() + 1, " for camera ", camera.name().toStdString()));
+}
+
+void Camera::endAcquisition() {
+    if (m_impl->drops.total() != 0)
+        announce(Common::Log::Warning,
+                 Common::text("Total potential loss of ", m_impl->drops.total(),
+                              " frame(s) found in this recording for camera ", name().toStdString()));
+    m_impl->drops = {};
+    if (m_impl->device)
+        m_impl->device->endRecord();
+}
+
+// Recorded streams
+
+bool Camera::frameNumberAtTime(Common::Timestamp time, std::uint64_t* frameNumber,
+                               Common::Timestamp* frameTime) {
+    return m_impl->reader &&
+           m_impl->reader->frameNumberAtTime(m_impl->stream->stream, time, frameNumber, frameTime);
+}
+
+bool Camera::frameTime(std::uint64_t frameNumber, Common::Timestamp* time) {
+    return m_impl->reader && m_impl->reader->frameTime(m_impl->stream->stream, frameNumber, time);
+}
+
+Common::FrameHandle Camera::readFrame(std::uint64_t frameNumber, bool decompress) {
+    if (!m_impl->reader)
+        return {};
+    const Common::FrameHandle frame = m_impl->reader->readFrame(m_impl->stream->stream, frameNumber);
+    const bool isCompressed = !m_impl->settings.CompressionFilterModule.isEmpty();
+    return frame && isCompressed && decompress ? m_impl->compression.decompress(frame) : frame;
+}
+
+Common::FrameHandle Camera::readFrameAtTime(Common::Timestamp time, bool decompress) {
+    std::uint64_t frameNumber = 0;
+    Common::Timestamp found;
+    return frameNumberAtTime(time, &frameNumber, &found) ? readFrame(frameNumber, decompress) : nullptr;
+}
+
+} // namespace Ostrel

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "application/engine/hosting/compression_filter.h"
+#include "interfaces/export_filter.h"
+
+#include <boost/shared_ptr.hpp>
+
+#include <mutex>
+
+namespace Ostrel {
+
+/// A camera's compression filter, if it has one, for all who need it: recordings, reviews and
+/// exports on their threads, and the main thread, which alone chooses it.
+class CameraCompression {
+public:
+    /// Null for none. It is in use once it accepts a format.
+    void setFilter(boost::shared_ptr<CompressionFilter> filter);
+    /// Whether it accepts this format; false without a filter.
+    bool setDeviceInfo(const StreamingDeviceInfo& info);
+    bool setDataType(const Common::DataTypeHandle& dataType);
+    /// There is a filter, but it can't compress the camera's format.
+    bool isRefused() const;
+
+    // Empty without a filter
+    QString label() const;
+    Common::BufferHandle config() const;
+    /// Shows its settings. Frames are compressed meanwhile: whoever joins their threads would
+    /// wait for the user otherwise.
+    void showDialog();
+
+    /// How frames are compressed now; empty when they aren't.
+    Common::CompressionInfoHandle info() const;
+    /// Empty when frames aren't compressed; raises when this one can't be.
+    Common::FrameHandle compress(const Common::FrameHandle& frame);
+    /// Empty without a filter; raises when it can't restore the frame.
+    Common::FrameHandle decompress(const Common::FrameHandle& frame);
+
+private:
+    /// Held while the filter works.
+    mutable std::mutex m_mutex;
+    // Guarded by `m_mutex`.
+    boost::shared_ptr<CompressionFilter> m_filter;
+    bool m_isAccepted = false;
+};
+
+} // namespace Ostrel

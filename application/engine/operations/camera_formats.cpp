@@ -1,0 +1,200 @@
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/hosting/generic_conversion_filter_impl.h"
+#include "application/engine/operations/camera_impl.h"
+#include "application/engine/operations/file_sink.h"
+#include "application/engine/questions.h"
+#include "common/data/video_data_type.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QCoreApplication>
+
+#include <algorithm>
+
+// What a camera's frames are, and what is done with them: conversion and compression.
+
+namespace Ostrel {
+
+// Data types
+
+Common::DataTypeHandle Camera::dataType(bool converted) const {
+    const Common::DataTypeHandle plain =
+        m_impl->device ? m_impl->device->dataType() : recordedDataType(false);
+    if (!converted || !plain)
+        return plain;
+    try {
+        return m_impl->convertedType(plain, m_impl->settings.Conversion);
+    } catch (...) {
+        announce(Common::Log::Warning,
+                 Common::text("The new datatype cannot work for camera ", name().toStdString(),
+                              ".  All conversions are being ignored.  Please correct or reset the "
+                              "conversion filters for the camera."));
+        return plain;
+    }
+}
+
+Common::DataTypeHandle Camera::recordedDataType(bool converted) const {
+    const Common::DataTypeHandle plain = m_impl->stream ? m_impl->stream->dataType : nullptr;
+    return converted && plain ? m_impl->convertedType(plain, m_impl->settings.ExportConversion) : plain;
+}
+
+Common::DataTypeHandle Camera::Impl::convertedType(const Common::DataTypeHandle& dataType,
+                                                   const Common::Conversion::Sequence& conversion) const {
+    void* const context = reinterpret_cast<void*>(key);
+    return Bastra::DataConversionWrapper::Sequence(
+               conversion, Application::directory(Application::ConversionFilters),
+               boost::make_shared<GenericConversionFilterImpl>(context), context)
+        .outputDataType(dataType);
+}
+
+double Camera::bytesPerSecond() const {
+    const Common::DataTypeHandle type = dataType(false);
+    return type ? type->getSize(true) * frameRate(true) : 0;
+}
+
+Lumetra::ExportFilter::CameraData Camera::description() const {
+    if (m_impl->stream)
+        return *m_impl->stream;
+    Lumetra::ExportFilter::CameraData data;
+    data.name = m_impl->settings.Name;
+    data.conversion = m_impl->settings.Conversion;
+    data.compression = m_impl->compression.info();
+    data.dataType = dataType(false);
+    data.frameRate = frameRate(true);
+    return data;
+}
+
+// Conversion
+
+Common::Conversion::Sequence Camera::conversion() const {
+    return m_impl->settings.Conversion;
+}
+
+Common::Conversion::Sequence Camera::exportConversion() const {
+    return m_impl->settings.ExportConversion;
+}
+
+Common::Conversion::Sequence Camera::defaultConversion() const {
+    if (!m_impl->device)
+        return {};
+    return defaultConversionFor(m_impl->device->dataType(), m_impl->device->defaultConversionFilters());
+}
+
+Common::Conversion::Sequence Camera::defaultConversionFor(const Common::DataTypeHandle& dataType,
+                                                          const QStringList& driverFilters) {
+    Common::Conversion::Sequence sequence;
+    if (!dataType)
+        return sequence;
+    const Common::VideoFormat format = Common::getVideoFormat(dataType);
+    if (Common::getPackType(dataType) != Common::PackType::None)
+        sequence.push_back({"Unpack"});
+    if (Common::isBayerFormat(format))
+        sequence.push_back({"debayer"});
+    if (Common::isYuv422Format(format))
+        sequence.push_back({"yuvcvt"});
+    for (const QString& filter : driverFilters)
+        sequence.push_back({filter.toStdString()});
+    return sequence;
+}
+
+void Camera::setConversion(const Common::Conversion::Sequence& conversion) {
+    if (m_impl->stream && theApplication && theApplication->isReviewPerspective()) {
+        // An export follows the display until it gets a conversion of its own.
+        if (m_impl->settings.Conversion == m_impl->settings.ExportConversion)
+            setExportConversion(conversion);
+        if (!(conversion == m_impl->stream->conversion)) {
+            m_impl->stream->conversion = conversion;
+            if (m_impl->reader)
+                m_impl->reader->updateCameraData(m_impl->stream);
+        }
+    }
+    m_impl->settings.Conversion = conversion;
+    emit sigConversionChanged(conversion);
+}
+
+void Camera::setExportConversion(const Common::Conversion::Sequence& conversion) {
+    if (conversion == m_impl->settings.ExportConversion)
+        return;
+    m_impl->settings.ExportConversion = conversion;
+    emit sigExportConversionChanged(shared_from_this(), conversion);
+    m_impl->emitChanged();
+}
+
+// Compression
+
+void Camera::Impl::openCompression() try {
+    const auto filter = boost::make_shared<CompressionFilter>(
+        StreamingDevice::makeHostHandle(device.get()), settings.CompressionFilterModule,
+        stream ? nullptr : settings.CompressionFilterSettings.data());
+    compression.setFilter(filter);
+    if (device)
+        compression.setDeviceInfo(device->info());
+    else if (stream)
+        compression.setDataType(stream->dataType);
+} catch (...) {
+    // The settings stay, for the day when the module is back.
+    announce(Common::Log::Error,
+             Common::text("Failed to load the compression filter of camera ", settings.Name.toStdString(),
+                          ". ", Common::currentExceptionText(),
+                          stream ? " Its frames can't be shown." : " It records without compression."));
+}
+
+QString Camera::compressionFilterModule() const {
+    return m_impl->settings.CompressionFilterModule;
+}
+
+QString Camera::compressionFilterName() const {
+    const QString label = m_impl->compression.label();
+    return label.isEmpty() ? QStringLiteral("No compression") : label;
+}
+
+Common::BufferHandle Camera::compressionFilterConfig() const {
+    return m_impl->compression.config();
+}
+
+void Camera::setCompressionFilter(const QString& module) {
+    if (module == m_impl->settings.CompressionFilterModule)
+        return;
+    try {
+        m_impl->compression.setFilter(boost::make_shared<CompressionFilter>(
+            StreamingDevice::makeHostHandle(m_impl->device.get()), module, nullptr));
+    } catch (...) {
+        Questions::instance().warn(QCoreApplication::applicationName(),
+                                   "Failed to set compression filter!\n\n" +
+                                       QString::fromStdString(Common::currentExceptionText()));
+        return;
+    }
+    const bool isAccepted = m_impl->device && m_impl->compression.setDeviceInfo(m_impl->device->info());
+    m_impl->settings.CompressionFilterModule = module;
+    m_impl->emitChanged();
+    if (!isAccepted)
+        announce(Common::Log::Warning,
+                 Common::text("The compression filter '", module.toStdString(),
+                              "' does not support the current datatype for camera ", name().toStdString()));
+}
+
+void Camera::clearCompressionFilter() {
+    if (m_impl->settings.CompressionFilterModule.isEmpty())
+        return;
+    m_impl->compression.setFilter(nullptr);
+    m_impl->settings.CompressionFilterModule.clear();
+    m_impl->emitChanged();
+}
+
+void Camera::configureCompressionFilter() {
+    m_impl->compression.showDialog();
+    const Common::BufferHandle config = compressionFilterConfig();
+    if (!config)
+        return;
+    Settings::Block& stored = m_impl->settings.CompressionFilterSettings;
+    std::copy_n(config->getData(), stored.size(), stored.begin());
+    m_impl->emitChanged();
+}
+
+Common::FrameHandle Camera::compressFrame(const Common::FrameHandle& frame) {
+    return m_impl->compression.compress(frame);
+}
+
+} // namespace Ostrel

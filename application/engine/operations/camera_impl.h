@@ -1,0 +1,87 @@
+#pragma once
+
+#include "application/engine/hosting/streaming_device.h"
+#include "application/engine/operations/camera.h"
+#include "application/engine/operations/camera_compression.h"
+#include "application/engine/operations/camera_settings.h"
+#include "application/engine/operations/frame_drop_check.h"
+#include "common/system/stopwatch.h"
+
+#include <QPointer>
+#include <QTimer>
+
+#include <atomic>
+#include <mutex>
+
+namespace Ostrel {
+
+/// The camera's insides, for its own sources only. What isn't said to be for other threads
+/// belongs to the main thread.
+struct Camera::Impl {
+    Impl(Camera& camera, CameraKey key, const Settings& settings);
+
+    // What it stands for; fixed once it is made
+
+    Camera& camera;
+    const CameraKey key;
+    /// Of a live camera, unless its driver can't be used.
+    std::unique_ptr<StreamingDevice> device;
+    // Of a recorded stream
+    Lumetra::ExportFilter::CameraDataHandle stream;
+    boost::shared_ptr<FileSink> reader;
+
+    // As it is stored
+
+    /// The main thread writes the name under `nameMutex`, for the threads that read it.
+    Settings settings;
+    mutable std::mutex nameMutex;
+    /// Of `settings`, for the acquisition thread.
+    std::atomic<int> frameSkip;
+
+    void openDevice(int deviceIndex);
+    void openCompression();
+    void emitChanged() { emit camera.sigChanged(camera.shared_from_this()); }
+
+    // What the user sees of it
+
+    /// Looks each second how fast the frames come.
+    QTimer inputMonitor;
+    double frameRate = 0;
+    CameraState state;
+    bool isSelected = false;
+    /// The driver's settings widget, until its window deletes it.
+    QPointer<QObject> embeddedDialog;
+
+    bool isLive = false, isPaused = false, isReviewing = false, isExporting = false;
+
+    /// After `FrameSkip`.
+    double measuredFrameRate() const;
+    void checkInput();
+    void updateState();
+
+    CameraCompression compression;
+
+    Common::DataTypeHandle convertedType(const Common::DataTypeHandle& dataType,
+                                         const Common::Conversion::Sequence& conversion) const;
+
+    // Acquisition
+
+    std::atomic<bool> isRecording = false;
+    std::atomic<bool> isArmedForRecording = false;
+    std::atomic<bool> isStoppingRecord = false;
+    /// An `Application::RecordSettings::DropLog`.
+    std::atomic<int> dropLog = 0;
+
+    void readDropLog();
+    bool deliversForRecording() const { return (isRecording || isArmedForRecording) && !isStoppingRecord; }
+
+    // For the thread that acquires; for the main thread while none does
+    FrameDropCheck drops;
+    bool isDropReported = false;
+    int skipped = 0;
+    Common::Stopwatch sinceLastFrame{true};
+
+    void checkDrops(const Common::Frame& frame);
+};
+
+} // namespace Ostrel
