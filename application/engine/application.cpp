@@ -16,7 +16,7 @@ namespace Ostrel {
 
 boost::shared_ptr<Application> theApplication;
 
-Application::Application() : m_impl(new Impl(*this)) {
+Application::Application() : m_impl(new Impl) {
     registerMetaTypes();
 }
 

@@ -11,9 +11,6 @@ namespace Ostrel {
 /// The application object's insides, for its own sources only. Without a lock beside it a
 /// field belongs to the main thread.
 struct Application::Impl {
-    explicit Impl(Application& application) : application(application) {}
-
-    Application& application;
     std::atomic<bool> isInitialized = false;
     boost::shared_ptr<Common::Log> log;
 
@@ -31,6 +28,7 @@ struct Application::Impl {
     // Guarded by `settingsMutex`.
     Settings loadedRecord;
     bool settingsLoaded = false;
+
     /// The last save failed, which the user knows.
     bool saveFailed = false;
 

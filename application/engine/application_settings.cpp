@@ -1,7 +1,7 @@
+#include "application/engine/announce.h"
 #include "application/engine/application_impl.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/recordings.h"
-#include "common/system/raise.h"
 
 namespace Ostrel {
 
@@ -42,11 +42,8 @@ bool Application::Impl::replaceSettings(const Settings& settings) {
     // Recordings ask for settings meanwhile: no lock is held while the disk works.
     const QString path = configurationFilePath();
     const bool couldSave = settings.save(path);
-    if (!couldSave && !saveFailed) {
-        const QString text = QStringLiteral("The settings could not be saved to \"%1\".").arg(path);
-        Common::report(Common::Log::Error, text.toStdString());
-        application.logMessage(Status::Error, text);
-    }
+    if (!couldSave && !saveFailed)
+        announce(Common::Log::Error, "The settings could not be saved to \"" + path.toStdString() + "\".");
     saveFailed = !couldSave;
     return true;
 }
