@@ -226,7 +226,7 @@ TEST_F(ConversionTest, WhatCanNotBeLoadedIsLeftOutWithAWarning) {
     QFile whole(folder + "/test_filter.so");
     ASSERT_TRUE(whole.open(QIODevice::ReadOnly));
     write("a_text.so", "I am a text\n");
-    write("cut_off.so", whole.read(whole.size() / 2));
+    write("cut_off.so", whole.read(8192));
     ASSERT_TRUE(QFile::copy(folder + "/no_filter.so", modules.filePath("no_filter.so")));
     ASSERT_TRUE(QFile::copy(folder + "/test_filter.so", modules.filePath("test_filter.so")));
     const Bastra::String outside((folder + "/test_filter").toStdString());
