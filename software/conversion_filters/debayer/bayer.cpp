@@ -24,14 +24,9 @@ const char* defaultQuality(const boost::shared_ptr<GenericConversionFilter>& hos
 
 /// Nothing for "Auto".
 std::optional<std::int32_t> orderByName(const std::string& name) {
-    constexpr std::pair<const char*, VideoFormat> formats[] = {{"GRBG", VideoFormat::BayerGrbg},
-                                                               {"GBRG", VideoFormat::BayerGbrg},
-                                                               {"RGGB", VideoFormat::BayerRggb},
-                                                               {"BGGR", VideoFormat::BayerBggr}};
-    for (const auto& [order, format] : formats)
-        if (name == order)
-            return static_cast<std::int32_t>(format);
-    return std::nullopt;
+    if (name == orders[0])
+        return std::nullopt;
+    return static_cast<std::int32_t>(videoFormatFromString(("Bayer " + name).c_str()));
 }
 
 } // namespace
