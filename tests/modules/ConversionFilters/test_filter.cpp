@@ -2,6 +2,7 @@
 #include "software/conversion_filters/common/filter_module.h"
 
 #include <stdexcept>
+#include <thread>
 
 using namespace Common;
 using namespace Common::ConversionFilter;
@@ -44,8 +45,12 @@ public:
         std::uint8_t* const bytes = out->getBuffer()->getData();
         for (std::uint64_t i = 0; i < out->getBuffer()->getSize(); ++i)
             bytes[i] = static_cast<std::uint8_t>(bytes[i] * m_factor + m_amount);
-        if (is("Count"))
-            reinterpret_cast<std::uint32_t*>(bytes)[0] = m_calls++;
+        if (is("Count")) {
+            const std::uint32_t call = m_calls;
+            std::this_thread::yield(); // a second call at the same time gets the same number
+            m_calls = call + 1;
+            reinterpret_cast<std::uint32_t*>(bytes)[0] = call;
+        }
         if (is("Context"))
             reinterpret_cast<void**>(bytes)[0] = m_context;
         return true;
