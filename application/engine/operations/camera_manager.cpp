@@ -70,11 +70,14 @@ struct CameraManager::Impl {
 
     bool isModified = false;
     bool saveFailed = false;
-    /// Some settings change many times a second, while a slider is drawn.
+    /// Runs from the last change of a camera's settings: while the user drags a slider there are
+    /// many a second, and storing them takes its time.
     QTimer saveSoon;
 
     Cameras& map(bool review) { return review ? reviewCameras : cameras; }
 
+    /// Without storing or announcing it. False when it can't be made, which is reported.
+    bool makeCamera(const Camera::Settings& settings, CameraKey key);
     void cameraSettingsChanged();
     void groupsChanged();
     void follow(const CameraGroup::Handle& group);
@@ -131,7 +134,7 @@ void CameraManager::Impl::restoreCameras(QSettings& file) {
         bool isRestored = false;
         try {
             const auto settings = Camera::Settings::fromArchive(stored.settings.toString().toStdString());
-            isRestored = key != 0 && !manager.hasCamera(key) && manager.insertCamera(settings, key);
+            isRestored = key != 0 && !manager.hasCamera(key) && makeCamera(settings, key);
         } catch (const std::exception&) {
         }
         if (isRestored)
@@ -162,8 +165,7 @@ void CameraManager::Impl::cameraSettingsChanged() {
     if (!isInitialized())
         return;
     isModified = true;
-    if (!saveSoon.isActive())
-        saveSoon.start();
+    saveSoon.start();
 }
 
 void CameraManager::save(bool markModified) {
@@ -236,26 +238,29 @@ CameraKey CameraManager::addCamera(const Camera::Settings& settings) {
 bool CameraManager::insertCamera(const Camera::Settings& settings, CameraKey key) {
     if (hasCamera(key))
         return true;
+    if (!m_impl->makeCamera(settings, key))
+        return false;
+    if (isInitialized()) {
+        emit sigCameraMapChanged();
+        save(true);
+    }
+    return true;
+}
+
+bool CameraManager::Impl::makeCamera(const Camera::Settings& settings, CameraKey key) {
     CameraHandle camera;
     try {
-        // Opening its driver may take long, or ask this manager.
         camera = boost::make_shared<Camera>(key, settings, static_cast<int>(settings.MaxDisplayFrameRate));
     } catch (...) {
         announce(Common::Log::Warning, "Failed to load camera " + Common::currentExceptionText());
         return false;
     }
-    const auto noteChange = [this] { m_impl->cameraSettingsChanged(); };
-    connect(camera.get(), &Camera::sigChanged, this, noteChange);
-    connect(camera.get(), &Camera::sigConversionChanged, this, noteChange);
-    connect(camera.get(), &Camera::sigLiveSettingsChanged, this, noteChange);
-    {
-        const std::lock_guard lock(m_impl->mutex);
-        m_impl->cameras.emplace(key, camera);
-    }
-    if (isInitialized()) {
-        emit sigCameraMapChanged();
-        save(true);
-    }
+    const auto noteChange = [this] { cameraSettingsChanged(); };
+    connect(camera.get(), &Camera::sigChanged, &manager, noteChange);
+    connect(camera.get(), &Camera::sigConversionChanged, &manager, noteChange);
+    connect(camera.get(), &Camera::sigLiveSettingsChanged, &manager, noteChange);
+    const std::lock_guard lock(mutex);
+    cameras.emplace(key, camera);
     return true;
 }
 

@@ -6,11 +6,10 @@
 
 #include <gmock/gmock.h>
 
-#include <QThread>
-
 #include <atomic>
 #include <chrono>
 #include <stdexcept>
+#include <thread>
 
 using namespace Ostrel;
 using namespace testing;
@@ -68,6 +67,70 @@ TEST_F(Acquisition, AFailingReceiverCostsTheOthersNoFrame) {
         for (std::size_t i = 1; i < words.size(); ++i)
             EXPECT_EQ(words[i], words[i - 1] + 1);
     }
+}
+
+TEST_F(Acquisition, NobodyWaitsForTheDriverWhenTheLastReceiverLeaves) {
+    start("slow", 1ms);
+    driver->answers = {{1, 70, 0, 100ms}, {1, 71}};
+    FrameNotes hidden, shown;
+    acquire->addFrameListener(&hidden);
+    driver->awaitFetching();
+    acquire->removeFrameListener(&hidden);
+    {
+        const std::lock_guard lock(driver->mutex);
+        EXPECT_TRUE(driver->isFetching);
+    }
+    acquire->addFrameListener(&shown);
+    EXPECT_EQ(shown.await(2)[0], 70u);
+    EXPECT_THAT(hidden.await(0), IsEmpty());
+    acquire->removeFrameListener(&shown);
+}
+
+TEST_F(Acquisition, EndsWhileTheDriverWaits) {
+    start("silent", 0ms);
+    FrameNotes notes;
+    acquire->addFrameListener(&notes);
+    driver->awaitFetching();
+    acquire->requestStop();
+    camera->abortDriverWait();
+    acquire->wait();
+    // For good.
+    acquire->addFrameListener(&notes);
+    EXPECT_THAT(notes.await(0), IsEmpty());
+}
+
+TEST_F(Acquisition, ReceiversWaitForThemselvesAlone) {
+    start("blocked", 1ms);
+    FrameNotes receivers[2];
+    std::atomic<bool> isLeft = false;
+    FrameNotes& blocked = receivers[1];
+    blocked.during = [&] {
+        while (!isLeft)
+            std::this_thread::sleep_for(1ms);
+    };
+    for (FrameNotes& receiver : receivers)
+        acquire->addFrameListener(&receiver);
+    blocked.await(1);
+    acquire->removeFrameListener(&receivers[0]);
+    isLeft = true;
+    acquire->removeFrameListener(&blocked);
+}
+
+TEST_F(Acquisition, CallsNoReceiverThatHasLeft) {
+    start("busy", 10us);
+    FrameNotes stays, leavesItself;
+    leavesItself.during = [&] { acquire->removeFrameListener(&leavesItself); };
+    acquire->addFrameListener(&stays);
+    acquire->addFrameListener(&leavesItself);
+    for (int i = 0; i < 200; ++i) {
+        const auto visitor = std::make_unique<FrameNotes>();
+        acquire->addFrameListener(visitor.get());
+        if (i % 2 == 0)
+            visitor->await(1);
+        acquire->removeFrameListener(visitor.get());
+    }
+    EXPECT_THAT(leavesItself.await(1), SizeIs(1));
+    acquire->removeFrameListener(&stays);
 }
 
 } // namespace

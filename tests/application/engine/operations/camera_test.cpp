@@ -1,0 +1,274 @@
+#include "application/engine/operations/camera.h"
+
+#include "application/engine/operations/frame_drop_check.h"
+#include "application/engine/settings.h"
+#include "common/data/video_data_type.h"
+#include "common/system/raise.h"
+#include "tests/application/engine/hosting/fake_camera_services.h"
+#include "tests/application/engine/operations/live_camera.h"
+#include "tests/application/engine/running_application.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QCoreApplication>
+
+#include <chrono>
+
+using namespace Ostrel;
+using namespace testing;
+using namespace std::chrono_literals;
+using Common::VideoDataType;
+using Common::VideoFormat;
+
+namespace {
+
+CameraHandle openCamera(const Camera::Settings& settings) {
+    return boost::make_shared<Camera>(7, settings, 0);
+}
+
+// Frames that are lost
+
+TEST(FrameDropCheck, CountsWhatIsMissingBetweenTwoFrames) {
+    struct Case {
+        double rate;
+        int milliseconds;
+        std::uint64_t missing;
+    };
+    for (const Case& c :
+         {Case{100, 10, 0}, {100, 14, 0}, {100, 35, 3}, {100, -50, 0}, {2e6, 10, 0}, {0, 10, 0}}) {
+        FrameDropCheck check;
+        const Common::Timestamp first(10'000'000);
+        EXPECT_EQ(check.missingBefore(first, c.rate), 0u);
+        EXPECT_EQ(check.missingBefore(first + c.milliseconds * 10'000, c.rate), c.missing) << c.milliseconds;
+        EXPECT_EQ(check.total(), c.missing);
+    }
+}
+
+TEST(ACamera, TellsWhatItsDriverLost) {
+    // A frame each 10 ms, for the driver's rate counts as measured after 3 s; then two gaps.
+    constexpr int frames = 350;
+    constexpr std::uint64_t millisecond = 10'000;
+    std::deque<FakeCamera::Answer> answers;
+    for (std::uint32_t i = 1; i <= frames; ++i)
+        answers.push_back({1, i, 10 * i * millisecond, 10ms});
+    answers.push_back({1, frames + 1, 5000 * millisecond});
+    answers.push_back({1, frames + 2, 7000 * millisecond});
+
+    const RunningApplication application;
+    CameraHandle cameras[2];
+    std::unique_ptr<Acquire> acquisitions[2];
+    FrameNotes notes[2];
+    int statusChanges = 0;
+    for (int i = 0; i < 2; ++i) {
+        const std::string name = i == 0 ? "first" : "all";
+        Application::RecordSettings record;
+        record.FrameDropLog = i == 0 ? record.FirstDrop : record.EveryDrop;
+        application->setRecordSettings(record);
+        fakeCamera(name).answers = answers;
+        cameras[i] = openCamera(fakeCameraSettings(QString::fromStdString(name)));
+        EXPECT_EQ(cameras[i]->statusText(), "Camera not detected.");
+        QObject::connect(cameras[i].get(), &Camera::sigStatusChanged,
+                         [&](Camera::Status status, const QString& text, bool present, double rate) {
+                             EXPECT_EQ(status, Camera::Status::Detected);
+                             EXPECT_EQ(text, "");
+                             EXPECT_TRUE(present);
+                             EXPECT_GT(rate, 0);
+                             ++statusChanges;
+                         });
+        ASSERT_TRUE(cameras[i]->prepareAcquisition(true, false));
+        acquisitions[i] = std::make_unique<Acquire>(cameras[i]);
+        acquisitions[i]->addFrameListener(&notes[i]);
+    }
+    while (notes[0].await(0).size() < frames)
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
+    EXPECT_GE(statusChanges, 4);
+    for (int i = 0; i < 2; ++i) {
+        notes[i].await(frames + 2);
+        acquisitions[i].reset();
+        cameras[i]->endAcquisition();
+    }
+
+    std::vector<std::string> messages;
+    for (const QString& message : application.messages())
+        messages.push_back(message.toStdString());
+    const auto drop = [](int frame, const char* camera) {
+        return AllOf(StartsWith("Potential frame drop of "),
+                     EndsWith(Common::text(" frame(s) at frame ", frame, " for camera ", camera)));
+    };
+    const auto total = [](const char* camera) {
+        return AllOf(StartsWith("Total potential loss of "),
+                     EndsWith(Common::text(" frame(s) found in this recording for camera ", camera)));
+    };
+    EXPECT_THAT(messages, UnorderedElementsAre(drop(351, "first"), total("first"), drop(351, "all"),
+                                               drop(352, "all"), total("all")));
+}
+
+// What it does
+
+TEST(ACamera, FollowsTheOperations) {
+    const CameraHandle camera = openCamera(fakeCameraSettings("followed"));
+    std::vector<CameraState> states;
+    QObject::connect(camera.get(), &Camera::sigStateChanged,
+                     [&](const CameraState& state) { states.push_back(state); });
+    camera->onStartOperation(Operation::Live, 8);
+    camera->onStartOperation(Operation::Live, 7);
+    camera->onStartOperation(Operation::Record, 7);
+    camera->onPauseRecord(7, true);
+    camera->onStopOperation(Operation::StoppingRecord, 0);
+    camera->onStopOperation(Operation::Record, 7);
+    camera->onStopOperation(Operation::Live, 7);
+    camera->onStartOperation(Operation::Review, 7);
+    camera->onStartOperation(Operation::Export, 7);
+    camera->onStopOperation(Operation::Export, 7);
+    // live, recording, paused, reviewing, exporting
+    const CameraState expected[] = {{true, false, false, false, false},  {true, true, false, false, false},
+                                    {true, true, true, false, false},    {true, false, false, false, false},
+                                    {false, false, false, false, false}, {false, false, false, true, false},
+                                    {false, false, false, false, true},  {false, false, false, false, false}};
+    EXPECT_TRUE(std::equal(states.begin(), states.end(), std::begin(expected), std::end(expected)));
+}
+
+TEST(ACamera, TellsItsDriverWhatItIsStartedFor) {
+    FakeCamera& driver = fakeCamera("started");
+    const CameraHandle camera = openCamera(fakeCameraSettings("started"));
+    driver.calls.clear();
+    camera->notifyDriverBeforePrepare(false);
+    EXPECT_TRUE(camera->prepareAcquisition(false, false));
+    camera->notifyDriverStarted(false);
+    camera->endAcquisition();
+    camera->onStartOperation(Operation::Record, 7);
+    EXPECT_TRUE(camera->prepareAcquisition(false, false)) << "made anew during a recording";
+    camera->endAcquisition();
+    EXPECT_THAT(driver.calls, ElementsAre("sdNotify 14", "sdPrepareRecord live", "sdNotify 24", "sdEndRecord",
+                                          "sdPrepareRecord", "sdEndRecord"));
+}
+
+TEST(ACamera, SaysWhyItDoesNotStart) {
+    const RunningApplication application;
+    fakeCamera("refusing").arms = false;
+    const CameraHandle camera = openCamera(fakeCameraSettings("refusing"));
+    EXPECT_FALSE(camera->prepareAcquisition(false, true));
+    EXPECT_EQ(application.messages(), QStringList());
+    fakeCamera("refusing").error = u"no cable";
+    EXPECT_FALSE(camera->prepareAcquisition(false, false));
+    EXPECT_EQ(application.messages(), QStringList("Unable to start streaming: no cable for camera refusing"));
+}
+
+// Its settings
+
+TEST(ACamera, StoresWhatTheDriversDialogChanged) {
+    FakeCameraServices& services = FakeCameraServices::installNew();
+    services.acquires = true;
+    FakeCamera& driver = fakeCamera("configured");
+    const CameraHandle camera = openCamera(fakeCameraSettings("configured"));
+    int changes = 0;
+    QObject::connect(camera.get(), &Camera::sigChanged, [&] { ++changes; });
+    camera->updateDriverSettings();
+    EXPECT_EQ(changes, 0);
+
+    driver.during = [&](const std::string& function) {
+        if (function != "sdShowDialog")
+            return;
+        EXPECT_THAT(services.calls, ElementsAre("stop 7"));
+        driver.config[1] = 9;
+    };
+    camera->configureDriver();
+    driver.during = nullptr;
+    EXPECT_EQ(changes, 1);
+    EXPECT_EQ(camera->settings().DriverSettings[1], 9);
+    EXPECT_EQ(camera->settings().DeviceInfo.hostConfigCopy[1], 9);
+    EXPECT_EQ(services.calls.back(), "start 7");
+    CameraServices::install(nullptr);
+}
+
+TEST(ACamera, AnnouncesEachChangeOnce) {
+    const CameraHandle camera = openCamera(fakeCameraSettings("changing"));
+    std::string heard;
+    QObject::connect(camera.get(), &Camera::sigChanged, [&] { heard += "changed "; });
+    QObject::connect(camera.get(), &Camera::sigLiveSettingsChanged, [&] { heard += "live "; });
+    QObject::connect(camera.get(), &Camera::sigConversionChanged, [&] { heard += "conversion "; });
+    QObject::connect(camera.get(), &Camera::sigExportConversionChanged, [&] { heard += "export "; });
+    QObject::connect(camera.get(), &Camera::sigSelectionChanged, [&] { heard += "selection "; });
+    camera->setName("changing");
+    camera->setExportConversion({});
+    camera->setSelected(false);
+    EXPECT_EQ(heard, "");
+    Common::Conversion::Sequence sequence;
+    sequence.push_back({"test_filter"});
+    camera->setName("changed");
+    camera->setMaxDisplayFrameRate(10);
+    camera->setConversion(sequence);
+    camera->setExportConversion(sequence);
+    camera->setSelected(true);
+    EXPECT_EQ(heard, "changed live conversion export changed selection ");
+}
+
+// Conversion and compression
+
+TEST(ACamera, ProposesTheConversionThatItsFormatNeeds) {
+    const auto proposed = [](VideoFormat format, unsigned packType, const QStringList& filters) {
+        const Common::DataTypeHandle type = VideoDataType::create(8, 4, 8, 2, format);
+        type->getMutableAttribute(Common::DataType::Attribute::PackType) = packType;
+        std::vector<std::string> names;
+        for (const Common::Conversion::Step& step : Camera::defaultConversionFor(type, filters))
+            names.push_back(step.name.c_str());
+        return names;
+    };
+    EXPECT_THAT(proposed(VideoFormat::Monochrome, 0, {}), ElementsAre());
+    EXPECT_THAT(proposed(VideoFormat::BayerGrbg, 0, {}), ElementsAre("debayer"));
+    EXPECT_THAT(proposed(VideoFormat::Yuv422, 1, {"flip"}), ElementsAre("Unpack", "yuvcvt", "flip"));
+    EXPECT_TRUE(Camera::defaultConversionFor({}, {"flip"}).empty());
+}
+
+TEST(ACamera, IgnoresConversionsThatCannotWork) {
+    const RunningApplication application;
+    Camera::Settings settings = fakeCameraSettings("converted");
+    settings.Conversion.push_back({"test_filter"});
+    EXPECT_TRUE(openCamera(settings)->dataType(true));
+    EXPECT_EQ(application.messages(), QStringList());
+
+    Common::Setting::Values values;
+    values["Mode"] = Bastra::String("Throw");
+    settings.Conversion.push_back({"test_filter", values});
+    const CameraHandle camera = openCamera(settings);
+    ASSERT_TRUE(camera->dataType(true));
+    EXPECT_TRUE(camera->dataType(true)->equals(camera->dataType(false)));
+    EXPECT_THAT(application.messages().value(0).toStdString(),
+                StartsWith("The new datatype cannot work for camera converted.  All"));
+}
+
+TEST(ACamera, CompressesWhatItsFilterAccepts) {
+    const RunningApplication application;
+    Camera::Settings settings = fakeCameraSettings("compressed");
+    settings.CompressionFilterSettings[0] = 42;
+    const CameraHandle camera = openCamera(settings);
+    const auto image = Common::Buffer::create(64 * 48);
+    image->zeroFrom(0);
+    const auto frame = Common::Frame::create(camera->dataType(false), image, Common::Timestamp(1), 5);
+    EXPECT_FALSE(camera->compressFrame(frame));
+    EXPECT_FALSE(camera->description().compression);
+
+    camera->setCompressionFilter("fake_codec.dll");
+    EXPECT_EQ(camera->compressionFilterName(), "Fake codec");
+    ASSERT_TRUE(camera->description().compression);
+    EXPECT_EQ(camera->description().compression->module, "fake_codec.dll");
+    EXPECT_EQ(camera->compressFrame(frame)->getBuffer()->getSize(), 8u);
+    EXPECT_EQ(application.messages(), QStringList());
+
+    // Rows with padding are none of its formats.
+    fakeCamera("padded").setFormat(VideoDataType::create(8, 60, 64, 48, VideoFormat::Monochrome));
+    settings = fakeCameraSettings("padded");
+    settings.CompressionFilterModule = "fake_codec.dll";
+    const CameraHandle padded = openCamera(settings);
+    EXPECT_FALSE(padded->description().compression);
+    EXPECT_FALSE(padded->prepareAcquisition(false, true));
+    EXPECT_FALSE(padded->prepareAcquisition(false, false));
+    EXPECT_EQ(
+        application.messages(),
+        QStringList("Unable to start acquisition with the current compression filter for camera padded"));
+    padded->clearCompressionFilter();
+    EXPECT_TRUE(padded->prepareAcquisition(false, false));
+}
+
+} // namespace
