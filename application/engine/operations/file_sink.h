@@ -72,7 +72,7 @@ public:
     bool hasSettings() const;
     /// The filter's widget, or the form generated from its settings; belongs to the caller.
     QWidget* settingsWidget();
-    void configure();
+    void configure(QWidget* parent);
 
     // Reading; false or empty unless a recording is open
 

@@ -33,6 +33,9 @@ public:
     bool eventMarkers(Lumetra::ExportFilter::EventMarkers& markers) override;
 
 private:
+    /// 0 for a stream that isn't there.
+    CameraKey cameraOf(int stream) const;
+
     const boost::shared_ptr<Record> m_store;
     bool m_reading = false;
     /// The cameras that have frames; a stream is a place in here.

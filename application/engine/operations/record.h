@@ -31,7 +31,8 @@ public:
     /// Closes, when nobody has.
     ~Record() override;
 
-    /// Becomes a receiver of one of its cameras. Anew when the camera's acquisition is another.
+    /// Becomes a receiver of one of its cameras. Anew when the camera's acquisition is another;
+    /// not after `stop`.
     void attach(CameraKey camera, const boost::shared_ptr<FrameSource>& acquisition);
     bool notifyFrame(CameraFrame::Handle frame) override;
     /// Pauses those of its cameras that record and resumes those that are paused; returns them.
@@ -57,7 +58,8 @@ public:
     /// It writes nothing more.
     bool isFinished() const;
     /// It has finished with frames in memory that are nowhere else: as the settings asked, or
-    /// because they couldn't be written out. They are to be opened for review.
+    /// because they couldn't be written out, which may show as late as in `close`. They are to be
+    /// opened for review. A recording in memory that writes out keeps all its frames until then.
     bool keepsFrames() const;
 
     /// Whether memory use is below the settings' limit. Without `force` a memory recording, which
@@ -77,7 +79,8 @@ public:
                                  Common::Timestamp* frameTime);
 
 signals:
-    /// It could not write, has ended itself and asks for the end of the whole recording.
+    /// It could not write, has ended itself and asks for the end of the whole recording. No
+    /// `sigFinished` follows.
     void sigRequestStop();
     /// Emitted once, when the last queued frame is written or dropped. Like the one above it may
     /// come from the recording thread: connect it queued.

@@ -1,0 +1,343 @@
+#include "application/engine/operations/file_sink.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/hosting/export_filter_wrapper.h"
+#include "application/engine/hosting/generic_conversion_filter_impl.h"
+#include "application/engine/operations/file_names.h"
+#include "application/engine/operations/recording_folder.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QDir>
+
+#include <atomic>
+#include <optional>
+
+namespace Ostrel {
+
+namespace {
+
+using ConversionSequence = Bastra::DataConversionWrapper::Sequence;
+
+/// One camera of a recording.
+struct Stream {
+    int number = 0;
+    /// As files are called after it.
+    QString fileName;
+    std::unique_ptr<ConversionSequence> conversion;
+    std::uint64_t writtenFrames = 0;
+};
+
+ExportFilterWrapper::Handle openFilter(const QString& format, Operation operation) {
+    try {
+        if (format.isEmpty())
+            Common::raise("Invalid filter.");
+        const QString module =
+            theApplication ? theApplication->exportFilterManager()->modulePath(format) : QString();
+        if (module.isEmpty())
+            Common::raise("Filter module not found.");
+        return boost::make_shared<ExportFilterWrapper>(format, module, theApplication.get(), operation);
+    } catch (...) {
+        const std::string name = format.isEmpty() ? "" : " \"" + format.toStdString() + '"';
+        Common::raise(
+            Common::text("Failed to load recording format", name, ". ", Common::currentExceptionText()));
+    }
+}
+
+std::unique_ptr<ConversionSequence> makeConversion(CameraKey camera,
+                                                   const Common::Conversion::Sequence& steps) {
+    void* const context = reinterpret_cast<void*>(camera);
+    return std::make_unique<ConversionSequence>(steps, Application::directory(Application::ConversionFilters),
+                                                boost::make_shared<GenericConversionFilterImpl>(context),
+                                                context);
+}
+
+} // namespace
+
+struct FileSink::Impl {
+    Impl(const Settings& settings, Operation operation)
+        : settings(settings), folder(QDir::cleanPath(settings.destination), settings.format) {
+        if (settings.format != memoryFormat)
+            filter = openFilter(settings.format, operation);
+    }
+
+    void openOutputs(const CameraDescriptions& cameras);
+    std::optional<std::string> closeOutputs();
+
+    const Settings settings;
+    RecordingFolder folder;
+    ExportFilterWrapper::Handle filter;
+    bool oneFramePerFile = false;
+    /// The frames as the camera's conversion makes them; the native format stores them plain,
+    /// with the conversion beside them.
+    bool appliesConversion = false;
+    std::atomic<bool> isReading = false;
+    bool isRecording = false;
+    std::map<CameraKey, Stream> streams;
+};
+
+FileSink::FileSink(const Settings& settings, Operation operation)
+    : m_impl(std::make_unique<Impl>(settings, operation)) {
+    if (!m_impl->filter)
+        return;
+    if (settings.destination.isEmpty())
+        Common::raise(Common::text("A destination folder was not provided for format \"",
+                                   settings.format.toStdString(), '"'));
+    if (!m_impl->folder.provideDestination())
+        announce(Common::Log::Warning, m_impl->folder.noDestinationText().toStdString());
+    // Else each frame would take the place of the one before it.
+    m_impl->oneFramePerFile = settings.oneFramePerFile || !(m_impl->filter->capabilities() &
+                                                            Lumetra::ExportFilter::MultipleFramesPerFile);
+    m_impl->appliesConversion = settings.applyConversion && !isNativeFormat();
+}
+
+FileSink::~FileSink() {
+    if (m_impl->isReading)
+        m_impl->filter->closeReading();
+}
+
+QString FileSink::format() const {
+    return m_impl->settings.format;
+}
+
+const FileSink::Settings& FileSink::settings() const {
+    return m_impl->settings;
+}
+
+bool FileSink::oneFramePerFile() const {
+    return m_impl->oneFramePerFile;
+}
+
+bool FileSink::isNativeFormat() const {
+    return ExportFilterManager::isNativeFormat(format());
+}
+
+QString FileSink::fileNamePattern() const {
+    return m_impl->filter ? m_impl->filter->fileNamePattern() : QString();
+}
+
+// Recording
+
+QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp startTime) {
+    if (!m_impl->filter)
+        Common::raise(Common::text("Unable to start recording to ", format().toStdString()));
+    // It may have become the reader of its last recording.
+    closeReading();
+    m_impl->filter->resetOverwriteAnswers();
+    m_impl->folder.create(startTime);
+    try {
+        m_impl->openOutputs(cameras);
+    } catch (...) {
+        m_impl->closeOutputs();
+        m_impl->folder.removeEmpty();
+        throw;
+    }
+    m_impl->isRecording = true;
+    return m_impl->folder.path();
+}
+
+void FileSink::Impl::openOutputs(const CameraDescriptions& cameras) {
+    const bool isNative = ExportFilterManager::isNativeFormat(settings.format);
+    const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
+    std::vector<Common::DataTypeHandle> dataTypes;
+    std::vector<Common::Conversion::Sequence> conversions;
+    std::vector<QString> names;
+    QStringList fileNames;
+    for (const auto& [key, camera] : cameras) {
+        // Frames for other formats are never compressed.
+        compressions->push_back(isNative ? camera.compression : nullptr);
+        dataTypes.push_back(camera.dataType);
+        conversions.push_back(camera.conversion);
+        names.push_back(camera.name);
+        fileNames += camera.name;
+    }
+    fileNames = fileNameComponents(fileNames);
+
+    streams.clear();
+    for (const auto& [key, camera] : cameras) {
+        const int number = int(streams.size());
+        streams[key] = {number, fileNames[number],
+                        appliesConversion ? makeConversion(key, camera.conversion) : nullptr};
+    }
+
+    if (filter->wantsCameraData())
+        filter->setCameraData(compressions);
+    const QString path = folder.path() + '/' + folder.name();
+    if (!filter->createInstances(path + filter->fileExtension(), dataTypes, conversions, names,
+                                 std::vector<Lumetra::ExportFilter::FrameSpan>(cameras.size())))
+        Common::raise(Common::text("Unable to start recording to ", settings.format.toStdString()));
+    for (const auto& [key, stream] : streams)
+        if (!filter->addInstance(path + '_' + stream.fileName + filter->fileExtension(), oneFramePerFile,
+                                 stream.number))
+            Common::raise(Common::text("Unable to start recording for camera ",
+                                       names[std::size_t(stream.number)].toStdString(), " to ",
+                                       settings.format.toStdString()));
+}
+
+bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
+    const auto found = m_impl->streams.find(frame->cameraKey());
+    if (found == m_impl->streams.end())
+        return false;
+    Stream& stream = found->second;
+
+    // Empty: the file that all frames of the camera share.
+    QString path;
+    if (m_impl->oneFramePerFile) {
+        const QString folder = m_impl->folder.path() + '/' + stream.fileName;
+        if (stream.writtenFrames == 0)
+            QDir().mkpath(folder);
+        path = QStringLiteral("%1/Image_%2%3")
+                   .arg(folder)
+                   .arg(stream.writtenFrames + 1, 6, 10, QChar('0'))
+                   .arg(m_impl->filter->fileExtension());
+    }
+    Common::FrameHandle image = frame->frame();
+    if (stream.conversion)
+        stream.conversion->process(image);
+    if (!m_impl->filter->writeFrame(path, image, stream.number))
+        return false;
+    emit sigRecordStatus(frame->cameraKey(), ++stream.writtenFrames);
+    return true;
+}
+
+void FileSink::stop() {
+    if (!std::exchange(m_impl->isRecording, false))
+        return;
+    if (const std::optional<std::string> failure = m_impl->closeOutputs())
+        Common::raiseUnlogged(Common::text("Unable to stop recording to ", format().toStdString(), *failure));
+}
+
+/// All of them, whatever becomes of one. When one can't be completed: the reason that the filter
+/// gave, if any, as the end of a message.
+std::optional<std::string> FileSink::Impl::closeOutputs() {
+    std::optional<std::string> failure;
+    const auto attempt = [&](auto close) {
+        std::string reason;
+        try {
+            if (close())
+                return;
+        } catch (...) {
+            reason = ". " + Common::currentExceptionText();
+        }
+        if (!failure || failure->empty())
+            failure = reason;
+    };
+    for (const auto& [key, stream] : streams)
+        attempt([&, number = stream.number] { return filter->closeInstance(number); });
+    attempt([&] { return filter->clearInstances(); });
+    return failure;
+}
+
+void FileSink::cancelWriting() {
+    if (m_impl->filter)
+        m_impl->filter->cancelWriting();
+}
+
+QString FileSink::rename(const QString& newName) {
+    if (m_impl->filter)
+        m_impl->folder.rename(newName, m_impl->filter->fileExtension());
+    return m_impl->folder.path();
+}
+
+QString FileSink::defaultRecordingName() const {
+    return m_impl->folder.defaultName();
+}
+
+// The format's own settings
+
+bool FileSink::hasSettings() const {
+    return m_impl->filter &&
+           (m_impl->filter->hasSettingsDialog() || !m_impl->filter->settingNames().isEmpty());
+}
+
+QWidget* FileSink::settingsWidget() {
+    if (!m_impl->filter)
+        return nullptr;
+    try {
+        QWidget* const widget = m_impl->filter->createSettingsWidget();
+        return widget ? widget : m_impl->filter->settingsForm(false);
+    } catch (...) {
+        Common::report(Common::Log::Warning,
+                       Common::text("Failed to show the settings of ", format().toStdString(), ". ",
+                                    Common::currentExceptionText()));
+        return nullptr;
+    }
+}
+
+void FileSink::configure(QWidget* parent) {
+    if (m_impl->filter)
+        m_impl->filter->configure(parent);
+}
+
+// Reading
+
+bool FileSink::supportsReview() {
+    return m_impl->filter && m_impl->filter->supportsReview();
+}
+
+bool FileSink::openForReading(const QString& path) {
+    return m_impl->isReading = m_impl->filter && m_impl->filter->openForReading(path);
+}
+
+bool FileSink::closeReading() {
+    return !m_impl->isReading.exchange(false) || m_impl->filter->closeReading();
+}
+
+bool FileSink::frameNumberAtTime(int stream, Common::Timestamp time, std::uint64_t* frameNumber,
+                                 Common::Timestamp* frameTime) {
+    std::uint64_t ticks = 0;
+    if (!m_impl->isReading ||
+        !m_impl->filter->frameNumberAtTime(stream, std::uint64_t(time.ticks()), frameNumber, &ticks))
+        return false;
+    if (frameTime)
+        *frameTime = Common::Timestamp(std::int64_t(ticks));
+    return true;
+}
+
+bool FileSink::frameTime(int stream, std::uint64_t frameNumber, Common::Timestamp* time) {
+    std::uint64_t ticks = 0;
+    if (!m_impl->isReading || !m_impl->filter->frameTime(stream, frameNumber, &ticks))
+        return false;
+    if (time)
+        *time = Common::Timestamp(std::int64_t(ticks));
+    return true;
+}
+
+Common::FrameHandle FileSink::readFrame(int stream, std::uint64_t frameNumber) {
+    return m_impl->isReading ? m_impl->filter->readFrame(stream, frameNumber) : nullptr;
+}
+
+Lumetra::ExportFilter::CameraDataList FileSink::cameraData() {
+    return m_impl->isReading ? m_impl->filter->cameraData() : nullptr;
+}
+
+bool FileSink::updateCameraData(const Lumetra::ExportFilter::CameraDataHandle& stream) {
+    return m_impl->isReading && m_impl->filter->updateCameraData(stream);
+}
+
+// Event markers
+
+bool FileSink::supportsEventMarkers() {
+    return m_impl->filter && m_impl->filter->supportsEventMarkers();
+}
+
+bool FileSink::addEventMarker(std::uint64_t time, const QString& text) {
+    return m_impl->filter && m_impl->filter->addEventMarker(time, text);
+}
+
+bool FileSink::removeEventMarker(std::uint64_t time) {
+    return m_impl->filter && m_impl->filter->removeEventMarker(time);
+}
+
+bool FileSink::removeEventMarkerNamed(const QString& text) {
+    return m_impl->filter && m_impl->filter->removeEventMarkerNamed(text);
+}
+
+bool FileSink::eventMarkers(Lumetra::ExportFilter::EventMarkers& markers) {
+    return m_impl->filter && m_impl->filter->eventMarkers(markers);
+}
+
+} // namespace Ostrel

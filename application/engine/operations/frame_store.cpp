@@ -1,0 +1,90 @@
+#include "application/engine/operations/frame_store.h"
+
+#include <boost/make_shared.hpp>
+
+#include <algorithm>
+
+namespace Ostrel {
+
+void FrameStore::clear() {
+    std::lock_guard lock(m_mutex);
+    m_streams.clear();
+}
+
+void FrameStore::add(CameraKey camera, const Common::FrameHandle& frame) {
+    std::lock_guard lock(m_mutex);
+    auto& frames = m_streams[camera].frames;
+    const auto numbered = Common::Frame::create(frame->getDataType(), frame->getBuffer(), {}, 0);
+    numbered->copyMetadataFrom(frame, Common::defaultAllocator);
+    numbered->setFrameNumber(frames.size());
+    frames.push_back(numbered);
+}
+
+Lumetra::ExportFilter::CameraDataList FrameStore::cameraData(const CameraDescriptions& cameras) const {
+    std::lock_guard lock(m_mutex);
+    if (m_streams.empty())
+        return {};
+    const auto list = boost::make_shared<std::vector<Lumetra::ExportFilter::CameraDataHandle>>();
+    for (const auto& [key, stream] : m_streams) {
+        const auto known = cameras.find(key);
+        const auto data = known == cameras.end()
+                              ? boost::make_shared<Lumetra::ExportFilter::CameraData>()
+                              : boost::make_shared<Lumetra::ExportFilter::CameraData>(known->second);
+        data->stream = std::int32_t(list->size());
+        data->frameCount = stream.frames.size();
+        data->firstTime = stream.frames.front()->getTimestamp();
+        data->lastTime = stream.frames.back()->getTimestamp();
+        data->dataType = stream.frames.front()->getDataType();
+        // The frames are kept as they came.
+        data->compression = boost::make_shared<Common::CompressionInfo>();
+        list->push_back(data);
+    }
+    return list;
+}
+
+Common::FrameHandle FrameStore::frame(CameraKey camera, std::uint64_t number) {
+    std::lock_guard lock(m_mutex);
+    const auto found = m_streams.find(camera);
+    if (found == m_streams.end())
+        return {};
+    Stream& stream = found->second;
+    if (number == std::uint64_t(-1))
+        number = stream.position + 1;
+    if (number >= stream.frames.size())
+        return {};
+    stream.position = number;
+    return stream.frames[number];
+}
+
+bool FrameStore::frameTime(CameraKey camera, std::uint64_t number, Common::Timestamp* time) {
+    std::lock_guard lock(m_mutex);
+    const auto found = m_streams.find(camera);
+    if (found == m_streams.end() || number >= found->second.frames.size())
+        return false;
+    found->second.position = number;
+    if (time)
+        *time = found->second.frames[number]->getTimestamp();
+    return true;
+}
+
+bool FrameStore::frameNumberAtTime(CameraKey camera, Common::Timestamp time, std::uint64_t* number,
+                                   Common::Timestamp* frameTime) {
+    std::lock_guard lock(m_mutex);
+    const auto found = m_streams.find(camera);
+    if (found == m_streams.end())
+        return false;
+    const auto& frames = found->second.frames;
+    const auto later =
+        std::upper_bound(frames.begin(), frames.end(), time, [](Common::Timestamp wanted, const auto& frame) {
+            return wanted < frame->getTimestamp();
+        });
+    const std::uint64_t answer = later == frames.begin() ? 0 : std::uint64_t(later - frames.begin() - 1);
+    found->second.position = answer;
+    if (number)
+        *number = answer;
+    if (frameTime)
+        *frameTime = frames[answer]->getTimestamp();
+    return true;
+}
+
+} // namespace Ostrel

@@ -1,0 +1,454 @@
+#include "application/engine/operations/record.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/operations/frame_store.h"
+#include "application/engine/operations/memory_use.h"
+#include "application/engine/settings.h"
+
+#include <boost/make_shared.hpp>
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace Ostrel {
+
+namespace {
+
+constexpr std::uint64_t bytesPerMegabyte = 1 << 20;
+
+struct QueuedFrame {
+    CameraFrame::Handle frame;
+    std::uint64_t size = 0;
+};
+
+std::uint64_t sizeOf(const Common::Frame& frame) {
+    const Common::DataTypeHandle type = frame.getDataType();
+    return type ? type->getSize(true) : 0;
+}
+
+Application::RecordSettings currentSettings() {
+    return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
+}
+
+} // namespace
+
+struct Record::Impl {
+    Impl(Record& record, const RecordedCameras& cameras, const boost::shared_ptr<FileSink>& sink,
+         Common::Timestamp startTime, const Application::RecordSettings& settings)
+        : record(record),
+          cameras(cameras),
+          sink(sink),
+          startTime(startTime),
+          inMemory(settings.UseMemoryRecording),
+          staysInMemory(inMemory &&
+                        settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview) {
+        setLimits(settings);
+    }
+
+    void setLimits(const Application::RecordSettings& settings) {
+        memoryLimit = settings.MemoryLimit;
+        memoryLimitMB = settings.MemoryLimitMB;
+    }
+    CameraDescriptions describeCameras() const;
+    void startSink();
+
+    // On the acquisition threads
+    void receive(const CameraFrame::Handle& frame);
+    std::vector<QueuedFrame> makeRoom(std::uint64_t size);
+
+    // On the recording thread
+    void run();
+    CameraFrame::Handle nextFrame();
+    void write(const CameraFrame::Handle& frame);
+    void removeWritten();
+    void fail(const std::string& reason);
+
+    // In the main thread
+    bool endReceiving(bool abort);
+    void closeFiles();
+
+    Record& record;
+    const RecordedCameras cameras;
+    const boost::shared_ptr<FileSink> sink;
+    const Common::Timestamp startTime;
+    const bool inMemory;
+    const bool staysInMemory;
+    std::atomic<int> memoryLimit;
+    std::atomic<std::uint64_t> memoryLimitMB;
+
+    // Of the main thread.
+    std::map<CameraKey, boost::shared_ptr<FrameSource>> sources;
+    bool isStopped = false;
+    bool isClosed = false;
+    /// Writes the queue: from the start, or in memory mode from the stop on.
+    std::thread writer;
+    /// Taken in the main thread before the writer starts the sink with them.
+    CameraDescriptions descriptions;
+    /// Of whoever starts the sink; the main thread asks once the writer has ended.
+    bool sinkStarted = false;
+
+    FrameStore store;
+
+    mutable std::mutex mutex;
+    std::condition_variable changed;
+    // Guarded by the mutex.
+    enum { Receiving, WritingOut, Finished } phase = Receiving;
+    /// The frame being written is still the first one. In memory mode all stay until the files are
+    /// complete, for an error may show as late as that.
+    std::deque<QueuedFrame> queue;
+    std::size_t writtenInQueue = 0;
+    std::uint64_t queuedBytes = 0;
+    std::map<CameraKey, std::uint64_t> frameCounts;
+    std::set<CameraKey> pausedCameras;
+    std::uint64_t droppedFrames = 0;
+    std::size_t framesAtStop = 0;
+    QString recordingPath;
+    bool keepsFrames = false;
+};
+
+Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>& sink,
+               Common::Timestamp startTime)
+    : m_impl(std::make_unique<Impl>(*this, cameras, sink, startTime, currentSettings())) {
+    if (theApplication)
+        connect(theApplication.get(), &Application::sigSettingsChanged, this,
+                [this] { m_impl->setLimits(currentSettings()); });
+    if (m_impl->inMemory)
+        return;
+    m_impl->descriptions = m_impl->describeCameras();
+    m_impl->startSink();
+    m_impl->writer = std::thread([this] { m_impl->run(); });
+}
+
+Record::~Record() {
+    close();
+}
+
+CameraDescriptions Record::Impl::describeCameras() const {
+    CameraDescriptions result;
+    for (const auto& [key, camera] : cameras)
+        result[key] = camera->description();
+    return result;
+}
+
+void Record::Impl::startSink() {
+    const QString path = sink->start(descriptions, startTime);
+    sinkStarted = true;
+    std::lock_guard lock(mutex);
+    recordingPath = path;
+}
+
+// Receiving
+
+void Record::attach(CameraKey camera, const boost::shared_ptr<FrameSource>& acquisition) {
+    if (m_impl->isStopped)
+        return;
+    boost::shared_ptr<FrameSource>& source = m_impl->sources[camera];
+    if (source == acquisition)
+        return;
+    if (source)
+        source->removeFrameListener(this);
+    source = acquisition;
+    source->addFrameListener(this);
+}
+
+bool Record::notifyFrame(CameraFrame::Handle frame) {
+    if (frame->frame())
+        m_impl->receive(frame);
+    return true;
+}
+
+void Record::Impl::receive(const CameraFrame::Handle& frame) {
+    const CameraKey camera = frame->cameraKey();
+    const std::uint64_t size = sizeOf(*frame->frame());
+    const bool hasMemory = memoryLimit > usedMemoryPercent();
+    // Released only after the lock.
+    std::vector<QueuedFrame> discarded;
+    std::uint64_t heldFrames = 0;
+    bool isFirstDrop = false;
+    {
+        std::lock_guard lock(mutex);
+        if (phase != Receiving || pausedCameras.count(camera))
+            return;
+        if (inMemory) {
+            const std::uint64_t limit = memoryLimitMB;
+            if (!hasMemory || (limit != 0 && queuedBytes / bytesPerMegabyte >= limit))
+                discarded = makeRoom(size);
+            heldFrames = ++frameCounts[camera];
+        }
+        if (inMemory || hasMemory) {
+            queue.push_back({frame, size});
+            queuedBytes += size;
+        } else {
+            isFirstDrop = droppedFrames++ == 0;
+        }
+    }
+    if (inMemory)
+        emit sink->sigRecordStatus(camera, heldFrames);
+    else
+        changed.notify_one();
+    if (isFirstDrop)
+        announce(Common::Log::Warning,
+                 "Frames have been dropped during recording due to insufficient memory!");
+}
+
+/// Takes out the oldest frames until there is room for so many bytes, or none is left.
+std::vector<QueuedFrame> Record::Impl::makeRoom(std::uint64_t size) {
+    std::vector<QueuedFrame> discarded;
+    for (std::uint64_t freed = 0; freed < size && !queue.empty(); freed += discarded.back().size) {
+        discarded.push_back(std::move(queue.front()));
+        queue.pop_front();
+        queuedBytes -= discarded.back().size;
+        --frameCounts[discarded.back().frame->cameraKey()];
+    }
+    return discarded;
+}
+
+std::set<CameraKey> Record::togglePause(const std::set<CameraKey>& cameras) {
+    std::set<CameraKey> toggled;
+    std::lock_guard lock(m_impl->mutex);
+    for (const auto& [camera, source] : m_impl->sources) {
+        if (!cameras.count(camera))
+            continue;
+        toggled.insert(camera);
+        if (!m_impl->pausedCameras.erase(camera))
+            m_impl->pausedCameras.insert(camera);
+    }
+    return toggled;
+}
+
+// Writing
+
+void Record::Impl::run() {
+    try {
+        if (inMemory)
+            startSink();
+        while (const CameraFrame::Handle frame = nextFrame()) {
+            write(frame);
+            removeWritten();
+        }
+    } catch (...) {
+        fail(Common::currentExceptionText());
+    }
+}
+
+/// Waits for one; empty at the end.
+CameraFrame::Handle Record::Impl::nextFrame() {
+    std::unique_lock lock(mutex);
+    changed.wait(lock, [this] { return phase != Receiving || writtenInQueue < queue.size(); });
+    if (phase == Finished)
+        return {};
+    if (writtenInQueue < queue.size())
+        return queue[writtenInQueue].frame;
+    phase = Finished;
+    lock.unlock();
+    emit record.sigFinished();
+    return {};
+}
+
+void Record::Impl::write(const CameraFrame::Handle& frame) {
+    CameraFrame::Handle output = frame;
+    if (sink->isNativeFormat()) {
+        const auto camera = cameras.find(frame->cameraKey());
+        if (camera != cameras.end())
+            if (const Common::FrameHandle compressed = camera->second->compressFrame(frame->frame()))
+                output = boost::make_shared<CameraFrame>(frame->source(), compressed, frame->cameraKey());
+    }
+    if (!sink->writeFrame(output))
+        Common::raiseUnlogged("A frame could not be written.");
+}
+
+void Record::Impl::removeWritten() {
+    // Released only after the lock.
+    QueuedFrame written;
+    std::lock_guard lock(mutex);
+    if (phase == Finished)
+        return;
+    if (inMemory) {
+        ++writtenInQueue;
+        return;
+    }
+    written = std::move(queue.front());
+    queue.pop_front();
+    queuedBytes -= written.size;
+}
+
+void Record::Impl::fail(const std::string& reason) {
+    std::deque<QueuedFrame> lost;
+    {
+        std::lock_guard lock(mutex);
+        // The user has given up before.
+        if (phase == Finished)
+            return;
+        phase = Finished;
+        keepsFrames = inMemory;
+        if (!inMemory)
+            lost.swap(queue);
+    }
+    const std::string consequence =
+        inMemory ? "Its frames stay in memory." : Common::text(lost.size(), " frames are lost.");
+    announce(Common::Log::Error, Common::text("Recording to ", sink->format().toStdString(), " has failed. ",
+                                              reason, ' ', consequence));
+    emit record.sigRequestStop();
+}
+
+// Ending
+
+void Record::stop(bool abort) {
+    for (auto& [camera, source] : m_impl->sources)
+        if (const auto attached = std::exchange(source, nullptr))
+            attached->removeFrameListener(this);
+    if (!std::exchange(m_impl->isStopped, true) && m_impl->inMemory)
+        m_impl->descriptions = m_impl->describeCameras();
+    if (m_impl->endReceiving(abort))
+        emit sigFinished();
+}
+
+/// True when that has finished the recording.
+bool Record::Impl::endReceiving(bool abort) {
+    // Released only after the lock.
+    std::deque<QueuedFrame> lost;
+    std::lock_guard lock(mutex);
+    if (phase == Finished || (phase == WritingOut && !abort))
+        return false;
+    const bool writesOut = !staysInMemory && !abort && !queue.empty();
+    phase = writesOut ? WritingOut : Finished;
+    if (writesOut) {
+        framesAtStop = queue.size();
+        if (inMemory)
+            writer = std::thread([this] { run(); });
+    } else if (staysInMemory) {
+        keepsFrames = !queue.empty();
+    } else {
+        lost.swap(queue);
+    }
+    changed.notify_one();
+    return !writesOut;
+}
+
+void Record::close() {
+    if (std::exchange(m_impl->isClosed, true))
+        return;
+    stop(true);
+    m_impl->closeFiles();
+}
+
+void Record::Impl::closeFiles() {
+    if (writer.joinable()) {
+        // It may wait for an answer that the user gives in this thread.
+        sink->cancelWriting();
+        writer.join();
+    }
+    std::string failure;
+    try {
+        if (sinkStarted)
+            sink->stop();
+    } catch (...) {
+        failure = Common::currentExceptionText();
+    }
+
+    std::deque<QueuedFrame> written;
+    {
+        std::lock_guard lock(mutex);
+        keepsFrames = keepsFrames || (!failure.empty() && !queue.empty());
+        if (!keepsFrames)
+            written.swap(queue);
+    }
+    if (!failure.empty())
+        announce(Common::Log::Error, failure);
+    if (droppedFrames > 0)
+        announce(Common::Log::Error,
+                 Common::text(droppedFrames, " frames have been dropped during recording!"));
+}
+
+// What it is and does
+
+std::set<CameraKey> Record::cameras() const {
+    std::set<CameraKey> keys;
+    for (const auto& [camera, source] : m_impl->sources)
+        keys.insert(camera);
+    return keys;
+}
+
+bool Record::addEventMarker(std::uint64_t time, const QString& text) {
+    return m_impl->sink->addEventMarker(time, text);
+}
+
+const boost::shared_ptr<FileSink>& Record::sink() const {
+    return m_impl->sink;
+}
+
+QString Record::recordingPath() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->recordingPath;
+}
+
+Common::Timestamp Record::startTime() const {
+    return m_impl->startTime;
+}
+
+int Record::queuedFrames() const {
+    std::lock_guard lock(m_impl->mutex);
+    return int(m_impl->queue.size() - m_impl->writtenInQueue);
+}
+
+int Record::framesAtStop() const {
+    std::lock_guard lock(m_impl->mutex);
+    return int(m_impl->framesAtStop);
+}
+
+bool Record::isFinished() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->phase == Impl::Finished;
+}
+
+bool Record::keepsFrames() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->keepsFrames;
+}
+
+bool Record::checkMemoryLimit(bool force, double* usedPercent) {
+    const Application::RecordSettings settings = currentSettings();
+    const bool isChecked = force || !settings.UseMemoryRecording;
+    const double used = isChecked ? usedMemoryPercent() : 0;
+    if (usedPercent)
+        *usedPercent = used;
+    return !isChecked || used < settings.MemoryLimit;
+}
+
+// The frames that it keeps
+
+void Record::prepareForReading() {
+    std::lock_guard lock(m_impl->mutex);
+    m_impl->store.clear();
+    for (const QueuedFrame& queued : m_impl->queue)
+        m_impl->store.add(queued.frame->cameraKey(), queued.frame->frame());
+}
+
+std::uint64_t Record::frameCount(CameraKey camera) const {
+    std::lock_guard lock(m_impl->mutex);
+    const auto found = m_impl->frameCounts.find(camera);
+    return found == m_impl->frameCounts.end() ? 0 : found->second;
+}
+
+Lumetra::ExportFilter::CameraDataList Record::memoryCameraData() const {
+    return m_impl->store.cameraData(m_impl->descriptions);
+}
+
+Common::FrameHandle Record::memoryFrame(CameraKey camera, std::uint64_t frameNumber) {
+    return m_impl->store.frame(camera, frameNumber);
+}
+
+bool Record::memoryFrameTime(CameraKey camera, std::uint64_t frameNumber, Common::Timestamp* time) {
+    return m_impl->store.frameTime(camera, frameNumber, time);
+}
+
+bool Record::memoryFrameNumberAtTime(CameraKey camera, Common::Timestamp time, std::uint64_t* frameNumber,
+                                     Common::Timestamp* frameTime) {
+    return m_impl->store.frameNumberAtTime(camera, time, frameNumber, frameTime);
+}
+
+} // namespace Ostrel

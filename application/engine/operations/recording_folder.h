@@ -1,0 +1,47 @@
+#pragma once
+
+#include "common/system/timestamp.h"
+
+#include <QString>
+
+namespace Ostrel {
+
+/// Where the files of one recording in one format lie, `<destination>/<recording>/<format>`, and
+/// what they are called. The formats of one recording share the folder that bears its name.
+class RecordingFolder {
+public:
+    RecordingFolder(const QString& destination, const QString& format);
+
+    /// The destination may be missing until the first recording. False when it can't be made.
+    bool provideDestination() const;
+    QString noDestinationText() const;
+
+    /// Makes the folder of a new recording, named after its start. Raises when that can't be
+    /// written to.
+    void create(Common::Timestamp startTime);
+    /// Takes it away again, unless something lies in it.
+    void removeEmpty() const;
+    /// Gives the recording and all its files another name. What can't be renamed keeps its name,
+    /// with a message to the user.
+    void rename(const QString& newName, const QString& extension);
+
+    const QString& path() const { return m_path; }
+    /// With which the names of all files begin.
+    const QString& name() const { return m_name; }
+    /// The one that it was created with.
+    const QString& defaultName() const { return m_defaultName; }
+
+private:
+    void testAccess(const QString& folder) const;
+    [[noreturn]] void raiseAccessDenied() const;
+    bool renameFolder(const QString& newName);
+    bool renameFiles(const QString& newName, const QString& extension) const;
+
+    const QString m_destination;
+    const QString m_format;
+    QString m_path;
+    QString m_name;
+    QString m_defaultName;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,309 @@
+#include "application/engine/operations/record.h"
+
+#include "common/system/raise.h"
+#include "tests/application/engine/operations/recording_test.h"
+#include "tests/print_qt.h"
+#include "tests/raised_text.h"
+
+#include <atomic>
+#include <future>
+#include <numeric>
+
+using namespace Ostrel;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Numbers = std::vector<std::uint64_t>;
+
+namespace {
+
+class RecordTest : public RecordingTest {
+protected:
+    /// Of both cameras, with its signals counted.
+    boost::shared_ptr<Record> start(const boost::shared_ptr<FileSink>& sink) {
+        const auto record = boost::make_shared<Record>(cameras, sink, startTime);
+        record->attach(3, first);
+        record->attach(5, second);
+        QObject::connect(record.get(), &Record::sigFinished, [this] { ++finished; });
+        QObject::connect(record.get(), &Record::sigRequestStop, [this] { ++stopRequests; });
+        return record;
+    }
+    boost::shared_ptr<Record> start() { return start(openSink()); }
+
+    static void recordInMemory(int onStop) {
+        changeSettings([&](auto& settings) {
+            settings.UseMemoryRecording = true;
+            settings.MemoryOnRecordStop = onStop;
+            settings.MemoryLimit = 100;
+        });
+    }
+    /// Makes the writer wait in its next call of this kind until `release` is called.
+    void blockIn(const std::string& call) {
+        fakeExportFilter.onCall = [this, call](const std::string& made) {
+            if (made.rfind(call, 0) == 0) {
+                isBlocked = true;
+                released.wait(false);
+            }
+        };
+    }
+    void release() {
+        released = true;
+        released.notify_all();
+    }
+    bool waitUntilBlocked() {
+        return waitFor([this] { return isBlocked.load(); });
+    }
+
+    static constexpr int toDisk = Application::RecordSettings::WriteToDisk;
+    static constexpr int forReview = Application::RecordSettings::KeepForReview;
+    const boost::shared_ptr<FakeFrameSource> first = boost::make_shared<FakeFrameSource>();
+    const boost::shared_ptr<FakeFrameSource> second = boost::make_shared<FakeFrameSource>();
+    std::atomic<int> finished = 0, stopRequests = 0;
+    std::atomic<bool> isBlocked = false, released = false;
+};
+
+TEST_F(RecordTest, EveryFrameReachesTheFormatAsItIs) {
+    constexpr std::uint64_t count = 5000;
+    const auto record = start();
+    std::vector<CameraFrame::Handle> frames;
+    for (std::uint64_t i = 0; i < count; ++i)
+        frames.push_back(frame(3, i));
+    auto other = std::async(std::launch::async, [&] {
+        for (std::uint64_t i = 0; i < count; ++i)
+            second->deliver(frame(5, i));
+    });
+    for (const auto& frame : frames)
+        first->deliver(frame);
+    other.get();
+    record->stop(false);
+    EXPECT_TRUE(first->receivers.empty() && second->receivers.empty());
+    ASSERT_TRUE(waitFor([&] { return finished > 0; }));
+    EXPECT_TRUE(record->isFinished());
+    record->close();
+
+    Numbers expected(count);
+    std::iota(expected.begin(), expected.end(), 0);
+    EXPECT_EQ(writtenNumbers(0), expected);
+    EXPECT_EQ(writtenNumbers(1), expected);
+    EXPECT_EQ(fakeExportFilter.frames[0].back(), frames.back()->frame());
+    EXPECT_EQ(fakeExportFilter.takeCalls().back(), "clearInstances()");
+    EXPECT_EQ(finished, 1);
+    EXPECT_EQ(stopRequests, 0);
+    EXPECT_FALSE(record->keepsFrames());
+}
+
+TEST_F(RecordTest, DropsFramesWhenMemoryIsShort) {
+    changeSettings([](auto& settings) { settings.MemoryLimit = 0; });
+    std::vector<std::string> messages;
+    QObject::connect(
+        theApplication.get(), &Application::sigMessageLogged,
+        [&](Application::Status, const QString& text) { messages.push_back(text.toStdString()); });
+    auto record = start();
+    for (std::uint64_t i = 0; i < 20; ++i)
+        first->deliver(frame(3, i));
+    record->stop(false);
+    EXPECT_EQ(finished, 1);
+    record.reset();
+    EXPECT_THAT(messages, ElementsAre("Frames have been dropped during recording due to insufficient memory!",
+                                      "20 frames have been dropped during recording!"));
+}
+
+TEST_F(RecordTest, LetsTheFramesOfAPausePass) {
+    const auto record = start();
+    const auto deliver = [&](std::uint64_t number) {
+        first->deliver(frame(3, number));
+        second->deliver(frame(5, number));
+    };
+    deliver(1);
+    EXPECT_THAT(record->togglePause({3, 4}), ElementsAre(3));
+    EXPECT_EQ(first->receivers.size(), 1u);
+    deliver(2);
+    // The driver was started anew meanwhile.
+    const auto restarted = boost::make_shared<FakeFrameSource>();
+    record->attach(3, restarted);
+    EXPECT_TRUE(first->receivers.empty());
+    restarted->deliver(frame(3, 3));
+    record->togglePause({3});
+    restarted->deliver(frame(3, 4));
+    record->stop(false);
+    ASSERT_TRUE(waitFor([&] { return record->isFinished(); }));
+    EXPECT_EQ(writtenNumbers(0), Numbers({1, 4}));
+    EXPECT_EQ(writtenNumbers(1), Numbers({1, 2}));
+    EXPECT_THAT(record->cameras(), ElementsAre(3, 5));
+}
+
+TEST_F(RecordTest, AFailedWriteEndsTheRecording) {
+    for (const bool raises : {false, true}) {
+        fakeExportFilter.reset();
+        finished = stopRequests = 0;
+        theApplication->clearStatus();
+        fakeExportFilter.results["writeFrame"] = 0;
+        if (raises)
+            fakeExportFilter.onCall = [](const std::string& call) {
+                if (call.rfind("writeFrame", 0) == 0)
+                    throw std::runtime_error("Drive is full.");
+            };
+        const auto record = start();
+        first->deliver(frame(3, 1));
+        ASSERT_TRUE(waitFor([&] { return stopRequests > 0; }));
+        EXPECT_TRUE(record->isFinished());
+        EXPECT_EQ(shownMessage(), QString("Recording to fake export filter has failed. %1 1 frames are lost.")
+                                      .arg(raises ? "Drive is full." : "A frame could not be written."));
+        first->deliver(frame(3, 2));
+        EXPECT_EQ(record->queuedFrames(), 0);
+        record->stop(false);
+        record->close();
+        EXPECT_TRUE(first->receivers.empty());
+        EXPECT_EQ(stopRequests, 1);
+        EXPECT_EQ(finished, 0);
+    }
+}
+
+TEST_F(RecordTest, WritesOutWhatIsQueuedUnlessItIsAborted) {
+    for (const bool abort : {false, true}) {
+        fakeExportFilter.reset();
+        finished = 0;
+        isBlocked = released = false;
+        blockIn("writeFrame");
+        const auto record = start();
+        for (std::uint64_t i = 0; i < 5; ++i)
+            first->deliver(frame(3, i));
+        ASSERT_TRUE(waitUntilBlocked());
+        // The recording goes on by the settings with which it began.
+        recordInMemory(forReview);
+        record->stop(false);
+        EXPECT_EQ(record->framesAtStop(), 5);
+        EXPECT_FALSE(record->isFinished());
+        if (abort)
+            record->stop(true);
+        release();
+        ASSERT_TRUE(waitFor([&] { return record->isFinished(); }));
+        record->close();
+        EXPECT_EQ(writtenNumbers(0).size(), abort ? 1u : 5u);
+        EXPECT_EQ(finished, 1);
+        EXPECT_FALSE(record->keepsFrames());
+        changeSettings([](auto& settings) { settings.UseMemoryRecording = false; });
+    }
+}
+
+TEST_F(RecordTest, TheMainThreadMayCloseItWhileTheUserIsAsked) {
+    const auto record = start(openSink(true));
+    QDir().mkpath(record->recordingPath() + "/Cam 1");
+    QFile existing(record->recordingPath() + "/Cam 1/Image_000001.fake");
+    ASSERT_TRUE(existing.open(QIODevice::WriteOnly));
+    first->deliver(frame(3, 1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    record->close();
+    EXPECT_THAT(writtenNumbers(0), IsEmpty());
+}
+
+TEST_F(RecordTest, LeavesASinkAloneThatRecordsAgain) {
+    const auto sink = openSink();
+    auto former = start(sink);
+    former->stop(false);
+    former->close();
+    const auto latter = start(sink);
+    fakeExportFilter.takeCalls();
+    former.reset();
+    EXPECT_THAT(fakeExportFilter.takeCalls(), IsEmpty());
+    latter->close();
+    EXPECT_THAT(fakeExportFilter.takeCalls(), ElementsAre("clearInstances()"));
+}
+
+TEST_F(RecordTest, AFormatThatRefusesToStartIsTheCallersAffair) {
+    fakeExportFilter.results["createInstances"] = 0;
+    EXPECT_EQ(raisedText([&] { start(); }), "Unable to start recording to fake export filter");
+}
+
+// In memory
+
+TEST_F(RecordTest, MemoryHoldsTheLatestFrames) {
+    recordInMemory(forReview);
+    changeSettings([](auto& settings) { settings.MemoryLimitMB = 10; });
+    const auto sink = openSink();
+    std::map<CameraKey, std::uint64_t> status;
+    QObject::connect(sink.get(), &FileSink::sigRecordStatus,
+                     [&](CameraKey camera, std::uint64_t frames) { status[camera] = frames; });
+    const auto record = start(sink);
+    constexpr unsigned megabyte = 1 << 20;
+    for (std::uint64_t i = 0; i < 8; ++i) {
+        first->deliver(frame(3, i, 0, megabyte));
+        second->deliver(frame(5, i, 0, megabyte));
+    }
+    EXPECT_EQ(record->queuedFrames(), 10);
+    EXPECT_EQ(status, (std::map<CameraKey, std::uint64_t>{{3, 5}, {5, 5}}));
+    first->deliver(frame(3, 8, 0, 4 * megabyte));
+    EXPECT_EQ(record->frameCount(3), 4u);
+    EXPECT_EQ(record->frameCount(5), 3u);
+
+    record->stop(false);
+    EXPECT_EQ(finished, 1);
+    EXPECT_TRUE(record->keepsFrames());
+    record->close();
+    EXPECT_EQ(record->queuedFrames(), 7);
+    EXPECT_EQ(record->recordingPath(), QString());
+    EXPECT_THAT(fakeExportFilter.takeCalls(), IsEmpty());
+}
+
+TEST_F(RecordTest, MemoryAtItsLimitMakesRoomForEachFrame) {
+    recordInMemory(forReview);
+    changeSettings([](auto& settings) { settings.MemoryLimit = 0; });
+    const auto record = start();
+    for (std::uint64_t i = 0; i < 5; ++i)
+        first->deliver(frame(3, i));
+    EXPECT_EQ(record->queuedFrames(), 1);
+    changeSettings([](auto& settings) { settings.MemoryLimit = 100; });
+    first->deliver(frame(3, 5));
+    EXPECT_EQ(record->queuedFrames(), 2);
+}
+
+TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
+    recordInMemory(toDisk);
+    const auto record = start();
+    for (std::uint64_t i = 0; i < 5; ++i)
+        first->deliver(frame(3, i));
+    EXPECT_THAT(fakeExportFilter.takeCalls(), IsEmpty());
+    record->stop(false);
+    ASSERT_TRUE(waitFor([&] { return finished > 0; }));
+    EXPECT_EQ(record->queuedFrames(), 0);
+    record->close();
+    EXPECT_EQ(writtenNumbers(0), Numbers({0, 1, 2, 3, 4}));
+    EXPECT_FALSE(record->keepsFrames());
+    EXPECT_TRUE(QDir(record->recordingPath()).exists());
+}
+
+TEST_F(RecordTest, MemoryThatCannotBeWrittenOutIsKept) {
+    recordInMemory(toDisk);
+    for (const std::string refused : {"createInstances", "writeFrame(", "closeInstance"}) {
+        fakeExportFilter.reset();
+        finished = stopRequests = 0;
+        const auto record = start();
+        for (std::uint64_t i = 0; i < 5; ++i)
+            first->deliver(frame(3, i));
+        std::atomic<int> calls = 0;
+        fakeExportFilter.onCall = [&](const std::string& call) {
+            if (call.rfind(refused, 0) == 0 && (refused != "writeFrame(" || ++calls == 3))
+                Common::raise("Drive is full.");
+        };
+        record->stop(false);
+        ASSERT_TRUE(waitFor([&] { return finished + stopRequests > 0; }));
+        record->close();
+        EXPECT_TRUE(record->keepsFrames()) << refused;
+        record->prepareForReading();
+        EXPECT_TRUE(record->memoryFrame(3, 4));
+        EXPECT_THAT(shownMessage().toStdString(), testing::HasSubstr("Drive is full."));
+    }
+}
+
+TEST_F(RecordTest, TheMemoryCheckKnowsRecordingsInMemory) {
+    double used = -1;
+    changeSettings([](auto& settings) { settings.MemoryLimit = 0; });
+    EXPECT_FALSE(Record::checkMemoryLimit(false, &used));
+    EXPECT_GT(used, 0);
+    recordInMemory(forReview);
+    changeSettings([](auto& settings) { settings.MemoryLimit = 0; });
+    EXPECT_TRUE(Record::checkMemoryLimit(false, &used));
+    EXPECT_EQ(used, 0);
+    EXPECT_FALSE(Record::checkMemoryLimit(true, nullptr));
+}
+
+} // namespace
