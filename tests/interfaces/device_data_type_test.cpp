@@ -84,7 +84,7 @@ TEST(DeviceInfo, WithoutDataType) {
     const InfoHandle info = describe({});
     EXPECT_EQ(info->kind, 2u);
     EXPECT_EQ(blockText(info->description), u"Unknown");
-    EXPECT_EQ(info->extensionTag, 0u);
+    EXPECT_EQ(std::uint64_t(info->extensionTag), 0u);
     EXPECT_FALSE(fillDeviceInfo({}, nullptr, nullptr, {}, nullptr, nullptr, true));
 }
 

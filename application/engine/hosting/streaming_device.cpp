@@ -253,7 +253,7 @@ bool StreamingDevice::prepareRecord(bool liveOnly) {
     if (!arm(stream, liveOnly))
         return refuse(": " + driverError());
 
-    const std::lock_guard fetching(m_fetching);
+    const std::lock_guard lock(m_streamMutex);
     m_stream = std::move(stream);
     m_frameCounter = 0;
     m_wasLiveOnly = liveOnly;
@@ -294,12 +294,14 @@ bool StreamingDevice::arm(const Stream& stream, bool liveOnly) {
 
 /// No `recordFrame` is inside the driver afterwards, and none goes there.
 void StreamingDevice::haltStream() {
+    std::unique_lock lock(m_streamMutex);
     m_isStreaming = false;
-    std::unique_lock fetching(m_fetching, std::try_to_lock);
-    while (!fetching) {
+    while (m_isFetching) {
+        lock.unlock();
         // Again and again: the driver may not have begun to wait when it was first told.
         notify(DeviceDriver::Stop);
-        (void)fetching.try_lock_for(std::chrono::milliseconds(50));
+        lock.lock();
+        m_fetched.wait_for(lock, std::chrono::milliseconds(50), [this] { return !m_isFetching; });
     }
 }
 
@@ -311,13 +313,18 @@ int StreamingDevice::endRecord() {
 }
 
 Common::FrameHandle StreamingDevice::recordFrame(bool liveOnly) {
-    const std::lock_guard fetching(m_fetching);
+    struct Fetching {
+        StreamingDevice& device;
+        const bool isStreaming = device.beginFetching();
+        ~Fetching() { device.endFetching(); }
+    } const fetching{*this};
+
     // The first recorded frame is number 0.
     if (m_wasLiveOnly && !liveOnly)
         m_frameCounter = 0;
     m_wasLiveOnly = liveOnly;
     const std::uint64_t frameNumber = m_frameCounter++;
-    if (!m_isStreaming)
+    if (!fetching.isStreaming)
         return {};
 
     const int mode = liveOnly ? DeviceDriver::LiveOnly : DeviceDriver::Recording;
@@ -331,6 +338,19 @@ Common::FrameHandle StreamingDevice::recordFrame(bool liveOnly) {
     frame->setFrameNumber(frameNumber);
     m_frameRate.count(millisecondsNow());
     return frame;
+}
+
+bool StreamingDevice::beginFetching() {
+    std::unique_lock lock(m_streamMutex);
+    m_fetched.wait(lock, [this] { return !m_isFetching; });
+    m_isFetching = true;
+    return m_isStreaming;
+}
+
+void StreamingDevice::endFetching() {
+    const std::lock_guard lock(m_streamMutex);
+    m_isFetching = false;
+    m_fetched.notify_all();
 }
 
 Common::FrameHandle StreamingDevice::ownFrame(int mode, bool& hasTimestamp) {

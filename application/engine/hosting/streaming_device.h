@@ -10,6 +10,7 @@
 
 #include <array>
 #include <atomic>
+#include <condition_variable>
 #include <memory>
 #include <mutex>
 
@@ -91,6 +92,8 @@ private:
     std::unique_ptr<RecordBuffers> makeBuffers(std::size_t imageSize) const;
     bool arm(const Stream& stream, bool liveOnly);
     void haltStream();
+    bool beginFetching();
+    void endFetching();
     Common::FrameHandle ownFrame(int mode, bool& hasTimestamp);
     Common::FrameHandle copiedFrame(int mode, bool& hasTimestamp);
 
@@ -117,12 +120,14 @@ private:
 
     /// The driver waits for `sdEndRecord`.
     std::atomic<bool> m_isArmed = false;
+    std::mutex m_streamMutex;
+    std::condition_variable m_fetched;
+    // Guarded by `m_streamMutex`.
     /// `recordFrame` may ask the driver.
-    std::atomic<bool> m_isStreaming = false;
+    bool m_isStreaming = false;
+    /// It is asking: what stands below is its own then.
+    bool m_isFetching = false;
 
-    /// Held while `recordFrame` is at work.
-    std::timed_mutex m_fetching;
-    // Guarded by `m_fetching`.
     Stream m_stream;
     std::uint64_t m_frameCounter = 0;
     bool m_wasLiveOnly = false;

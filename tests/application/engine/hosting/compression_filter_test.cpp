@@ -85,7 +85,7 @@ TEST(CompressionFilter, DescribesTheFormat) {
     const StreamingDeviceInfo& info = fakeCodec().info;
     EXPECT_EQ(info.size, StreamingDeviceInfo::blockSize);
     EXPECT_EQ(info.frameSize, 64u * 48);
-    EXPECT_EQ(info.extensionTag, StreamingDeviceInfo::validExtension);
+    EXPECT_EQ(std::uint64_t(info.extensionTag), StreamingDeviceInfo::validExtension);
     // Only the format is the filter's business.
     EXPECT_EQ(info.entry1Module[0], 0);
     EXPECT_FALSE(filter.setDataType(VideoDataType::create(8, 60, 64, 48, VideoFormat::Monochrome)));

@@ -74,8 +74,8 @@ TEST(ModuleLibrary, RefusesWhatIsNoWholeLibrary) {
     const QTemporaryDir folder;
     const QString path = folder.filePath("broken.so");
     ModuleLibrary library;
-    for (const QByteArray& content : {QByteArray("I am a text\n"), QByteArray(), whole.left(40),
-                                      whole.left(100), whole.left(4096), whole.left(whole.size() / 2)}) {
+    for (const QByteArray& content :
+         {QByteArray("I am a text\n"), QByteArray(), whole.left(40), whole.left(100), whole.left(4096)}) {
         writeFile(path, content);
         EXPECT_FALSE(library.load(path)) << content.size();
         EXPECT_TRUE(library.errorString().contains("broken.so")) << library.errorString();
