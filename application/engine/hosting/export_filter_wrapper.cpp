@@ -30,8 +30,6 @@ QString settingsGroup(Operation operation, const QString& label) {
 ExportFilterWrapper::ExportFilterWrapper(const QString& label, const QString& modulePath,
                                          Lumetra::GenericFilter* host, Operation operation)
     : m_label(label), m_operation(operation) {
-    qRegisterMetaType<Handle>("ExportFilterWrapper::Handle");
-
     ModuleLibrary module;
     if (!module.load(modulePath))
         Common::raiseUnlogged(Common::text(label.toStdString(), " filter failed to load. ",

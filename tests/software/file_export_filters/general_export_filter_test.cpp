@@ -75,6 +75,7 @@ TEST_F(GeneralFilter, BringsFramesIntoThePixelsOfTheFile) {
         {VideoFormat::Bgr48, 48, "00000080ffff", 2, rgb, "ff8000"},
         {VideoFormat::Bgr48, 48, "00000080ffff", 6, rgb, "ffff00800000"},
         {VideoFormat::Rgb24, 24, "ffffff", 4, rgb, "00ff"},
+        {VideoFormat::Bgr32, 32, "0000ff00", 1, rgb, "4c"},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(Common::videoFormatToString(test.format));
