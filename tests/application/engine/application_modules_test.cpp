@@ -1,5 +1,6 @@
 #include "application/engine/application.h"
 #include "tests/print_qt.h"
+#include "tests/raised_text.h"
 
 #include <gmock/gmock.h>
 
@@ -38,6 +39,15 @@ TEST(ApplicationModules, ListsModulesWithTheirLabels) {
                 Contains(Module("added_later.dll", "added later")));
     QFile::remove(description);
     QFile::remove(addedFilter);
+}
+
+TEST(ApplicationModules, OffersConversionFiltersWithTheirSettings) {
+    const Application application;
+    const auto filters = application.conversionFilters();
+    EXPECT_TRUE(filters.find("test filter") != filters.end());
+    const auto settings = application.conversionFilterSettingsInfo("Test filter");
+    EXPECT_TRUE(settings.find("Factor") != settings.end());
+    EXPECT_NE(raisedText([&] { application.conversionFilterSettingsInfo("../test filter"); }), "");
 }
 
 } // namespace
