@@ -115,6 +115,10 @@ bool FileSink::isNativeFormat() const {
     return ExportFilterManager::isNativeFormat(format());
 }
 
+bool FileSink::recordsSeveralCameras() const {
+    return m_impl->filter && (m_impl->filter->capabilities() & Lumetra::ExportFilter::MultipleCameras);
+}
+
 QString FileSink::fileNamePattern() const {
     return m_impl->filter ? m_impl->filter->fileNamePattern() : QString();
 }

@@ -49,6 +49,7 @@ public:
     const Settings& settings() const;
     bool oneFramePerFile() const;
     bool isNativeFormat() const;
+    bool recordsSeveralCameras() const;
     /// "*" and the extension; empty without a filter.
     QString fileNamePattern() const;
 

@@ -1,0 +1,123 @@
+#include "application/engine/operations/finished_recording.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/operations/memory_file_sink.h"
+#include "application/engine/questions.h"
+#include "application/engine/recordings.h"
+#include "application/engine/settings.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFileInfo>
+#include <QRegularExpression>
+
+#include <algorithm>
+
+namespace Ostrel {
+
+namespace {
+
+/// Empty when the recording keeps its name.
+QString askForName(const QString& name) {
+    const std::optional<QString> entry = Questions::instance().enterText(
+        "Rename Recording", "Please enter a new base name for the recording(s)", name);
+    if (!entry || *entry == name)
+        return {};
+    static const QRegularExpression allowed("\\A[0-9A-Za-z_ -]+\\z");
+    if (allowed.match(*entry).hasMatch())
+        return *entry;
+    announce(Common::Log::Warning,
+             Common::text("Failed to rename file \"", name.toStdString(),
+                          "\". Invalid name entered. Recording names must only contain numbers, letters, "
+                          "spaces, underscores, or dashes."));
+    return {};
+}
+
+/// Each format's part of the recording, and its folder.
+struct Part {
+    boost::shared_ptr<Record> record;
+    QString path;
+};
+
+void rename(std::vector<Part>& parts, const QString& name) {
+    // One folder holds all formats with the same destination: it moves with the first that is
+    // renamed, and takes those along that can't be.
+    std::stable_partition(parts.begin(), parts.end(),
+                          [](const Part& part) { return !part.record->sink()->oneFramePerFile(); });
+    for (Part& part : parts) {
+        FileSink& recorder = *part.record->sink();
+        if (recorder.oneFramePerFile() && QFileInfo::exists(part.path))
+            announce(Common::Log::Warning, "Cannot rename recording formats that create one file per frame.");
+        else
+            part.path = recorder.rename(name);
+    }
+}
+
+} // namespace
+
+void handOverRecording(const Records& records) {
+    std::vector<Part> parts;
+    boost::shared_ptr<Record> kept;
+    for (const auto& record : records) {
+        const QString path = record->recordingPath();
+        if (!path.isEmpty())
+            parts.push_back({record, path});
+        // They hold the same frames; one may have been able to write more of them.
+        if (record->keepsFrames() && (!kept || record->queuedFrames() > kept->queuedFrames()))
+            kept = record;
+    }
+
+    if (!parts.empty() && theApplication && theApplication->settings().UseNamedRecordings) {
+        const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
+        if (!name.isEmpty())
+            rename(parts, name);
+    }
+    const auto attempt = [](auto action) {
+        try {
+            action(Recordings::instance());
+        } catch (...) {
+            announce(Common::Log::Error, Common::currentExceptionText());
+        }
+    };
+    for (const Part& part : parts)
+        attempt([&](Recordings& recordings) {
+            const auto& recorder = part.record->sink();
+            recordings.addRecording(part.path, recorder, !kept,
+                                    recordings.reviewDirectoryIndex(recorder->settings().destination));
+        });
+    if (kept)
+        attempt([&](Recordings& recordings) {
+            recordings.addMemoryRecording(boost::make_shared<MemoryFileSink>(kept), kept->startTime(), true);
+        });
+}
+
+void cleanUpRecording(const Records& records) {
+    std::set<QString> recordingFolders;
+    for (const auto& record : records)
+        if (!record->recordingPath().isEmpty())
+            recordingFolders.insert(QFileInfo(record->recordingPath()).path());
+    for (const QString& path : recordingFolders) {
+        if (!Questions::instance().ask(QCoreApplication::applicationName(),
+                                       "The recording failed to properly start.  Would you like to delete "
+                                       "any files found in the directory '" +
+                                           path + "'?",
+                                       false))
+            continue;
+        for (const auto& record : records) {
+            QDir files(record->recordingPath());
+            if (QFileInfo(files.path()).path() != path)
+                continue;
+            for (const QString& file : files.entryList({record->sink()->fileNamePattern()}, QDir::Files))
+                files.remove(file);
+        }
+        // Only those that are empty now.
+        const QDir folder(path);
+        for (const QString& format : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+            folder.rmdir(format);
+        QDir().rmdir(path);
+    }
+}
+
+} // namespace Ostrel

@@ -1,0 +1,119 @@
+#include "application/engine/operations/live_cameras.h"
+
+#include "application/engine/application.h"
+#include "application/engine/displays.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/operation_manager.h"
+
+#include <boost/make_shared.hpp>
+
+#include <vector>
+
+namespace Ostrel {
+
+namespace {
+
+constexpr std::chrono::milliseconds retryDelay(2500);
+
+std::map<CameraKey, CameraHandle> liveCameras() {
+    CameraManager* const cameras = theApplication ? theApplication->cameraManager() : nullptr;
+    return cameras ? cameras->cameras(false) : std::map<CameraKey, CameraHandle>();
+}
+
+} // namespace
+
+LiveCameras::LiveCameras(OperationManager& manager) : m_manager(manager) {
+    m_retry.setSingleShot(true);
+    m_retry.setInterval(retryDelay);
+    QObject::connect(&m_retry, &QTimer::timeout, &m_retry, [this] { followDisplays(true); });
+}
+
+LiveCameras::~LiveCameras() = default;
+
+bool LiveCameras::isAcquiring(CameraKey camera) const {
+    return camera == 0 ? !m_acquisitions.empty() : m_acquisitions.count(camera) > 0;
+}
+
+boost::shared_ptr<FrameSource> LiveCameras::acquisition(CameraKey camera) const {
+    const auto found = m_acquisitions.find(camera);
+    return found == m_acquisitions.end() ? nullptr : found->second.frames;
+}
+
+std::set<CameraKey> LiveCameras::acquiring() const {
+    std::set<CameraKey> keys;
+    for (const auto& [key, acquisition] : m_acquisitions)
+        keys.insert(key);
+    return keys;
+}
+
+bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool quiet) {
+    if (m_isClosed)
+        return true;
+    std::map<CameraKey, CameraHandle> cameras = liveCameras();
+    std::erase_if(cameras,
+                  [&](const auto& entry) { return !keys.count(entry.first) || isAcquiring(entry.first); });
+
+    for (const auto& [key, camera] : cameras)
+        emit m_manager.sigStartOperation(Operation::Live, key);
+    for (const auto& [key, camera] : cameras)
+        camera->notifyDriverBeforePrepare(forRecording);
+    std::set<CameraKey> refused;
+    for (const auto& [key, camera] : cameras)
+        if (!camera->prepareAcquisition(forRecording, quiet))
+            refused.insert(key);
+    std::erase_if(cameras, [&](const auto& entry) { return refused.count(entry.first) > 0; });
+    for (const auto& [key, camera] : cameras)
+        camera->notifyDriverStarted(forRecording);
+
+    for (const auto& [key, camera] : cameras)
+        m_acquisitions[key] = {camera, boost::make_shared<Acquire>(camera)};
+    for (const auto& [key, camera] : cameras)
+        for (CameraDisplay* const display : Displays::instance().displaysOf(key))
+            if (display->isShown())
+                m_manager.addFrameListener(key, display);
+
+    stop(refused);
+    return refused.empty();
+}
+
+void LiveCameras::stop(const std::set<CameraKey>& keys) {
+    const std::map<CameraKey, CameraHandle> cameras = liveCameras();
+    std::vector<Acquisition> stopping;
+    for (const CameraKey key : keys) {
+        if (const auto running = m_acquisitions.extract(key))
+            stopping.push_back(running.mapped());
+        else if (const auto camera = cameras.find(key); camera != cameras.end())
+            stopping.push_back({camera->second, nullptr});
+    }
+    // All are told before anybody is waited for: together they take the time of the slowest.
+    for (const Acquisition& acquisition : stopping)
+        if (acquisition.frames)
+            acquisition.frames->requestStop();
+    for (const Acquisition& acquisition : stopping)
+        acquisition.camera->abortDriverWait();
+    for (const Acquisition& acquisition : stopping)
+        if (acquisition.frames)
+            acquisition.frames->wait();
+    for (const Acquisition& acquisition : stopping)
+        acquisition.camera->endAcquisition();
+
+    for (const CameraKey key : keys)
+        emit m_manager.sigStopOperation(Operation::Live, key);
+}
+
+void LiveCameras::followDisplays(bool quiet) {
+    if (!theApplication)
+        return;
+    std::set<CameraKey> needed, unneeded;
+    if (theApplication->isRecordPerspective())
+        needed = Displays::instance().visibleCameras();
+    for (const auto& [key, acquisition] : m_acquisitions)
+        if (!needed.erase(key) && !m_manager.isRecording(key))
+            unneeded.insert(key);
+    stop(unneeded);
+    std::erase_if(needed, [this](CameraKey key) { return m_manager.isRecording(key); });
+    if (!start(needed, false, quiet) && !m_manager.isRecording(0) && !m_retry.isActive())
+        m_retry.start();
+}
+
+} // namespace Ostrel

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "application/engine/operations/acquire.h"
+
+#include <QTimer>
+
+#include <map>
+#include <set>
+
+namespace Ostrel {
+
+class OperationManager;
+
+/// The operation manager's part that runs live acquisitions. The main thread's own.
+class LiveCameras {
+public:
+    explicit LiveCameras(OperationManager& manager);
+    ~LiveCameras();
+    LiveCameras(const LiveCameras&) = delete;
+    LiveCameras& operator=(const LiveCameras&) = delete;
+
+    /// Camera 0 stands for any.
+    bool isAcquiring(CameraKey camera) const;
+    /// Empty when the camera doesn't acquire.
+    boost::shared_ptr<FrameSource> acquisition(CameraKey camera) const;
+    std::set<CameraKey> acquiring() const;
+
+    /// Keys of no live camera, and of those that acquire already, change nothing. False when a
+    /// camera refuses: it is stopped again, the others run.
+    bool start(const std::set<CameraKey>& cameras, bool forRecording, bool quiet);
+    void stop(const std::set<CameraKey>& cameras);
+
+    /// Has those cameras acquire that a window shows, beside those being recorded, and tries again
+    /// later when one refuses. None in the review perspective.
+    void followDisplays(bool quiet);
+    /// Starts none from now on.
+    void close() { m_isClosed = true; }
+
+private:
+    struct Acquisition {
+        CameraHandle camera;
+        boost::shared_ptr<Acquire> frames;
+    };
+
+    OperationManager& m_manager;
+    std::map<CameraKey, Acquisition> m_acquisitions;
+    QTimer m_retry;
+    bool m_isClosed = false;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "application/engine/recordings.h"
+
+#include <map>
+#include <set>
+
+namespace Ostrel {
+
+class OperationManager;
+
+/// The operation manager's part that plays recordings. The main thread's own.
+class ReviewControl {
+public:
+    explicit ReviewControl(OperationManager& manager);
+    ReviewControl(const ReviewControl&) = delete;
+    ReviewControl& operator=(const ReviewControl&) = delete;
+
+    /// Camera 0 stands for any.
+    bool isReviewing(CameraKey camera) const;
+    /// Empty when the camera isn't reviewed.
+    boost::shared_ptr<FrameSource> playback(CameraKey camera) const;
+
+    /// As `OperationManager::startReview`.
+    void start(bool applyStartFromBeginning);
+    void stop(const std::set<CameraKey>& cameras);
+    void stopAll();
+
+private:
+    OperationManager& m_manager;
+    std::map<CameraKey, boost::shared_ptr<Playback>> m_playbacks;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,187 @@
+#pragma once
+
+#include "application/engine/displays.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/memory_file_sink.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/questions.h"
+#include "application/engine/recordings.h"
+#include "application/engine/settings.h"
+#include "tests/application/engine/operations/live_camera.h"
+#include "tests/application/engine/running_application.h"
+#include "tests/modules/fake_export_filter.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QElapsedTimer>
+#include <QTemporaryDir>
+
+#include <chrono>
+
+/// Windows that show and select what the test says. Each visible camera has one display.
+struct TestDisplays : Ostrel::Displays {
+    struct Display : QObject, FrameNotes, Ostrel::CameraDisplay {
+        bool notifyFrame(Ostrel::CameraFrame::Handle frame) override {
+            return FrameNotes::notifyFrame(frame);
+        }
+        bool isShown() const override { return true; }
+        void blockFrames() override {}
+        void onRecordStatus(Ostrel::CameraKey, std::uint64_t frames) override { recordedFrames = frames; }
+        QObject* object() override { return this; }
+
+        std::uint64_t recordedFrames = 0;
+    };
+
+    std::set<Ostrel::CameraKey> selectedCameras() override { return selected; }
+    std::set<Ostrel::CameraKey> visibleCameras() override { return visible; }
+    std::vector<Ostrel::CameraDisplay*> displaysOf(Ostrel::CameraKey camera) override {
+        return visible.count(camera) ? std::vector<Ostrel::CameraDisplay*>{&displays[camera]}
+                                     : std::vector<Ostrel::CameraDisplay*>{};
+    }
+    void show(const std::set<Ostrel::CameraKey>& cameras) {
+        visible = cameras;
+        emit sigVisibleCamerasChanged();
+    }
+
+    std::set<Ostrel::CameraKey> selected, visible;
+    std::map<Ostrel::CameraKey, Display> displays;
+};
+
+/// Keeps what is registered.
+struct TestRecordings : Ostrel::Recordings {
+    void addRecording(const QString& path, const boost::shared_ptr<Ostrel::FileSink>& reader, bool,
+                      int) override {
+        paths += path;
+        readers.push_back(reader);
+    }
+    void addMemoryRecording(const boost::shared_ptr<Ostrel::MemoryFileSink>& recording, Common::Timestamp,
+                            bool) override {
+        inMemory = recording;
+    }
+    bool closeMemoryRecording() override { return !inMemory; }
+
+    QStringList paths;
+    std::vector<boost::shared_ptr<Ostrel::FileSink>> readers;
+    boost::shared_ptr<Ostrel::MemoryFileSink> inMemory;
+};
+
+/// Answers as the test says, and keeps what it was asked and told.
+struct TestPerson : Ostrel::Questions {
+    struct Dialog : Progress {
+        explicit Dialog(TestPerson& person) : person(person) {}
+        void update(const QString& text, int, int) override { person.progress = text; }
+        bool isCancelled() const override { return person.aborts; }
+        TestPerson& person;
+    };
+
+    bool ask(const QString&, const QString& text, bool) override {
+        asked += text;
+        return agrees;
+    }
+    void warn(const QString&, const QString& text) override { asked += text; }
+    std::optional<QString> enterText(const QString&, const QString& label, const QString& text) override {
+        asked += label + ' ' + text;
+        return entry;
+    }
+    std::unique_ptr<Progress> showProgress(const QString&, const QString&) override {
+        return std::make_unique<Dialog>(*this);
+    }
+
+    bool agrees = true;
+    bool aborts = false;
+    std::optional<QString> entry;
+    QStringList asked;
+    QString progress;
+};
+
+/// The whole engine with fake cameras that deliver a frame each millisecond, recorded into the
+/// fake format.
+class OperationsTest : public testing::Test {
+protected:
+    void SetUp() override {
+        qputenv("TZ", "UTC");
+        fakeExportFilter.reset();
+        Ostrel::Displays::install(std::unique_ptr<Ostrel::Displays>(displays = new TestDisplays));
+        Ostrel::Recordings::install(std::unique_ptr<Ostrel::Recordings>(recordings = new TestRecordings));
+        Ostrel::Questions::install(std::unique_ptr<Ostrel::Questions>(person = new TestPerson));
+        changeSettings([this](Ostrel::Application::Settings& settings) {
+            settings.Record.FileSinkSettings = {format("fake export filter")};
+        });
+        application->createManagers();
+        application->setInitialized();
+        operations = application->operationManager();
+        QObject::connect(operations, &Ostrel::OperationManager::sigStartOperation,
+                         [this](Ostrel::Operation operation, Ostrel::CameraKey camera) {
+                             announced.push_back({operation, camera, true});
+                         });
+        QObject::connect(operations, &Ostrel::OperationManager::sigStopOperation,
+                         [this](Ostrel::Operation operation, Ostrel::CameraKey camera) {
+                             announced.push_back({operation, camera, false});
+                         });
+        operations->connectSignals();
+        application->cameraManager()->connectSignals();
+    }
+    void TearDown() override {
+        application->close();
+        Ostrel::Questions::install(nullptr);
+        Ostrel::Recordings::install(nullptr);
+        Ostrel::Displays::install(nullptr);
+    }
+
+    Ostrel::FileSink::Settings format(const QString& name, bool oneFramePerFile = false) const {
+        return {name, folder.path(), 0, false, oneFramePerFile};
+    }
+    void changeSettings(const std::function<void(Ostrel::Application::Settings&)>& change) {
+        Ostrel::Application::Settings settings = application->settings();
+        change(settings);
+        application->setSettings(settings);
+    }
+    static FakeCamera& driver(Ostrel::CameraKey key) { return fakeCamera("Cam " + std::to_string(key)); }
+    /// Called "Cam " and its key, like its driver.
+    void addCamera(Ostrel::CameraKey key, bool isSelected = true) {
+        driver(key).period = std::chrono::milliseconds(1);
+        driver(key).nextValue = 0;
+        driver(key).arms = true;
+        driver(key).calls.clear();
+        application->cameraManager()->insertCamera(fakeCameraSettings(QStringLiteral("Cam %1").arg(key)),
+                                                   key);
+        if (isSelected)
+            displays->selected.insert(key);
+    }
+    /// Serves events until it holds, for ten seconds at most.
+    template <typename Condition>
+    static bool waitFor(Condition condition) {
+        QElapsedTimer elapsed;
+        elapsed.start();
+        while (!condition() && elapsed.elapsed() < 10'000)
+            QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+        return condition();
+    }
+    /// The first words of a camera's recorded images.
+    static std::vector<std::uint32_t> recorded(int instance) {
+        const std::lock_guard lock(fakeExportFilter.mutex);
+        std::vector<std::uint32_t> words;
+        for (const Common::FrameHandle& frame : fakeExportFilter.frames[instance])
+            words.push_back(*reinterpret_cast<const std::uint32_t*>(frame->getBuffer()->getData()));
+        return words;
+    }
+
+    struct Announcement {
+        Ostrel::Operation operation;
+        Ostrel::CameraKey camera;
+        bool isStart;
+        bool operator==(const Announcement&) const = default;
+        friend std::ostream& operator<<(std::ostream& stream, const Announcement& a) {
+            return stream << (a.isStart ? "start " : "stop ") << int(a.operation) << " of " << a.camera;
+        }
+    };
+
+    const QTemporaryDir folder;
+    RunningApplication application;
+    TestDisplays* displays = nullptr;
+    TestRecordings* recordings = nullptr;
+    TestPerson* person = nullptr;
+    Ostrel::OperationManager* operations = nullptr;
+    std::vector<Announcement> announced;
+};
