@@ -2,7 +2,7 @@
 
 #include "application/engine/hosting/streaming_device.h"
 #include "application/engine/operations/camera.h"
-#include "application/engine/operations/camera_compression.h"
+#include "application/engine/operations/camera_compressor.h"
 #include "application/engine/operations/camera_settings.h"
 #include "application/engine/operations/frame_drop_check.h"
 #include "common/system/stopwatch.h"
@@ -59,7 +59,7 @@ struct Camera::Impl {
     void checkInput();
     void updateState();
 
-    CameraCompression compression;
+    CameraCompressor compression;
 
     Common::DataTypeHandle convertedType(const Common::DataTypeHandle& dataType,
                                          const Common::Conversion::Sequence& conversion) const;

@@ -11,7 +11,7 @@ namespace Ostrel {
 
 /// A camera's compression filter, if it has one, for all who need it: recordings, reviews and
 /// exports on their threads, and the main thread, which alone chooses it.
-class CameraCompression {
+class CameraCompressor {
 public:
     /// Null for none. It is in use once it accepts a format.
     void setFilter(boost::shared_ptr<CompressionFilter> filter);

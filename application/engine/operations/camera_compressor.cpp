@@ -1,4 +1,4 @@
-#include "application/engine/operations/camera_compression.h"
+#include "application/engine/operations/camera_compressor.h"
 
 #include <boost/make_shared.hpp>
 
@@ -6,38 +6,38 @@
 
 namespace Ostrel {
 
-void CameraCompression::setFilter(boost::shared_ptr<CompressionFilter> filter) {
+void CameraCompressor::setFilter(boost::shared_ptr<CompressionFilter> filter) {
     const std::lock_guard lock(m_mutex);
     m_filter = std::move(filter);
     m_isAccepted = false;
 }
 
-bool CameraCompression::setDeviceInfo(const StreamingDeviceInfo& info) {
+bool CameraCompressor::setDeviceInfo(const StreamingDeviceInfo& info) {
     const std::lock_guard lock(m_mutex);
     return m_isAccepted = m_filter && m_filter->setDeviceInfo(&info);
 }
 
-bool CameraCompression::setDataType(const Common::DataTypeHandle& dataType) {
+bool CameraCompressor::setDataType(const Common::DataTypeHandle& dataType) {
     const std::lock_guard lock(m_mutex);
     return m_isAccepted = m_filter && m_filter->setDataType(dataType);
 }
 
-bool CameraCompression::isRefused() const {
+bool CameraCompressor::isRefused() const {
     const std::lock_guard lock(m_mutex);
     return m_filter && !m_isAccepted;
 }
 
-QString CameraCompression::label() const {
+QString CameraCompressor::label() const {
     const std::lock_guard lock(m_mutex);
     return m_filter ? m_filter->label() : QString();
 }
 
-Common::BufferHandle CameraCompression::config() const {
+Common::BufferHandle CameraCompressor::config() const {
     const std::lock_guard lock(m_mutex);
     return m_filter ? m_filter->config() : nullptr;
 }
 
-void CameraCompression::showDialog() {
+void CameraCompressor::showDialog() {
     boost::shared_ptr<CompressionFilter> filter;
     {
         const std::lock_guard lock(m_mutex);
@@ -47,7 +47,7 @@ void CameraCompression::showDialog() {
         filter->showDialog(nullptr);
 }
 
-Common::CompressionInfoHandle CameraCompression::info() const {
+Common::CompressionInfoHandle CameraCompressor::info() const {
     const std::lock_guard lock(m_mutex);
     if (!m_filter || !m_isAccepted)
         return {};
@@ -58,12 +58,12 @@ Common::CompressionInfoHandle CameraCompression::info() const {
     return info;
 }
 
-Common::FrameHandle CameraCompression::compress(const Common::FrameHandle& frame) {
+Common::FrameHandle CameraCompressor::compress(const Common::FrameHandle& frame) {
     const std::lock_guard lock(m_mutex);
     return m_filter && m_isAccepted ? m_filter->compress(frame, false, nullptr) : nullptr;
 }
 
-Common::FrameHandle CameraCompression::decompress(const Common::FrameHandle& frame) {
+Common::FrameHandle CameraCompressor::decompress(const Common::FrameHandle& frame) {
     const std::lock_guard lock(m_mutex);
     return m_filter ? m_filter->decompress(frame) : nullptr;
 }
