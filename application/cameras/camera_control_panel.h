@@ -1,0 +1,37 @@
+#pragma once
+
+#include "application/engine/operations/camera.h"
+
+#include <QFrame>
+
+#include <memory>
+
+namespace Ostrel {
+
+class VideoWindow;
+
+/// A camera's settings below its entry in the list, on tabs. A page is made when it is first
+/// shown.
+class CameraControlPanel : public QFrame {
+    Q_OBJECT
+
+public:
+    CameraControlPanel(const CameraHandle& camera, VideoWindow* window, const QString& tab);
+    ~CameraControlPanel() override;
+
+    void connectSignals();
+    void disconnectSignals();
+
+    QString currentTab() const;
+    /// The driver has made its settings widget anew.
+    void recreateControlPage();
+
+signals:
+    void sigTabChanged(const QString& tab);
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "application/engine/displays.h"
+#include "application/engine/operation.h"
+#include "application/engine/recording_info.h"
+
+#include <QFrame>
+
+#include <memory>
+#include <optional>
+
+namespace Ostrel {
+
+class VideoWindow;
+
+/// One camera's picture, live or from a recording, with a bar above and one below. While it is
+/// shown it receives the camera's frames. The video area makes one for each of its cameras.
+class CameraWindow : public QFrame, public CameraDisplay {
+    Q_OBJECT
+
+public:
+    /// Raises when there is no such camera. It starts hidden.
+    CameraWindow(CameraKey camera, VideoWindow* window, QWidget* parent);
+    ~CameraWindow() override;
+
+    CameraKey cameraKey() const;
+    /// The time of the frame that is shown.
+    std::optional<Common::Timestamp> displayedTimestamp() const;
+
+    /// Shows the frame, converted by the camera's conversion. Without `force` not when its time
+    /// is that of the last one. Empty: none.
+    void setFrame(const Common::FrameHandle& frame, bool force);
+    void clearFrame() { setFrame({}, false); }
+    /// Without forgetting what was shown; `resetView` scrolls to the origin.
+    void clearDisplay(bool resetView);
+
+    /// Another recording is open for review; empty: none.
+    void setActiveRecording(const RecordingKey& recording);
+    /// The recording has grown.
+    void refreshRecording(const RecordingKey& recording);
+
+    /// For those signals that a hidden window must hear too: showing it connects the others.
+    void connectSignals();
+    void disconnectSignals();
+
+    // From the video area
+
+    void onStartOperation(Operation operation, CameraKey camera);
+    void onStopOperation(Operation operation, CameraKey camera);
+
+    // CameraDisplay
+
+    bool notifyFrame(CameraFrame::Handle frame) override;
+    bool isShown() const override;
+    void blockFrames() override;
+    void onRecordStatus(CameraKey camera, std::uint64_t frames) override;
+    QObject* object() override { return this; }
+
+signals:
+    /// Every frame that is shown, as the camera's conversion has made it.
+    void sigFrameReceived(Ostrel::CameraKey camera, Common::FrameHandle frame, Ostrel::Operation operation);
+
+protected:
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+} // namespace Ostrel

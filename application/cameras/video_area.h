@@ -1,0 +1,45 @@
+#pragma once
+
+#include "application/engine/hosting/camera_services.h"
+
+#include <QWidget>
+
+#include <map>
+#include <memory>
+
+namespace Ostrel {
+
+class CameraWindow;
+class VideoWindow;
+
+/// The right pane's page with the cameras' pictures, in tiles of one size. When nothing runs
+/// it also fetches the open recording's frames of the time line's moment.
+class VideoArea : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit VideoArea(VideoWindow* window);
+    ~VideoArea() override;
+
+    void connectSignals();
+    void disconnectSignals();
+
+    /// Null for a camera that isn't there.
+    CameraWindow* cameraWindow(CameraKey camera) const;
+    std::map<CameraKey, CameraWindow*> cameraWindows() const;
+
+    /// In pixels, between the pictures and around them; negative: the usual one.
+    void setWindowSpacing(int spacing);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "application/engine/questions.h"
+
+#include <QPointer>
+
+namespace Ostrel {
+
+class SplashScreen;
+
+/// Asks the engine's questions in message boxes over the control window, whichever thread asks.
+class MessageBoxes : public Questions {
+public:
+    /// Start-up messages go to the splash screen while it is there.
+    explicit MessageBoxes(SplashScreen* splash);
+
+    Overwrite overwrite(const QString& path) override;
+    bool ask(const QString& title, const QString& text, bool defaultAnswer) override;
+    void inform(const QString& title, const QString& text) override;
+    void warn(const QString& title, const QString& text) override;
+    std::optional<QString> enterText(const QString& title, const QString& label,
+                                     const QString& text) override;
+    std::unique_ptr<Progress> showProgress(const QString& title, const QString& cancelText) override;
+    void showSplashMessage(const QString& text, int minimumSeconds) override;
+    void setWaitCursor(bool waiting) override;
+    QString findModule(const QString& module) override;
+    bool openDocument(const QString& path) override;
+    // The settings of export filters come with the export pane: see `Questions`.
+
+private:
+    QPointer<SplashScreen> m_splash;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QWidget>
+
+class QLabel;
+
+namespace Ostrel {
+
+class VideoWindow;
+
+/// The left pane's page with the settings of its video window.
+class WindowSettingsPage : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit WindowSettingsPage(VideoWindow* window);
+
+private:
+    void onTextEdited_Name(const QString& name);
+
+    VideoWindow* const m_window;
+    QLabel* m_message;
+};
+
+} // namespace Ostrel
