@@ -3,6 +3,7 @@
 #include "common/bastra/set.h"
 #include "common/data/setting.h"
 #include "common/system/log.h"
+#include "common/system/timestamp.h"
 #include "interfaces/export_filter.h"
 
 #include <boost/shared_ptr.hpp>
@@ -91,6 +92,12 @@ public:
     bool isReviewPerspective() const { return perspective() == ReviewPerspective; }
     /// Stays as it is when the user wants to keep the recording in memory.
     void setPerspective(Perspective perspective, bool autoChanged);
+
+    // Times as the user wants to read them: the settings' clock and number of digits.
+
+    /// "N/A" for no time.
+    static QString timestampToString(const Common::Timestamp& timestamp);
+    static Common::DateTime timestampFields(const Common::Timestamp& timestamp);
 
     // Folders and modules
 

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <QPixmap>
+#include <QPointer>
+#include <QString>
+
+/// Small helpers that the program's windows share. GUI thread only.
+namespace CommonQt {
+
+/// The mouse cursor of the whole program for as long as it lives; inside another one too.
+class OverrideCursor {
+public:
+    explicit OverrideCursor(Qt::CursorShape shape);
+    OverrideCursor(const OverrideCursor&) = delete;
+    OverrideCursor& operator=(const OverrideCursor&) = delete;
+    ~OverrideCursor();
+};
+
+/// Keeps an object, and with `recursive` all that it owns, from emitting signals. At the end
+/// they all emit again, even those that were blocked before.
+class SignalBlocker {
+public:
+    explicit SignalBlocker(QObject* object, bool recursive = false);
+    SignalBlocker(const SignalBlocker&) = delete;
+    SignalBlocker& operator=(const SignalBlocker&) = delete;
+    ~SignalBlocker();
+
+private:
+    const QPointer<QObject> m_object;
+    const bool m_recursive;
+};
+
+/// For all below the object, not for itself.
+void blockChildSignals(QObject* object, bool block);
+
+/// From an icon file with pictures of several sizes, the one that fits best, never enlarged.
+/// Null when the file can't be read.
+QPixmap pixmapFromIconFile(const QString& path, int size);
+
+/// "1.5 MB"; 1 KB has 1024 bytes.
+QString byteSizeText(qint64 bytes, int decimals);
+
+} // namespace CommonQt
