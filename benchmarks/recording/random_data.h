@@ -1,0 +1,24 @@
+#pragma once
+
+#include "common/data/buffer.h"
+
+#include <cstdint>
+#include <string>
+
+/// Random bytes in a file in memory: `dd` copies the file, and frames lie in its pages.
+class RandomData {
+public:
+    explicit RandomData(std::uint64_t size);
+    ~RandomData();
+    RandomData(const RandomData&) = delete;
+    RandomData& operator=(const RandomData&) = delete;
+
+    const std::string& path() const { return m_path; }
+    /// The frame of that number, begun again from the first bytes when they are used up.
+    Common::BufferHandle frame(std::uint64_t number, std::uint64_t frameSize) const;
+
+private:
+    const std::string m_path;
+    const std::uint64_t m_size;
+    std::uint8_t* m_bytes;
+};
