@@ -12,6 +12,7 @@
 
 namespace {
 
+constexpr std::uint64_t longestJoinedWrite = 4 << 20;
 constexpr std::uint64_t hugePage = 2 << 20;
 constexpr std::uint64_t mappedSize = (WriteCache::totalSize / hugePage + 2) * hugePage;
 
@@ -90,14 +91,18 @@ bool WriteCache::append(const void* data, std::uint64_t size) {
 
 void WriteCache::writeChunks() {
     std::unique_lock lock(m_mutex);
-    for (std::uint64_t number = 0;; ++number) {
+    for (std::uint64_t number = 0;;) {
         m_changed.wait(lock, [this] { return m_fullChunks > 0 || m_isClosing; });
         if (m_fullChunks == 0 || m_hasFailed)
             return;
+        // A drive that lags behind takes several small chunks at once faster.
+        const std::uint64_t count = std::min({m_fullChunks, m_chunkCount - number % m_chunkCount,
+                                              std::max<std::uint64_t>(longestJoinedWrite / m_chunkSize, 1)});
         lock.unlock();
-        write(number, m_chunkSize);
+        write(number, count * m_chunkSize);
         lock.lock();
-        --m_fullChunks;
+        number += count;
+        m_fullChunks -= count;
         m_changed.notify_all();
     }
 }
