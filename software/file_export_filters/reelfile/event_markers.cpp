@@ -94,7 +94,8 @@ void EventMarkers::load(const VideoLibraryFile& file, const SceneBlock& scene) {
         if (next < area || next - area > markerAreaSize - sizeof marker || !file.read(next, marker) ||
             marker.header.tag != qvEVENT_MARKER_HEADER().tag)
             return;
-        m_markers[marker.header.time] = QString::fromStdU16String(std::u16string(blockText(marker.text)));
+        const std::uint64_t time = marker.header.time;
+        m_markers[time] = QString::fromStdU16String(std::u16string(blockText(marker.text)));
     }
 }
 

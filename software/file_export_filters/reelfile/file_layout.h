@@ -167,26 +167,28 @@ static_assert(sizeof(SceneBlock) == 8192);
 // Descriptions of the streams
 
 struct DeviceDescription {
-    std::uint64_t tag;
-    std::uint32_t size;
-    std::uint32_t stream;
-    char16_t cameraName[256];
-    std::uint8_t reserved0210[1036];
-    StreamingDeviceInfo info;
-    std::uint64_t reservedB61C;
-    std::uint32_t constantB624;
+    static constexpr std::uint64_t validTag = 0x5b4f19f6a10fe99c;
+
+    std::uint64_t tag = validTag;
+    std::uint32_t size = 48364;
+    std::uint32_t stream = 0;
+    char16_t cameraName[256] = {};
+    std::uint8_t reserved0210[1036] = {};
+    StreamingDeviceInfo info = {};
+    std::uint64_t reservedB61C = 0;
+    std::uint32_t constantB624 = 1;
     /// 32 x stream.
-    std::uint32_t position[2];
-    std::uint32_t constantB630;
-    std::uint64_t constantB634;
-    std::uint64_t reservedB63C;
-    std::uint64_t constantsB644[3];
-    std::uint32_t constantsB65C[4];
-    std::uint8_t reservedB66C[16];
-    char16_t devicePattern[40];
-    std::uint8_t reservedB6CC[1052];
-    std::uint32_t constantBAE8;
-    std::uint8_t reservedBAEC[512];
+    std::uint32_t position[2] = {};
+    std::uint32_t constantB630 = 320;
+    std::uint64_t constantB634 = 200;
+    std::uint64_t reservedB63C = 0;
+    std::uint64_t constantsB644[3] = {1, 1, 1};
+    std::uint32_t constantsB65C[4] = {1, 1, 1, 1};
+    std::uint8_t reservedB66C[16] = {};
+    char16_t devicePattern[40] = u"<Movie Name>_<Scene Name>_<Device Name>";
+    std::uint8_t reservedB6CC[1052] = {};
+    std::uint32_t constantBAE8 = 1;
+    std::uint8_t reservedBAEC[512] = {};
 };
 static_assert(sizeof(DeviceDescription) == 48364);
 static_assert(offsetof(DeviceDescription, info) == 0x061C);
@@ -204,8 +206,8 @@ struct DeviceDescriptionBlock {
     std::uint64_t offset = 0;
     /// 0 in the last one.
     std::uint64_t next = 0;
-    /// Unused ones are 0.
-    DeviceDescription descriptions[streams] = {};
+    /// All bytes of an unused one are 0.
+    DeviceDescription descriptions[streams];
     std::uint8_t reserved[2336] = {};
 };
 static_assert(sizeof(DeviceDescriptionBlock) == 0x24000);

@@ -4,13 +4,11 @@
 
 #include <QFileInfo>
 
-#include <algorithm>
+#include <cstring>
 
 using namespace FileLayout;
 
 namespace {
-
-constexpr std::uint64_t descriptionTag = 0x5b4f19f6a10fe99c;
 
 template <std::size_t size>
 void setText(char16_t (&field)[size], const QString& text) {
@@ -25,25 +23,6 @@ HeaderArea headerArea(std::uint32_t streamCount, std::uint64_t endOfData) {
     area.file.firstDescriptionBlock = DeviceDescriptionBlock::firstPlace;
     area.file.streamCountPlus1 = streamCount + 1;
     return area;
-}
-
-void describe(DeviceDescription& description, std::uint32_t number,
-              const RecordingStructure::Stream& stream) {
-    description.tag = descriptionTag;
-    description.size = sizeof description;
-    description.stream = number;
-    setText(description.cameraName, stream.cameraName);
-    description.info = stream.info;
-    description.constantB624 = 1;
-    description.position[0] = description.position[1] = 32 * number;
-    description.constantB630 = 320;
-    description.constantB634 = 200;
-    for (auto& constant : description.constantsB644)
-        constant = 1;
-    for (auto& constant : description.constantsB65C)
-        constant = 1;
-    setText(description.devicePattern, "<Movie Name>_<Scene Name>_<Device Name>");
-    description.constantBAE8 = 1;
 }
 
 } // namespace
@@ -71,7 +50,7 @@ std::vector<RecordingStructure::Stream> RecordingStructure::readStreams(const Vi
         if (place == 0 && !file.read(block->next, *block))
             break;
         const DeviceDescription& description = block->descriptions[place];
-        if (description.tag != descriptionTag || description.stream != streams.size())
+        if (description.tag != DeviceDescription::validTag || description.stream != streams.size())
             break;
         streams.push_back(
             {QString::fromStdU16String(std::u16string(blockText(description.cameraName))), description.info});
@@ -90,15 +69,25 @@ void RecordingStructure::begin() {
 }
 
 void RecordingStructure::writeDescriptions() {
+    const std::size_t count = m_streams.size();
     std::uint64_t offset = DeviceDescriptionBlock::firstPlace;
-    for (std::size_t first = 0; first < m_streams.size(); first += DeviceDescriptionBlock::streams) {
+    for (std::size_t first = 0; first < count; first += DeviceDescriptionBlock::streams) {
         const auto block = std::make_unique<DeviceDescriptionBlock>();
-        const std::size_t behindLast = std::min(first + DeviceDescriptionBlock::streams, m_streams.size());
         block->offset = offset;
         offset += sizeof *block;
-        block->next = behindLast < m_streams.size() ? offset : 0;
-        for (std::size_t stream = first; stream < behindLast; ++stream)
-            describe(block->descriptions[stream - first], std::uint32_t(stream), m_streams[stream]);
+        block->next = first + DeviceDescriptionBlock::streams < count ? offset : 0;
+        for (std::size_t place = 0; place < DeviceDescriptionBlock::streams; ++place) {
+            DeviceDescription& description = block->descriptions[place];
+            const std::size_t stream = first + place;
+            if (stream >= count) {
+                std::memset(static_cast<void*>(&description), 0, sizeof description);
+                continue;
+            }
+            description.stream = std::uint32_t(stream);
+            description.position[0] = description.position[1] = std::uint32_t(32 * stream);
+            setText(description.cameraName, m_streams[stream].cameraName);
+            description.info = m_streams[stream].info;
+        }
         m_file.write(block->offset, *block);
     }
 }

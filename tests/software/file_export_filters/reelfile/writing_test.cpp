@@ -2,6 +2,7 @@
 
 #include "tests/raised_text.h"
 
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 
 #include <dlfcn.h>
@@ -9,8 +10,8 @@
 
 namespace {
 
-/// What the tests' drive says to have left; 0 for the truth.
-std::atomic<std::uint64_t> availableSpace = 0;
+/// The room that the drive says to have for a recording in all; 0 for the truth.
+std::atomic<std::uint64_t> spaceOfDrive = 0;
 
 } // namespace
 
@@ -19,8 +20,11 @@ extern "C" __attribute__((visibility("default"))) int fstatvfs(int descriptor,
                                                                struct statvfs* status) noexcept {
     static const auto real = reinterpret_cast<int (*)(int, struct statvfs*)>(dlsym(RTLD_NEXT, "fstatvfs"));
     const int result = real(descriptor, status);
-    if (availableSpace != 0)
-        status->f_bavail = availableSpace / status->f_frsize;
+    struct stat file {};
+    if (spaceOfDrive != 0 && fstat(descriptor, &file) == 0) {
+        const std::uint64_t used = std::min<std::uint64_t>(std::uint64_t(file.st_size), spaceOfDrive);
+        status->f_bavail = (spaceOfDrive - used) / status->f_frsize;
+    }
     return result;
 }
 
@@ -155,13 +159,12 @@ TEST_F(ReelfileTest, ChunksOfAnySize) {
 TEST_F(ReelfileTest, AFullDriveRaisesAndKeepsTheFrames) {
     constexpr uint64_t mebibyte = 1 << 20;
     type = monochrome(2048, 1024);
-    availableSpace = 101 * mebibyte;
+    spaceOfDrive = 101 * mebibyte + framesBegin;
     ASSERT_TRUE(start());
     EXPECT_TRUE(write(0, 1));
     EXPECT_EQ(raisedText([&] { write(1, 2); }), "Drive is full.");
-    // Somebody made room: the next chunk written tells.
-    availableSpace = 0;
     EXPECT_TRUE(filter->clearInstances());
+    spaceOfDrive = 0;
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(1);
 }
@@ -170,9 +173,9 @@ TEST_F(ReelfileTest, SeesOthersFillTheDrive) {
     type = monochrome(1024, 1024);
     ASSERT_TRUE(start());
     ASSERT_TRUE(write(0, 10));
-    availableSpace = 1;
+    spaceOfDrive = 1;
     const std::string text = raisedText([&] { write(10, 1000); });
-    availableSpace = 0;
+    spaceOfDrive = 0;
     EXPECT_EQ(text, "Drive is full.");
 }
 
