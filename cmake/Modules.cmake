@@ -7,7 +7,8 @@ set(OSTREL_PROGRAM_DIR ${CMAKE_BINARY_DIR}/ostrel)
 #
 # A plug-in module: kind is FileFilters, DeviceDrivers, ConversionFilters or
 # CompressionFilters, name is its file's stem. DIRECTORY puts it below another
-# folder than the program's (the tests' own modules).
+# folder than the program's (the tests' own modules). A driver's description and
+# notes, <name>.inf, .txt or .pdf, are put beside it.
 function(ostrel_module kind name)
   cmake_parse_arguments(MODULE "" "DIRECTORY" "SOURCES;LIBRARIES" ${ARGN})
   if(NOT MODULE_DIRECTORY)
@@ -18,4 +19,8 @@ function(ostrel_module kind name)
   set_target_properties(${name} PROPERTIES
     PREFIX "" SUFFIX ".so" AUTOMOC ON
     LIBRARY_OUTPUT_DIRECTORY ${MODULE_DIRECTORY}/${kind})
+  file(GLOB texts RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} CONFIGURE_DEPENDS ${name}.inf ${name}.txt ${name}.pdf)
+  foreach(text ${texts})
+    configure_file(${text} ${MODULE_DIRECTORY}/${kind}/${text} COPYONLY)
+  endforeach()
 endfunction()

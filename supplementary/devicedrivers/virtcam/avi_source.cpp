@@ -1,0 +1,269 @@
+#include "supplementary/devicedrivers/virtcam/avi_source.h"
+
+#include "common/system/raise.h"
+#include "supplementary/devicedrivers/virtcam/problem.h"
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <filesystem>
+#include <limits>
+#include <new>
+#include <tuple>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libswscale/swscale.h>
+}
+
+namespace VirtualCamera {
+
+namespace {
+
+/// Larger pictures are damage, and would take the memory of the whole machine.
+constexpr std::int64_t maximumPixels = 1 << 28;
+
+template <auto release>
+struct Releaser {
+    template <typename T>
+    void operator()(T* object) const {
+        release(&object);
+    }
+};
+void freeScaler(SwsContext** scaler) {
+    sws_freeContext(*scaler);
+}
+
+template <typename T>
+T* allocated(T* object) {
+    return object ? object : throw std::bad_alloc();
+}
+
+using Frame = std::unique_ptr<AVFrame, Releaser<av_frame_free>>;
+
+[[noreturn]] void refuse(const std::string& path, int result) {
+    const char* reason = "A disk error occurred while opening the file";
+    if (result == AVERROR_INVALIDDATA || result == AVERROR_EOF)
+        reason = "Corrupt file or unrecognized format";
+    else if (result == AVERROR(ENOMEM))
+        reason = "Insufficient memory";
+    else if (result == AVERROR(EIO))
+        reason = "A disk error occurred while reading the file";
+    throw Problem{Common::text("Can't Open AVI File: \"", path, "\"\nReason: ", reason)};
+}
+
+[[noreturn]] void refuseCodec(std::uint32_t code) {
+    std::string name = code == 0 ? "None" : "Rle8";
+    if (code > 1) {
+        for (int i = 0; i < 4; ++i) {
+            const int character = code >> 8 * i & 0xFF;
+            name[i] = character < 128 && std::isprint(character) ? static_cast<char>(character) : '?';
+        }
+    }
+    throw Problem{"Rivora is unable to read the video data\n"
+                  "stream of this .AVI file.  Please ensure that\n"
+                  "the Compression Method: " +
+                      name +
+                      " is present\n"
+                      "on your system",
+                  "Unable to read file"};
+}
+
+constexpr std::array<std::uint32_t, 256> grays = [] {
+    std::array<std::uint32_t, 256> colors{};
+    for (std::uint32_t i = 0; i < colors.size(); ++i)
+        colors[i] = i * 0x010101;
+    return colors;
+}();
+
+} // namespace
+
+struct AviSource::Impl {
+    std::unique_ptr<AVFormatContext, Releaser<avformat_close_input>> file;
+    const AVStream* stream = nullptr;
+    std::unique_ptr<AVCodecContext, Releaser<avcodec_free_context>> decoder;
+    std::unique_ptr<AVPacket, Releaser<av_packet_free>> packet{allocated(av_packet_alloc())};
+    Frame received{allocated(av_frame_alloc())};
+    /// The latest whole picture.
+    Frame decoded{allocated(av_frame_alloc())};
+    Frame converted{allocated(av_frame_alloc())};
+    bool isAtEnd = false;
+    /// While a picture is being read.
+    const std::atomic<bool>* stop = nullptr;
+
+    std::unique_ptr<SwsContext, Releaser<freeScaler>> scaler;
+    /// Width, height, pixel format, colour space and range that the scaler was made for.
+    std::tuple<int, int, int, int, int> scalerSource;
+
+    void open(const std::string& path);
+    void openDecoder(const std::string& path);
+    bool readPacket();
+    std::optional<Picture> picture();
+    void prepareScaler();
+};
+
+void AviSource::Impl::open(const std::string& path) {
+    file.reset();
+    AVFormatContext* context = allocated(avformat_alloc_context());
+    context->interrupt_callback = {[](void* self) -> int {
+                                       const auto* stop = static_cast<Impl*>(self)->stop;
+                                       return stop && *stop;
+                                   },
+                                   this};
+    // Nothing but this very file, whatever its name or content looks like.
+    AVDictionary* options = nullptr;
+    av_dict_set(&options, "protocol_whitelist", "file", 0);
+    const int result =
+        avformat_open_input(&context, ("file:" + path).c_str(), av_find_input_format("avi"), &options);
+    av_dict_free(&options);
+    if (result < 0)
+        refuse(path, result);
+    file.reset(context);
+
+    stream = nullptr;
+    for (unsigned i = 0; i < file->nb_streams; ++i) {
+        if (!stream && file->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO)
+            stream = file->streams[i];
+        else
+            file->streams[i]->discard = AVDISCARD_ALL;
+    }
+    const AVCodecParameters* video = stream ? stream->codecpar : nullptr;
+    if (!video || video->width <= 0 || video->height <= 0 ||
+        std::int64_t(video->width) * video->height > maximumPixels)
+        refuse(path, AVERROR_INVALIDDATA);
+}
+
+void AviSource::Impl::openDecoder(const std::string& path) {
+    const AVCodec* const codec = avcodec_find_decoder(stream->codecpar->codec_id);
+    if (!codec)
+        refuseCodec(stream->codecpar->codec_tag);
+    decoder.reset(allocated(avcodec_alloc_context3(codec)));
+    decoder->max_pixels = maximumPixels;
+    int result = avcodec_parameters_to_context(decoder.get(), stream->codecpar);
+    if (result >= 0)
+        result = avcodec_open2(decoder.get(), codec, nullptr);
+    if (result == AVERROR(ENOMEM))
+        refuse(path, result);
+    if (result < 0)
+        refuseCodec(stream->codecpar->codec_tag);
+}
+
+/// The next one of the video; false at the end.
+bool AviSource::Impl::readPacket() {
+    do {
+        av_packet_unref(packet.get());
+        if (av_read_frame(file.get(), packet.get()) < 0)
+            return false;
+    } while (packet->stream_index != stream->index);
+    return true;
+}
+
+void AviSource::Impl::prepareScaler() {
+    const AVFrame& from = *decoded;
+    const std::tuple source(from.width, from.height, from.format, int(from.colorspace),
+                            int(from.color_range));
+    if (scaler && source == scalerSource)
+        return;
+    scalerSource = source;
+    scaler.reset(sws_getContext(from.width, from.height, AVPixelFormat(from.format), from.width, from.height,
+                                AV_PIX_FMT_BGR24, SWS_BILINEAR, nullptr, nullptr, nullptr));
+    if (!scaler)
+        return;
+    int *inverse, *table;
+    int fullRange, outputRange, brightness, contrast, saturation;
+    if (sws_getColorspaceDetails(scaler.get(), &inverse, &fullRange, &table, &outputRange, &brightness,
+                                 &contrast, &saturation) >= 0)
+        sws_setColorspaceDetails(scaler.get(), sws_getCoefficients(from.colorspace),
+                                 fullRange || from.color_range == AVCOL_RANGE_JPEG, table, outputRange,
+                                 brightness, contrast, saturation);
+}
+
+std::optional<AviSource::Picture> AviSource::Impl::picture() {
+    const AVFrame& from = *decoded;
+    if (!from.data[0])
+        return {};
+    if (from.format == AV_PIX_FMT_BGR24)
+        return Picture{from.data[0], from.linesize[0], from.width, from.height, nullptr};
+    if (from.format == AV_PIX_FMT_PAL8) {
+        const auto* palette = reinterpret_cast<const std::uint32_t*>(from.data[1]);
+        const bool isMissing = std::all_of(palette, palette + 256, [](auto color) { return color == 0; });
+        return Picture{from.data[0], from.linesize[0], from.width, from.height,
+                       isMissing ? grays.data() : palette};
+    }
+
+    prepareScaler();
+    AVFrame& to = *converted;
+    if (to.width != from.width || to.height != from.height) {
+        av_frame_unref(&to);
+        to.width = from.width;
+        to.height = from.height;
+        to.format = AV_PIX_FMT_BGR24;
+        if (av_frame_get_buffer(&to, 0) < 0) {
+            av_frame_unref(&to);
+            return {};
+        }
+    }
+    if (!scaler ||
+        sws_scale(scaler.get(), from.data, from.linesize, 0, from.height, to.data, to.linesize) < 0)
+        return {};
+    return Picture{to.data[0], to.linesize[0], to.width, to.height, nullptr};
+}
+
+AviSource::AviSource(const std::string& path) : m_impl(std::make_unique<Impl>()) {
+    m_impl->open(path);
+    m_impl->openDecoder(path);
+}
+
+AviSource::~AviSource() = default;
+
+int AviSource::width() const {
+    return m_impl->stream->codecpar->width;
+}
+int AviSource::height() const {
+    return m_impl->stream->codecpar->height;
+}
+double AviSource::rate() const {
+    const AVRational base = m_impl->stream->time_base;
+    return base.num > 0 && base.den > 0 ? av_q2d(av_inv_q(base)) : 0;
+}
+bool AviSource::isAtEnd() const {
+    return m_impl->isAtEnd;
+}
+
+std::optional<AviSource::Picture> AviSource::next(const std::atomic<bool>& stop) {
+    Impl& impl = *m_impl;
+    impl.stop = &stop;
+    while (!stop) {
+        int result = avcodec_receive_frame(impl.decoder.get(), impl.received.get());
+        if (result >= 0) {
+            av_frame_unref(impl.decoded.get());
+            av_frame_move_ref(impl.decoded.get(), impl.received.get());
+            return impl.picture();
+        }
+        impl.isAtEnd = result == AVERROR_EOF;
+        if (result != AVERROR(EAGAIN))
+            return {};
+        if (!impl.readPacket()) {
+            // What the decoder still holds comes first.
+            avcodec_send_packet(impl.decoder.get(), nullptr);
+            continue;
+        }
+        // An empty packet stands for the same picture once more.
+        if (impl.packet->size == 0)
+            return impl.picture();
+        result = avcodec_send_packet(impl.decoder.get(), impl.packet.get());
+        if (result < 0)
+            return {};
+    }
+    return {};
+}
+
+void AviSource::rewind() {
+    Impl& impl = *m_impl;
+    avcodec_flush_buffers(impl.decoder.get());
+    impl.isAtEnd = false;
+    av_seek_frame(impl.file.get(), impl.stream->index, 0, AVSEEK_FLAG_BACKWARD);
+}
+
+} // namespace VirtualCamera

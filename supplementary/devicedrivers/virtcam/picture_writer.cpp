@@ -1,0 +1,130 @@
+#include "supplementary/devicedrivers/virtcam/picture_writer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+namespace VirtualCamera {
+
+namespace {
+
+using Channels = PictureWriter::Channels;
+
+// Source pixels are blue, green and red bytes.
+
+int grayOf(const std::uint8_t* pixel) {
+    return (pixel[0] + pixel[1] + pixel[2]) / 3;
+}
+
+PictureWriter::ChannelBits channelBits(PixelFormat::Channel channel) {
+    PictureWriter::ChannelBits all{};
+    for (std::uint64_t value = 0; value < all.size(); ++value) {
+        const std::uint64_t scaled = channel.bits < 8 ? value >> (8 - channel.bits) : value;
+        const int position = channel.start + std::max(0, channel.bits - 8);
+        const int word = position / 64, shift = position % 64;
+        all[value][word] = scaled << shift;
+        if (shift > 56 && word + 1 < int(all[value].size()))
+            all[value][word + 1] = scaled >> (64 - shift);
+    }
+    return all;
+}
+
+template <std::size_t bytes, bool isGray>
+void writePixels(const Channels& channels, const std::uint8_t* from, int width, int step, std::uint8_t* to) {
+    constexpr std::size_t words = (bytes + 7) / 8;
+    for (int x = 0; x < width; ++x, from += 3, to += step) {
+        std::uint64_t pixel[words];
+        for (std::size_t word = 0; word < words; ++word) {
+            if constexpr (isGray)
+                pixel[word] = channels.gray[grayOf(from)][word];
+            else
+                pixel[word] = channels.blue[from[0]][word] | channels.green[from[1]][word] |
+                              channels.red[from[2]][word];
+        }
+        std::memcpy(to, pixel, bytes);
+    }
+}
+
+using WritePixels = decltype(&writePixels<1, true>);
+
+/// One for each number of bytes, from 1 on.
+template <bool isGray>
+constexpr auto pixelWriters = []<std::size_t... bytes>(std::index_sequence<bytes...>) {
+    return std::array<WritePixels, sizeof...(bytes)>{&writePixels<bytes + 1, isGray>...};
+}
+(std::make_index_sequence<maximumBytesPerPixel>());
+
+/// Green and blue, then red and green.
+void writeMosaic(const std::uint8_t* from, int width, int y, std::uint8_t* to) {
+    const int even = y % 2 ? 2 : 1;
+    for (int x = 0; x < width; ++x)
+        to[x] = from[3 * x + (x % 2 ? even - 1 : even)];
+}
+
+/// Luma, then one of the colour differences, both of the pixel's own colour (BT.601).
+void writeYuv(const std::uint8_t* from, int width, std::uint8_t* to) {
+    constexpr int half = 128 * 65536 + 32767;
+    for (int x = 0; x < width; ++x, from += 3, to += 2) {
+        const int blue = from[0], green = from[1], red = from[2];
+        to[0] = (19595 * red + 38470 * green + 7471 * blue + 32768) >> 16;
+        to[1] = (x % 2 ? 32768 * red - 27439 * green - 5329 * blue + half
+                       : 32768 * blue - 11059 * red - 21709 * green + half) >>
+                16;
+    }
+}
+
+} // namespace
+
+PictureWriter::PictureWriter(const FrameFormat& format)
+    : m_format(format),
+      m_channels{channelBits(format.pixels.blue), channelBits(format.pixels.green),
+                 channelBits(format.pixels.red), channelBits({format.pixels.grayBits, 0})} {}
+
+void PictureWriter::write(const AviSource::Picture& picture, std::uint8_t* frame) const {
+    const int width = std::min<int>(picture.width, m_format.width);
+    const int height = std::min<int>(picture.height, m_format.height);
+    const std::size_t rowSize = std::size_t(m_format.pixels.bytesPerPixel) * m_format.width;
+    if (!picture.palette) {
+        for (int y = 0; y < height; ++y)
+            writeRow(picture.topRow + y * picture.stride, width, y, frame + y * rowSize);
+        return;
+    }
+
+    std::array<std::array<std::uint8_t, 3>, 256> colors;
+    for (std::size_t i = 0; i < colors.size(); ++i) {
+        for (int channel = 0; channel < 3; ++channel)
+            colors[i][channel] = picture.palette[i] >> 8 * channel;
+        // No mosaic of indexed colours.
+        if (m_format.pixels.videoFormat == Common::VideoFormat::BayerGbrg)
+            colors[i].fill(grayOf(colors[i].data()));
+    }
+    std::vector<std::uint8_t> row(3 * std::size_t(width));
+    for (int y = 0; y < height; ++y) {
+        const std::uint8_t* const indexes = picture.topRow + y * picture.stride;
+        for (int x = 0; x < width; ++x)
+            std::copy_n(colors[indexes[x]].data(), 3, &row[3 * std::size_t(x)]);
+        writeRow(row.data(), width, y, frame + y * rowSize);
+    }
+}
+
+void PictureWriter::writeRow(const std::uint8_t* pixels, int width, int y, std::uint8_t* row) const {
+    const PixelFormat& format = m_format.pixels;
+    if (format.videoFormat == Common::VideoFormat::BayerGbrg)
+        return writeMosaic(pixels, width, y, row);
+    if (format.videoFormat == Common::VideoFormat::Yuv422)
+        return writeYuv(pixels, width, row);
+
+    const bool isGray = format.model == StreamingDeviceInfo::Monochrome;
+    // The fourth byte of plain 32-bit colours belongs to nobody.
+    const auto isLowByte = [](PixelFormat::Channel channel) {
+        return channel.bits == 8 && channel.start <= 16;
+    };
+    const bool isPlain =
+        !isGray && isLowByte(format.red) && isLowByte(format.green) && isLowByte(format.blue);
+    const int bytes = isPlain && format.bytesPerPixel == 4 ? 3 : format.bytesPerPixel;
+    (isGray ? pixelWriters<true> : pixelWriters<false>)[bytes - 1](m_channels, pixels, width,
+                                                                   format.bytesPerPixel, row);
+}
+
+} // namespace VirtualCamera

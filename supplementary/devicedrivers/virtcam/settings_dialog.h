@@ -1,0 +1,53 @@
+#pragma once
+
+#include "supplementary/devicedrivers/virtcam/camera_config.h"
+#include "supplementary/devicedrivers/virtcam/host.h"
+
+#include <QDialog>
+
+#include <functional>
+#include <vector>
+
+class QComboBox;
+class QLineEdit;
+class QRadioButton;
+
+namespace VirtualCamera {
+
+/// Shows a camera's settings for change, or for reading only.
+class SettingsDialog : public QDialog {
+public:
+    SettingsDialog(const Host& host, const CameraConfig& config, bool readOnly, QWidget* parent);
+
+    /// Receives the changed settings; the dialog stays open when it answers false.
+    void onAccept(std::function<bool(const CameraConfig&)> use) { m_use = std::move(use); }
+    void accept() override;
+
+private:
+    /// A number of the configuration with its field, in use with some pixel formats only.
+    struct NumberField {
+        std::int32_t CameraConfig::*number;
+        QLineEdit* edit;
+        std::vector<int> pixelFormats;
+    };
+
+    QWidget* createSourceGroup();
+    QWidget* createFormatGroup();
+    QLineEdit* createNumber(int identifier, std::int32_t value, int digits);
+    void browse();
+    void enableFields();
+
+    const Host& m_host;
+    CameraConfig m_config;
+    const bool m_isReadOnly;
+    std::function<bool(const CameraConfig&)> m_use;
+
+    QLineEdit* m_path = nullptr;
+    QRadioButton* m_useFileRate = nullptr;
+    QRadioButton* m_useOwnRate = nullptr;
+    QLineEdit* m_frameRate = nullptr;
+    QComboBox* m_pixelFormat = nullptr;
+    std::vector<NumberField> m_numbers;
+};
+
+} // namespace VirtualCamera
