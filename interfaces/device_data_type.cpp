@@ -161,6 +161,9 @@ DataTypeHandle dataTypeFromInfo(const StreamingDeviceInfo& info) {
     if (info.extensionTag == StreamingDeviceInfo::validExtension) {
         format = static_cast<VideoFormat>(info.videoFormat);
         packType = static_cast<PackType>(info.packType);
+        // The channels tell the depth of few colour formats.
+        if (bitDepth == 0)
+            bitDepth = info.bitsPerPixel;
         if (packType != PackType::None)
             stride = std::uint64_t(info.width) * (packType == PackType::Pixel10To12 ? 12 : bitDepth) / 8;
     }

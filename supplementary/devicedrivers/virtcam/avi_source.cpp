@@ -70,6 +70,24 @@ using Frame = std::unique_ptr<AVFrame, Releaser<av_frame_free>>;
                   "Unable to read file"};
 }
 
+/// Some formats are others with the full range of values, which the frame tells as well.
+AVPixelFormat plainFormat(int format) {
+    switch (format) {
+    case AV_PIX_FMT_YUVJ411P:
+        return AV_PIX_FMT_YUV411P;
+    case AV_PIX_FMT_YUVJ420P:
+        return AV_PIX_FMT_YUV420P;
+    case AV_PIX_FMT_YUVJ422P:
+        return AV_PIX_FMT_YUV422P;
+    case AV_PIX_FMT_YUVJ440P:
+        return AV_PIX_FMT_YUV440P;
+    case AV_PIX_FMT_YUVJ444P:
+        return AV_PIX_FMT_YUV444P;
+    default:
+        return AVPixelFormat(format);
+    }
+}
+
 constexpr std::array<std::uint32_t, 256> grays = [] {
     std::array<std::uint32_t, 256> colors{};
     for (std::uint32_t i = 0; i < colors.size(); ++i)
@@ -94,7 +112,7 @@ struct AviSource::Impl {
 
     std::unique_ptr<SwsContext, Releaser<freeScaler>> scaler;
     /// Width, height, pixel format, colour space and range that the scaler was made for.
-    std::tuple<int, int, int, int, int> scalerSource;
+    std::tuple<int, int, AVPixelFormat, int, bool> scalerSource;
 
     void open(const std::string& path);
     void openDecoder(const std::string& path);
@@ -155,28 +173,29 @@ bool AviSource::Impl::readPacket() {
         av_packet_unref(packet.get());
         if (av_read_frame(file.get(), packet.get()) < 0)
             return false;
-    } while (packet->stream_index != stream->index);
+        // An empty one would end the decoder's work.
+    } while (packet->stream_index != stream->index || packet->size == 0);
     return true;
 }
 
 void AviSource::Impl::prepareScaler() {
     const AVFrame& from = *decoded;
-    const std::tuple source(from.width, from.height, from.format, int(from.colorspace),
-                            int(from.color_range));
+    const bool fullRange = from.color_range == AVCOL_RANGE_JPEG;
+    const std::tuple source(from.width, from.height, plainFormat(from.format), int(from.colorspace),
+                            fullRange);
     if (scaler && source == scalerSource)
         return;
     scalerSource = source;
-    scaler.reset(sws_getContext(from.width, from.height, AVPixelFormat(from.format), from.width, from.height,
+    scaler.reset(sws_getContext(from.width, from.height, plainFormat(from.format), from.width, from.height,
                                 AV_PIX_FMT_BGR24, SWS_BILINEAR, nullptr, nullptr, nullptr));
     if (!scaler)
         return;
     int *inverse, *table;
-    int fullRange, outputRange, brightness, contrast, saturation;
-    if (sws_getColorspaceDetails(scaler.get(), &inverse, &fullRange, &table, &outputRange, &brightness,
+    int inputRange, outputRange, brightness, contrast, saturation;
+    if (sws_getColorspaceDetails(scaler.get(), &inverse, &inputRange, &table, &outputRange, &brightness,
                                  &contrast, &saturation) >= 0)
-        sws_setColorspaceDetails(scaler.get(), sws_getCoefficients(from.colorspace),
-                                 fullRange || from.color_range == AVCOL_RANGE_JPEG, table, outputRange,
-                                 brightness, contrast, saturation);
+        sws_setColorspaceDetails(scaler.get(), sws_getCoefficients(from.colorspace), fullRange, table,
+                                 outputRange, brightness, contrast, saturation);
 }
 
 std::optional<AviSource::Picture> AviSource::Impl::picture() {
@@ -249,9 +268,6 @@ std::optional<AviSource::Picture> AviSource::next(const std::atomic<bool>& stop)
             avcodec_send_packet(impl.decoder.get(), nullptr);
             continue;
         }
-        // An empty packet stands for the same picture once more.
-        if (impl.packet->size == 0)
-            return impl.picture();
         result = avcodec_send_packet(impl.decoder.get(), impl.packet.get());
         if (result < 0)
             return {};

@@ -43,8 +43,8 @@ bool Host::allowsSourceChange() const {
     return state == changeableSource;
 }
 
-void Host::tellChange(void* config, StreamingDeviceInfo* info) const {
-    ask(DeviceDriver::ConfigurationChanged, config, info, nullptr, 1);
+bool Host::tellChange(void* config, StreamingDeviceInfo* info) const {
+    return ask(DeviceDriver::ConfigurationChanged, config, info, nullptr, 1);
 }
 
 void Host::showProblem(const Problem& problem, QWidget* parent) const {

@@ -22,8 +22,8 @@ public:
     std::string cameraName() const;
     std::string programFolder() const;
     bool allowsSourceChange() const;
-    /// Tells a new configuration, of the full size, and the format that goes with it.
-    void tellChange(void* config, StreamingDeviceInfo* info) const;
+    /// Hands over a new configuration, of the full size, and its format; false when refused.
+    bool tellChange(void* config, StreamingDeviceInfo* info) const;
     /// A message box where there is a screen, else a line in the program's log.
     void showProblem(const Problem& problem, QWidget* parent = nullptr) const;
 

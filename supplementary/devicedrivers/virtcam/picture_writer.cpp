@@ -79,7 +79,7 @@ void writeYuv(const std::uint8_t* from, int width, std::uint8_t* to) {
 PictureWriter::PictureWriter(const FrameFormat& format)
     : m_format(format),
       m_channels{channelBits(format.pixels.blue), channelBits(format.pixels.green),
-                 channelBits(format.pixels.red), channelBits({format.pixels.grayBits, 0})} {}
+                 channelBits(format.pixels.red), channelBits({format.pixels.bitDepth, 0})} {}
 
 void PictureWriter::write(const AviSource::Picture& picture, std::uint8_t* frame) const {
     const int width = std::min<int>(picture.width, m_format.width);

@@ -13,6 +13,7 @@ constexpr auto raw = StreamingDeviceInfo::ColorRaw;
 
 // clang-format off
 constexpr PixelFormat formats[pixelFormatCount] = {
+    // name                    model bytes red, green, blue        depth
     {"8-bit Grayscale",        gray, 1, {}, {}, {}, 8, {}},
     {"16-bit Grayscale",       gray, 2, {}, {}, {}, 16, {}},
     {"24-bit RGB",             rgb,  3, {8, 16}, {8, 8}, {8, 0}, 0, {}},
@@ -21,10 +22,10 @@ constexpr PixelFormat formats[pixelFormatCount] = {
     {"32-bit BGR",             rgb,  4, {8, 0}, {8, 8}, {8, 16}, 0, {}},
     {"RGB 5551",               rgb,  2, {5, 10}, {5, 5}, {5, 0}, 0, {}},
     {"RGB 565",                rgb,  2, {5, 11}, {6, 5}, {5, 0}, 0, {}},
-    {"Bayer Color",            raw,  1, {}, {}, {}, 0, VideoFormat::BayerGbrg},
-    {"16-bit YUV Color",       raw,  2, {}, {}, {}, 0, VideoFormat::Yuv422},
-    {"30-bit RGB (10-10-10)",  rgb,  4, {10, 20}, {10, 10}, {10, 0}, 0, VideoFormat::Bgr30},
-    {"48-bit RGB (16-16-16)",  rgb,  6, {16, 32}, {16, 16}, {16, 0}, 0, VideoFormat::Bgr48},
+    {"Bayer Color",            raw,  1, {}, {}, {}, 8, VideoFormat::BayerGbrg},
+    {"16-bit YUV Color",       raw,  2, {}, {}, {}, 8, VideoFormat::Yuv422},
+    {"30-bit RGB (10-10-10)",  rgb,  4, {10, 20}, {10, 10}, {10, 0}, 32, VideoFormat::Bgr30},
+    {"48-bit RGB (16-16-16)",  rgb,  6, {16, 32}, {16, 16}, {16, 0}, 48, VideoFormat::Bgr48},
     {"RGB XYZ",                rgb,  0, {}, {}, {}, 0, {}},
     {"N-bit Grayscale",        gray, 0, {}, {}, {}, 0, {}},
 };
@@ -47,7 +48,7 @@ PixelFormat pixelFormatOf(const CameraConfig& config) {
         format.blue = {config.blueBits, config.blueStart};
     }
     if (index == GrayOfAnyDepth)
-        format.grayBits = config.grayBits;
+        format.bitDepth = config.grayBits;
     return format;
 }
 
@@ -59,7 +60,7 @@ bool isPossible(const PixelFormat& format) {
         return bits >= 0 && bits <= pixelBits && start >= 0 && start <= pixelBits - bits;
     };
     return fits(format.red.bits, format.red.start) && fits(format.green.bits, format.green.start) &&
-           fits(format.blue.bits, format.blue.start) && fits(format.grayBits, 0);
+           fits(format.blue.bits, format.blue.start) && fits(format.bitDepth, 0);
 }
 
 void FrameFormat::describe(StreamingDeviceInfo& info) const {
@@ -70,7 +71,7 @@ void FrameFormat::describe(StreamingDeviceInfo& info) const {
     info.height = height;
     info.bytesPerPixel = pixels.bytesPerPixel;
     info.frameSize = static_cast<std::uint32_t>(size());
-    info.bitsPerPixel = pixels.model == raw ? 8 : pixels.grayBits;
+    info.bitsPerPixel = pixels.bitDepth;
     if (pixels.model == rgb) {
         info.redBits = pixels.red.bits;
         info.greenBits = pixels.green.bits;

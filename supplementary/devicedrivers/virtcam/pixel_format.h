@@ -26,8 +26,8 @@ struct PixelFormat {
     StreamingDeviceInfo::ColorModel model;
     int bytesPerPixel;
     Channel red, green, blue;
-    /// Of monochrome pixels.
-    int grayBits = 0;
+    /// Bits of gray, or what the host calls the depth of a `videoFormat`; else 0.
+    int bitDepth = 0;
     /// Where the host can't tell it from the rest.
     std::optional<Common::VideoFormat> videoFormat;
 

@@ -53,7 +53,6 @@ SettingsDialog::SettingsDialog(const Host& host, const CameraConfig& config, boo
 
 QLineEdit* SettingsDialog::createNumber(int identifier, std::int32_t value, int digits) {
     auto* edit = named(identifier, new QLineEdit(QString::number(value)));
-    edit->setMaxLength(digits);
     edit->setValidator(new QIntValidator(0, 999'999'999, edit));
     edit->setAlignment(Qt::AlignRight);
     edit->setFixedWidth(edit->fontMetrics().horizontalAdvance('0') * (digits + 3));

@@ -133,13 +133,19 @@ bool Camera::hasNewFormat() const {
 void Camera::tellNewFormat() {
     if (!hasNewFormat())
         return;
-    const CameraConfig used = config();
     std::vector<std::uint8_t> block(StreamingDeviceInfo::configSize);
-    std::memcpy(block.data(), &used, sizeof used);
+    std::unique_lock lock(m_mutex);
+    std::memcpy(block.data(), &m_config, sizeof m_config);
+    const FrameFormat before = m_describedFormat;
+    lock.unlock();
     const auto info = std::make_unique<StreamingDeviceInfo>();
     info->size = StreamingDeviceInfo::blockSize;
+    // Before the host knows: it may prepare for the new frames at once.
     describe(*info);
-    m_host.tellChange(block.data(), info.get());
+    if (m_host.tellChange(block.data(), info.get()))
+        return;
+    lock.lock();
+    m_describedFormat = before;
 }
 
 std::string Camera::errorText() const {

@@ -30,7 +30,7 @@ public:
     void describe(StreamingDeviceInfo& info);
     /// Whether the host was told another format last.
     bool hasNewFormat() const;
-    /// Does so when it was.
+    /// Tells it when it was.
     void tellNewFormat();
     std::string errorText() const;
 

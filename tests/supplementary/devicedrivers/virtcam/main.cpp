@@ -1,0 +1,14 @@
+#include <gmock/gmock.h>
+
+#include <QTemporaryDir>
+
+/// In a home of their own. The tests make the application: with a screen, or without.
+int main(int argc, char** argv) {
+    const QTemporaryDir home;
+    qputenv("HOME", home.path().toLocal8Bit());
+    for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_DOCUMENTS_DIR"})
+        qunsetenv(variable);
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    testing::InitGoogleMock(&argc, argv);
+    return RUN_ALL_TESTS();
+}
