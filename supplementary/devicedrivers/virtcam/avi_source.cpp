@@ -1,21 +1,15 @@
 #include "supplementary/devicedrivers/virtcam/avi_source.h"
 
 #include "common/system/raise.h"
+#include "supplementary/devicedrivers/virtcam/av_pointer.h"
 #include "supplementary/devicedrivers/virtcam/problem.h"
 
 #include <algorithm>
 #include <array>
 #include <cctype>
-#include <filesystem>
-#include <limits>
+#include <chrono>
 #include <new>
 #include <tuple>
-
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libavformat/avformat.h>
-#include <libswscale/swscale.h>
-}
 
 namespace VirtualCamera {
 
@@ -24,23 +18,10 @@ namespace {
 /// Larger pictures are damage, and would take the memory of the whole machine.
 constexpr std::int64_t maximumPixels = 1 << 28;
 
-template <auto release>
-struct Releaser {
-    template <typename T>
-    void operator()(T* object) const {
-        release(&object);
-    }
-};
-void freeScaler(SwsContext** scaler) {
-    sws_freeContext(*scaler);
-}
-
 template <typename T>
 T* allocated(T* object) {
     return object ? object : throw std::bad_alloc();
 }
-
-using Frame = std::unique_ptr<AVFrame, Releaser<av_frame_free>>;
 
 [[noreturn]] void refuse(const std::string& path, int result) {
     const char* reason = "A disk error occurred while opening the file";
@@ -98,22 +79,23 @@ constexpr std::array<std::uint32_t, 256> grays = [] {
 } // namespace
 
 struct AviSource::Impl {
-    std::unique_ptr<AVFormatContext, Releaser<avformat_close_input>> file;
+    AvPointer<AVFormatContext> file;
     const AVStream* stream = nullptr;
-    std::unique_ptr<AVCodecContext, Releaser<avcodec_free_context>> decoder;
-    std::unique_ptr<AVPacket, Releaser<av_packet_free>> packet{allocated(av_packet_alloc())};
-    Frame received{allocated(av_frame_alloc())};
+    AvPointer<AVCodecContext> decoder;
+    AvPointer<AVPacket> packet{allocated(av_packet_alloc())};
+    AvPointer<AVFrame> received{allocated(av_frame_alloc())};
     /// The latest whole picture.
-    Frame decoded{allocated(av_frame_alloc())};
-    Frame converted{allocated(av_frame_alloc())};
+    AvPointer<AVFrame> decoded{allocated(av_frame_alloc())};
+    AvPointer<AVFrame> converted{allocated(av_frame_alloc())};
     bool isAtEnd = false;
-    /// While a picture is being read.
     const std::atomic<bool>* stop = nullptr;
+    std::chrono::steady_clock::time_point readingSince;
 
-    std::unique_ptr<SwsContext, Releaser<freeScaler>> scaler;
+    AvPointer<SwsContext> scaler;
     /// Width, height, pixel format, colour space and range that the scaler was made for.
     std::tuple<int, int, AVPixelFormat, int, bool> scalerSource;
 
+    bool isInterrupted() const;
     void open(const std::string& path);
     void openDecoder(const std::string& path);
     bool readPacket();
@@ -121,14 +103,15 @@ struct AviSource::Impl {
     void prepareScaler();
 };
 
+/// A usual read ends by itself, and loses nothing; gigabytes of damage may lie before the next picture.
+bool AviSource::Impl::isInterrupted() const {
+    return stop && *stop && std::chrono::steady_clock::now() - readingSince > std::chrono::milliseconds(100);
+}
+
 void AviSource::Impl::open(const std::string& path) {
-    file.reset();
     AVFormatContext* context = allocated(avformat_alloc_context());
-    context->interrupt_callback = {[](void* self) -> int {
-                                       const auto* stop = static_cast<Impl*>(self)->stop;
-                                       return stop && *stop;
-                                   },
-                                   this};
+    context->interrupt_callback = {
+        [](void* self) -> int { return static_cast<const Impl*>(self)->isInterrupted(); }, this};
     // Nothing but this very file, whatever its name or content looks like.
     AVDictionary* options = nullptr;
     av_dict_set(&options, "protocol_whitelist", "file", 0);
@@ -139,7 +122,6 @@ void AviSource::Impl::open(const std::string& path) {
         refuse(path, result);
     file.reset(context);
 
-    stream = nullptr;
     for (unsigned i = 0; i < file->nb_streams; ++i) {
         if (!stream && file->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO)
             stream = file->streams[i];
@@ -253,6 +235,7 @@ bool AviSource::isAtEnd() const {
 std::optional<AviSource::Picture> AviSource::next(const std::atomic<bool>& stop) {
     Impl& impl = *m_impl;
     impl.stop = &stop;
+    impl.readingSince = std::chrono::steady_clock::now();
     while (!stop) {
         int result = avcodec_receive_frame(impl.decoder.get(), impl.received.get());
         if (result >= 0) {

@@ -1,15 +1,10 @@
 #include "clip_writer.h"
 
 #include "clip_layout.h"
+#include "supplementary/devicedrivers/virtcam/av_pointer.h"
 
 #include <stdexcept>
 #include <string>
-
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libavformat/avformat.h>
-#include <libswscale/swscale.h>
-}
 
 namespace TestClip {
 namespace {
@@ -22,29 +17,21 @@ void check(int result, const char* what) {
     }
 }
 
-template <auto release>
-struct Releaser {
-    template <typename T>
-    void operator()(T* object) const {
-        release(&object);
+struct CloseOutput {
+    void operator()(AVFormatContext* output) const {
+        avio_closep(&output->pb);
+        avformat_free_context(output);
     }
 };
-void closeOutput(AVFormatContext** output) {
-    avio_closep(&(*output)->pb);
-    avformat_free_context(*output);
-}
-void freeScaler(SwsContext** scaler) {
-    sws_freeContext(*scaler);
-}
 
 } // namespace
 
 struct ClipWriter::Impl {
-    std::unique_ptr<AVFormatContext, Releaser<closeOutput>> output;
-    std::unique_ptr<AVCodecContext, Releaser<avcodec_free_context>> encoder;
-    std::unique_ptr<SwsContext, Releaser<freeScaler>> scaler;
-    std::unique_ptr<AVFrame, Releaser<av_frame_free>> frame{av_frame_alloc()};
-    std::unique_ptr<AVPacket, Releaser<av_packet_free>> packet{av_packet_alloc()};
+    std::unique_ptr<AVFormatContext, CloseOutput> output;
+    AvPointer<AVCodecContext> encoder;
+    AvPointer<SwsContext> scaler;
+    AvPointer<AVFrame> frame{av_frame_alloc()};
+    AvPointer<AVPacket> packet{av_packet_alloc()};
 
     /// Null ends the stream.
     void encode(const AVFrame* picture) {

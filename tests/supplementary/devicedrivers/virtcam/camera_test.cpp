@@ -129,9 +129,16 @@ TEST_F(ACamera, StopsWhileItWaits) {
     // Without a file it waits for a period as well.
     CameraConfig missing = configFor("/no/such.avi");
     missing.frameRate = 1;
-    for (const CameraConfig& config : {slow, missing}) {
+    // As recording programs leave a file when they crash: room for more, and nothing in it.
+    const CameraConfig hollow = configFor(write(smallFile().bytes(), "hollow.avi"));
+    ASSERT_TRUE(QFile::resize(folder.filePath("hollow.avi"), qint64(8) << 30));
+    const CameraConfig configs[] = {slow, missing, hollow};
+    for (const CameraConfig& config : configs) {
         const DeviceHandle device = open(config);
         device->prepareRecord(false);
+        if (&config == &configs[2]) {
+            EXPECT_TRUE(nextFrame(*device));
+        }
         auto frame = std::async(std::launch::async, [&] { return nextFrame(*device); });
         EXPECT_EQ(frame.wait_for(100ms), std::future_status::timeout);
         device->notify(DeviceDriver::Stop);
