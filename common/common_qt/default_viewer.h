@@ -1,0 +1,22 @@
+#pragma once
+
+#include "common/common_qt/video_viewer_impl.h"
+
+namespace CommonQt {
+
+/// A message on black, for want of a frame.
+class VideoViewer::Impl::DefaultViewer : public QWidget {
+public:
+    explicit DefaultViewer(Impl& impl);
+    void setMessage(const QString& text);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+
+private:
+    Impl& m_impl;
+    QString m_message = "No Frame Available";
+};
+
+} // namespace CommonQt

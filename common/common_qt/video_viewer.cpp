@@ -1,0 +1,164 @@
+#include "common/common_qt/video_viewer.h"
+
+#include "common/common_qt/default_viewer.h"
+#include "common/common_qt/frame_to_image.h"
+#include "common/common_qt/image_viewer.h"
+#include "common/common_qt/qt_helper.h"
+
+#include <QScrollBar>
+#include <QVBoxLayout>
+
+#include <algorithm>
+
+namespace CommonQt {
+
+VideoViewer::VideoViewer(QWidget* parent, boost::shared_ptr<Common::Log> log, bool useOpenGL,
+                         const QColor& background, bool acceptFocus, int pixelValueBase,
+                         int pixelValueTextSize, bool imageUnderlay)
+    : QWidget(parent), m_impl(std::make_unique<Impl>(this)) {
+    m_impl->log = log;
+    m_impl->useOpenGL = useOpenGL;
+    m_impl->backgroundColor = background;
+    m_impl->focusPolicy = acceptFocus ? Qt::StrongFocus : Qt::NoFocus;
+    m_impl->pixelValueBase = pixelValueBase;
+    m_impl->pixelValueTextSize = pixelValueTextSize;
+    m_impl->imageUnderlay = imageUnderlay;
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    m_impl->stack = new QStackedWidget;
+    layout->addWidget(m_impl->stack);
+    m_impl->defaultView = new Impl::DefaultViewer(*m_impl);
+    m_impl->stack->addWidget(m_impl->defaultView);
+    m_impl->activeView = m_impl->view(DisplayMode::Image);
+    connect(m_impl.get(), &Impl::sigFitChanged, this, &VideoViewer::sigFitChanged);
+}
+
+VideoViewer::~VideoViewer() {
+    // The views use the rest of it to their end, and tell nobody then.
+    blockSignals(true);
+    delete m_impl->stack;
+}
+
+QWidget* VideoViewer::Impl::view(DisplayMode mode) {
+    switch (mode) {
+    case DisplayMode::Image:
+        if (!imageView)
+            stack->addWidget(imageView = new ImageViewer(*this));
+        return imageView;
+    default:
+        return nullptr;
+    }
+}
+
+void VideoViewer::Impl::showFrame() {
+    QWidget* view = frame && activeView ? activeView : defaultView;
+    if (stack->currentWidget() == view)
+        emit sigNewFrame();
+    else
+        stack->setCurrentWidget(view); // which draws the frame as it comes into sight
+}
+
+void VideoViewer::setFrame(Common::FrameHandle frame, std::uint64_t firstLine) {
+    m_impl->frame = frame;
+    m_impl->firstLine = firstLine;
+    m_impl->showFrame();
+}
+
+void VideoViewer::clear() {
+    setFrame({}, 0);
+}
+
+Common::FrameHandle VideoViewer::currentFrame() const {
+    return m_impl->frame;
+}
+
+boost::shared_ptr<QImage> VideoViewer::currentImage() const {
+    return m_impl->frame ? frameToImage(convertForDisplay(m_impl->frame)) : nullptr;
+}
+
+void VideoViewer::setMessage(const QString& text) {
+    m_impl->defaultView->setMessage(text);
+}
+
+void VideoViewer::setDisplayMode(DisplayMode mode) {
+    if (mode == m_impl->displayMode)
+        return;
+    const OverrideCursor wait(Qt::WaitCursor);
+    QWidget* view = m_impl->view(mode);
+    if (!view)
+        return;
+    m_impl->activeView = view;
+    m_impl->displayMode = mode;
+    emit sigNewDisplayMode(mode);
+    m_impl->showFrame();
+}
+
+void VideoViewer::setZoomLevel(double zoom) {
+    zoom = std::clamp(zoom, 0.01, 1000.0);
+    if (zoom != m_impl->zoom) {
+        m_impl->zoom = zoom;
+        emit m_impl->sigZoomLevelChanged();
+    }
+    emit sigNewZoomSelect();
+}
+
+double VideoViewer::zoomLevel() const {
+    return m_impl->zoom;
+}
+
+void VideoViewer::setFit(bool fit) {
+    if (fit == m_impl->fit)
+        return;
+    m_impl->fit = fit;
+    emit m_impl->sigFitChanged(fit);
+}
+
+void VideoViewer::setFullScreen(bool on) {
+    m_impl->fullScreen = on;
+    m_impl->imageView->updateScrollBars();
+}
+
+void VideoViewer::setAntiAlias(bool on) {
+    m_impl->antiAlias = on;
+    m_impl->imageView->updateRenderHints();
+}
+
+void VideoViewer::setBackgroundColor(const QColor& color) {
+    m_impl->backgroundColor = color;
+    m_impl->imageView->setBackgroundBrush(color);
+}
+
+void VideoViewer::setDragMode(QGraphicsView::DragMode mode) {
+    m_impl->imageView->setDragMode(mode);
+}
+
+void VideoViewer::setScrollPosition(DisplayMode mode, const QPoint& position) {
+    if (mode != DisplayMode::Image)
+        return;
+    m_impl->imageView->horizontalScrollBar()->setValue(position.x());
+    m_impl->imageView->verticalScrollBar()->setValue(position.y());
+}
+
+void VideoViewer::resetScrollPosition() {
+    setScrollPosition(m_impl->displayMode, {});
+}
+
+void VideoViewer::setPixelValueBase(int base) {
+    if (base == m_impl->pixelValueBase)
+        return;
+    if (base == 2 || base == 10 || base == 16)
+        m_impl->pixelValueBase = base;
+    else
+        emit sigError(QString("Base \"%1\" is not supported").arg(base));
+}
+
+void VideoViewer::setPixelValueTextSize(int size) {
+    m_impl->pixelValueTextSize = size;
+}
+
+void VideoViewer::setImageUnderlay(bool on) {
+    m_impl->imageUnderlay = on;
+}
+
+} // namespace CommonQt

@@ -1,0 +1,190 @@
+#include "common/common_qt/video_viewer.h"
+#include "common/data/video_data_type.h"
+#include "tests/common/video_processor/test_frames.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QScrollBar>
+#include <QTest>
+#include <QWheelEvent>
+
+using namespace Common;
+using CommonQt::VideoViewer;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+/// Grey, or in a format that can't be displayed.
+FrameHandle frameOf(unsigned width, unsigned height, VideoFormat format = VideoFormat::Monochrome) {
+    const unsigned depth = format == VideoFormat::Monochrome ? 8 : 32, stride = width * depth / 8;
+    return testFrame(format, depth, width, stride, height, Pixels(std::size_t(stride) * height, 0x80));
+}
+
+/// A viewer of 400 x 300 in sight, and what it tells.
+class VideoViewerTest : public testing::Test {
+protected:
+    VideoViewerTest() {
+        QObject::connect(&viewer, &VideoViewer::sigNewZoomSelect, [this] { ++zooms; });
+        QObject::connect(&viewer, &VideoViewer::sigError, [this](const QString& text) { errors << text; });
+        QObject::connect(&viewer, &VideoViewer::sigFitChanged, [this](bool fit) { fits << fit; });
+        QObject::connect(&viewer, &VideoViewer::sigNewCursorPoint,
+                         [this](const boost::optional<QPointF>& point) { cursor = point; });
+        viewer.resize(400, 300);
+        viewer.show();
+    }
+
+    QGraphicsView& picture() { return *viewer.findChild<QGraphicsView*>(); }
+    QPoint scrolled() {
+        return {picture().horizontalScrollBar()->value(), picture().verticalScrollBar()->value()};
+    }
+    QRgb seenAt(int x, int y) { return viewer.grab().toImage().pixel(x, y); }
+
+    void drag(QPointF from, QPointF to) {
+        QWidget* area = picture().viewport();
+        QTest::mousePress(area, Qt::LeftButton, {}, picture().mapFromScene(from));
+        QTest::mouseRelease(area, Qt::LeftButton, {}, picture().mapFromScene(to));
+    }
+    void turnWheel(QPoint position, int angle, Qt::KeyboardModifiers keys) {
+        QWheelEvent event(position, picture().viewport()->mapToGlobal(position), {}, {0, angle}, {}, keys,
+                          Qt::NoScrollPhase, false);
+        QApplication::sendEvent(picture().viewport(), &event);
+    }
+
+    VideoViewer viewer{nullptr, {}, false, Qt::blue, false, 10, 1, false};
+    int zooms = 0;
+    QStringList errors;
+    QList<bool> fits;
+    boost::optional<QPointF> cursor;
+};
+
+TEST_F(VideoViewerTest, ShowsTheFrameOrAMessage) {
+    EXPECT_FALSE(picture().isVisible());
+    EXPECT_EQ(seenAt(5, 5), qRgb(0, 0, 0));
+    viewer.setFrame(frameOf(200, 100));
+    EXPECT_EQ(seenAt(200, 150), qRgb(0x80, 0x80, 0x80));
+    EXPECT_EQ(seenAt(5, 5), QColor(Qt::blue).rgb());
+    EXPECT_EQ(viewer.currentImage()->size(), QSize(200, 100));
+    viewer.clear();
+    EXPECT_FALSE(picture().isVisible());
+    EXPECT_FALSE(viewer.currentImage());
+    EXPECT_THAT(errors, IsEmpty());
+}
+
+TEST_F(VideoViewerTest, LetsGoOfAFrameThatNobodySees) {
+    const FrameHandle frame = frameOf(20, 10);
+    viewer.setFrame(frame);
+    viewer.clear();
+    EXPECT_EQ(frame.use_count(), 1);
+}
+
+TEST_F(VideoViewerTest, ConvertsNothingWhileHidden) {
+    viewer.hide();
+    viewer.setFrame(frameOf(20, 10, VideoFormat::Bgr32));
+    EXPECT_THAT(errors, IsEmpty());
+    viewer.show();
+    EXPECT_THAT(errors, ElementsAre("\"BGR32 32-bit\" Not Supported"));
+}
+
+TEST_F(VideoViewerTest, TellsOfAFaultOnce) {
+    for (int i = 0; i < 3; ++i)
+        viewer.setFrame(frameOf(20, 10, VideoFormat::Bgr32));
+    EXPECT_EQ(errors.size(), 1);
+    viewer.setFrame(frameOf(400, 300));
+    EXPECT_EQ(seenAt(200, 150), qRgb(0x80, 0x80, 0x80));
+    viewer.setFrame(frameOf(20, 10, VideoFormat::Bgr32));
+    EXPECT_EQ(errors.size(), 2);
+}
+
+TEST_F(VideoViewerTest, KeepsItsZoomWithinLimits) {
+    for (const auto& [asked, kept] : {std::pair(0.0, 0.01), {5000.0, 1000.0}, {5000.0, 1000.0}, {2.5, 2.5}}) {
+        viewer.setZoomLevel(asked);
+        EXPECT_EQ(viewer.zoomLevel(), kept);
+    }
+    EXPECT_EQ(zooms, 4) << "told every time";
+}
+
+TEST_F(VideoViewerTest, FitsThePictureAsTheViewGrows) {
+    viewer.setFrame(frameOf(200, 100));
+    viewer.setFit(true);
+    viewer.setFit(true);
+    EXPECT_THAT(fits, ElementsAre(true));
+    viewer.resize(800, 400);
+    EXPECT_EQ(seenAt(20, 200), qRgb(0x80, 0x80, 0x80));
+    EXPECT_EQ(viewer.zoomLevel(), 1) << "comes back without the fit";
+}
+
+TEST_F(VideoViewerTest, ZoomsIntoWhatIsSelected) {
+    viewer.setFrame(frameOf(400, 300));
+    viewer.setDragMode(QGraphicsView::RubberBandDrag);
+    drag({100, 60}, {100, 60});
+    EXPECT_EQ(zooms, 0);
+
+    viewer.setFit(true);
+    drag({50, 10}, {150, 60});
+    EXPECT_THAT(fits, ElementsAre(true, false));
+    EXPECT_NEAR(viewer.zoomLevel(), 4, 0.1);
+    EXPECT_NEAR(scrolled().x(), 200, 8);
+    EXPECT_NEAR(scrolled().y(), 40, 8);
+}
+
+TEST_F(VideoViewerTest, CutsTheSelectionAtThePicture) {
+    viewer.setFrame(frameOf(200, 100)); // with 100 pixels around it
+    viewer.setDragMode(QGraphicsView::RubberBandDrag);
+    drag({-50, -60}, {-10, -20});
+    drag({-50, 10}, {-10, 60});
+    drag({210, 10}, {290, 60});
+    EXPECT_EQ(viewer.zoomLevel(), 1) << "nothing was selected";
+    drag({-5, 10}, {95, 60});
+    EXPECT_NEAR(viewer.zoomLevel(), 400.0 / 95, 1e-9);
+    EXPECT_EQ(scrolled(), QPoint(0, 42));
+}
+
+TEST_F(VideoViewerTest, ZoomsAroundTheCursorWithTheWheel) {
+    viewer.setFrame(frameOf(800, 600));
+    const QPoint position(300, 50);
+    const QPointF before = picture().mapToScene(position);
+    turnWheel(position, 120, Qt::ControlModifier);
+    EXPECT_DOUBLE_EQ(viewer.zoomLevel(), 1.1);
+    EXPECT_EQ(zooms, 2);
+    const QPointF after = picture().mapToScene(position);
+    EXPECT_LE((after - before).manhattanLength(), 2);
+    turnWheel(position, -120, Qt::ControlModifier);
+    EXPECT_DOUBLE_EQ(viewer.zoomLevel(), 1);
+}
+
+TEST_F(VideoViewerTest, ScrollsWithTheWheel) {
+    viewer.setFrame(frameOf(800, 600));
+    viewer.setScrollPosition(VideoViewer::DisplayMode::Image, {30, 100});
+    const int range = picture().verticalScrollBar()->maximum();
+    turnWheel({9, 9}, -120, {});
+    EXPECT_EQ(scrolled(), QPoint(30, 100 + int(range * 0.08 * 2000 / 600)));
+    turnWheel({9, 9}, 120, {});
+    EXPECT_EQ(scrolled(), QPoint(30, 100));
+    viewer.resetScrollPosition();
+    EXPECT_EQ(scrolled(), QPoint());
+}
+
+TEST_F(VideoViewerTest, TellsThePixelUnderTheCursor) {
+    viewer.setFrame(frameOf(200, 100));
+    viewer.setZoomLevel(2);
+    QWidget* area = picture().viewport();
+    QTest::mouseMove(area, {101, 75});
+    ASSERT_TRUE(cursor);
+    EXPECT_EQ(*cursor, QPointF(50.5, 12.5));
+    QTest::mouseMove(area, {101, 20});
+    EXPECT_FALSE(cursor) << "above the picture";
+    QTest::mouseMove(area, {101, 75});
+    viewer.clear();
+    EXPECT_FALSE(cursor);
+}
+
+TEST_F(VideoViewerTest, RefusesAnUnknownBase) {
+    viewer.setPixelValueBase(16);
+    viewer.setPixelValueBase(8);
+    EXPECT_THAT(errors, ElementsAre("Base \"8\" is not supported"));
+}
+
+} // namespace
