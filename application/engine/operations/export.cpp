@@ -1,0 +1,217 @@
+#include "application/engine/operations/export.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/hosting/generic_conversion_filter_impl.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/export_file_names.h"
+#include "application/engine/operations/export_queue.h"
+#include "application/engine/operations/frame_receivers.h"
+#include "application/engine/recordings.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QDir>
+#include <QThread>
+
+#include <atomic>
+
+namespace Ostrel {
+
+using ConversionSequence = Bastra::DataConversionWrapper::Sequence;
+
+struct Export::Impl {
+    Impl(const ExportSettings& request, CameraKey key, const Lumetra::ExportFilter::CameraData& stream,
+         int instance, bool timestampsOnly);
+
+    const CameraHandle camera;
+    const ExportFilterWrapper::Handle filter;
+    const int instance;
+    const bool timestampsOnly;
+    /// Frames go into the native format as they were recorded.
+    const bool isNative;
+    std::uint64_t firstFrame = 0;
+    std::uint64_t lastFrame = 0;
+
+    // Of the thread that reads
+    std::unique_ptr<QThread> reader;
+    std::unique_ptr<ConversionSequence> conversion;
+    void read();
+    ExportedFrame readFrame(std::uint64_t number);
+
+    ExportQueue queue;
+
+    // Of the thread that writes
+    std::unique_ptr<QThread> writer;
+    std::optional<ExportFileNames> names;
+    FrameReceivers receivers;
+    void write();
+    void writeFrame(const ExportedFrame& frame);
+
+    std::atomic<bool> hasFailed = false;
+    /// Reports the exception being handled, unless another was reported before.
+    void fail();
+
+    void wait();
+};
+
+Export::Export(const ExportSettingsHandle& request, CameraKey camera,
+               const Lumetra::ExportFilter::CameraDataHandle& stream, int instance, bool timestampsOnly)
+    : m_impl(new Impl(*request, camera, *stream, instance, timestampsOnly)) {}
+
+Export::Impl::Impl(const ExportSettings& request, CameraKey key,
+                   const Lumetra::ExportFilter::CameraData& stream, int instance, bool timestampsOnly)
+    : camera(theApplication->cameraManager()->reviewCamera(key)),
+      filter(request.filter),
+      instance(instance),
+      timestampsOnly(timestampsOnly),
+      isNative(ExportFilterManager::isNativeFormat(filter->label())) {
+    const std::string failure =
+        Common::text("Unable to start export for camera \"", stream.name.toStdString(), '"');
+    const Common::Timestamp start = request.startTime.ticks() ? request.startTime : stream.firstTime;
+    const Common::Timestamp stop = request.stopTime.ticks() ? request.stopTime : stream.lastTime;
+    if (!camera->frameNumberAtTime(start, &firstFrame, nullptr) ||
+        !camera->frameNumberAtTime(stop, &lastFrame, nullptr))
+        Common::raiseUnlogged(failure + ". Its frames can't be found.");
+    lastFrame = std::max(firstFrame, lastFrame);
+
+    if (!isNative && !timestampsOnly && !camera->exportConversion().empty()) {
+        void* const context = reinterpret_cast<void*>(key);
+        conversion = std::make_unique<ConversionSequence>(
+            camera->exportConversion(), Application::directory(Application::ConversionFilters),
+            boost::make_shared<GenericConversionFilterImpl>(context), context);
+        conversion->outputDataType(camera->recordedDataType(false));
+    }
+
+    names.emplace(request, *Recordings::instance().activeRecordingInfo(), stream, lastFrame);
+    if (!QDir().mkpath(names->folder()))
+        Common::raiseUnlogged(failure + ". Export folder could not be created.");
+    if (!filter->addInstance(names->output(), request.oneFramePerFile, instance))
+        Common::raiseUnlogged(failure);
+}
+
+Export::~Export() {
+    if (m_impl->writer) {
+        m_impl->queue.abandon();
+        m_impl->receivers.close();
+        // The writer may be waiting for an answer about a file, that only this thread can bring.
+        m_impl->filter->cancelWriting();
+        m_impl->wait();
+    }
+}
+
+void Export::start() {
+    m_impl->reader.reset(QThread::create([this] { m_impl->read(); }));
+    m_impl->reader->setObjectName("Export:RetrieveStation: " + m_impl->camera->name());
+    m_impl->writer.reset(QThread::create([this] {
+        m_impl->write();
+        const auto finish = [this] {
+            m_impl->wait();
+            emit sigFinished(m_impl->camera->key(), m_impl->hasFailed);
+        };
+        QMetaObject::invokeMethod(this, finish, Qt::QueuedConnection);
+    }));
+    m_impl->writer->setObjectName("Export:WriteStation: " + QString::number(m_impl->instance));
+    m_impl->reader->start();
+    m_impl->writer->start();
+}
+
+void Export::stop() {
+    m_impl->queue.close();
+    m_impl->receivers.close();
+}
+
+void Export::Impl::wait() {
+    reader->wait();
+    writer->wait();
+    reader.reset();
+    writer.reset();
+}
+
+void Export::addFrameListener(NotifyCameraFrame* receiver) {
+    m_impl->receivers.add(receiver);
+}
+
+void Export::removeFrameListener(NotifyCameraFrame* receiver) {
+    m_impl->receivers.remove(receiver);
+}
+
+std::uint64_t Export::firstFrame() const {
+    return m_impl->firstFrame;
+}
+
+std::uint64_t Export::lastFrame() const {
+    return m_impl->lastFrame;
+}
+
+// Reading
+
+void Export::Impl::read() {
+    try {
+        std::uint64_t number = firstFrame;
+        while (queue.push(readFrame(number)) && number < lastFrame)
+            ++number;
+    } catch (...) {
+        fail();
+    }
+    queue.close();
+}
+
+ExportedFrame Export::Impl::readFrame(std::uint64_t number) {
+    ExportedFrame frame{number, {}, {}};
+    if (timestampsOnly) {
+        if (!camera->frameTime(number, &frame.time))
+            Common::raiseUnlogged(Common::text("The time of frame ", number + 1, " can't be read."));
+        return frame;
+    }
+    frame.image = camera->readFrame(number, !isNative);
+    if (!frame.image)
+        Common::raiseUnlogged(Common::text("Frame ", number + 1, " can't be read."));
+    if (conversion)
+        conversion->process(frame.image);
+    if (!frame.image)
+        Common::raiseUnlogged(Common::text("Frame ", number + 1, " can't be converted."));
+    frame.time = frame.image->getTimestamp();
+    return frame;
+}
+
+// Writing
+
+void Export::Impl::write() {
+    try {
+        while (const std::optional<ExportedFrame> frame = queue.pop())
+            writeFrame(*frame);
+    } catch (...) {
+        fail();
+        queue.abandon();
+    }
+    try {
+        if (!filter->closeInstance(instance))
+            Common::raiseUnlogged("Its file can't be completed.");
+    } catch (...) {
+        fail();
+    }
+}
+
+void Export::Impl::writeFrame(const ExportedFrame& frame) {
+    const QString path = names->nextFrame(frame.number, frame.time);
+    const bool isWritten = timestampsOnly
+                               ? filter->writeTimestamp(path, std::uint64_t(frame.time.ticks()), instance)
+                               : filter->writeFrame(path, frame.image, instance);
+    if (!isWritten)
+        Common::raiseUnlogged(Common::text("Frame ", frame.number + 1, " can't be written."));
+    if (frame.image)
+        receivers.deliver(
+            boost::make_shared<const CameraFrame>(CameraFrame::Export, frame.image, camera->key()),
+            frame.number == lastFrame);
+}
+
+void Export::Impl::fail() {
+    if (!hasFailed.exchange(true))
+        announce(Common::Log::Error, Common::text("Export of camera \"", camera->name().toStdString(),
+                                                  "\" failed. ", Common::currentExceptionText()));
+}
+
+} // namespace Ostrel

@@ -1,0 +1,61 @@
+#include "application/engine/operations/frame_receivers.h"
+
+#include "common/system/raise.h"
+
+#include <chrono>
+
+namespace Ostrel {
+
+void FrameReceivers::add(NotifyCameraFrame* receiver) {
+    const std::lock_guard lock(m_mutex);
+    m_receivers.insert(receiver);
+}
+
+void FrameReceivers::remove(NotifyCameraFrame* receiver) {
+    std::unique_lock lock(m_mutex);
+    m_receivers.erase(receiver);
+    m_changed.notify_all();
+    // A receiver that removes itself is not to wait for its own end.
+    if (m_thread != std::this_thread::get_id())
+        m_changed.wait(lock, [&] { return m_receiving != receiver; });
+}
+
+void FrameReceivers::close() {
+    const std::lock_guard lock(m_mutex);
+    m_isClosed = true;
+    m_changed.notify_all();
+}
+
+void FrameReceivers::deliver(const CameraFrame::Handle& frame, bool untilTaken) {
+    constexpr std::chrono::milliseconds beforeNextOffer(2);
+    std::unique_lock lock(m_mutex);
+    m_thread = std::this_thread::get_id();
+    auto next = m_receivers.begin();
+    while (!m_isClosed && next != m_receivers.end()) {
+        NotifyCameraFrame* const receiver = m_receiving = *next;
+        lock.unlock();
+        const bool isTaken = offer(receiver, frame);
+        lock.lock();
+        m_receiving = nullptr;
+        m_changed.notify_all();
+        if (!isTaken && untilTaken)
+            m_changed.wait_for(lock, beforeNextOffer,
+                               [&] { return m_isClosed || m_receivers.count(receiver) == 0; });
+        // Others may have come or gone meanwhile.
+        next = isTaken || !untilTaken ? m_receivers.upper_bound(receiver) : m_receivers.lower_bound(receiver);
+    }
+}
+
+bool FrameReceivers::offer(NotifyCameraFrame* receiver, const CameraFrame::Handle& frame) {
+    try {
+        return receiver->notifyFrame(frame);
+    } catch (...) {
+        if (!std::exchange(m_isReported, true))
+            Common::report(Common::Log::Error,
+                           Common::text("A frame of camera ", frame->cameraKey(), " could not be received. ",
+                                        Common::currentExceptionText()));
+        return true;
+    }
+}
+
+} // namespace Ostrel

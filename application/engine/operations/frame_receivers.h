@@ -1,0 +1,39 @@
+#pragma once
+
+#include "application/engine/operations/notify_camera_frame.h"
+
+#include <condition_variable>
+#include <mutex>
+#include <set>
+#include <thread>
+
+namespace Ostrel {
+
+/// Those who receive the frames of one source, on the source's own thread. No lock is held while
+/// a receiver is at work; one that fails costs the others nothing.
+class FrameReceivers {
+public:
+    void add(NotifyCameraFrame* receiver);
+    /// Waits only while this receiver has a frame in its hands; then it isn't called any more.
+    void remove(NotifyCameraFrame* receiver);
+    /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again.
+    void deliver(const CameraFrame::Handle& frame, bool untilTaken);
+    /// For the end of the source: nobody receives anything any more.
+    void close();
+
+private:
+    bool offer(NotifyCameraFrame* receiver, const CameraFrame::Handle& frame);
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::set<NotifyCameraFrame*> m_receivers;
+    /// The one that has a frame in its hands, on that thread.
+    NotifyCameraFrame* m_receiving = nullptr;
+    std::thread::id m_thread;
+    bool m_isClosed = false;
+
+    /// The first failure is logged; others would come with every frame. The thread's own.
+    bool m_isReported = false;
+};
+
+} // namespace Ostrel
