@@ -143,9 +143,13 @@ bool ExportFilterWrapper::mayWriteTo(const QString& path) {
     std::lock_guard oneAtATime(m_askMutex);
     if (const std::optional<bool> answer = rememberedAnswer())
         return *answer;
-    // The question may outlive this wait, and with it the operation.
+    // The question may outlive this wait, and with it the operation. It doesn't keep the filter: one
+    // that is never put would release it after the application has gone.
     const auto answer = std::make_shared<std::optional<bool>>();
-    const auto ask = [self = shared_from_this(), path, answer] {
+    const auto ask = [filter = weak_from_this(), path, answer] {
+        const Handle self = filter.lock();
+        if (!self)
+            return;
         const bool accepted = self->askInMainThread(path);
         std::lock_guard lock(self->m_mutex);
         *answer = accepted;
