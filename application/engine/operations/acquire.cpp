@@ -6,9 +6,11 @@
 
 #include <QThread>
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <set>
+#include <thread>
 
 namespace Ostrel {
 
@@ -17,7 +19,7 @@ struct Acquire::Impl {
 
     const CameraHandle camera;
     /// Made for the first receiver; sleeps while there is none. The main thread's own.
-    std::unique_ptr<QThread> thread;
+    std::thread thread;
 
     std::mutex mutex;
     std::condition_variable changed;
@@ -26,6 +28,7 @@ struct Acquire::Impl {
     /// The one that has a frame in its hands.
     NotifyCameraFrame* delivering = nullptr;
     bool isStopped = false;
+    bool hasEnded = false;
 
     void run();
     void deliver(const CameraFrame::Handle& frame);
@@ -38,7 +41,7 @@ struct Acquire::Impl {
 Acquire::Acquire(const CameraHandle& camera) : m_impl(new Impl(camera)) {}
 
 Acquire::~Acquire() {
-    if (!m_impl->thread)
+    if (!m_impl->thread.joinable())
         return;
     requestStop();
     m_impl->camera->abortDriverWait();
@@ -53,18 +56,15 @@ void Acquire::addFrameListener(NotifyCameraFrame* receiver) {
         m_impl->receivers.insert(receiver);
     }
     m_impl->changed.notify_all();
-    if (m_impl->thread)
-        return;
-    m_impl->thread.reset(QThread::create([this] { m_impl->run(); }));
-    m_impl->thread->setObjectName("Acquire: " + m_impl->camera->name());
-    m_impl->thread->start();
+    if (!m_impl->thread.joinable())
+        m_impl->thread = std::thread([this] { m_impl->run(); });
 }
 
 void Acquire::removeFrameListener(NotifyCameraFrame* receiver) {
     std::unique_lock lock(m_impl->mutex);
     m_impl->receivers.erase(receiver);
     // A receiver that removes itself is not to wait for its own end.
-    if (QThread::currentThread() != m_impl->thread.get())
+    if (std::this_thread::get_id() != m_impl->thread.get_id())
         m_impl->changed.wait(lock, [&] { return m_impl->delivering != receiver; });
 }
 
@@ -77,19 +77,31 @@ void Acquire::requestStop() {
 }
 
 void Acquire::wait() {
-    // The driver may not have begun to wait when it was told to stop.
-    while (m_impl->thread && !m_impl->thread->wait(50))
+    if (!m_impl->thread.joinable())
+        return;
+    constexpr std::chrono::milliseconds beforeNextCall(50);
+    std::unique_lock lock(m_impl->mutex);
+    while (!m_impl->changed.wait_for(lock, beforeNextCall, [this] { return m_impl->hasEnded; })) {
+        // The driver had not begun to wait when it was told to stop.
+        lock.unlock();
         m_impl->camera->abortDriverWait();
-    m_impl->thread.reset();
+        lock.lock();
+    }
+    lock.unlock();
+    m_impl->thread.join();
 }
 
 void Acquire::Impl::run() {
+    QThread::currentThread()->setObjectName("Acquire: " + camera->name());
     for (;;) {
         {
             std::unique_lock lock(mutex);
             changed.wait(lock, [this] { return isStopped || !receivers.empty(); });
-            if (isStopped)
+            if (isStopped) {
+                hasEnded = true;
+                changed.notify_all();
                 return;
+            }
         }
         try {
             if (const Common::FrameHandle frame = camera->nextFrame())

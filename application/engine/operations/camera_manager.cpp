@@ -3,6 +3,7 @@
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_settings.h"
+#include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
 
 #include <boost/make_shared.hpp>
@@ -99,6 +100,18 @@ CameraManager::CameraManager() : m_impl(new Impl(*this)) {
 CameraManager::~CameraManager() {
     if (m_impl->saveSoon.isActive())
         save(false);
+}
+
+void CameraManager::connectSignals() {
+    const OperationManager* const operations = theApplication->operationManager();
+    connect(operations, &OperationManager::sigStartOperation, this, &CameraManager::onStartOperation,
+            Qt::UniqueConnection);
+    connect(operations, &OperationManager::sigStopOperation, this, &CameraManager::onStopOperation,
+            Qt::UniqueConnection);
+    connect(operations, &OperationManager::sigPauseRecord, this, &CameraManager::onPauseRecord,
+            Qt::UniqueConnection);
+    connect(theApplication.get(), &Application::sigStateChanged, this,
+            &CameraManager::onApplicationStateChanged, Qt::UniqueConnection);
 }
 
 // Storing

@@ -1,5 +1,6 @@
 #include "application/engine/operations/camera.h"
 
+#include "application/engine/operations/file_sink.h"
 #include "application/engine/operations/frame_drop_check.h"
 #include "application/engine/settings.h"
 #include "common/data/video_data_type.h"
@@ -269,6 +270,88 @@ TEST(ACamera, CompressesWhatItsFilterAccepts) {
         QStringList("Unable to start acquisition with the current compression filter for camera padded"));
     padded->clearCompressionFilter();
     EXPECT_TRUE(padded->prepareAcquisition(false, false));
+}
+
+// Recorded streams
+
+/// A recording whose one frame, number 3 of time 30, is compressed.
+struct CompressedRecording : FileSink {
+    CompressedRecording() : FileSink(Settings{memoryFormat, {}}, Operation::Review) {}
+
+    bool frameNumberAtTime(int stream, Common::Timestamp time, std::uint64_t* frameNumber,
+                           Common::Timestamp* frameTime) override {
+        *frameNumber = 3;
+        *frameTime = Common::Timestamp(30);
+        return stream == 4 && time >= *frameTime;
+    }
+    Common::FrameHandle readFrame(int, std::uint64_t frameNumber) override {
+        return frameNumber == 3 ? frame : nullptr;
+    }
+    bool updateCameraData(const Lumetra::ExportFilter::CameraDataHandle& stream) override {
+        stored.push_back(stream->conversion.front().name.c_str());
+        return true;
+    }
+
+    Common::FrameHandle frame;
+    std::vector<std::string> stored;
+};
+
+class AReviewCamera : public Test {
+protected:
+    AReviewCamera() {
+        const CameraHandle live = openCamera(fakeCameraSettings("recorded"));
+        live->setCompressionFilter("fake_codec.dll");
+        *stream = live->description();
+        stream->stream = 4;
+        const auto image = Common::Buffer::create(64 * 48);
+        std::memset(image->getData(), 9, image->getSize());
+        recording->frame =
+            live->compressFrame(Common::Frame::create(stream->dataType, image, Common::Timestamp(30), 3));
+    }
+
+    RunningApplication application;
+    const Lumetra::ExportFilter::CameraDataHandle stream =
+        boost::make_shared<Lumetra::ExportFilter::CameraData>();
+    const boost::shared_ptr<CompressedRecording> recording = boost::make_shared<CompressedRecording>();
+};
+
+TEST_F(AReviewCamera, ShowsTheRecordedFrames) {
+    const CameraHandle camera = boost::make_shared<Camera>(stream, recording);
+    EXPECT_EQ(camera->key(), 5u);
+    EXPECT_EQ(camera->name(), "recorded");
+    EXPECT_TRUE(camera->isReviewCamera());
+    EXPECT_FALSE(camera->prepareAcquisition(false, false));
+    EXPECT_FALSE(camera->readFrameAtTime(Common::Timestamp(29), true));
+    EXPECT_EQ(camera->readFrame(3, false)->getBuffer()->getSize(), 8u);
+    const auto image = camera->readFrameAtTime(Common::Timestamp(31), true)->getBuffer();
+    EXPECT_THAT(std::vector(image->getData(), image->getData() + image->getSize()),
+                AllOf(SizeIs(64 * 48), Each(9)));
+    EXPECT_EQ(application.messages(), QStringList());
+
+    // A compressed frame is no picture.
+    stream->compression->module = "gone.dll";
+    const CameraHandle blind = boost::make_shared<Camera>(stream, recording);
+    EXPECT_FALSE(blind->readFrame(3, true));
+    EXPECT_EQ(application.messages(),
+              QStringList("Failed to load the compression filter of camera recorded. Module "
+                          "\"gone.dll\" cannot be located.  Its frames can't be shown."));
+}
+
+TEST_F(AReviewCamera, StoresItsConversionInTheRecording) {
+    const auto conversion = [](const char* name) {
+        Common::Conversion::Sequence sequence;
+        sequence.push_back({name});
+        return sequence;
+    };
+    const CameraHandle camera = boost::make_shared<Camera>(stream, recording);
+    application->setPerspective(Application::ReviewPerspective, false);
+    camera->setConversion(conversion("first"));
+    EXPECT_TRUE(camera->exportConversion() == conversion("first")) << "follows while it is the same";
+    camera->setExportConversion(conversion("own"));
+    camera->setConversion(conversion("second"));
+    camera->setConversion(conversion("second"));
+    EXPECT_TRUE(camera->exportConversion() == conversion("own"));
+    EXPECT_THAT(recording->stored, ElementsAre("first", "second"));
 }
 
 } // namespace
