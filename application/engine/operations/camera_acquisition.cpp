@@ -61,6 +61,8 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
         return refuse(error.empty() ? "Unable to start acquisition." : error);
     }
     m_impl->isArmedForRecording = records;
+    // Its rate begins at 0: a look before frames have come would tell that there is no camera.
+    m_impl->inputMonitor.start();
     return true;
 }
 

@@ -138,4 +138,19 @@ TEST_F(Cameras, AreAskedForByKey) {
     fakeCamera("Cam").flags = 0;
 }
 
+TEST_F(Cameras, AreRemovedWhileTheirDriverWaits) {
+    FakeCamera& driver = fakeCamera("removed");
+    const CameraKey key = manager.addCamera(fakeCameraSettings("removed"));
+    ASSERT_TRUE(manager.camera(key)->prepareAcquisition(false, false));
+    auto acquire = std::make_unique<Acquire>(manager.camera(key));
+    FrameNotes notes;
+    acquire->addFrameListener(&notes);
+    driver.awaitFetching();
+    manager.deleteCameras({key});
+    EXPECT_FALSE(manager.hasCamera(key));
+    acquire.reset();
+    EXPECT_THAT(std::vector(driver.calls.end() - 2, driver.calls.end()),
+                ElementsAre("sdEndRecord", "sdClose"));
+}
+
 } // namespace
