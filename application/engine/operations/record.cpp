@@ -19,6 +19,7 @@ namespace Ostrel {
 namespace {
 
 constexpr std::uint64_t bytesPerMegabyte = 1 << 20;
+constexpr char stayInMemory[] = " Its frames stay in memory.";
 
 struct QueuedFrame {
     CameraFrame::Handle frame;
@@ -71,8 +72,11 @@ struct Record::Impl {
     bool endReceiving(bool abort);
     void closeFiles();
 
+    std::deque<QueuedFrame> takeQueue();
+
     Record& record;
-    const RecordedCameras cameras;
+    /// Let go when the files are closed: their drivers stay open as long as somebody holds them.
+    RecordedCameras cameras;
     const boost::shared_ptr<FileSink> sink;
     const Common::Timestamp startTime;
     const bool inMemory;
@@ -285,13 +289,14 @@ void Record::Impl::fail(const std::string& reason) {
             return;
         phase = Finished;
         keepsFrames = inMemory;
+        writtenInQueue = 0;
         if (!inMemory)
-            lost.swap(queue);
+            lost = takeQueue();
     }
     const std::string consequence =
-        inMemory ? "Its frames stay in memory." : Common::text(lost.size(), " frames are lost.");
+        inMemory ? stayInMemory : Common::text(" Frames lost: ", lost.size(), '.');
     announce(Common::Log::Error, Common::text("Recording to ", sink->format().toStdString(), " has failed. ",
-                                              reason, ' ', consequence));
+                                              reason, consequence));
     emit record.sigRequestStop();
 }
 
@@ -323,10 +328,18 @@ bool Record::Impl::endReceiving(bool abort) {
     } else if (staysInMemory) {
         keepsFrames = !queue.empty();
     } else {
-        lost.swap(queue);
+        lost = takeQueue();
     }
     changed.notify_one();
     return !writesOut;
+}
+
+/// For the caller to release once the mutex is free. Called with the mutex held.
+std::deque<QueuedFrame> Record::Impl::takeQueue() {
+    writtenInQueue = 0;
+    queuedBytes = 0;
+    frameCounts.clear();
+    return std::exchange(queue, {});
 }
 
 void Record::close() {
@@ -342,6 +355,7 @@ void Record::Impl::closeFiles() {
         sink->cancelWriting();
         writer.join();
     }
+    cameras.clear();
     std::string failure;
     try {
         if (sinkStarted)
@@ -353,9 +367,13 @@ void Record::Impl::closeFiles() {
     std::deque<QueuedFrame> written;
     {
         std::lock_guard lock(mutex);
-        keepsFrames = keepsFrames || (!failure.empty() && !queue.empty());
+        if (!keepsFrames && !failure.empty() && !queue.empty()) {
+            keepsFrames = true;
+            writtenInQueue = 0;
+            failure += stayInMemory;
+        }
         if (!keepsFrames)
-            written.swap(queue);
+            written = takeQueue();
     }
     if (!failure.empty())
         announce(Common::Log::Error, failure);

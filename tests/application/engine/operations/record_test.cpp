@@ -146,7 +146,7 @@ TEST_F(RecordTest, AFailedWriteEndsTheRecording) {
         first->deliver(frame(3, 1));
         ASSERT_TRUE(waitFor([&] { return stopRequests > 0; }));
         EXPECT_TRUE(record->isFinished());
-        EXPECT_EQ(shownMessage(), QString("Recording to fake export filter has failed. %1 1 frames are lost.")
+        EXPECT_EQ(shownMessage(), QString("Recording to fake export filter has failed. %1 Frames lost: 1.")
                                       .arg(raises ? "Drive is full." : "A frame could not be written."));
         first->deliver(frame(3, 2));
         EXPECT_EQ(record->queuedFrames(), 0);
@@ -271,6 +271,23 @@ TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
     EXPECT_TRUE(QDir(record->recordingPath()).exists());
 }
 
+TEST_F(RecordTest, TheUserMayGiveUpWritingOutMemory) {
+    recordInMemory(toDisk);
+    blockIn("writeFrame(" + folder.path().toStdString());
+    const auto record = start();
+    for (std::uint64_t i = 0; i < 5; ++i)
+        first->deliver(frame(3, i));
+    record->stop(false);
+    ASSERT_TRUE(waitUntilBlocked());
+    record->stop(true);
+    EXPECT_EQ(record->queuedFrames(), 0);
+    release();
+    record->close();
+    EXPECT_EQ(writtenNumbers(0), Numbers({0}));
+    EXPECT_EQ(finished, 1);
+    EXPECT_FALSE(record->keepsFrames());
+}
+
 TEST_F(RecordTest, MemoryThatCannotBeWrittenOutIsKept) {
     recordInMemory(toDisk);
     for (const std::string refused : {"createInstances", "writeFrame(", "closeInstance"}) {
@@ -288,6 +305,7 @@ TEST_F(RecordTest, MemoryThatCannotBeWrittenOutIsKept) {
         ASSERT_TRUE(waitFor([&] { return finished + stopRequests > 0; }));
         record->close();
         EXPECT_TRUE(record->keepsFrames()) << refused;
+        EXPECT_EQ(record->queuedFrames(), 5) << refused;
         record->prepareForReading();
         EXPECT_TRUE(record->memoryFrame(3, 4));
         EXPECT_THAT(shownMessage().toStdString(), testing::HasSubstr("Drive is full."));
