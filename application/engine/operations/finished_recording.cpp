@@ -57,7 +57,7 @@ void rename(std::vector<Part>& parts, const QString& name) {
 
 } // namespace
 
-void handOverRecording(const Records& records) {
+void handOverRecording(const Records& records, bool mayAsk) {
     std::vector<Part> parts;
     boost::shared_ptr<Record> kept;
     for (const auto& record : records) {
@@ -69,7 +69,7 @@ void handOverRecording(const Records& records) {
             kept = record;
     }
 
-    if (!parts.empty() && theApplication && theApplication->settings().UseNamedRecordings) {
+    if (mayAsk && !parts.empty() && theApplication && theApplication->settings().UseNamedRecordings) {
         const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
         if (!name.isEmpty())
             rename(parts, name);

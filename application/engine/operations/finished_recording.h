@@ -8,9 +8,9 @@ namespace Ostrel {
 
 using Records = std::vector<boost::shared_ptr<Record>>;
 
-/// Registers the closed `Record`s of one recording, under the name that the user gives it when
-/// the settings have it asked for.
-void handOverRecording(const Records& records);
+/// Registers the closed `Record`s of one recording. With `mayAsk` the user gives it a name when
+/// the settings say so.
+void handOverRecording(const Records& records, bool mayAsk);
 
 /// Offers to delete what a recording that failed to start has left on the disk.
 void cleanUpRecording(const Records& records);

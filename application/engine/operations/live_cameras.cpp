@@ -39,13 +39,6 @@ boost::shared_ptr<FrameSource> LiveCameras::acquisition(CameraKey camera) const 
     return found == m_acquisitions.end() ? nullptr : found->second.frames;
 }
 
-std::set<CameraKey> LiveCameras::acquiring() const {
-    std::set<CameraKey> keys;
-    for (const auto& [key, acquisition] : m_acquisitions)
-        keys.insert(key);
-    return keys;
-}
-
 bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool quiet) {
     if (m_isClosed)
         return true;
@@ -107,6 +100,7 @@ void LiveCameras::followDisplays(bool quiet) {
     std::set<CameraKey> needed, unneeded;
     if (theApplication->isRecordPerspective())
         needed = Displays::instance().visibleCameras();
+    std::erase_if(needed, [cameras = liveCameras()](CameraKey key) { return !cameras.count(key); });
     for (const auto& [key, acquisition] : m_acquisitions)
         if (!needed.erase(key) && !m_manager.isRecording(key))
             unneeded.insert(key);

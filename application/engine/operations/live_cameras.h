@@ -11,6 +11,14 @@ namespace Ostrel {
 
 class OperationManager;
 
+template <typename Value>
+std::set<CameraKey> keysOf(const std::map<CameraKey, Value>& map) {
+    std::set<CameraKey> keys;
+    for (const auto& [key, value] : map)
+        keys.insert(key);
+    return keys;
+}
+
 /// The operation manager's part that runs live acquisitions. The main thread's own.
 class LiveCameras {
 public:
@@ -23,7 +31,7 @@ public:
     bool isAcquiring(CameraKey camera) const;
     /// Empty when the camera doesn't acquire.
     boost::shared_ptr<FrameSource> acquisition(CameraKey camera) const;
-    std::set<CameraKey> acquiring() const;
+    std::set<CameraKey> acquiring() const { return keysOf(m_acquisitions); }
 
     /// Keys of no live camera, and of those that acquire already, change nothing. False when a
     /// camera refuses: it is stopped again, the others run.

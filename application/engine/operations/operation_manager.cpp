@@ -145,8 +145,7 @@ bool OperationManager::startAcquisition(bool forRecording, const std::set<Camera
     else if (!forRecording)
         keys = Displays::instance().visibleCameras();
     else
-        for (const auto& [key, camera] : theApplication->cameraManager()->cameras(false))
-            keys.insert(key);
+        keys = keysOf(theApplication->cameraManager()->cameras(false));
     const bool started = m_impl->live.start(keys, forRecording, false);
     m_impl->recording.attach();
     return started;

@@ -97,8 +97,9 @@ void RecordingControl::start() {
 
     const std::map<CameraKey, CameraHandle> cameras = selectedCameras();
     const Application::RecordSettings settings = currentSettings();
-    const bool staysInMemory = settings.UseMemoryRecording &&
-                               settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview;
+    m_isInMemory = settings.UseMemoryRecording;
+    const bool staysInMemory =
+        m_isInMemory && settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview;
     if (staysInMemory && std::any_of(cameras.begin(), cameras.end(), [](const auto& entry) {
             return !entry.second->compressionFilterModule().isEmpty();
         }))
@@ -109,12 +110,10 @@ void RecordingControl::start() {
         cameras.size() > 1 && !std::all_of(m_recorders.begin(), m_recorders.end(), [](const auto& recorder) {
             return recorder->recordsSeveralCameras();
         });
+    m_cameras = cameras;
     if (!isRefused)
-        createRecords({cameras.begin(), cameras.end()});
-    std::set<CameraKey> keys;
-    for (const auto& [key, camera] : cameras)
-        keys.insert(key);
-    if (!m_live.start(keys, true, false)) {
+        createRecords();
+    if (!m_live.start(keysOf(cameras), true, false)) {
         giveUpStart();
         return;
     }
@@ -127,7 +126,8 @@ void RecordingControl::start() {
     }
 }
 
-void RecordingControl::createRecords(const RecordedCameras& cameras) {
+void RecordingControl::createRecords() {
+    const RecordedCameras cameras(m_cameras.begin(), m_cameras.end());
     const Common::Timestamp startTime = Common::Timestamp::now();
     for (const auto& recorder : qAsConst(m_recorders)) {
         try {
@@ -152,8 +152,6 @@ void RecordingControl::createRecords(const RecordedCameras& cameras) {
                                   "'. ", Common::currentExceptionText()));
         }
     }
-    for (const auto& [key, camera] : cameras)
-        m_cameras.insert(key);
 }
 
 void RecordingControl::announceStart() {
@@ -166,7 +164,7 @@ void RecordingControl::announceStart() {
         },
         Qt::DirectConnection);
     attach();
-    for (const CameraKey key : m_cameras)
+    for (const auto& [key, camera] : m_cameras)
         emit m_manager.sigStartOperation(Operation::Record, key);
     m_elapsed.start();
     m_tick.start();
@@ -189,7 +187,7 @@ void RecordingControl::giveUpStart() {
 
 void RecordingControl::attach() {
     for (const auto& record : m_records)
-        for (const CameraKey key : m_cameras)
+        for (const auto& [key, camera] : m_cameras)
             if (const auto acquisition = m_live.acquisition(key))
                 record->attach(key, acquisition);
 }
@@ -200,11 +198,8 @@ void RecordingControl::togglePause(const std::set<CameraKey>& cameras) {
     std::set<CameraKey> toggled;
     for (const auto& record : m_records)
         toggled.merge(record->togglePause(cameras));
-    const std::map<CameraKey, CameraHandle> known = theApplication->cameraManager()->cameras(false);
-    for (const CameraKey key : toggled) {
-        const auto camera = known.find(key);
-        emit m_manager.sigPauseRecord(key, camera == known.end() || !camera->second->state().isPaused());
-    }
+    for (const CameraKey key : toggled)
+        emit m_manager.sigPauseRecord(key, !m_cameras.at(key)->state().isPaused());
 }
 
 void RecordingControl::addEvent() {
@@ -264,10 +259,9 @@ void RecordingControl::showProgress() {
         return;
 
     QString text = "Writing out frames stored in memory to disk.";
-    if (!currentSettings().UseMemoryRecording) {
-        QString cameras = QStringLiteral("%1 cameras").arg(m_cameras.size());
-        if (m_cameras.size() == 1)
-            cameras = theApplication->cameraManager()->camera(*m_cameras.begin())->name();
+    if (!m_isInMemory) {
+        const QString cameras = m_cameras.size() == 1 ? m_cameras.begin()->second->name()
+                                                      : QStringLiteral("%1 cameras").arg(m_cameras.size());
         text = QStringLiteral("Destination disk speed exceeded during recording.  Writing out frames that "
                               "were cached to memory to the recording format for %1.\nTo prevent this from "
                               "occurring, switch to a destination drive that has a higher write speed or "
@@ -314,7 +308,7 @@ void RecordingControl::finish() {
     m_progress.reset();
     m_isStopping = false;
     const Records records = std::exchange(m_records, {});
-    const std::set<CameraKey> cameras = std::exchange(m_cameras, {});
+    const std::set<CameraKey> cameras = keysOf(std::exchange(m_cameras, {}));
     for (const auto& record : records)
         record->close();
     QObject::disconnect(records.front()->sink().get(), nullptr, m_frameCounts.get(), nullptr);
@@ -327,7 +321,8 @@ void RecordingControl::finish() {
     const bool restarts = std::exchange(m_restarts, false);
     if (!isKept && !restarts)
         m_live.followDisplays(false);
-    handOverRecording(records);
+    // A name isn't asked for then: nothing would be recorded until somebody answers.
+    handOverRecording(records, !restarts);
     if (restarts)
         restart();
     else if ((isKept || currentSettings().OpenForReview) && theApplication)

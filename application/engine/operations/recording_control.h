@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/engine/operations/camera.h"
 #include "application/engine/operations/finished_recording.h"
 #include "application/engine/questions.h"
 
@@ -43,7 +44,7 @@ public:
 
 private:
     void createRecorders();
-    void createRecords(const RecordedCameras& cameras);
+    void createRecords();
     void announceStart();
     void giveUpStart();
     void end(bool abort);
@@ -63,7 +64,8 @@ private:
 
     /// One for each format; none: no recording runs.
     Records m_records;
-    std::set<CameraKey> m_cameras;
+    std::map<CameraKey, CameraHandle> m_cameras;
+    bool m_isInMemory = false;
     int m_eventCount = 0;
     bool m_isStopping = false;
     /// Another recording follows this one.

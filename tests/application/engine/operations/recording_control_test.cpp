@@ -1,24 +1,71 @@
+#include "common/system/raise.h"
 #include "tests/application/engine/operations/operations_test.h"
+#include "tests/raised_text.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QSet>
+#include <QThread>
 
 using namespace Ostrel;
 using namespace testing;
 
-using RecordingControl = OperationsTest;
+namespace {
+
+class RecordingControl : public OperationsTest {
+protected:
+    void SetUp() override {
+        OperationsTest::SetUp();
+        addCamera(3);
+        addCamera(5);
+    }
+    /// Records so many frames of the first camera, written or not.
+    void startRecording(std::size_t frames) {
+        displays->show({3});
+        operations->startRecording();
+        displays->displays[3].await(frames);
+    }
+    void changeRecordSettings(const std::function<void(Application::RecordSettings&)>& change) {
+        changeSettings([&](Application::Settings& settings) { change(settings.Record); });
+    }
+    void recordFrames(std::size_t count) {
+        const std::size_t before = recorded(0).size();
+        EXPECT_TRUE(waitFor([&] { return recorded(0).size() >= before + count; }));
+    }
+    /// From now on each frame takes a time to write.
+    static void writeSlowly() {
+        fakeExportFilter.onCall = [](const std::string& call) {
+            if (call.rfind("writeFrame", 0) == 0)
+                QThread::msleep(10);
+        };
+    }
+    bool awaitEnd() {
+        return waitFor([this] { return !operations->isRecording(0); });
+    }
+    /// Above the folder of its format.
+    QString recordingFolder(int i) const { return QFileInfo(recordings->paths.at(i)).path(); }
+};
+
+void expectConsecutive(const std::vector<std::uint32_t>& words) {
+    for (std::size_t i = 1; i < words.size(); ++i)
+        EXPECT_EQ(words[i], words[i - 1] + 1);
+}
+
+} // namespace
 
 TEST_F(RecordingControl, RecordsTheSelectedCameras) {
-    for (const CameraKey key : {3, 5, 7})
-        addCamera(key, key != 7);
+    addCamera(7, false);
     displays->show({5, 7});
-    EXPECT_TRUE(operations->isAcquiring(7));
     EXPECT_FALSE(operations->isAcquiring(3));
 
     announced.clear();
     operations->startRecording();
     EXPECT_TRUE(operations->isRecording(3) && operations->isRecording(5) && !operations->isRecording(7));
+    EXPECT_EQ(raisedText([&] { operations->startRecording(); }), "Ostrel is already recording");
     EXPECT_TRUE(waitFor([&] { return recorded(0).size() > 20 && recorded(1).size() > 20; }));
     EXPECT_TRUE(waitFor([&] { return displays->displays[5].recordedFrames > 20; }));
     operations->stop(false);
-    EXPECT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    EXPECT_TRUE(awaitEnd());
 
     EXPECT_THAT(announced,
                 ElementsAre(Announcement{Operation::Live, 3, true}, Announcement{Operation::Record, 3, true},
@@ -29,9 +76,176 @@ TEST_F(RecordingControl, RecordsTheSelectedCameras) {
                             Announcement{Operation::Live, 3, false}));
     EXPECT_EQ(recordings->paths.size(), 1);
     EXPECT_EQ(displays->displays[5].recordedFrames, recorded(1).size());
-    for (const int instance : {0, 1}) {
-        const std::vector<std::uint32_t> words = recorded(instance);
-        for (std::size_t i = 1; i < words.size(); ++i)
-            EXPECT_EQ(words[i], words[i - 1] + 1);
+    expectConsecutive(recorded(0));
+    expectConsecutive(recorded(1));
+}
+
+TEST_F(RecordingControl, APausedCameraLeavesAGap) {
+    operations->startRecording();
+    recordFrames(20);
+    operations->togglePause({3, 4});
+    CameraManager& cameras = *application->cameraManager();
+    EXPECT_TRUE(cameras.camera(3)->state().isPaused());
+    EXPECT_FALSE(cameras.camera(5)->state().isPaused());
+    EXPECT_TRUE(waitFor([&, now = recorded(1).size()] { return recorded(1).size() > now + 50; }));
+    operations->togglePause({3});
+    EXPECT_FALSE(cameras.camera(3)->state().isPaused());
+    recordFrames(20);
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+
+    expectConsecutive(recorded(1));
+    const std::vector<std::uint32_t> words = recorded(0);
+    std::vector<std::uint32_t> gaps;
+    for (std::size_t i = 1; i < words.size(); ++i)
+        if (words[i] != words[i - 1] + 1)
+            gaps.push_back(words[i] - words[i - 1]);
+    EXPECT_THAT(gaps, ElementsAre(Gt(40u)));
+}
+
+TEST_F(RecordingControl, GoesOnWhenACamerasAcquisitionIsMadeAnew) {
+    operations->startRecording();
+    recordFrames(10);
+    const std::set<CameraKey> one{3};
+    operations->stopAcquisition(&one);
+    EXPECT_TRUE(operations->startAcquisition(false, &one));
+    recordFrames(10);
+    EXPECT_THAT(driver(3).calls, Not(Contains("sdPrepareRecord live")));
+}
+
+TEST_F(RecordingControl, QuittingWaitsUntilAllIsWritten) {
+    writeSlowly();
+    startRecording(200);
+    application->close();
+    EXPECT_EQ(recordings->paths.size(), 1);
+    EXPECT_GE(recorded(0).size(), 200u);
+    EXPECT_THAT(person->progress.toStdString(), HasSubstr("for 2 cameras."));
+    operations = nullptr;
+}
+
+TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
+    writeSlowly();
+    startRecording(600);
+    person->aborts = true;
+    operations->stop(false);
+    EXPECT_TRUE(operations->isRecording(0));
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_LT(recorded(0).size(), 600u);
+    EXPECT_EQ(recordings->paths.size(), 1);
+}
+
+TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
+    operations->startRecording();
+    recordFrames(10);
+    fakeExportFilter.onCall = [](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0)
+            Common::raiseUnlogged("Drive is full.");
+    };
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("Drive is full."));
+    EXPECT_EQ(recordings->paths.size(), 1);
+}
+
+TEST_F(RecordingControl, MemoryIsKeptForReviewAndBeforeQuitting) {
+    changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
+    startRecording(30);
+    // The settings of the start hold.
+    changeRecordSettings([](auto& record) { record.UseMemoryRecording = false; });
+
+    EXPECT_FALSE(operations->canClose(true));
+    ASSERT_TRUE(recordings->inMemory);
+    EXPECT_TRUE(application->isReviewPerspective());
+    EXPECT_TRUE(recordings->inMemory->openForReading(""));
+    EXPECT_EQ(recordings->inMemory->cameraData()->size(), 2u);
+    EXPECT_THAT(recordings->paths, IsEmpty());
+    EXPECT_THAT(person->asked.join('\n').toStdString(), HasSubstr("still recording!"));
+    recordings->inMemory.reset();
+    EXPECT_TRUE(operations->canClose(true));
+}
+
+TEST_F(RecordingControl, MemoryThatCantBeWrittenIsOpenedForReview) {
+    changeRecordSettings([](auto& record) {
+        record.UseMemoryRecording = true;
+        record.MemoryOnRecordStop = Application::RecordSettings::WriteToDisk;
+    });
+    fakeExportFilter.results["writeFrame"] = 0;
+    startRecording(30);
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    ASSERT_TRUE(recordings->inMemory);
+    EXPECT_TRUE(application->isReviewPerspective());
+}
+
+TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
+    changeSettings([](auto& settings) { settings.UseNamedRecordings = true; });
+    const std::string invalid = "Invalid name entered";
+    for (const auto& [entry, name, message] :
+         std::initializer_list<std::tuple<const char*, QString, bool>>{{"Run 7_b-c", "Run 7_b-c", false},
+                                                                       {"", "", true},
+                                                                       {"a.b", "", true},
+                                                                       {"é", "", true},
+                                                                       {nullptr, "", false}}) {
+        person->entry = entry ? std::optional<QString>(entry) : std::nullopt;
+        const int messages = application.messages().size();
+        operations->startRecording();
+        recordFrames(1);
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+        const QString folder = recordingFolder(recordings->paths.size() - 1);
+        EXPECT_THAT(folder.toStdString(), HasSubstr(name.isEmpty() ? "/Recording_" : name.toStdString()));
+        EXPECT_TRUE(QFileInfo::exists(folder));
+        EXPECT_EQ(application.messages().size(), messages + message);
     }
+}
+
+TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
+    driver(5).arms = false;
+    for (const bool cleansUp : {false, true}) {
+        person->agrees = cleansUp;
+        operations->startRecording();
+        EXPECT_FALSE(operations->isRecording(0));
+        // The one from the first time.
+        EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
+        EXPECT_THAT(application.messages(),
+                    Contains("Recording was aborted because at least one camera could not "
+                             "start acquisition"));
+    }
+    EXPECT_THAT(recordings->paths, IsEmpty());
+    // In memory there is no folder, and nothing to ask.
+    person->asked.clear();
+    changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
+    operations->startRecording();
+    EXPECT_THAT(person->asked, IsEmpty());
+}
+
+TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
+    changeRecordSettings([](auto& record) {
+        record.RecordDurationSeconds = 1;
+        record.AutoRestartRecording = true;
+    });
+    operations->startRecording();
+    EXPECT_TRUE(waitFor([&] { return recordings->paths.size() == 2; }));
+    EXPECT_TRUE(operations->isRecording(0));
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(QSet<QString>(recordings->paths.begin(), recordings->paths.end()).size(), 3);
+}
+
+TEST_F(RecordingControl, SomeFormatsTakeOneCameraOnly) {
+    fakeExportFilter.results["capabilities"] = Lumetra::ExportFilter::MultipleFramesPerFile;
+    operations->startRecording();
+    EXPECT_FALSE(operations->isRecording(0));
+    EXPECT_THAT(application.messages(),
+                ElementsAre("The record format does not support recording with multiple cameras"));
+    displays->selected = {5};
+    operations->startRecording();
+    EXPECT_TRUE(operations->isRecording(5));
+}
+
+TEST_F(RecordingControl, FollowsTheChosenFormats) {
+    EXPECT_TRUE(operations->recordFileSink("fake export filter"));
+    changeRecordSettings([](auto& record) { record.FileSinkSettings = {FileSink::Settings()}; });
+    EXPECT_FALSE(operations->recordFileSink("fake export filter"));
+    EXPECT_EQ(raisedText([&] { operations->startRecording(); }),
+              "Recording cannot start because no recording formats have been selected");
 }

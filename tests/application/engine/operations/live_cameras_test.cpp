@@ -1,0 +1,66 @@
+#include "tests/application/engine/operations/operations_test.h"
+
+using namespace Ostrel;
+using namespace testing;
+
+using LiveCameras = OperationsTest;
+
+TEST_F(LiveCameras, AcquireWhileTheyAreShown) {
+    addCamera(3);
+    addCamera(5);
+    EXPECT_TRUE(operations->isIdle(0));
+    displays->show({3, 5});
+    displays->displays[3].await(3);
+    displays->show({5});
+    EXPECT_FALSE(operations->isAcquiring(3));
+    EXPECT_TRUE(operations->isAcquiring(5));
+
+    application->setPerspective(Application::ReviewPerspective, false);
+    EXPECT_FALSE(operations->isAcquiring(0));
+    application->setPerspective(Application::RecordPerspective, false);
+    EXPECT_TRUE(operations->isAcquiring(5));
+
+    // Its window goes only later.
+    application->cameraManager()->deleteCameras({5});
+    EXPECT_FALSE(operations->isAcquiring(0));
+    EXPECT_EQ(driver(5).calls.back(), "sdClose");
+}
+
+TEST_F(LiveCameras, StopTogetherWhileTheirDriversWait) {
+    const std::set<CameraKey> cameras = {3, 5, 7};
+    for (const CameraKey key : cameras) {
+        addCamera(key);
+        driver(key).period = {};
+    }
+    displays->show(cameras);
+    for (const CameraKey key : cameras)
+        driver(key).awaitFetching();
+    operations->stopAcquisition(nullptr);
+    for (const CameraKey key : cameras)
+        EXPECT_THAT(driver(key).calls, Contains("sdEndRecord"));
+}
+
+TEST_F(LiveCameras, OneThatRefusesIsTriedAgainWithoutAMessage) {
+    addCamera(3);
+    addCamera(5);
+    driver(3).arms = false;
+    driver(3).error = u"No link.";
+    displays->show({3, 5});
+    const std::vector<Announcement> refused = {{Operation::Live, 3, true}, {Operation::Live, 3, false}};
+    EXPECT_THAT(announced, ElementsAre(refused[0], Announcement{Operation::Live, 5, true}, refused[1]));
+    EXPECT_TRUE(operations->isAcquiring(5));
+    const QStringList messages = application.messages();
+    EXPECT_THAT(messages, ElementsAre("Unable to start streaming: No link. for camera Cam 3"));
+    const std::set<CameraKey> one{3};
+    EXPECT_FALSE(operations->startAcquisition(false, &one));
+
+    announced.clear();
+    QElapsedTimer elapsed;
+    elapsed.start();
+    EXPECT_TRUE(waitFor([this] { return !announced.empty(); }));
+    EXPECT_GT(elapsed.elapsed(), 2000);
+    EXPECT_EQ(announced, refused);
+    driver(3).arms = true;
+    EXPECT_TRUE(waitFor([this] { return operations->isAcquiring(3); }));
+    EXPECT_EQ(application.messages().size(), messages.size() + 1);
+}
