@@ -1,14 +1,32 @@
 #include "application/engine/operations/export_control.h"
 
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "application/engine/displays.h"
+#include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/file_names.h"
 #include "application/engine/operations/operation_manager.h"
-#include "common/system/raise.h"
+#include "application/engine/recordings.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QFileInfo>
 
 namespace Ostrel {
+
+namespace {
+
+CameraKey keyOf(const Lumetra::ExportFilter::CameraDataHandle& stream) {
+    return CameraKey(stream->stream) + 1;
+}
+
+} // namespace
 
 ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {}
 
 bool ExportControl::isExporting(CameraKey camera) const {
-    return camera == 0 ? !m_exports.empty() : m_exports.count(camera) > 0;
+    return camera == 0 ? !m_exports.empty() || !m_waiting.empty() : m_exports.count(camera) > 0;
 }
 
 boost::shared_ptr<Export> ExportControl::source(CameraKey camera) const {
@@ -16,23 +34,185 @@ boost::shared_ptr<Export> ExportControl::source(CameraKey camera) const {
     return found == m_exports.end() ? nullptr : found->second;
 }
 
-void ExportControl::start(const ExportSettingsHandle&) {
-    if (m_manager.isExporting(0))
+void ExportControl::progress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const {
+    const boost::shared_ptr<Export> running = source(camera);
+    *first = running ? running->firstFrame() : 0;
+    *last = running ? running->lastFrame() : 0;
+}
+
+// A request
+
+void ExportControl::start(const ExportSettingsHandle& request) {
+    if (m_request)
         Common::raise("Export already in progress");
+    const auto recording = Recordings::instance().activeRecordingInfo();
+    if (!recording)
+        Common::raiseUnlogged("No recording is selected");
+    if (!recording->cameraData || recording->cameraData->empty())
+        Common::raiseUnlogged("The selected recording has no cameras");
+    std::set<CameraKey> cameras;
+    for (const auto& stream : *recording->cameraData)
+        if (stream->frameCount > 0 && request->cameras.count(keyOf(stream)) > 0)
+            cameras.insert(keyOf(stream));
+    if (cameras.empty())
+        Common::raiseUnlogged("The selected cameras have no frames");
+
+    Displays::instance().showAllCameras();
+    m_request = request;
+    m_recording = recording;
+    m_waiting = cameras;
+    m_hasFailed = m_isCancelled = m_isIncomplete = false;
+    request->filter->resetOverwriteAnswers();
+    QObject::connect(request->filter.get(), &ExportFilterWrapper::sigCancel, &m_manager, [this] { stop(); });
+    try {
+        startNext();
+    } catch (...) {
+        clearOutputs();
+        release();
+        throw;
+    }
+    if (m_exports.empty())
+        finish();
 }
 
-void ExportControl::stop() {}
-
-void ExportControl::progress(CameraKey, std::uint64_t* first, std::uint64_t* last) const {
-    *first = *last = 0;
+void ExportControl::stop() {
+    if (!m_request)
+        return;
+    m_isCancelled = true;
+    m_waiting.clear();
+    for (const auto& [key, running] : m_exports)
+        running->stop();
 }
 
-bool ExportControl::hasFailed() const {
-    return false;
+void ExportControl::finish() {
+    m_hasFailed = m_hasFailed || m_isIncomplete;
+    release();
+    emit m_manager.sigStopOperation(Operation::Export, 0);
 }
 
-bool ExportControl::isCancelled() const {
-    return false;
+void ExportControl::release() {
+    m_waiting.clear();
+    m_request->filter->disconnect(&m_manager);
+    m_request.reset();
+    m_recording.reset();
+}
+
+// Its cameras
+
+/// Until one of them runs, or none is left.
+void ExportControl::startNext() {
+    while (m_exports.empty() && !m_waiting.empty()) {
+        const Streams streams = takeNext();
+        openOutputs(streams);
+        for (std::size_t i = 0; i < streams.size() && !m_isCancelled; ++i)
+            create(streams[i], int(i));
+        if (m_exports.empty())
+            clearOutputs();
+    }
+    // What hears of one may serve events, and with them the end of another.
+    for (const auto& [key, created] : std::map(m_exports)) {
+        emit m_manager.sigStartOperation(Operation::Export, key);
+        created->start();
+    }
+}
+
+ExportControl::Streams ExportControl::takeNext() {
+    const bool takesAll = m_request->filter->capabilities() & Lumetra::ExportFilter::MultipleCameras;
+    Streams streams;
+    for (const auto& stream : *m_recording->cameraData)
+        if ((takesAll || streams.empty()) && m_waiting.erase(keyOf(stream)) > 0)
+            streams.push_back(stream);
+    return streams;
+}
+
+/// Their places in the list are the numbers of the outputs.
+void ExportControl::openOutputs(const Streams& streams) {
+    ExportFilterWrapper& filter = *m_request->filter;
+    const bool isNative = ExportFilterManager::isNativeFormat(filter.label());
+    const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
+    std::vector<Common::DataTypeHandle> dataTypes;
+    std::vector<Common::Conversion::Sequence> conversions;
+    std::vector<QString> names;
+    std::vector<Lumetra::ExportFilter::FrameSpan> spans;
+    for (const auto& stream : streams) {
+        const CameraHandle camera = theApplication->cameraManager()->reviewCamera(keyOf(stream));
+        // Other formats get their frames decompressed.
+        compressions->push_back(isNative ? stream->compression : nullptr);
+        dataTypes.push_back(camera->dataType(false));
+        conversions.push_back(camera->exportConversion());
+        names.push_back(camera->name());
+        spans.push_back({std::uint64_t(stream->firstTime.ticks()), std::uint64_t(stream->lastTime.ticks()),
+                         stream->frameCount});
+    }
+
+    const QString path =
+        m_request->folder + '/' + fileNameComponent(m_recording->name) + filter.fileExtension();
+    if (isNative && !mayWriteNativeFile(path))
+        return;
+    if (filter.wantsCameraData())
+        filter.setCameraData(compressions);
+    if (!filter.createInstances(path, dataTypes, conversions, names, spans))
+        Common::raiseUnlogged("Export failed to start. Check the log for more details.");
+}
+
+/// The native format writes all cameras into this one file, as soon as it is told of them.
+bool ExportControl::mayWriteNativeFile(const QString& path) {
+    const QString existing = QFileInfo(path).canonicalFilePath();
+    if (!existing.isEmpty() && existing == QFileInfo(m_recording->path).canonicalFilePath())
+        Common::raiseUnlogged("The recording can't be exported into its own file. Choose another folder.");
+    if (!m_request->filter->addInstance(path, false, 0))
+        stop();
+    return !m_isCancelled;
+}
+
+void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance) try {
+    const CameraKey key = keyOf(stream);
+    const bool timestampsOnly = !m_request->filter->needsImageData();
+    const auto created = boost::make_shared<Export>(m_request, key, stream, instance, timestampsOnly);
+    for (CameraDisplay* const display : Displays::instance().displaysOf(key))
+        if (display->isShown())
+            created->addFrameListener(display);
+    QObject::connect(created.get(), &Export::sigFinished, &m_manager,
+                     [this](CameraKey camera, bool failed) { onFinished(camera, failed); });
+    m_exports[key] = created;
+} catch (...) {
+    if (m_isCancelled)
+        return;
+    m_isIncomplete = true;
+    announce(Common::Log::Error, Common::currentExceptionText());
+    announce(Common::Log::Error,
+             Common::text("Export failed to start for camera \"", stream->name.toStdString(), '"'));
+}
+
+void ExportControl::onFinished(CameraKey camera, bool failed) {
+    m_hasFailed = m_hasFailed || failed;
+    m_exports.erase(camera);
+    // Whoever hears of it may serve events, and with them the end of another.
+    const bool isLast = m_exports.empty();
+    emit m_manager.sigStopOperation(Operation::Export, camera);
+    if (!isLast)
+        return;
+    clearOutputs();
+    try {
+        if (!m_hasFailed)
+            startNext();
+    } catch (...) {
+        m_hasFailed = true;
+        announce(Common::Log::Error, Common::currentExceptionText());
+    }
+    if (m_exports.empty())
+        finish();
+}
+
+/// Completes the files that several cameras share.
+void ExportControl::clearOutputs() {
+    try {
+        if (m_request->filter->clearInstances())
+            return;
+    } catch (...) {
+        announce(Common::Log::Error, Common::currentExceptionText());
+    }
+    m_hasFailed = true;
 }
 
 } // namespace Ostrel

@@ -9,7 +9,8 @@ namespace Ostrel {
 
 class OperationManager;
 
-/// The operation manager's part that plays recordings. The main thread's own.
+/// The operation manager's part that plays the active recording, each camera by itself and all by
+/// one clock. The main thread's own.
 class ReviewControl {
 public:
     explicit ReviewControl(OperationManager& manager);
@@ -27,7 +28,13 @@ public:
     void stopAll();
 
 private:
+    void play(const Lumetra::ExportFilter::CameraDataHandle& stream);
+    /// Returns how many cameras still play.
+    int end(CameraKey camera);
+
     OperationManager& m_manager;
+    /// There as long as a camera plays.
+    boost::shared_ptr<ReviewClock> m_clock;
     std::map<CameraKey, boost::shared_ptr<Playback>> m_playbacks;
 };
 

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "application/engine/hosting/export_filter_wrapper.h"
-#include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/export_settings.h"
-#include "application/engine/recordings.h"
-#include "tests/application/engine/operations/recording_test.h"
+#include "common/data/video_data_type.h"
+#include "tests/application/engine/operations/operations_test.h"
 
+#include <atomic>
 #include <functional>
 
 /// Reads a recording whose frames are made when they are asked for: 100 in a second, each filled
@@ -50,26 +50,39 @@ struct RecordedFrames : Ostrel::FileSink {
     }
 };
 
-/// A recording open for review, and the fake format to export it to.
-class ActiveRecordingTest : public RecordingTest {
+/// The whole engine with a recording open for review, and the fake format to export it to.
+class ActiveRecordingTest : public OperationsTest {
 protected:
+    struct Library : TestRecordings {
+        boost::shared_ptr<Ostrel::RecordingInfo> active = boost::make_shared<Ostrel::RecordingInfo>();
+
+        Ostrel::RecordingKey activeRecordingKey() override { return active ? active->name : QString(); }
+        boost::shared_ptr<Ostrel::RecordingInfo> activeRecordingInfo() override { return active; }
+    };
+    struct Person : TestPerson {
+        Overwrite overwrite(const QString& path) override {
+            asked += path;
+            return answer;
+        }
+        Overwrite answer = Overwrite::No;
+    };
+
     void SetUp() override {
-        RecordingTest::SetUp();
-        Ostrel::theApplication->managers().camera = boost::make_shared<Ostrel::CameraManager>();
-        auto library = std::make_unique<Library>();
-        recordings = library.get();
-        Ostrel::Recordings::install(std::move(library));
-        recordings->active = boost::make_shared<Ostrel::RecordingInfo>();
-        recordings->active->name = "Recording_2024-05-01_13_45_10";
-        recordings->active->cameraData =
-            boost::make_shared<std::vector<Lumetra::ExportFilter::CameraDataHandle>>();
+        OperationsTest::SetUp();
+        install(std::make_unique<Library>());
+        Ostrel::Questions::install(std::unique_ptr<Ostrel::Questions>(person = new Person));
         filter = openFilter("fake export filter");
     }
     void TearDown() override {
         filter.reset();
-        Ostrel::Recordings::install(nullptr);
-        reader.reset();
-        RecordingTest::TearDown();
+        OperationsTest::TearDown();
+    }
+    void install(std::unique_ptr<Library> installed) {
+        recordings = library = installed.get();
+        Ostrel::Recordings::install(std::move(installed));
+        library->active->name = "Recording_2024-05-01_13_45_10";
+        library->active->cameraData =
+            boost::make_shared<std::vector<Lumetra::ExportFilter::CameraDataHandle>>();
     }
 
     static Ostrel::ExportFilterWrapper::Handle openFilter(const QString& label) {
@@ -82,7 +95,7 @@ protected:
     Lumetra::ExportFilter::CameraDataHandle addStream(const QString& name, std::uint64_t frames,
                                                       const char* conversionFilter = nullptr) {
         const auto stream = boost::make_shared<Lumetra::ExportFilter::CameraData>();
-        stream->stream = int(recordings->active->cameraData->size());
+        stream->stream = int(library->active->cameraData->size());
         stream->name = name;
         stream->frameCount = frames;
         if (frames > 0) {
@@ -92,25 +105,29 @@ protected:
         if (conversionFilter)
             stream->conversion.push_back({conversionFilter});
         stream->dataType = RecordedFrames::dataType();
-        recordings->active->cameraData->push_back(stream);
-        Ostrel::theApplication->cameraManager()->addReviewCamera(stream, reader);
+        library->active->cameraData->push_back(stream);
+        application->cameraManager()->addReviewCamera(stream, reader);
         return stream;
     }
-    Ostrel::ExportSettingsHandle request() const {
+    Ostrel::ExportSettingsHandle request(const std::set<Ostrel::CameraKey>& cameras = {}) const {
         const auto settings = boost::make_shared<Ostrel::ExportSettings>();
         settings->format = filter->label();
         settings->filter = filter;
         settings->folder = folder.path();
+        settings->cameras = cameras;
         return settings;
     }
+    /// The numbers of the frames in an output, in the order in which they were written.
+    static std::vector<std::uint64_t> exported(int instance) {
+        const std::lock_guard lock(fakeExportFilter.mutex);
+        std::vector<std::uint64_t> numbers;
+        for (const Common::FrameHandle& frame : fakeExportFilter.frames[instance])
+            numbers.push_back(frame->getFrameNumber());
+        return numbers;
+    }
 
-    struct Library : Ostrel::Recordings {
-        boost::shared_ptr<Ostrel::RecordingInfo> active;
-
-        Ostrel::RecordingKey activeRecordingKey() override { return active ? active->name : QString(); }
-        boost::shared_ptr<Ostrel::RecordingInfo> activeRecordingInfo() override { return active; }
-    };
-    Library* recordings = nullptr;
-    boost::shared_ptr<RecordedFrames> reader = boost::make_shared<RecordedFrames>();
+    Library* library = nullptr;
+    Person* person = nullptr;
+    const boost::shared_ptr<RecordedFrames> reader = boost::make_shared<RecordedFrames>();
     Ostrel::ExportFilterWrapper::Handle filter;
 };

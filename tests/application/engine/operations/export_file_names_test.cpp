@@ -1,7 +1,6 @@
 #include "application/engine/operations/export_file_names.h"
 
 #include "tests/application/engine/operations/active_recording.h"
-#include "tests/print_qt.h"
 #include "tests/raised_text.h"
 
 using namespace Ostrel;
@@ -19,17 +18,17 @@ protected:
     ExportFileNames names(int stream, const Change& change, std::uint64_t lastFrame = 1499) const {
         const ExportSettingsHandle settings = request();
         change(*settings);
-        return ExportFileNames(*settings, *recordings->active, *recordings->active->cameraData->at(stream),
+        return ExportFileNames(*settings, *library->active, *library->active->cameraData->at(stream),
                                lastFrame);
     }
 };
 
 TEST_F(ExportFileNamesTest, NamesEachFrameAsAsked) {
     addStream("Cam 1", 1500);
-    Application::Settings settings = theApplication->settings();
-    settings.TimeStringFormat = settings.LocalTime;
-    settings.TimestampPrecision = 3;
-    theApplication->setSettings(settings);
+    changeSettings([](Application::Settings& settings) {
+        settings.TimeStringFormat = settings.LocalTime;
+        settings.TimestampPrecision = 3;
+    });
 
     struct Case {
         bool addFrameNumber;

@@ -2,7 +2,6 @@
 
 #include "common/system/raise.h"
 #include "tests/application/engine/operations/active_recording.h"
-#include "tests/print_qt.h"
 #include "tests/raised_text.h"
 
 using namespace Ostrel;
@@ -29,18 +28,18 @@ struct Window : NotifyCameraFrame {
 class ExportTest : public ActiveRecordingTest {
 protected:
     void TearDown() override {
-        exported.reset();
+        running.reset();
         ActiveRecordingTest::TearDown();
     }
     void create(const Lumetra::ExportFilter::CameraDataHandle& stream, const ExportSettingsHandle& settings,
                 bool timestampsOnly = false) {
-        exported =
+        running =
             std::make_unique<Export>(settings, CameraKey(stream->stream + 1), stream, 0, timestampsOnly);
-        QObject::connect(exported.get(), &Export::sigFinished, [this](CameraKey camera, bool failed) {
+        QObject::connect(running.get(), &Export::sigFinished, [this](CameraKey camera, bool failed) {
             EXPECT_EQ(camera, 1u);
             ++finished;
             hasFailed = failed;
-            exported.reset();
+            running.reset();
         });
     }
     bool awaitEnd() {
@@ -54,7 +53,7 @@ protected:
         return calls;
     }
 
-    std::unique_ptr<Export> exported;
+    std::unique_ptr<Export> running;
     int finished = 0;
     bool hasFailed = false;
 };
@@ -66,15 +65,15 @@ TEST_F(ExportTest, WritesTheFramesOfTheRange) {
     settings->stopTime = RecordedFrames::timeOf(29) + 1;
     Window window;
     create(stream, settings);
-    EXPECT_EQ(exported->firstFrame(), 20u);
-    EXPECT_EQ(exported->lastFrame(), 29u);
-    exported->addFrameListener(&window);
-    exported->start();
+    EXPECT_EQ(running->firstFrame(), 20u);
+    EXPECT_EQ(running->lastFrame(), 29u);
+    running->addFrameListener(&window);
+    running->start();
     ASSERT_TRUE(awaitEnd());
     EXPECT_FALSE(hasFailed);
     EXPECT_EQ(finished, 1);
-    EXPECT_THAT(writtenNumbers(0), ElementsAre(20, 21, 22, 23, 24, 25, 26, 27, 28, 29));
-    EXPECT_EQ(window.frames, writtenNumbers(0));
+    EXPECT_THAT(exported(0), ElementsAre(20, 21, 22, 23, 24, 25, 26, 27, 28, 29));
+    EXPECT_EQ(window.frames, exported(0));
     EXPECT_EQ(fakeExportFilter.frames[0][0]->getBuffer()->getData()[0], 21) << "not converted";
     EXPECT_EQ(calls().back(), "closeInstance");
 }
@@ -84,7 +83,7 @@ TEST_F(ExportTest, TheNativeFormatGetsFramesAsTheyWereRecorded) {
     const ExportSettingsHandle settings = request();
     settings->filter = openFilter("Ostrel Video Library");
     create(stream, settings);
-    exported->start();
+    running->start();
     ASSERT_TRUE(awaitEnd());
     EXPECT_EQ(fakeExportFilter.frames[0].at(2)->getBuffer()->getData()[0], 2);
 }
@@ -97,8 +96,8 @@ TEST_F(ExportTest, TimesAloneNeedNoFrame) {
     settings->oneFramePerFile = settings->addFrameNumber = true;
     Window window;
     create(stream, settings, true);
-    exported->addFrameListener(&window);
-    exported->start();
+    running->addFrameListener(&window);
+    running->start();
     ASSERT_TRUE(awaitEnd());
     EXPECT_FALSE(hasFailed);
     EXPECT_EQ(reader->readFrames, 0);
@@ -118,17 +117,17 @@ TEST_F(ExportTest, ASlowDiskKeepsTheReaderWaiting) {
     };
     create(addStream("Cam 1", 100), request());
     std::unique_lock busy(disk);
-    exported->start();
+    running->start();
     // One being written, three that wait, one in the reader's hands.
     ASSERT_TRUE(waitFor([this] { return reader->readFrames == 5; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(reader->readFrames, 5);
 
-    exported->stop();
+    running->stop();
     busy.unlock();
     ASSERT_TRUE(awaitEnd());
     EXPECT_FALSE(hasFailed);
-    EXPECT_THAT(writtenNumbers(0), ElementsAre(0, 1, 2, 3));
+    EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 3));
 }
 
 TEST_F(ExportTest, TellsWhatFailed) {
@@ -155,18 +154,18 @@ TEST_F(ExportTest, TellsWhatFailed) {
     };
     const auto stream = addStream("Cam 1", 10);
     for (const Case& c : cases) {
-        theApplication->clearStatus();
         fakeExportFilter.reset();
         reader->firstMissing = ~std::uint64_t(0);
         reader->onRead = nullptr;
         finished = 0;
         c.prepare();
         create(stream, request());
-        exported->start();
+        running->start();
         ASSERT_TRUE(awaitEnd()) << c.text;
         EXPECT_TRUE(hasFailed) << c.text;
-        EXPECT_EQ(writtenNumbers(0).size(), c.written) << c.text;
-        EXPECT_EQ(shownMessage(), QStringLiteral("Export of camera \"Cam 1\" failed. %1").arg(c.text));
+        EXPECT_EQ(exported(0).size(), c.written) << c.text;
+        EXPECT_EQ(application.messages().last(),
+                  QStringLiteral("Export of camera \"Cam 1\" failed. %1").arg(c.text));
         EXPECT_EQ(calls().back(), "closeInstance");
     }
 }
@@ -176,13 +175,13 @@ TEST_F(ExportTest, TheLastFrameIsOfferedUntilItIsTaken) {
     create(addStream("Cam 1", 2), request());
     for (Window& window : windows) {
         window.refuses = true;
-        exported->addFrameListener(&window);
+        running->addFrameListener(&window);
     }
-    exported->start();
+    running->start();
     ASSERT_TRUE(waitFor([&] { return windows[0].offers + windows[1].offers > 10; }));
     // One takes it, the other goes away.
     windows[0].refuses = false;
-    exported->removeFrameListener(&windows[1]);
+    running->removeFrameListener(&windows[1]);
     ASSERT_TRUE(awaitEnd());
     EXPECT_THAT(windows[0].frames, ElementsAre(1));
 }
@@ -199,16 +198,16 @@ TEST_F(ExportTest, EndsWhateverItWaitsFor) {
         const ExportSettingsHandle settings = request();
         settings->oneFramePerFile = settings->addFrameNumber = asks;
         create(stream, settings);
-        exported->addFrameListener(&window);
-        exported->start();
+        running->addFrameListener(&window);
+        running->start();
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        exported.reset();
+        running.reset();
         EXPECT_EQ(calls().back(), "closeInstance");
     }
     EXPECT_EQ(finished, 0);
     // One that never started leaves nothing behind.
     create(stream, request());
-    exported.reset();
+    running.reset();
     EXPECT_THAT(calls(), IsEmpty());
 }
 
