@@ -106,7 +106,7 @@ protected:
         Ostrel::Recordings::install(std::unique_ptr<Ostrel::Recordings>(recordings = new TestRecordings));
         Ostrel::Questions::install(std::unique_ptr<Ostrel::Questions>(person = new TestPerson));
         changeSettings([this](Ostrel::Application::Settings& settings) {
-            settings.Record.FileSinkSettings = {format("fake export filter")};
+            settings.Record.FileSinkSettings = {format(formatName)};
         });
         application->createManagers();
         application->setInitialized();
@@ -177,6 +177,8 @@ protected:
         }
     };
 
+    /// Into which it records.
+    QString formatName = "fake export filter";
     const QTemporaryDir folder;
     RunningApplication application;
     TestDisplays* displays = nullptr;
