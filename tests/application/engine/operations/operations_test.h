@@ -48,8 +48,10 @@ struct TestDisplays : Ostrel::Displays {
     std::map<Ostrel::CameraKey, Display> displays;
 };
 
-/// Keeps what is registered.
+/// Keeps what is registered. The test opens one.
 struct TestRecordings : Ostrel::Recordings {
+    Ostrel::RecordingKey activeRecordingKey() override { return active ? active->name : QString(); }
+    boost::shared_ptr<Ostrel::RecordingInfo> activeRecordingInfo() override { return active; }
     void addRecording(const QString& path, const boost::shared_ptr<Ostrel::FileSink>& reader, bool,
                       int) override {
         paths += path;
@@ -61,6 +63,7 @@ struct TestRecordings : Ostrel::Recordings {
     }
     bool closeMemoryRecording() override { return !inMemory; }
 
+    boost::shared_ptr<Ostrel::RecordingInfo> active;
     QStringList paths;
     std::vector<boost::shared_ptr<Ostrel::FileSink>> readers;
     boost::shared_ptr<Ostrel::MemoryFileSink> inMemory;

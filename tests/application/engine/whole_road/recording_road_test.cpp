@@ -1,12 +1,15 @@
 #include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/operations/live_cameras.h"
 #include "common/system/text.h"
 #include "supplementary/devicedrivers/virtcam/camera_config.h"
 #include "tests/application/engine/operations/operations_test.h"
 #include "tests/clip_number.h"
 
 #include <QDir>
+#include <QImage>
 
 using namespace Ostrel;
+using namespace std::chrono_literals;
 using namespace testing;
 
 namespace {
@@ -42,6 +45,11 @@ int fillGap(std::vector<int>& numbers) {
     return missing;
 }
 
+int clipNumber(const QImage& image) {
+    const QImage gray = image.convertToFormat(QImage::Format_Grayscale8);
+    return ::clipNumber(gray.constBits(), gray.width(), gray.height(), std::size_t(gray.bytesPerLine()), 1);
+}
+
 class RecordingRoad : public OperationsTest {
 protected:
     RecordingRoad() { formatName = ExportFilterManager::nativeFormatName(); }
@@ -59,6 +67,39 @@ protected:
         application->cameraManager()->insertCamera(settings, key);
         displays->selected.insert(key);
     }
+    /// For review, as the program's registry does.
+    void openRecording() {
+        ASSERT_EQ(recordings->paths.size(), 1);
+        const QFileInfoList files = QDir(recordings->paths[0]).entryInfoList(QDir::Files);
+        ASSERT_EQ(files.size(), 1);
+        const auto info = boost::make_shared<RecordingInfo>();
+        info->reader = recordings->readers[0];
+        info->path = files[0].filePath();
+        info->name = files[0].completeBaseName();
+        ASSERT_TRUE(info->reader->openForReading(info->path));
+        info->cameraData = info->reader->cameraData();
+        for (const auto& stream : *info->cameraData)
+            application->cameraManager()->addReviewCamera(stream, info->reader);
+        recordings->active = info;
+    }
+    /// All cameras' between two times since the first frame, each into a file with its number.
+    void exportFrames(const QString& format, const QString& folder, std::chrono::seconds from,
+                      std::chrono::seconds to) {
+        const Common::Timestamp start = recordings->active->cameraData->front()->firstTime;
+        const auto request = boost::make_shared<ExportSettings>();
+        request->format = format;
+        request->filter = boost::make_shared<ExportFilterWrapper>(
+            format, application->exportFilterManager()->modulePath(format), theApplication.get(),
+            Operation::Export);
+        request->folder = folder;
+        request->cameras = keysOf(application->cameraManager()->cameras(true));
+        request->oneFramePerFile = request->addFrameNumber = true;
+        request->startTime = start + from.count() * Common::Timestamp::ticksPerSecond;
+        request->stopTime = start + to.count() * Common::Timestamp::ticksPerSecond;
+        operations->startExport(request);
+        EXPECT_TRUE(waitFor([&] { return !operations->isExporting(0); }));
+        EXPECT_FALSE(operations->exportFailed());
+    }
     static void serveEvents(std::chrono::milliseconds time) {
         QElapsedTimer elapsed;
         elapsed.start();
@@ -70,15 +111,13 @@ protected:
 } // namespace
 
 TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
-    using namespace std::chrono_literals;
     const std::vector<CameraKey> cameras = {10, 20, 30, 40};
+    const CameraKey pausedCamera = 20;
     for (const CameraKey key : cameras)
         addVirtualCamera(key);
-    const CameraKey pausedCamera = 20;
-    std::map<CameraKey, PictureCounter> counters;
 
+    std::map<CameraKey, PictureCounter> counters;
     operations->startRecording();
-    ASSERT_THAT(application.messages(), IsEmpty());
     for (const CameraKey key : cameras)
         operations->addFrameListener(key, &counters[key]);
     serveEvents(4s);
@@ -90,19 +129,15 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
         operations->removeFrameListener(key, &counters[key]);
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
-    EXPECT_THAT(application.messages(), IsEmpty());
 
-    ASSERT_EQ(recordings->paths.size(), 1);
-    const QFileInfoList files = QDir(recordings->paths[0]).entryInfoList(QDir::Files);
-    ASSERT_EQ(files.size(), 1);
-    const auto reader = recordings->readers[0];
-    ASSERT_TRUE(reader->openForReading(files[0].filePath()));
-    const Lumetra::ExportFilter::CameraDataList streams = reader->cameraData();
-    ASSERT_EQ(streams->size(), cameras.size());
-    for (const auto& stream : *streams) {
-        const CameraHandle camera = application->cameraManager()->reviewCamera(
-            application->cameraManager()->addReviewCamera(stream, reader));
-        std::vector<int> numbers;
+    openRecording();
+    ASSERT_EQ(recordings->active->cameraData->size(), cameras.size());
+    std::map<CameraKey, std::vector<int>> pictures;
+    for (const auto& stream : *recordings->active->cameraData) {
+        const CameraKey key = cameras.at(std::size_t(stream->stream));
+        const CameraHandle camera = application->cameraManager()->reviewCamera(CameraKey(stream->stream) + 1);
+        EXPECT_EQ(camera->name(), QStringLiteral("Cam %1").arg(key));
+        std::vector<int>& numbers = pictures[camera->key()];
         for (std::uint64_t n = 0; n < stream->frameCount; ++n) {
             const Common::FrameHandle frame = camera->readFrame(n, true);
             ASSERT_TRUE(frame);
@@ -110,15 +145,31 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
             ASSERT_GE(numbers.back(), 0);
             EXPECT_EQ(clipNumber(*camera->readFrameAtTime(frame->getTimestamp(), true)), numbers.back());
         }
-        const CameraKey key = cameras.at(std::size_t(stream->stream));
-        EXPECT_EQ(camera->name(), application->cameraManager()->camera(key)->name());
-        const int missing = fillGap(numbers);
+        std::vector<int> all = numbers;
+        const int missing = fillGap(all);
         if (key == pausedCamera)
             EXPECT_GT(missing, 20);
         else
             EXPECT_EQ(missing, 0);
         const std::vector<int> counted = counters[key].numbers();
         EXPECT_GT(counted.size(), 200u);
-        EXPECT_NE(std::search(numbers.begin(), numbers.end(), counted.begin(), counted.end()), numbers.end());
+        EXPECT_NE(std::search(all.begin(), all.end(), counted.begin(), counted.end()), all.end());
     }
+
+    for (const QString format : {"bitmap"}) {
+        const QTemporaryDir exports;
+        exportFrames(format, exports.path(), 3s, 4s);
+        for (const auto& [key, numbers] : pictures) {
+            const CameraHandle camera = application->cameraManager()->reviewCamera(key);
+            const QStringList files =
+                QDir(exports.path()).entryList({"*_" + camera->name().replace(' ', '_') + "_*"}, QDir::Files);
+            EXPECT_NEAR(files.size(), 30, 2);
+            for (const QString& file : files) {
+                const int number = QFileInfo(file).baseName().section('_', -1).toInt();
+                EXPECT_EQ(clipNumber(QImage(exports.filePath(file))), numbers.at(std::size_t(number) - 1))
+                    << file;
+            }
+        }
+    }
+    EXPECT_THAT(application.messages(), IsEmpty());
 }
