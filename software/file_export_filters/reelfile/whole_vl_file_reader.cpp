@@ -56,6 +56,7 @@ bool WholeVLFileReader::openAndFinish() {
         return false;
     if (!finishUnclosedRecording(m_file))
         raiseDamaged("It was never closed and has no whole frame.");
+    m_wasUnclosed = true;
     return m_file.lockForReading();
 }
 

@@ -22,6 +22,7 @@ public:
     /// First finishes a recording that was never closed. False while somebody writes the file;
     /// raises when it is no recording or a damaged one.
     bool open();
+    bool wasUnclosed() const { return m_wasUnclosed; }
     /// Writes changed event markers into the file.
     void storeMarkers() { m_markers.store(m_file, *m_scene); }
 
@@ -56,6 +57,7 @@ private:
     [[noreturn]] void raiseDamaged(const char* reason) const;
 
     VideoLibraryFile m_file;
+    bool m_wasUnclosed = false;
     std::vector<RecordingStructure::Stream> m_descriptions;
     std::unique_ptr<FileLayout::SceneBlock> m_scene;
     EventMarkers m_markers;

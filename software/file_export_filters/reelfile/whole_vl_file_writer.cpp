@@ -60,7 +60,9 @@ bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp
             m_structure.addFullTable();
         }
     }
-    if (!isWritten)
+    if (isWritten)
+        m_cache->commit();
+    else
         fail(m_cache->error());
     return isWritten;
 }
