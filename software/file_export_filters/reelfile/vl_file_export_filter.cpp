@@ -173,11 +173,8 @@ bool VL_FileExportFilter::openForReading(QString path) {
     const auto reader = std::make_shared<WholeVLFileReader>(path);
     bool isOpen = false;
     attempt([&] { isOpen = reader->open(); });
-    if (isOpen && reader->wasUnclosed())
-        report(Severity::Warning, Common::text("Recording \"", path.toStdString(),
-                                               "\" was never closed. It now ends with the last frame that "
-                                               "reached the drive."));
     if (isOpen) {
+        report(Severity::Warning, reader->warning());
         std::lock_guard lock(m_mutex);
         m_reader = reader;
     }

@@ -62,7 +62,7 @@ TEST_F(KilledRecordingTest, OpensWithAllFramesThatReachedTheDisk) {
     expectFrames(frames);
     EXPECT_EQ(reports,
               QStringList("1 Ostrel Video Library: Recording \"" + file +
-                          "\" was never closed. It now ends with the last frame that reached the drive."));
+                          "\" was never closed. It ends with the last frame that reached the drive."));
 
     // It is an ordinary recording now.
     const QByteArray finished = read(file);
@@ -106,17 +106,23 @@ TEST_F(ReelfileTest, AFileWithoutAWholeFrameStaysAsItIs) {
 }
 
 TEST_F(ReelfileTest, AFullDiskKeepsWhatReachedIt) {
-    constexpr uint64_t limit = framesBegin + 20 * 8192 + 5000;
     ASSERT_TRUE(start());
     {
-        const FullDisk disk(limit);
-        EXPECT_TRUE(write(0, 30));
+        const FullDisk disk(framesBegin + 3274 * 8192 + 65536 + 20 * 8192 + 5000);
+        EXPECT_TRUE(write(0, 3300));
         EXPECT_FALSE(filter->clearInstances());
+        ASSERT_EQ(reports.size(), 1);
+        EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to write \"" + file + "\". File too large.");
+
+        // There is no room to finish the file, but it can be reviewed.
+        ASSERT_TRUE(filter->openForReading(file));
+        expectFrames(3294);
+        EXPECT_FALSE(filter->addEventMarker(firstTime, "Event"));
+        EXPECT_EQ(valueAt<uint64_t>(read(file), endOfData), 0u);
     }
-    ASSERT_EQ(reports.size(), 1);
-    EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to write \"" + file + "\". File too large.");
     ASSERT_TRUE(filter->openForReading(file));
-    expectFrames(20);
+    expectFrames(3294);
+    EXPECT_EQ(valueAt<uint64_t>(read(file), endOfData), uint64_t(QFileInfo(file).size()));
 }
 
 TEST_F(ReelfileTest, AFailedWriteShowsWithTheFramesAndOnce) {
