@@ -11,10 +11,11 @@ set(OSTREL_PROGRAM_DIR ${CMAKE_BINARY_DIR}/ostrel)
 # notes, <name>.inf, .txt or .pdf, are put beside it.
 function(ostrel_module kind name)
   cmake_parse_arguments(MODULE "" "DIRECTORY" "SOURCES;LIBRARIES" ${ARGN})
+  add_library(${name} MODULE ${MODULE_SOURCES})
   if(NOT MODULE_DIRECTORY)
     set(MODULE_DIRECTORY ${OSTREL_PROGRAM_DIR})
+    add_dependencies(ostrel ${name})
   endif()
-  add_library(${name} MODULE ${MODULE_SOURCES})
   target_link_libraries(${name} PRIVATE ostrel_common ${MODULE_LIBRARIES})
   set_target_properties(${name} PROPERTIES
     PREFIX "" SUFFIX ".so" AUTOMOC ON

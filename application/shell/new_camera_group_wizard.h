@@ -18,7 +18,6 @@ public:
 
 private:
     class Wizard;
-    VideoWindow* const m_window;
     std::unique_ptr<Wizard> m_wizard;
 };
 

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "application/shell/tiling.h"
 #include "application/shell/video_window.h"
 
 #include <QObject>
 
-#include <map>
 #include <memory>
 #include <set>
 #include <vector>
@@ -31,13 +31,11 @@ public:
     std::vector<VideoWindow*> videoWindows() const;
     VideoWindow* windowNamed(const QString& name) const;
     QString uniqueWindowName() const;
-    /// `atClosing`: while all are being closed, as many as there were.
-    int windowCount(bool atClosing) const;
 
     /// The cameras that some window shows, or the live ones that none shows.
     std::set<CameraKey> visibleCameras(bool visible) const;
 
-    enum TileArrangement : int { Vertical = 0, Horizontal = 1, Grid = 2 };
+    /// On all monitors always as a grid.
     void tileWindows(bool allMonitors, TileArrangement arrangement);
 
     /// Quits: false when the user wants to go on.

@@ -55,15 +55,19 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure)
 
 } // namespace
 
-std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file) {
+bool finishUnclosedRecording(VideoLibraryFile& file) {
     const auto header = std::make_unique<VLFileHeader>();
     if (!file.read(0, *header))
-        return {};
+        return false;
     auto streams =
         RecordingStructure::readStreams(file, DeviceDescriptionBlock::firstPlace, header->streamCount);
     if (streams.empty() || streams.size() < header->streamCount)
-        return {};
-    auto structure = std::make_unique<RecordingStructure>(file, std::move(streams));
-    addWholeBlocks(file, *structure);
-    return structure->hasFrames() ? std::move(structure) : nullptr;
+        return false;
+    RecordingStructure structure(file, std::move(streams));
+    addWholeBlocks(file, structure);
+    if (!structure.hasFrames())
+        return false;
+    file.cutAt(structure.position());
+    structure.close();
+    return true;
 }

@@ -1,6 +1,5 @@
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
-#include "common/system/raise.h"
 #include "supplementary/devicedrivers/virtcam/pixel_format.h"
 
 #include <QComboBox>
@@ -151,15 +150,13 @@ void SettingsDialog::enableFields() {
     }
 }
 
-void SettingsDialog::browse() try {
+void SettingsDialog::browse() {
     const QString path = QFileDialog::getOpenFileName(
         this, "Select AVI File", QString::fromStdString(clipFolder()), "AVI (*.avi *.AVI)");
     if (path.isEmpty())
         return;
     m_path->setText(path);
     saveClipFolder(QFileInfo(path).path().toStdString());
-} catch (...) {
-    m_host.showProblem({Common::currentExceptionText()}, this);
 }
 
 void SettingsDialog::accept() {

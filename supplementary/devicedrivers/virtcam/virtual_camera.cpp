@@ -1,6 +1,5 @@
 #include "supplementary/devicedrivers/virtcam/virtual_camera.h"
 
-#include "common/system/raise.h"
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
 #include <cstring>
@@ -108,10 +107,8 @@ bool Camera::showDialog(QWidget* parent, bool readOnly) {
             return true;
         } catch (const Problem& problem) {
             m_host.showProblem(problem, &dialog);
-        } catch (...) {
-            m_host.showProblem({Common::currentExceptionText()}, &dialog);
+            return false;
         }
-        return false;
     });
     return dialog.exec() == QDialog::Accepted;
 }
@@ -193,11 +190,9 @@ bool Camera::awaitTurn(std::unique_lock<std::mutex>& lock) {
     };
     while (!m_isStopped && m_source && now() < nextTurn())
         m_stopped.wait_until(lock, nextTurn());
-    if (m_isStopped)
-        return false;
     if (m_source)
         m_latestTurn = nextTurn();
-    return true;
+    return !m_isStopped;
 }
 
 /// There is nothing to deliver: the host asks again a period later.

@@ -1,0 +1,63 @@
+#include "application/shell/about_dialog.h"
+
+#include "application/engine/questions.h"
+
+#include <QCoreApplication>
+#include <QDate>
+#include <QFileInfo>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+
+namespace Ostrel {
+
+AboutDialog::AboutDialog(QWidget* parent) : QDialog(parent, Qt::WindowTitleHint | Qt::WindowCloseButtonHint) {
+    const QString program = QCoreApplication::applicationName();
+    setWindowTitle("About " + program);
+
+    auto* picture = new QLabel;
+    picture->setPixmap(QIcon(":/images/icons/ostrel.ico").pixmap(64, 64));
+    auto* text = new QLabel(QString("%1™ © %2 %3 All rights reserved.<br>"
+                                    "<br><b>Build Information:</b>"
+                                    "<br>Version: %4 (64-bit)"
+                                    "<br>Built: %5"
+                                    "<br><br><b>3<sup>rd</sup> Party Libraries</b>"
+                                    "<br>This software uses libraries from FFmpeg under the LGPLv2.1."
+                                    "<br>This software uses libraries from Qt under the LGPLv2.1."
+                                    "<br>Their source code comes with your Linux distribution:"
+                                    "<br><code>apt-get source ffmpeg qtbase-opensource-src</code>")
+                                .arg(program)
+                                .arg(QDate::currentDate().year())
+                                .arg(QCoreApplication::organizationName(),
+                                     QCoreApplication::applicationVersion(), __DATE__ " " __TIME__));
+    text->setTextInteractionFlags(Qt::TextSelectableByMouse);
+
+    auto* top = new QHBoxLayout;
+    top->addWidget(picture, 0, Qt::AlignTop);
+    top->addSpacing(10);
+    top->addWidget(text, 1);
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    const auto addButton = [&](const QString& label, const QString& toolTip, const QString& file) {
+        auto* button = new QPushButton(label);
+        button->setToolTip(toolTip);
+        const QString path = QCoreApplication::applicationDirPath() + "/" + file;
+        button->setEnabled(QFileInfo::exists(path));
+        connect(button, &QPushButton::clicked, this, [this, path] {
+            Questions::instance().openDocument(path);
+            accept();
+        });
+        buttons->addWidget(button);
+    };
+    addButton("User Guide", "Open on-line software user guide", "Docs/main.qhc");
+    addButton("Release Notes", "View release notes", "Docs/release_notes.pdf");
+    addButton("Licenses", "View 3rd-party software license information", "Legal");
+    addButton("Check For Updates", "Check for a software update", "Ostrel_Updater");
+
+    auto* layout = new QVBoxLayout(this);
+    layout->addLayout(top);
+    layout->addSpacing(10);
+    layout->addLayout(buttons);
+}
+
+} // namespace Ostrel

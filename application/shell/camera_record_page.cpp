@@ -1,0 +1,86 @@
+#include "application/shell/camera_record_page.h"
+
+#include "application/engine/application.h"
+#include "application/engine/hosting/compression_filter.h"
+#include "application/engine/questions.h"
+#include "common/system/raise.h"
+
+#include <QComboBox>
+#include <QCoreApplication>
+#include <QFormLayout>
+#include <QIntValidator>
+#include <QLineEdit>
+#include <QPushButton>
+
+#include <limits>
+
+namespace Ostrel {
+
+CameraRecordPage::CameraRecordPage(std::function<QString()> wantedFilter)
+    : m_wantedFilter(std::move(wantedFilter)), m_filters(new QComboBox), m_frameSkip(new QLineEdit) {
+    setTitle("Record");
+    setSubTitle("Choose how to modify recorded data for this camera");
+    m_filters->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    m_filters->setToolTip("Compression filter");
+    auto* configureButton = new QPushButton("Configure");
+    configureButton->setToolTip("Configure the filter settings");
+    connect(configureButton, &QPushButton::clicked, this, &CameraRecordPage::configure);
+    connect(m_filters, QOverload<int>::of(&QComboBox::currentIndexChanged), this, [this, configureButton] {
+        // Settings of one filter are nothing to another.
+        m_config.reset();
+        configureButton->setEnabled(!m_filters->currentData().toString().isEmpty());
+    });
+    m_frameSkip->setFixedWidth(150);
+    m_frameSkip->setValidator(new QIntValidator(0, std::numeric_limits<int>::max(), this));
+    m_frameSkip->setToolTip("Number of frames to skip for each frame that is recorded.\n"
+                            "The purpose of this is to reduce the recorded data rate.\n"
+                            "Only use this if you cannot control your camera's frame rate.");
+
+    auto* form = new QFormLayout(this);
+    form->addRow("Compression", m_filters);
+    form->addRow("", configureButton);
+    form->addRow("Frame skip", m_frameSkip);
+}
+
+CameraRecordPage::~CameraRecordPage() = default;
+
+int CameraRecordPage::frameSkip() const {
+    return m_frameSkip->text().toInt();
+}
+
+void CameraRecordPage::initializePage() {
+    m_filters->clear();
+    m_filters->addItem("No compression");
+    for (const auto& [module, label] : theApplication->modules(Application::CompressionFilter))
+        m_filters->addItem(label, module);
+    const QString wanted = m_wantedFilter();
+    m_filters->setCurrentIndex(wanted.isEmpty() ? 0 : std::max(0, m_filters->findData(wanted)));
+    m_frameSkip->setText("0");
+}
+
+bool CameraRecordPage::openFilter(std::unique_ptr<::CompressionFilter>& filter) const {
+    filter.reset();
+    const QString module = m_filters->currentData().toString();
+    if (module.isEmpty())
+        return true;
+    try {
+        filter = std::make_unique<::CompressionFilter>(0, module, m_config ? m_config->getData() : nullptr);
+        return true;
+    } catch (...) {
+        Questions::instance().warn(QCoreApplication::applicationName(),
+                                   QString::fromStdString(Common::currentExceptionText()));
+        return false;
+    }
+}
+
+void CameraRecordPage::configure() {
+    std::unique_ptr<::CompressionFilter> filter;
+    if (openFilter(filter) && filter && filter->showDialog(this) != 0)
+        m_config = filter->config();
+}
+
+bool CameraRecordPage::validatePage() {
+    return openFilter(m_filter);
+}
+
+} // namespace Ostrel

@@ -1,0 +1,94 @@
+#include "application/shell/camera_type_page.h"
+
+#include "application/engine/hosting/streaming_device.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/questions.h"
+#include "application/engine/settings.h"
+#include "common/system/raise.h"
+
+#include <QComboBox>
+#include <QCoreApplication>
+#include <QFormLayout>
+#include <QPushButton>
+#include <QWizard>
+
+namespace Ostrel {
+
+CameraTypePage::CameraTypePage(std::function<QString()> cameraName)
+    : m_cameraName(std::move(cameraName)), m_models(new QComboBox) {
+    setTitle("Camera Identification");
+    setSubTitle("Please choose the camera type which best represents your camera");
+    m_models->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    m_models->setToolTip("Select your camera type from the list provided");
+    auto* notes = new QPushButton("Driver notes...");
+    notes->setToolTip("Show driver's release notes");
+    notes->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    connect(notes, &QPushButton::clicked, this, [this, notes] {
+        notes->setEnabled(false);
+        Application::openDriverNotes(m_models->currentData().toString());
+        notes->setEnabled(true);
+    });
+
+    auto* form = new QFormLayout(this);
+    form->addRow("Camera Type", m_models);
+    form->addRow("", notes);
+}
+
+CameraTypePage::~CameraTypePage() = default;
+
+void CameraTypePage::initializePage() {
+    QString model = theApplication->settings().WizLastModel;
+    if (model.isEmpty())
+        model = m_models->currentText();
+    m_models->clear();
+    for (const auto& [module, label] : theApplication->modules(Application::DeviceDriver))
+        addModels(module);
+    m_models->setCurrentIndex(
+        std::max(0, m_models->findText(model, Qt::MatchExactly | Qt::MatchCaseSensitive)));
+    emit completeChanged();
+}
+
+/// In alphabetical order; the same model of another module comes after.
+void CameraTypePage::addModels(const QString& module) {
+    for (const QString& model : Application::driverModels(module)) {
+        int place = 0;
+        while (place < m_models->count() && m_models->itemText(place) <= model)
+            ++place;
+        m_models->insertItem(place, model, module);
+    }
+}
+
+bool CameraTypePage::isComplete() const {
+    return !m_models->currentText().isEmpty();
+}
+
+bool CameraTypePage::validatePage() {
+    const QString module = m_models->currentData().toString();
+    const QString model = m_models->currentText();
+    wizard()->setEnabled(false);
+    QString problem;
+    try {
+        openDriver(module, model);
+    } catch (...) {
+        problem = QString::fromStdString(Common::currentExceptionText());
+    }
+    wizard()->setEnabled(true);
+    if (problem.isEmpty())
+        return true;
+    Questions::instance().warn(QCoreApplication::applicationName(),
+                               QString("Driver %1 failed to load!\n\n%2").arg(module, problem));
+    return false;
+}
+
+void CameraTypePage::openDriver(const QString& module, const QString& model) {
+    const WaitCursor wait;
+    bool created = false;
+    m_device = std::make_unique<StreamingDevice>(m_cameraName(), module, &created,
+                                                 theApplication->cameraManager()->cameraCount(false), model,
+                                                 nullptr, true, nullptr, 0);
+    Application::Settings settings = theApplication->settings();
+    settings.WizLastModel = model;
+    theApplication->setSettings(settings);
+}
+
+} // namespace Ostrel

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "application/engine/hosting/camera_services.h"
+
+#include <QWizardPage>
+
+#include <set>
+
+class QListWidget;
+
+namespace Ostrel {
+
+/// The new camera group wizard's page with two lists: the cameras in the group and the others.
+class GroupMembersPage : public QWizardPage {
+    Q_OBJECT
+
+public:
+    explicit GroupMembersPage(const std::set<CameraKey>& members);
+
+    std::set<CameraKey> members() const;
+
+private:
+    QListWidget* const m_others;
+    QListWidget* const m_members;
+};
+
+} // namespace Ostrel

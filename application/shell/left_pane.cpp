@@ -1,0 +1,318 @@
+#include "application/shell/left_pane.h"
+
+#include "application/cameras/camera_area.h"
+#include "application/engine/application.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/questions.h"
+#include "application/shell/connections.h"
+#include "application/shell/help_filter.h"
+#include "application/shell/new_camera_group_wizard.h"
+#include "application/shell/new_camera_wizard.h"
+#include "application/shell/tool_bar.h"
+#include "application/shell/video_window_settings.h"
+#include "application/shell/window_manager.h"
+#include "application/shell/window_settings_page.h"
+
+#include <QActionGroup>
+#include <QButtonGroup>
+#include <QCoreApplication>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QMenu>
+#include <QPushButton>
+#include <QStackedWidget>
+
+namespace Ostrel {
+
+struct LeftPane::Impl {
+    Impl(LeftPane& owner, VideoWindow& videoWindow) : pane(owner), window(videoWindow) {}
+
+    LeftPane& pane;
+    VideoWindow& window;
+
+    Page page = Cameras;
+    /// The one last shown in the other perspective.
+    Page otherPage = Cameras;
+    /// While the perspective changes.
+    bool isBusy = false;
+
+    ToolBar* toolBar = new ToolBar;
+    QStackedWidget* pages = new QStackedWidget;
+    // Made when they are first shown.
+    CameraArea* cameraArea = nullptr;
+    WindowSettingsPage* settingsPage = nullptr;
+    QAction* showCameras = nullptr;
+    QAction* showSettings = nullptr;
+
+    // In the control window only
+    QWidget* perspectives = nullptr;
+    QPushButton* record = nullptr;
+    QPushButton* review = nullptr;
+    QMenu* windowsMenu = nullptr;
+    QAction* windows = nullptr;
+    /// New camera, delete, new group.
+    std::vector<QAction*> cameraActions;
+
+    Connections connections;
+
+    void buildPerspectives();
+    void buildToolBar();
+    void buildWindowsMenu();
+
+    void showPage(Page page);
+    void refreshButtons();
+    void onOperation();
+    void onPerspectiveChanged();
+    void setPerspective(Application::Perspective perspective);
+    void onKeyPressEvent(const QKeyEvent& event);
+
+    void addDisplayWindow();
+    void addCamera();
+    void deleteCameras();
+    void addCameraGroup();
+};
+
+LeftPane::LeftPane(VideoWindow* window) : m_impl(new Impl(*this, *window)) {
+    HelpFilter::addHelp(this, "Left Pane");
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->setAlignment(Qt::AlignTop);
+    if (window->isControlWindow()) {
+        m_impl->buildPerspectives();
+        layout->addWidget(m_impl->perspectives);
+        m_impl->buildWindowsMenu();
+    }
+    m_impl->buildToolBar();
+    layout->addWidget(m_impl->toolBar);
+    layout->addWidget(m_impl->pages);
+    m_impl->showPage(Cameras);
+    m_impl->onOperation();
+}
+
+LeftPane::~LeftPane() = default;
+
+void LeftPane::Impl::buildPerspectives() {
+    perspectives = new QWidget;
+    HelpFilter::addHelp(perspectives, "Perspectives");
+    auto* layout = new QHBoxLayout(perspectives);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    auto* group = new QButtonGroup(&pane);
+    const auto add = [&](const QString& text, const QString& icon, const QString& toolTip,
+                         Application::Perspective perspective) {
+        auto* button = new QPushButton(QIcon(":/images/icons/" + icon), text);
+        QFont font = pane.font();
+        font.setPointSize(16);
+        button->setFont(font);
+        button->setIconSize({24, 24});
+        button->setToolTip(toolTip);
+        button->setCheckable(true);
+        button->setChecked(theApplication->perspective() == perspective);
+        connect(button, &QPushButton::clicked, &pane, [this, perspective] { setPerspective(perspective); });
+        group->addButton(button);
+        layout->addWidget(button);
+        return button;
+    };
+    record = add("Record", "record.ico", "Display record perspective (Ctrl+Alt+R)",
+                 Application::RecordPerspective);
+    review = add("Review", "review.ico", "Display review perspective (Ctrl+Alt+P)",
+                 Application::ReviewPerspective);
+    // Recordings can't be reviewed yet.
+    review->setEnabled(false);
+}
+
+void LeftPane::Impl::buildToolBar() {
+    auto* shownPage = new QActionGroup(&pane);
+    const auto addPage = [&](const QString& text, const QString& icon, const QString& toolTip, Page page) {
+        QAction* action = toolBar->add(text, icon, toolTip, &pane, [this, page] {
+            showPage(page);
+            refreshButtons();
+        });
+        action->setCheckable(true);
+        shownPage->addAction(action);
+        return action;
+    };
+    showCameras = addPage("Cameras/Groups", "cameras.ico", "View cameras and groups", Cameras);
+    showSettings = addPage("Settings", "window_settings.ico", "View video window settings", Settings);
+    if (window.isControlWindow())
+        addPage("Export", "export.ico", "Export recordings", Export)->setEnabled(false);
+    toolBar->addGap(15);
+    if (window.isControlWindow()) {
+        windows = toolBar->add("Windows", "config_window.ico", "Manage windows...", &pane,
+                               [this] { windowsMenu->exec(QCursor::pos()); });
+        cameraActions = {
+            toolBar->add("New camera", "add_camera.ico", "Create new camera", &pane, [this] { addCamera(); }),
+            toolBar->add("Delete camera(s)", "delete_camera.ico", "Delete selected cameras", &pane,
+                         [this] { deleteCameras(); }),
+            toolBar->add("New camera group", "add_camera_group.ico", "Create new camera group", &pane,
+                         [this] { addCameraGroup(); }),
+        };
+    }
+    toolBar->addStretch();
+    toolBar->add("Hide cameras/groups", "left_arrow.ico", "Hide camera and groups", &pane,
+                 [this] { window.setLeftPaneVisible(false); });
+}
+
+void LeftPane::Impl::buildWindowsMenu() {
+    windowsMenu = new QMenu(&pane);
+    windowsMenu->addAction("New Display Window", &pane, [this] { addDisplayWindow(); });
+    QMenu* tile = windowsMenu->addMenu("Tile Windows on Primary Monitor");
+    const auto addTiling = [&](QMenu* menu, const QString& text, bool allMonitors,
+                               TileArrangement arrangement) {
+        menu->addAction(text, &pane, [allMonitors, arrangement] {
+            theApplication->windowManager()->tileWindows(allMonitors, arrangement);
+        });
+    };
+    addTiling(tile, "Vertically", false, TileArrangement::Vertical);
+    addTiling(tile, "Horizontally", false, TileArrangement::Horizontal);
+    addTiling(tile, "Grid", false, TileArrangement::Grid);
+    addTiling(windowsMenu, "Tile Windows on All Monitors", true, TileArrangement::Grid);
+}
+
+void LeftPane::connectSignals() {
+    Connections& connections = m_impl->connections;
+    if (!connections.isEmpty())
+        return;
+    OperationManager* operations = theApplication->operationManager();
+    const auto onOperation = [this] { m_impl->onOperation(); };
+    connections +=
+        connect(operations, &OperationManager::sigStartOperation, this, [this](Operation operation) {
+            if (operation != Operation::Live)
+                m_impl->onOperation();
+        });
+    connections += connect(operations, &OperationManager::sigStopOperation, this, onOperation);
+    connections += connect(operations, &OperationManager::sigRefreshLeftPaneButtons, this, onOperation);
+    connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this,
+                           [this] { m_impl->onPerspectiveChanged(); });
+    connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this,
+                           [this](QKeyEvent* event) { m_impl->onKeyPressEvent(*event); });
+    m_impl->cameraArea->connectSignals();
+}
+
+void LeftPane::disconnectSignals() {
+    m_impl->connections.clear();
+    m_impl->cameraArea->disconnectSignals();
+}
+
+void LeftPane::Impl::showPage(Page newPage) {
+    if (newPage == Settings) {
+        if (!settingsPage) {
+            const WaitCursor wait;
+            pages->addWidget(settingsPage = new WindowSettingsPage(&window));
+        }
+        showSettings->setChecked(true);
+        pages->setCurrentWidget(settingsPage);
+    } else {
+        if (!cameraArea) {
+            const WaitCursor wait;
+            pages->addWidget(cameraArea = new CameraArea(&window));
+        }
+        showCameras->setChecked(true);
+        pages->setCurrentWidget(cameraArea);
+    }
+    page = newPage;
+    window.setLeftPaneActiveWidget(page);
+}
+
+void LeftPane::Impl::refreshButtons() {
+    const OperationManager& operations = *theApplication->operationManager();
+    const bool recording = operations.isRecording(0);
+    toolBar->setEnabled(!isBusy);
+    if (perspectives)
+        perspectives->setEnabled(!recording && !operations.isReviewing(0) && !isBusy);
+    for (QAction* action : cameraActions)
+        action->setEnabled(!recording && theApplication->isRecordPerspective() && !isBusy);
+}
+
+void LeftPane::Impl::onOperation() {
+    const OperationManager& operations = *theApplication->operationManager();
+    if (record)
+        record->setEnabled(!operations.isExporting(0));
+    refreshButtons();
+    if (windows)
+        windows->setEnabled(!operations.isRecording(0));
+}
+
+void LeftPane::Impl::onPerspectiveChanged() {
+    if (record) {
+        record->setChecked(theApplication->isRecordPerspective());
+        review->setChecked(theApplication->isReviewPerspective());
+    }
+    showPage(std::exchange(otherPage, page));
+    refreshButtons();
+}
+
+void LeftPane::Impl::setPerspective(Application::Perspective perspective) {
+    isBusy = true;
+    refreshButtons();
+    theApplication->setPerspective(perspective, false);
+    isBusy = false;
+    refreshButtons();
+    // The user may have kept the recording in memory, and with it the perspective.
+    (theApplication->isRecordPerspective() ? record : review)->setChecked(true);
+}
+
+void LeftPane::Impl::onKeyPressEvent(const QKeyEvent& event) {
+    constexpr Qt::KeyboardModifiers needed = Qt::ControlModifier | Qt::AltModifier;
+    if ((event.modifiers() & needed) != needed)
+        return;
+    if (event.key() == Qt::Key_R && record && record->isEnabled())
+        setPerspective(Application::RecordPerspective);
+    if (event.key() == Qt::Key_P && review && review->isEnabled())
+        setPerspective(Application::ReviewPerspective);
+}
+
+void LeftPane::Impl::addDisplayWindow() {
+    WindowManager& manager = *theApplication->windowManager();
+    Questions& questions = Questions::instance();
+    const std::optional<QString> name = questions.enterText(
+        "Add a new video window", "Please enter a name for this video window.", manager.uniqueWindowName());
+    if (!name)
+        return;
+    if (manager.windowNamed(*name)) {
+        questions.warn("Warning", "A window with this name already exists! Please enter a different name.");
+    } else if (name->trimmed().isEmpty()) {
+        questions.warn("Warning", "Window name cannot be empty.");
+    } else {
+        VideoWindow::Settings settings;
+        settings.control = false;
+        settings.name = *name;
+        manager.createWindow(settings);
+    }
+}
+
+void LeftPane::Impl::addCamera() {
+    OperationManager& operations = *theApplication->operationManager();
+    operations.stopAcquisition(nullptr);
+    if (NewCameraWizard(false).exec() != 0)
+        showPage(Cameras);
+    else
+        operations.startAcquisition(false, nullptr);
+}
+
+void LeftPane::Impl::addCameraGroup() {
+    if (NewCameraGroupWizard(&window).exec())
+        showPage(Cameras);
+}
+
+void LeftPane::Impl::deleteCameras() {
+    const std::set<CameraKey> cameras = window.selectedCameras();
+    Questions& questions = Questions::instance();
+    if (cameras.empty()) {
+        questions.warn("Warning", "No cameras selected to delete!");
+        return;
+    }
+    if (!questions.ask(QCoreApplication::applicationName(),
+                       "Are you sure you want to delete all selected cameras?", false))
+        return;
+    OperationManager& operations = *theApplication->operationManager();
+    if (operations.isAcquiring(0))
+        operations.stopAcquisition(&cameras);
+    for (const CameraKey camera : cameras)
+        window.setCameraVisible(camera, false);
+    theApplication->cameraManager()->deleteCameras(cameras);
+}
+
+} // namespace Ostrel

@@ -1,0 +1,136 @@
+#include "application/shell/message_boxes.h"
+
+#include "application/engine/application.h"
+#include "application/shell/splash_screen.h"
+#include "application/shell/window_manager.h"
+#include "common/common_qt/qt_helper.h"
+
+#include <QApplication>
+#include <QDesktopServices>
+#include <QFileDialog>
+#include <QInputDialog>
+#include <QMessageBox>
+#include <QProgressDialog>
+#include <QUrl>
+
+namespace Ostrel {
+
+namespace {
+
+QWidget* parentWindow() {
+    if (QWidget* window = QApplication::activeModalWidget())
+        return window;
+    const WindowManager* windows = theApplication ? theApplication->windowManager() : nullptr;
+    return windows ? windows->controlWindow() : nullptr;
+}
+
+QMessageBox::StandardButton showBox(QMessageBox::Icon icon, const QString& title, const QString& text,
+                                    QMessageBox::StandardButtons buttons = QMessageBox::Ok,
+                                    QMessageBox::StandardButton defaultButton = QMessageBox::Ok) {
+    const CommonQt::OverrideCursor arrow(Qt::ArrowCursor);
+    QMessageBox box(icon, title, text, buttons, parentWindow());
+    box.setWindowModality(Qt::WindowModal);
+    box.setDefaultButton(defaultButton);
+    return QMessageBox::StandardButton(box.exec());
+}
+
+class ProgressDialog : public Questions::Progress {
+public:
+    ProgressDialog(const QString& title, const QString& cancelText)
+        : m_dialog({}, cancelText, 0, 0, parentWindow()) {
+        m_dialog.setWindowTitle(title);
+        m_dialog.setWindowModality(Qt::WindowModal);
+        m_dialog.setMinimumDuration(0);
+        m_dialog.setAutoClose(false);
+        m_dialog.setAutoReset(false);
+        m_dialog.show();
+    }
+
+    void update(const QString& text, int done, int total) override {
+        m_dialog.setLabelText(text);
+        m_dialog.setMaximum(total);
+        m_dialog.setValue(done);
+    }
+    bool isCancelled() const override { return m_dialog.wasCanceled(); }
+
+private:
+    const CommonQt::OverrideCursor m_arrow{Qt::ArrowCursor};
+    QProgressDialog m_dialog;
+};
+
+} // namespace
+
+MessageBoxes::MessageBoxes(SplashScreen* splash) : m_splash(splash) {}
+
+Questions::Overwrite MessageBoxes::overwrite(const QString& path) {
+    const std::pair<QMessageBox::StandardButton, Overwrite> answers[] = {
+        {QMessageBox::Yes, Overwrite::Yes},
+        {QMessageBox::YesToAll, Overwrite::YesToAll},
+        {QMessageBox::No, Overwrite::No},
+        {QMessageBox::NoToAll, Overwrite::NoToAll},
+    };
+    const QMessageBox::StandardButton answer =
+        showBox(QMessageBox::Warning, QCoreApplication::applicationName(),
+                "The file \"" + path + "\" already exists!\n\nDo you want to overwrite the existing file?",
+                QMessageBox::Yes | QMessageBox::YesToAll | QMessageBox::No | QMessageBox::NoToAll |
+                    QMessageBox::Cancel,
+                QMessageBox::No);
+    for (const auto& [button, meaning] : answers)
+        if (button == answer)
+            return meaning;
+    return Overwrite::Cancel;
+}
+
+bool MessageBoxes::ask(const QString& title, const QString& text, bool defaultAnswer) {
+    return showBox(QMessageBox::Question, title, text, QMessageBox::Yes | QMessageBox::No,
+                   defaultAnswer ? QMessageBox::Yes : QMessageBox::No) == QMessageBox::Yes;
+}
+
+void MessageBoxes::inform(const QString& title, const QString& text) {
+    showBox(QMessageBox::Information, title, text);
+}
+
+void MessageBoxes::warn(const QString& title, const QString& text) {
+    showBox(QMessageBox::Warning, title, text);
+}
+
+std::optional<QString> MessageBoxes::enterText(const QString& title, const QString& label,
+                                               const QString& text) {
+    const CommonQt::OverrideCursor arrow(Qt::ArrowCursor);
+    bool accepted = false;
+    const QString entered =
+        QInputDialog::getText(parentWindow(), title, label, QLineEdit::Normal, text, &accepted);
+    return accepted ? std::optional(entered) : std::nullopt;
+}
+
+std::unique_ptr<Questions::Progress> MessageBoxes::showProgress(const QString& title,
+                                                                const QString& cancelText) {
+    return std::make_unique<ProgressDialog>(title, cancelText);
+}
+
+void MessageBoxes::showSplashMessage(const QString& text, int minimumSeconds) {
+    if (m_splash)
+        m_splash->showStep(text, minimumSeconds);
+}
+
+void MessageBoxes::setWaitCursor(bool waiting) {
+    if (waiting)
+        QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    else
+        QGuiApplication::restoreOverrideCursor();
+}
+
+QString MessageBoxes::findModule(const QString& module) {
+    if (!ask(QCoreApplication::applicationName(),
+             "Can't find module \"" + module + "\". Do you want to search for this module?", true))
+        return {};
+    const CommonQt::OverrideCursor arrow(Qt::ArrowCursor);
+    return QFileDialog::getOpenFileName(parentWindow(), QCoreApplication::applicationName(),
+                                        QCoreApplication::applicationDirPath(), "Modules (*.so)");
+}
+
+bool MessageBoxes::openDocument(const QString& path) {
+    return QDesktopServices::openUrl(QUrl::fromLocalFile(path));
+}
+
+} // namespace Ostrel

@@ -1,0 +1,66 @@
+#include "application/shell/name_page.h"
+
+#include "application/shell/name_check.h"
+
+#include <QLabel>
+#include <QLineEdit>
+#include <QVBoxLayout>
+
+namespace Ostrel {
+
+NamePage::NamePage(const Texts& texts, std::function<QString()> propose,
+                   std::function<bool(const QString&)> isTaken)
+    : m_takenText(texts.isTaken),
+      m_propose(std::move(propose)),
+      m_isTaken(std::move(isTaken)),
+      m_edit(new QLineEdit),
+      m_message(new QLabel) {
+    setTitle(texts.title);
+    setSubTitle(texts.subtitle);
+    m_edit->setToolTip(texts.toolTip);
+    m_message->setFrameShape(QFrame::Box);
+    m_message->setFrameShadow(QFrame::Sunken);
+    m_message->setMinimumHeight(30);
+    m_message->setAlignment(Qt::AlignCenter);
+    m_message->setWordWrap(true);
+    m_message->hide();
+
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(m_edit);
+    layout->addWidget(m_message);
+    connect(m_edit, &QLineEdit::textChanged, this, [this](const QString& name) {
+        // While it is empty, what was said of the last one stays.
+        if (!name.isEmpty()) {
+            m_message->setText(refusal());
+            m_message->setVisible(!m_message->text().isEmpty());
+        }
+        emit completeChanged();
+    });
+}
+
+QString NamePage::name() const {
+    return m_edit->text();
+}
+
+void NamePage::initializePage() {
+    m_edit->setText(m_propose());
+}
+
+bool NamePage::isComplete() const {
+    return !name().isEmpty() && refusal().isEmpty();
+}
+
+QString NamePage::refusal() const {
+    const QString name = m_edit->text();
+    if (m_isTaken(name))
+        return m_takenText;
+    if (!hasOnlyNameCharacters(name))
+        return "Camera names must only contain numbers, letters, spaces, underscores, or dashes!  Please "
+               "enter "
+               "a different name";
+    if (name != name.trimmed())
+        return "Camera names may not start or end with a space! Please enter a different name";
+    return {};
+}
+
+} // namespace Ostrel

@@ -1,0 +1,63 @@
+#include "application/shell/new_camera_group_wizard.h"
+
+#include "application/engine/application.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/questions.h"
+#include "application/shell/group_members_page.h"
+#include "application/shell/name_page.h"
+#include "application/shell/window_manager.h"
+
+#include <QWizard>
+
+namespace Ostrel {
+
+class NewCameraGroupWizard::Wizard : public QWizard {
+public:
+    explicit Wizard(const std::set<CameraKey>& members)
+        : QWizard(theApplication->windowManager()->controlWindow()),
+          m_members(new GroupMembersPage(members)) {
+        setWindowModality(Qt::WindowModal);
+        setWindowTitle("New Camera Group Wizard");
+        setWizardStyle(ModernStyle);
+        setOption(NoBackButtonOnStartPage);
+
+        const CameraManager* cameras = theApplication->cameraManager();
+        m_name = new NamePage(
+            {.title = "Camera Group Name",
+             .subtitle = "Please enter a name for your camera group",
+             .toolTip = "Camera group name",
+             .isTaken = "A camera group with this name already exists! Please enter a different name"},
+            [cameras] { return cameras->newCameraGroupName(); },
+            [cameras](const QString& name) { return cameras->findCameraGroup(name).has_value(); });
+        addPage(m_name);
+        addPage(m_members);
+    }
+
+    QString name() const { return m_name->name(); }
+    std::set<CameraKey> members() const { return m_members->members(); }
+
+private:
+    NamePage* m_name;
+    GroupMembersPage* m_members;
+};
+
+NewCameraGroupWizard::NewCameraGroupWizard(VideoWindow* window)
+    : m_wizard(new Wizard(window->selectedCameras())) {}
+
+NewCameraGroupWizard::~NewCameraGroupWizard() = default;
+
+bool NewCameraGroupWizard::exec() {
+    if (m_wizard->exec() != QDialog::Accepted)
+        return false;
+    const std::set<CameraKey> members = m_wizard->members();
+    if (members.empty()) {
+        Questions::instance().warn("Warning",
+                                   "Empty camera groups are not allowed. Please enter at least one camera.");
+        return false;
+    }
+    const WaitCursor wait;
+    theApplication->cameraManager()->addCameraGroup(m_wizard->name(), members);
+    return true;
+}
+
+} // namespace Ostrel

@@ -1,0 +1,17 @@
+#include "application/shell/pellix_button.h"
+
+#include <QIcon>
+
+namespace Ostrel {
+
+PellixButton::PellixButton(const QString& iconFile, const QString& toolTip, int size, bool checkable) {
+    const int iconSize = int(size * 0.95);
+    setIcon(QIcon(":/images/icons/" + iconFile));
+    setIconSize({iconSize, iconSize});
+    setToolTip(toolTip);
+    setFocusPolicy(Qt::NoFocus);
+    setFixedSize(size, size);
+    setCheckable(checkable);
+}
+
+} // namespace Ostrel

@@ -1,0 +1,168 @@
+#include "application/shell/right_pane.h"
+
+#include "application/cameras/video_area.h"
+#include "application/engine/application.h"
+#include "application/engine/questions.h"
+#include "application/shell/about_dialog.h"
+#include "application/shell/connections.h"
+#include "application/shell/help_filter.h"
+#include "application/shell/left_pane.h"
+#include "application/shell/status_tool_bar.h"
+#include "application/shell/window_manager.h"
+#include "common/common_qt/log_viewer.h"
+
+#include <QActionGroup>
+#include <QCoreApplication>
+#include <QKeyEvent>
+#include <QStackedWidget>
+#include <QVBoxLayout>
+
+namespace Ostrel {
+
+struct RightPane::Impl {
+    Impl(RightPane& owner, VideoWindow& videoWindow) : pane(owner), window(videoWindow) {}
+
+    RightPane& pane;
+    VideoWindow& window;
+    QStackedWidget* pages = new QStackedWidget;
+    // Made when they are first shown.
+    VideoArea* videoArea = nullptr;
+    CommonQt::LogViewer* logViewer = nullptr;
+
+    // In the control window only
+    StatusToolBar* toolBar = nullptr;
+    QAction* showVideo = nullptr;
+    QAction* showLog = nullptr;
+
+    Connections connections;
+
+    void buildToolBar();
+    void showVideoPage();
+    void showLogPage();
+    void onKeyPressEvent(const QKeyEvent& event);
+};
+
+RightPane::RightPane(VideoWindow* window) : m_impl(new Impl(*this, *window)) {
+    HelpFilter::addHelp(this, "Right Pane");
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    if (window->isControlWindow()) {
+        m_impl->buildToolBar();
+        layout->addWidget(m_impl->toolBar);
+    }
+    layout->addWidget(m_impl->pages);
+    m_impl->showVideoPage();
+}
+
+RightPane::~RightPane() = default;
+
+void RightPane::Impl::buildToolBar() {
+    const QString program = QCoreApplication::applicationName();
+    toolBar = new StatusToolBar;
+    auto* shownPage = new QActionGroup(&pane);
+    const auto addPage = [&](const QString& text, const QString& icon, const QString& toolTip, auto show) {
+        QAction* action = toolBar->add(text, icon, toolTip, &pane, show);
+        action->setCheckable(true);
+        shownPage->addAction(action);
+        return action;
+    };
+    const auto notYet = [] {};
+    showVideo =
+        addPage("Windows", "video_window.ico", "Video windows (Ctrl+W)", [this] { pane.setPage(Video); });
+    addPage("Settings", "config.ico", "Application settings (Ctrl+A)", notYet)->setEnabled(false);
+    showLog = addPage("View log", "log.ico", "View log (Ctrl+L)", [this] { pane.setPage(Log); });
+    toolBar->setStatusAction(showLog);
+    addPage("Benchmark", "benchmark.ico", "Benchmark Drives (Ctrl+M)", notYet)->setEnabled(false);
+    addPage("Recordings", "recordings.ico", "View recordings (Ctrl+J)", notYet)->setEnabled(false);
+    toolBar->addStretch();
+    toolBar
+        ->add("What's This?", "help.ico",
+              "Open Ostrel User Guide\nClick to begin then click anywhere in Ostrel", &pane, notYet)
+        ->setEnabled(false);
+    toolBar
+        ->add("Launch Overview Wizard", "overview_wizard.ico",
+              "Launch Overview Wizard to learn how to use basic features of " + program, &pane, notYet)
+        ->setEnabled(false);
+    toolBar->add("About " + program, "about.ico", "About " + program, &pane,
+                 [this] { AboutDialog(&window).exec(); });
+    const auto quit = [] { theApplication->windowManager()->closeAllWindows(); };
+    toolBar->add("Quit " + program, "quit.ico", "Quit " + program, &pane, quit);
+    // Once the window has refused to close.
+    connect(&window, &VideoWindow::sigRequestQuit, &pane, quit, Qt::QueuedConnection);
+}
+
+void RightPane::connectSignals() {
+    Connections& connections = m_impl->connections;
+    if (!connections.isEmpty())
+        return;
+    connections +=
+        connect(theApplication.get(), &Application::sigPerspectiveChanged, this, [this](bool autoChanged) {
+            if (!autoChanged)
+                m_impl->showVideoPage();
+        });
+    connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this,
+                           [this](QKeyEvent* event) { m_impl->onKeyPressEvent(*event); });
+    m_impl->videoArea->connectSignals();
+}
+
+void RightPane::disconnectSignals() {
+    m_impl->connections.clear();
+    m_impl->videoArea->disconnectSignals();
+}
+
+void RightPane::setPage(Page page) {
+    m_impl->window.setCameraVisible(0, page == Video);
+    m_impl->window.leftPane()->setEnabled(page == Video);
+    if (page == Log) {
+        theApplication->clearStatus();
+        m_impl->showLogPage();
+    } else {
+        m_impl->showVideoPage();
+    }
+}
+
+void RightPane::Impl::showVideoPage() {
+    if (!videoArea) {
+        const WaitCursor wait;
+        pages->addWidget(videoArea = new VideoArea(&window));
+    }
+    window.setCameraVisible(0, true);
+    if (showVideo)
+        showVideo->setChecked(true);
+    pages->setCurrentWidget(videoArea);
+    window.setRightPaneActiveWidget(Video);
+}
+
+void RightPane::Impl::showLogPage() {
+    if (!logViewer) {
+        const WaitCursor wait;
+        logViewer = new CommonQt::LogViewer({Application::logFilePath()}, {"Ostrel"}, false);
+        HelpFilter::addHelp(logViewer, "Log Viewer");
+        pages->addWidget(logViewer);
+    }
+    showLog->setChecked(true);
+    pages->setCurrentWidget(logViewer);
+    window.setRightPaneActiveWidget(Log);
+    logViewer->refresh();
+}
+
+void RightPane::setToolBarVisible(bool visible) {
+    if (m_impl->toolBar)
+        m_impl->toolBar->setVisible(visible);
+}
+
+VideoArea* RightPane::videoArea() const {
+    return m_impl->videoArea;
+}
+
+void RightPane::Impl::onKeyPressEvent(const QKeyEvent& event) {
+    if (event.modifiers() != Qt::ControlModifier || !toolBar)
+        return;
+    if (event.key() == Qt::Key_W)
+        showVideo->trigger();
+    if (event.key() == Qt::Key_L)
+        showLog->trigger();
+}
+
+} // namespace Ostrel

@@ -1,0 +1,149 @@
+#include "application/shell/single_application.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "common/common_qt/qt_helper.h"
+
+#include <QCryptographicHash>
+#include <QDataStream>
+#include <QFile>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QLockFile>
+#include <QMessageBox>
+#include <QPointer>
+#include <QThread>
+
+namespace Ostrel {
+
+namespace {
+
+/// Names the program that uses this configuration folder.
+QString serverName() {
+    const QByteArray folder = Application::directory(Application::Config).toUtf8();
+    return "ostrel-" + QCryptographicHash::hash(folder, QCryptographicHash::Sha256).toHex().left(16);
+}
+
+} // namespace
+
+struct SingleApplication::Impl {
+    std::unique_ptr<QLockFile> lock;
+    QLocalServer server;
+    QPointer<QWidget> activationWindow;
+
+    void listen(SingleApplication& application);
+};
+
+SingleApplication::SingleApplication(int& argc, char** argv) : QApplication(argc, argv), m_impl(new Impl) {
+    connect(this, &SingleApplication::messageReceived, this, [this] {
+        QWidget* window = m_impl->activationWindow;
+        if (!window)
+            return;
+        window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
+        window->raise();
+        window->activateWindow();
+    });
+}
+
+SingleApplication::~SingleApplication() = default;
+
+bool SingleApplication::isRunning() {
+    std::unique_ptr<QLockFile>& lock = m_impl->lock;
+    if (!lock) {
+        lock = std::make_unique<QLockFile>(Application::directory(Application::Config) + "/ostrel.lock");
+        // Whose process is gone is stale, however old it is.
+        lock->setStaleLockTime(0);
+    }
+    if (lock->isLocked())
+        return false;
+    if (!lock->tryLock(0)) {
+        // In a folder that can't be written nobody can tell.
+        if (lock->error() != QLockFile::LockFailedError)
+            return false;
+        // A process that has crashed may have had our number.
+        qint64 owner = 0;
+        QString host, program;
+        if (!lock->getLockInfo(&owner, &host, &program) || owner != applicationPid())
+            return true;
+        QFile::remove(Application::directory(Application::Config) + "/ostrel.lock");
+        if (!lock->tryLock(0))
+            return true;
+    }
+    m_impl->listen(*this);
+    return false;
+}
+
+void SingleApplication::Impl::listen(SingleApplication& application) {
+    server.setSocketOptions(QLocalServer::UserAccessOption);
+    QLocalServer::removeServer(serverName());
+    if (!server.listen(serverName())) {
+        announce(Common::Log::Warning, "A second start of the program won't bring its window to the front: " +
+                                           server.errorString().toStdString());
+        return;
+    }
+    connect(&server, &QLocalServer::newConnection, &application, [this, &application] {
+        while (QLocalSocket* sender = server.nextPendingConnection()) {
+            connect(sender, &QLocalSocket::disconnected, sender, &QObject::deleteLater);
+            const auto read = [sender, &application] {
+                QDataStream stream(sender);
+                stream.startTransaction();
+                QString message;
+                stream >> message;
+                if (!stream.commitTransaction())
+                    return;
+                // That it is closed tells the sender that the message was taken.
+                sender->disconnectFromServer();
+                emit application.messageReceived(message);
+            };
+            connect(sender, &QLocalSocket::readyRead, sender, read);
+            if (sender->bytesAvailable() > 0)
+                read();
+        }
+    });
+}
+
+bool SingleApplication::sendMessage(const QString& message, int timeout) {
+    QLocalSocket socket;
+    socket.connectToServer(serverName());
+    if (!socket.waitForConnected(timeout))
+        return false;
+    QDataStream stream(&socket);
+    stream << message;
+    socket.flush();
+    return socket.state() == QLocalSocket::UnconnectedState || socket.waitForDisconnected(timeout);
+}
+
+void SingleApplication::setActivationWindow(QWidget* window) {
+    m_impl->activationWindow = window;
+}
+
+QWidget* SingleApplication::activationWindow() const {
+    return m_impl->activationWindow;
+}
+
+bool SingleApplication::notify(QObject* receiver, QEvent* event) {
+    QString place;
+    QString text;
+    try {
+        return QApplication::notify(receiver, event);
+    } catch (const Common::GeneralException& exception) {
+        text = exception.message();
+        place = QString("  File: %1\n  Line: %2\n").arg(exception.file().c_str()).arg(exception.line());
+    } catch (...) {
+        text = QString::fromStdString(Common::currentExceptionText());
+    }
+    if (QThread::currentThread() != thread()) {
+        announce(Common::Log::Error, text.toStdString());
+        return false;
+    }
+    Common::report(Common::Log::Error, "Unhandled exception: " + text.toStdString());
+    const CommonQt::OverrideCursor arrow(Qt::ArrowCursor);
+    QMessageBox::critical(activeWindow(), applicationName(),
+                          "An unhandled software exception has occurred!\n\n  Error: " + text + "\n" + place +
+                              "\nPlease report this error to Ventrock.\n\n" + applicationName() +
+                              " must be terminated!");
+    exit(-1);
+    return false;
+}
+
+} // namespace Ostrel

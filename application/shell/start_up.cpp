@@ -1,0 +1,132 @@
+#include "application/shell/start_up.h"
+
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/settings.h"
+#include "application/recordings/recordings_manager.h"
+#include "application/shell/message_boxes.h"
+#include "application/shell/new_camera_wizard.h"
+#include "application/shell/single_application.h"
+#include "application/shell/splash_screen.h"
+#include "application/shell/window_displays.h"
+#include "application/shell/window_manager.h"
+#include "common/common_qt/qt_helper.h"
+#include "common/system/raise.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QDeadlineTimer>
+#include <QMessageBox>
+#include <QThread>
+
+#include <sys/resource.h>
+
+namespace Ostrel {
+
+namespace {
+
+void raisePriority() {
+    // Refused without the right to it.
+    constexpr int high = -10;
+    setpriority(PRIO_PROCESS, 0, high);
+}
+
+void nameApplication() {
+    QCoreApplication::setOrganizationName("Ventrock Inc.");
+    QCoreApplication::setOrganizationDomain("ventrock.example");
+    QCoreApplication::setApplicationName("Ostrel");
+    QCoreApplication::setApplicationVersion("2.0.5.8");
+}
+
+/// False when another process runs the program; its window is in front now.
+bool becomeTheOne(SingleApplication& application) {
+    if (!application.isRunning())
+        return true;
+    if (!application.arguments().contains("-restart")) {
+        application.sendMessage({});
+        return false;
+    }
+    const QDeadlineTimer deadline(5000);
+    while (application.isRunning() && !deadline.hasExpired())
+        QThread::msleep(50);
+    return true;
+}
+
+/// Makes what everything else stands on, then restores cameras and windows.
+void initialise() {
+    theApplication->startLog();
+    Application::Managers& managers = theApplication->managers();
+    managers.window = boost::make_shared<WindowManager>();
+    Displays::install(std::make_unique<WindowDisplays>(*managers.window));
+    theApplication->createManagers();
+    managers.recordings = boost::make_shared<RecordingsManager>();
+
+    managers.camera->restore();
+    managers.window->restoreWindows();
+    managers.operation->connectSignals();
+    managers.camera->connectSignals();
+    theApplication->setInitialized();
+}
+
+void offerFirstCamera() {
+    Application::Settings settings = theApplication->settings();
+    settings.FirstApplicationRun = false;
+    theApplication->setSettings(settings);
+    if (settings.UseCameraWizard && theApplication->isRecordPerspective() &&
+        theApplication->cameraManager()->cameraCount(false) == 0)
+        NewCameraWizard(true).exec();
+}
+
+int run(SingleApplication& application) {
+    SplashScreen splash;
+    Questions::install(std::make_unique<MessageBoxes>(&splash));
+    {
+        const WaitCursor wait;
+        splash.show();
+        theApplication->showSplashMessage("Initializing interface", 0);
+        initialise();
+        application.setActivationWindow(theApplication->windowManager()->videoWindow(0));
+        splash.finishSplash();
+        if (theApplication->recordSettings().FileSinkSettings.isEmpty())
+            theApplication->setDefaultRecordFormat();
+    }
+    offerFirstCamera();
+    return application.exec();
+}
+
+/// While the windows are there to ask whether to give up what isn't written yet.
+void shutDown() {
+    theApplication->close();
+    Displays::install(nullptr);
+    Questions::install(nullptr);
+    theApplication.reset();
+}
+
+} // namespace
+
+int runApplication(int argc, char** argv) {
+    raisePriority();
+    QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
+    QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
+    SingleApplication application(argc, argv);
+    nameApplication();
+    QApplication::setStyle("Fusion");
+    QFont::insertSubstitution("TimesNewRoman", "Liberation Serif");
+
+    theApplication = boost::make_shared<Application>();
+    int result = 0;
+    try {
+        if (becomeTheOne(application))
+            result = run(application);
+    } catch (...) {
+        const CommonQt::OverrideCursor arrow(Qt::ArrowCursor);
+        QMessageBox::critical(QApplication::activeWindow(), QCoreApplication::applicationName(),
+                              "Ostrel cannot continue due to the following software exception ...\n\n" +
+                                  QString::fromStdString(Common::currentExceptionText()));
+        result = -1;
+    }
+    shutDown();
+    return result;
+}
+
+} // namespace Ostrel

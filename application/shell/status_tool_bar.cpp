@@ -1,0 +1,61 @@
+#include "application/shell/status_tool_bar.h"
+
+#include <QMouseEvent>
+
+namespace Ostrel {
+
+using Status = Application::Status;
+
+StatusToolBar::StatusToolBar()
+    : m_icons{QIcon(":/images/icons/log.ico"), QIcon(":/images/icons/log_warning.ico"),
+              QIcon(":/images/icons/log_error.ico")} {
+    m_blinking.setInterval(500);
+    connect(&m_blinking, &QTimer::timeout, this, &StatusToolBar::onTimeout);
+}
+
+void StatusToolBar::setStatusAction(QAction* action) {
+    m_action = action;
+    // The status first: what is below it doesn't change the tool tip.
+    connect(theApplication.get(), &Application::sigAppStatusChanged, this,
+            &StatusToolBar::onApplicationStatusChanged);
+    connect(theApplication.get(), &Application::sigMessageLogged, this, &StatusToolBar::onMessageLogged);
+    QString text;
+    const Status status = theApplication->status(&text);
+    onMessageLogged(status, text);
+    onApplicationStatusChanged(status, text);
+}
+
+void StatusToolBar::mousePressEvent(QMouseEvent* event) {
+    if (event->button() == Qt::RightButton && actionAt(event->pos()) == m_action)
+        theApplication->clearStatus();
+    ToolBar::mousePressEvent(event);
+}
+
+void StatusToolBar::onApplicationStatusChanged(Status status, const QString& text) {
+    const bool isCleared = status == Status::Information && text.isEmpty();
+    m_status = isCleared ? status : std::max(m_status, status);
+    m_action->setIcon(m_icons[int(m_status)]);
+    m_showsError = true;
+    if (m_status == Status::Error)
+        m_blinking.start();
+    else
+        m_blinking.stop();
+}
+
+void StatusToolBar::onMessageLogged(Status status, const QString& text) {
+    // Nothing hides a graver message.
+    if (m_status != Status::Information && status <= m_status)
+        return;
+    static constexpr const char* kinds[] = {"", "\nWarning: ", "\nError: "};
+    QString toolTip = "View log (Ctrl+L)";
+    if (status != Status::Information)
+        toolTip += kinds[int(status)] + text;
+    m_action->setToolTip(toolTip);
+}
+
+void StatusToolBar::onTimeout() {
+    m_showsError = !m_showsError;
+    m_action->setIcon(m_icons[m_showsError ? int(Status::Error) : int(Status::Information)]);
+}
+
+} // namespace Ostrel

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "application/engine/application.h"
+#include "application/shell/tool_bar.h"
+
+#include <QTimer>
+
+namespace Ostrel {
+
+/// A tool bar whose log button tells the program's status: its icon shows a warning, or blinks
+/// for an error, and its tool tip has the text. A right click on it clears the status.
+class StatusToolBar : public ToolBar {
+    Q_OBJECT
+
+public:
+    StatusToolBar();
+
+    /// The log button.
+    void setStatusAction(QAction* action);
+
+protected:
+    void mousePressEvent(QMouseEvent* event) override;
+
+private:
+    void onApplicationStatusChanged(Application::Status status, const QString& text);
+    void onMessageLogged(Application::Status status, const QString& text);
+    void onTimeout();
+
+    const QIcon m_icons[3];
+    QAction* m_action = nullptr;
+    Application::Status m_status = Application::Status::Information;
+    QTimer m_blinking;
+    bool m_showsError = false;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,83 @@
+#include "application/shell/tiling.h"
+
+#include "application/shell/serve_events.h"
+
+#include <QDeadlineTimer>
+#include <QGuiApplication>
+#include <QScreen>
+#include <QWidget>
+#include <QWindow>
+
+#include <algorithm>
+#include <cmath>
+
+namespace Ostrel {
+
+namespace {
+
+/// A maximised window can't be moved, and the frame of one that has just been shown isn't
+/// known yet.
+void makeMovable(const std::vector<QWidget*>& windows) {
+    for (QWidget* window : windows)
+        window->showNormal();
+    const QDeadlineTimer deadline(1000);
+    const auto isThere = [](const QWidget* window) { return window->windowHandle()->isExposed(); };
+    while (!std::ranges::all_of(windows, isThere) && !deadline.hasExpired())
+        serveEvents(10);
+}
+
+} // namespace
+
+std::vector<QRect> tiles(int count, const QRect& area, TileArrangement arrangement) {
+    if (count == 0)
+        return {};
+    int rows = 1;
+    if (arrangement == TileArrangement::Horizontal)
+        rows = count;
+    else if (arrangement == TileArrangement::Grid)
+        rows = int(std::ceil(std::sqrt(count)));
+    const int columns = (count + rows - 1) / rows;
+    const QSize size(area.width() / columns, area.height() / rows);
+    std::vector<QRect> result;
+    for (int index = 0; index < count; ++index)
+        result.emplace_back(
+            area.topLeft() + QPoint(index / rows * size.width(), index % rows * size.height()), size);
+    return result;
+}
+
+std::vector<int> dealOverScreens(int windows, int screens) {
+    std::vector<int> result;
+    for (int index = 0; index < windows; ++index) {
+        const int place = index % (2 * screens);
+        result.push_back(std::min(place, 2 * screens - 1 - place));
+    }
+    return result;
+}
+
+void tileOnScreen(const std::vector<QWidget*>& windows, const QScreen& screen, TileArrangement arrangement) {
+    makeMovable(windows);
+    const std::vector<QRect> frames = tiles(int(windows.size()), screen.availableGeometry(), arrangement);
+    for (std::size_t index = 0; index < windows.size(); ++index) {
+        QWidget& window = *windows[index];
+        const QSize border = window.frameGeometry().size() - window.size();
+        window.resize(frames[index].size() - border);
+        window.move(frames[index].topLeft());
+    }
+}
+
+void tileOnAllScreens(const std::vector<QWidget*>& windows) {
+    QList<QScreen*> screens = QGuiApplication::screens();
+    std::stable_sort(screens.begin(), screens.end(), [](const QScreen* one, const QScreen* other) {
+        return one->availableGeometry().left() < other->availableGeometry().left();
+    });
+    const std::vector<int> places = dealOverScreens(int(windows.size()), screens.size());
+    for (int place = 0; place < screens.size(); ++place) {
+        std::vector<QWidget*> here;
+        for (std::size_t index = 0; index < windows.size(); ++index)
+            if (places[index] == place)
+                here.push_back(windows[index]);
+        tileOnScreen(here, *screens[place], TileArrangement::Grid);
+    }
+}
+
+} // namespace Ostrel

@@ -1,0 +1,465 @@
+#include "application/shell/video_window.h"
+
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/settings.h"
+#include "application/shell/connections.h"
+#include "application/shell/help_filter.h"
+#include "application/shell/left_pane.h"
+#include "application/shell/left_pane_banner.h"
+#include "application/shell/right_pane.h"
+#include "application/shell/video_window_settings.h"
+#include "application/shell/window_manager.h"
+
+#include <QCloseEvent>
+#include <QCoreApplication>
+#include <QHBoxLayout>
+#include <QSplitter>
+#include <QStatusBar>
+
+#include <algorithm>
+
+namespace Ostrel {
+
+namespace {
+
+std::set<CameraKey> liveCameras() {
+    std::set<CameraKey> keys;
+    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(false))
+        keys.insert(key);
+    return keys;
+}
+
+} // namespace
+
+struct VideoWindow::Impl {
+    Impl(VideoWindow& owner, Id itsId) : window(owner), id(itsId) {}
+
+    VideoWindow& window;
+    Id id;
+    Settings settings;
+    LeftPane* leftPane = nullptr;
+    LeftPaneBanner* leftBanner = nullptr;
+    RightPane* rightPane = nullptr;
+    QSplitter* splitter = nullptr;
+    std::set<CameraKey> savedSelection;
+    /// The right pane shows its pictures.
+    bool isVideoAreaShown = true;
+    bool isClosed = false;
+    Connections connections;
+
+    void build();
+    /// Its place belongs to another one once it has closed.
+    void save() const {
+        if (!isClosed)
+            settings.save(id);
+    }
+    std::set<CameraKey>& shownCameras() {
+        return theApplication->isReviewPerspective() ? settings.visibleCamerasReview
+                                                     : settings.visibleCamerasRecord;
+    }
+    void setSelection(std::set<CameraKey> cameras);
+    void showPanes();
+    void updateTitle();
+
+    void onCameraMapChanged();
+    void onVideoWindowClosed(Id closed);
+};
+
+VideoWindow::VideoWindow(Id id) : m_impl(new Impl(*this, id)) {
+    m_impl->settings.load(id);
+    m_impl->build();
+}
+
+VideoWindow::VideoWindow(Id id, const Settings& settings) : m_impl(new Impl(*this, id)) {
+    m_impl->settings = settings;
+    m_impl->save();
+    m_impl->build();
+}
+
+VideoWindow::~VideoWindow() = default;
+
+void VideoWindow::Impl::build() {
+    theApplication->showSplashMessage("Creating video window \"" + settings.name + "\"", 0);
+    HelpFilter::addHelp(&window, "Video Window");
+    window.setAttribute(Qt::WA_DeleteOnClose);
+    window.setWindowIcon(QIcon(":/images/icons/ostrel.ico"));
+    window.statusBar();
+
+    leftPane = new LeftPane(&window);
+    leftBanner = new LeftPaneBanner(&window);
+    rightPane = new RightPane(&window);
+
+    splitter = new QSplitter;
+    splitter->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
+    splitter->setHandleWidth(8);
+    splitter->setOpaqueResize(false);
+    splitter->setStyleSheet("QSplitter::handle { background: rgb(240,230,140) }");
+    splitter->setContextMenuPolicy(Qt::PreventContextMenu);
+    splitter->addWidget(leftPane);
+    splitter->addWidget(rightPane);
+
+    auto* central = new QWidget;
+    auto* layout = new QHBoxLayout(central);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(leftBanner);
+    layout->addWidget(splitter);
+    window.setCentralWidget(central);
+
+    window.setGeometry(settings.geometry);
+    splitter->setSizes({int(settings.leftPaneWidth), window.width() - int(settings.leftPaneWidth)});
+    splitter->setStretchFactor(0, 0);
+    splitter->setStretchFactor(1, 1);
+    showPanes();
+    if (settings.maximized)
+        window.setWindowState(Qt::WindowMaximized);
+    else if (settings.minimized)
+        window.setWindowState(Qt::WindowMinimized);
+    updateTitle();
+}
+
+void VideoWindow::Impl::showPanes() {
+    leftPane->setVisible(settings.leftPaneVisible && !settings.fullScreen);
+    leftBanner->setVisible(!settings.leftPaneVisible && !settings.fullScreen);
+    rightPane->show();
+}
+
+void VideoWindow::Impl::updateTitle() {
+    const QString program = QCoreApplication::applicationName();
+    window.setWindowTitle(settings.name.isEmpty() ? program : program + " - " + settings.name);
+}
+
+void VideoWindow::connectSignals() {
+    if (!m_impl->connections.isEmpty())
+        return;
+    // The panes first: a new camera's window is shown before the camera has a place here.
+    m_impl->leftPane->connectSignals();
+    m_impl->rightPane->connectSignals();
+    Connections& connections = m_impl->connections;
+    const auto onCameraMapChanged = [this] { m_impl->onCameraMapChanged(); };
+    CameraManager* cameras = theApplication->cameraManager();
+    connections += connect(cameras, &CameraManager::sigCameraMapChanged, this, onCameraMapChanged);
+    connections += connect(cameras, &CameraManager::sigReviewCameraMapChanged, this, onCameraMapChanged);
+    connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this,
+                           [this] { statusBar()->clearMessage(); });
+    connections += connect(theApplication->windowManager(), &WindowManager::sigVideoWindowClosed, this,
+                           [this](Id closed) { m_impl->onVideoWindowClosed(closed); });
+    connections += connect(m_impl->splitter, &QSplitter::splitterMoved, this, [this] {
+        m_impl->settings.leftPaneWidth = unsigned(m_impl->leftPane->width());
+        m_impl->save();
+    });
+}
+
+void VideoWindow::disconnectSignals() {
+    m_impl->leftPane->disconnectSignals();
+    m_impl->rightPane->disconnectSignals();
+    m_impl->connections.clear();
+}
+
+VideoWindow::Id VideoWindow::id() const {
+    return m_impl->id;
+}
+QString VideoWindow::name() const {
+    return m_impl->settings.name;
+}
+bool VideoWindow::isControlWindow() const {
+    return m_impl->settings.control;
+}
+LeftPane* VideoWindow::leftPane() const {
+    return m_impl->leftPane;
+}
+RightPane* VideoWindow::rightPane() const {
+    return m_impl->rightPane;
+}
+BottomPane* VideoWindow::bottomPane() const {
+    return nullptr;
+}
+
+void VideoWindow::setName(const QString& name) {
+    if (name == m_impl->settings.name)
+        return;
+    m_impl->settings.name = name;
+    m_impl->save();
+    m_impl->updateTitle();
+}
+
+// Its look
+
+void VideoWindow::setLeftPaneVisible(bool visible) {
+    if (visible == m_impl->settings.leftPaneVisible)
+        return;
+    m_impl->settings.leftPaneVisible = visible;
+    m_impl->showPanes();
+    m_impl->save();
+}
+
+void VideoWindow::setBottomPaneVisible(bool visible) {
+    if (visible == m_impl->settings.bottomPaneVisible)
+        return;
+    m_impl->settings.bottomPaneVisible = visible;
+    m_impl->showPanes();
+    m_impl->save();
+}
+
+void VideoWindow::setLeftPaneActiveWidget(int page) {
+    m_impl->settings.leftPaneActiveWidget = page;
+    m_impl->save();
+}
+
+void VideoWindow::setRightPaneActiveWidget(int page) {
+    m_impl->settings.rightPaneActiveWidget = page;
+    m_impl->save();
+}
+
+double VideoWindow::liveFrameRateLimit() const {
+    return m_impl->settings.liveFrameRateLimit;
+}
+
+void VideoWindow::setLiveFrameRateLimit(double framesPerSecond) {
+    if (framesPerSecond == m_impl->settings.liveFrameRateLimit)
+        return;
+    m_impl->settings.liveFrameRateLimit = framesPerSecond;
+    m_impl->save();
+    emit sigLiveFrameRateLimitChanged(framesPerSecond);
+}
+
+bool VideoWindow::liveFrameRateNoLimit() const {
+    return m_impl->settings.liveFrameRateNoLimit;
+}
+
+void VideoWindow::setLiveFrameRateNoLimit(bool noLimit) {
+    if (noLimit == m_impl->settings.liveFrameRateNoLimit)
+        return;
+    m_impl->settings.liveFrameRateNoLimit = noLimit;
+    m_impl->save();
+    emit sigLiveFrameRateNoLimitChanged(noLimit);
+}
+
+void VideoWindow::setFullScreen(bool fullScreen) {
+    m_impl->settings.fullScreen = fullScreen;
+    m_impl->showPanes();
+}
+
+bool VideoWindow::isFullScreenMode() const {
+    return m_impl->settings.fullScreen;
+}
+
+void VideoWindow::showStatusMessage(const QString& text) {
+    statusBar()->showMessage(text);
+}
+
+void VideoWindow::emitUpdateAutoFit(bool autoFit) {
+    emit sigUpdateAutoFit(autoFit);
+}
+
+// The selection
+
+void VideoWindow::Impl::setSelection(std::set<CameraKey> cameras) {
+    settings.selectedCameras = std::move(cameras);
+    emit window.sigSelectedCameraSetChanged();
+    save();
+}
+
+std::set<CameraKey> VideoWindow::selectedCameras() const {
+    return m_impl->settings.selectedCameras;
+}
+
+bool VideoWindow::isCameraSelected(CameraKey camera) const {
+    return m_impl->settings.selectedCameras.contains(camera);
+}
+
+void VideoWindow::selectCamera(CameraKey camera, bool exclusive) {
+    if (!theApplication->isRecordPerspective())
+        return;
+    std::set<CameraKey> selection = exclusive ? std::set<CameraKey>() : selectedCameras();
+    selection.insert(camera);
+    m_impl->setSelection(std::move(selection));
+}
+
+void VideoWindow::selectCameras(const std::set<CameraKey>& cameras, bool exclusive) {
+    if (!theApplication->isRecordPerspective())
+        return;
+    std::set<CameraKey> selection = exclusive ? std::set<CameraKey>() : selectedCameras();
+    selection.insert(cameras.begin(), cameras.end());
+    if (selection != m_impl->settings.selectedCameras)
+        m_impl->setSelection(std::move(selection));
+}
+
+void VideoWindow::selectCameraGroup(std::uint64_t group) {
+    const std::set<CameraKey> cameras = theApplication->cameraManager()->cameraGroup(group)->cameraKeys();
+    if (!cameras.empty())
+        selectCameras(cameras, true);
+}
+
+void VideoWindow::selectAllCameras() {
+    if (theApplication->isRecordPerspective())
+        m_impl->setSelection(liveCameras());
+}
+
+void VideoWindow::deselectCamera(CameraKey camera) {
+    if (!theApplication->isRecordPerspective())
+        return;
+    std::set<CameraKey> selection = selectedCameras();
+    selection.erase(camera);
+    m_impl->setSelection(std::move(selection));
+}
+
+void VideoWindow::deselectAllCameras() {
+    if (theApplication->isRecordPerspective())
+        m_impl->setSelection({});
+}
+
+void VideoWindow::saveSelectedCameras() {
+    m_impl->savedSelection = selectedCameras();
+}
+
+void VideoWindow::restoreSelectedCameras() {
+    if (theApplication->isRecordPerspective() && !m_impl->savedSelection.empty())
+        m_impl->setSelection(std::exchange(m_impl->savedSelection, {}));
+}
+
+bool VideoWindow::wasCameraSelected(CameraKey camera) const {
+    return !theApplication->settings().RetainCameraWindowsOnStartup ||
+           !m_impl->settings.cameraOrder.contains(camera) || isCameraSelected(camera);
+}
+
+// The cameras shown
+
+std::set<CameraKey> VideoWindow::visibleCameras() const {
+    if (theApplication->isRecordPerspective() && !m_impl->isVideoAreaShown)
+        return {};
+    return m_impl->shownCameras();
+}
+
+bool VideoWindow::isCameraVisible(CameraKey camera) const {
+    return m_impl->shownCameras().contains(camera);
+}
+
+void VideoWindow::setCameraVisible(CameraKey camera, bool visible) {
+    if (camera == 0) {
+        if (std::exchange(m_impl->isVideoAreaShown, visible) != visible &&
+            theApplication->isRecordPerspective() && !m_impl->settings.visibleCamerasRecord.empty())
+            emit sigVisibleCameraSetChanged();
+        return;
+    }
+    std::set<CameraKey>& cameras = m_impl->shownCameras();
+    if (visible ? !cameras.insert(camera).second : cameras.erase(camera) == 0)
+        return;
+    // Full screen hides the other cameras for a while.
+    if (!m_impl->settings.fullScreen)
+        m_impl->save();
+    emit sigVisibleCameraSetChanged();
+}
+
+void VideoWindow::showAllCameras() {
+    for (const auto& [key, camera] :
+         theApplication->cameraManager()->cameras(theApplication->isReviewPerspective()))
+        setCameraVisible(key, true);
+}
+
+void VideoWindow::hideAllCameras() {
+    for (const CameraKey camera : visibleCameras())
+        setCameraVisible(camera, false);
+}
+
+void VideoWindow::showCameraGroup(std::uint64_t group) {
+    const std::set<CameraKey> cameras = theApplication->cameraManager()->cameraGroup(group)->cameraKeys();
+    if (cameras.empty())
+        return;
+    for (const CameraKey camera : liveCameras())
+        setCameraVisible(camera, cameras.contains(camera));
+}
+
+bool VideoWindow::wasCameraHidden(CameraKey camera) const {
+    return theApplication->settings().RetainCameraWindowsOnStartup &&
+           m_impl->settings.cameraOrder.contains(camera) &&
+           !m_impl->settings.visibleCamerasRecord.contains(camera);
+}
+
+// Their order
+
+QVector<CameraKey> VideoWindow::cameraOrder() const {
+    return m_impl->settings.cameraOrder;
+}
+
+void VideoWindow::setCameraOrder(const QVector<CameraKey>& order) {
+    if (order == m_impl->settings.cameraOrder)
+        return;
+    m_impl->settings.cameraOrder = order;
+    m_impl->save();
+    emit sigCameraOrderChanged();
+}
+
+void VideoWindow::moveCamera(CameraKey camera, CameraKey after) {
+    QVector<CameraKey> order = cameraOrder();
+    order.removeAll(camera);
+    // Behind one that isn't there: to the end.
+    const int place = after == 0 ? 0 : order.contains(after) ? order.indexOf(after) + 1 : order.size();
+    order.insert(place, camera);
+    setCameraOrder(order);
+}
+
+void VideoWindow::Impl::onCameraMapChanged() {
+    if (theApplication->isReviewPerspective())
+        return;
+    const std::set<CameraKey> cameras = liveCameras();
+    const auto isGone = [&](CameraKey camera) { return !cameras.contains(camera); };
+    QVector<CameraKey> order = settings.cameraOrder;
+    for (const CameraKey camera : cameras)
+        if (!order.contains(camera))
+            order += camera;
+    order.erase(std::remove_if(order.begin(), order.end(), isGone), order.end());
+    window.setCameraOrder(order);
+    std::erase_if(settings.selectedCameras, isGone);
+    std::erase_if(savedSelection, isGone);
+}
+
+void VideoWindow::Impl::onVideoWindowClosed(Id closed) {
+    if (closed < id)
+        --id;
+}
+
+// Events
+
+bool VideoWindow::event(QEvent* event) {
+    // Tool buttons would wipe out the status bar's messages.
+    if (event->type() == QEvent::StatusTip)
+        return true;
+    return QMainWindow::event(event);
+}
+
+void VideoWindow::keyPressEvent(QKeyEvent* event) {
+    emit sigHotkeys(event);
+    QMainWindow::keyPressEvent(event);
+}
+
+void VideoWindow::moveEvent(QMoveEvent* event) {
+    QMainWindow::moveEvent(event);
+    if (isMaximized() || isMinimized() || geometry() == m_impl->settings.geometry)
+        return;
+    m_impl->settings.geometry = geometry();
+    m_impl->save();
+    emit sigMoved();
+}
+
+void VideoWindow::resizeEvent(QResizeEvent* event) {
+    QMainWindow::resizeEvent(event);
+    m_impl->settings.maximized = isMaximized();
+    m_impl->settings.minimized = isMinimized();
+    if (!isMaximized() && !isMinimized())
+        m_impl->settings.geometry = geometry();
+    m_impl->save();
+}
+
+void VideoWindow::closeEvent(QCloseEvent* event) {
+    const bool closes = !isControlWindow() || theApplication->windowManager()->isClosingAll();
+    event->setAccepted(closes);
+    if (!closes) {
+        emit sigRequestQuit();
+        return;
+    }
+    m_impl->isClosed = true;
+    emit sigWindowClosing(this);
+}
+
+} // namespace Ostrel

@@ -1,0 +1,95 @@
+#include "application/shell/video_window_settings.h"
+
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/settings.h"
+#include "application/shell/window_configuration.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+
+namespace Ostrel {
+
+namespace {
+
+template <typename Cameras>
+void writeCameras(QSettings& file, const QString& name, const Cameras& cameras) {
+    file.remove(name);
+    file.beginWriteArray(name, int(cameras.size()));
+    int index = 0;
+    for (const CameraKey camera : cameras) {
+        file.setArrayIndex(index++);
+        file.setValue("Key", qulonglong(camera));
+    }
+    file.endArray();
+}
+
+QVector<CameraKey> readCameras(QSettings& file, const QString& name) {
+    QVector<CameraKey> cameras;
+    const int size = file.beginReadArray(name);
+    for (int index = 0; index < size; ++index) {
+        file.setArrayIndex(index);
+        if (file.contains("Key"))
+            cameras += file.value("Key").toULongLong();
+    }
+    file.endArray();
+    return cameras;
+}
+
+std::set<CameraKey> toSet(const QVector<CameraKey>& cameras) {
+    return {cameras.begin(), cameras.end()};
+}
+
+} // namespace
+
+VideoWindow::Settings::Settings() : geometry(QGuiApplication::primaryScreen()->availableGeometry()) {
+    geometry.setLeft(10);
+    geometry.setTop(30);
+}
+
+void VideoWindow::Settings::load(Id id) {
+    *this = {};
+    WindowConfiguration file(id);
+    name = file.value("Name", name).toString();
+    control = file.value("Control", control).toBool();
+    geometry = file.value("Last_Known_Geometry", geometry).toRect();
+    leftPaneVisible = file.value("Left_Pane_Visible", leftPaneVisible).toBool();
+    bottomPaneVisible = file.value("Bottom_Pane_Visible", bottomPaneVisible).toBool();
+    liveFrameRateLimit = file.value("Live_Frame_Rate_Limit", liveFrameRateLimit).toDouble();
+    liveFrameRateNoLimit = file.value("Live_Frame_Rate_No_Limit", liveFrameRateNoLimit).toBool();
+    maximized = file.value("Maximized", maximized).toBool();
+    minimized = file.value("Minimized", minimized).toBool();
+    leftPaneWidth = file.value("Left_Pane_Width", leftPaneWidth).toUInt();
+    leftPaneActiveWidget = file.value("LeftPane/Active_Widget", leftPaneActiveWidget).toInt();
+    rightPaneActiveWidget = file.value("RightPane/Active_Widget", rightPaneActiveWidget).toInt();
+    selectedCameras = toSet(readCameras(file, "Selected_Cameras"));
+    visibleCamerasReview = toSet(readCameras(file, "Visible_Cameras_Review"));
+    cameraOrder = readCameras(file, "CameraOrder");
+    if (theApplication->settings().RetainCameraWindowsOnStartup)
+        for (const CameraKey camera : readCameras(file, "Visible_Cameras_Record"))
+            if (theApplication->cameraManager()->hasCamera(camera))
+                visibleCamerasRecord.insert(camera);
+}
+
+void VideoWindow::Settings::save(Id id) const {
+    WindowConfiguration file(id);
+    file.setValue("Name", name);
+    file.setValue("Control", control);
+    file.setValue("Left_Pane_Visible", leftPaneVisible);
+    file.setValue("Bottom_Pane_Visible", bottomPaneVisible);
+    file.setValue("Live_Frame_Rate_Limit", liveFrameRateLimit);
+    file.setValue("Live_Frame_Rate_No_Limit", liveFrameRateNoLimit);
+    if (!fullScreen) {
+        file.setValue("Last_Known_Geometry", geometry);
+        file.setValue("Maximized", maximized);
+        file.setValue("Minimized", minimized);
+        file.setValue("Left_Pane_Width", leftPaneWidth);
+    }
+    writeCameras(file, "Selected_Cameras", selectedCameras);
+    writeCameras(file, "Visible_Cameras_Record", visibleCamerasRecord);
+    writeCameras(file, "Visible_Cameras_Review", visibleCamerasReview);
+    file.setValue("LeftPane/Active_Widget", leftPaneActiveWidget);
+    file.setValue("RightPane/Active_Widget", rightPaneActiveWidget);
+    writeCameras(file, "CameraOrder", cameraOrder);
+}
+
+} // namespace Ostrel

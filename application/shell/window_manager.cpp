@@ -1,0 +1,165 @@
+#include "application/shell/window_manager.h"
+
+#include "application/engine/application.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/questions.h"
+#include "application/engine/settings.h"
+#include "application/shell/single_application.h"
+#include "application/shell/video_window_settings.h"
+#include "application/shell/window_configuration.h"
+
+#include <algorithm>
+
+namespace Ostrel {
+
+struct WindowManager::Impl {
+    explicit Impl(WindowManager& owner) : manager(owner) {}
+
+    WindowManager& manager;
+    /// In the order in which they were made.
+    std::vector<VideoWindow*> windows;
+    bool isClosingAll = false;
+
+    void add(VideoWindow* window);
+    void autoTile() const;
+    void onVideoWindowClosed(VideoWindow* window);
+};
+
+WindowManager::WindowManager() : m_impl(new Impl(*this)) {
+    theApplication->showSplashMessage("Initializing window manager", 0);
+}
+
+WindowManager::~WindowManager() = default;
+
+void WindowManager::Impl::add(VideoWindow* window) {
+    windows.push_back(window);
+    connect(window, &VideoWindow::sigWindowClosing, &manager,
+            [this](VideoWindow* closing) { onVideoWindowClosed(closing); });
+    connect(window, &VideoWindow::sigVisibleCameraSetChanged, &manager,
+            &WindowManager::sigVisibleCameraSetChanged);
+    window->connectSignals();
+    window->show();
+}
+
+VideoWindow* WindowManager::createWindow(const VideoWindow::Settings& settings) {
+    const WaitCursor wait;
+    const std::uint64_t id = WindowConfiguration::windowCount();
+    auto* window = new VideoWindow(id, settings);
+    WindowConfiguration::setWindowCount(id + 1);
+    m_impl->add(window);
+    m_impl->autoTile();
+    emit sigVisibleCameraSetChanged();
+    return window;
+}
+
+void WindowManager::restoreWindows() {
+    theApplication->showSplashMessage("Restoring window configuration", 0);
+    const std::uint64_t count = WindowConfiguration::windowCount();
+    for (std::uint64_t id = 0; id < count; ++id)
+        m_impl->add(new VideoWindow(id));
+    if (controlWindow()) {
+        m_impl->autoTile();
+        return;
+    }
+    VideoWindow::Settings settings;
+    settings.name = "Control";
+    createWindow(settings);
+}
+
+VideoWindow* WindowManager::controlWindow() const {
+    const auto window = std::ranges::find_if(m_impl->windows, &VideoWindow::isControlWindow);
+    return window == m_impl->windows.end() ? nullptr : *window;
+}
+
+VideoWindow* WindowManager::videoWindow(unsigned position) const {
+    return position < m_impl->windows.size() ? m_impl->windows[position] : nullptr;
+}
+
+std::vector<VideoWindow*> WindowManager::videoWindows() const {
+    return m_impl->windows;
+}
+
+VideoWindow* WindowManager::windowNamed(const QString& name) const {
+    const auto window = std::ranges::find(m_impl->windows, name, &VideoWindow::name);
+    return window == m_impl->windows.end() ? nullptr : *window;
+}
+
+QString WindowManager::uniqueWindowName() const {
+    for (int number = 1;; ++number) {
+        const QString name = QString("Window %1").arg(number);
+        if (!windowNamed(name))
+            return name;
+    }
+}
+
+std::set<CameraKey> WindowManager::visibleCameras(bool visible) const {
+    std::set<CameraKey> shown;
+    for (const VideoWindow* window : m_impl->windows)
+        shown.merge(window->visibleCameras());
+    if (visible)
+        return shown;
+    std::set<CameraKey> hidden;
+    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(false))
+        if (!shown.contains(key))
+            hidden.insert(key);
+    return hidden;
+}
+
+void WindowManager::tileWindows(bool allMonitors, TileArrangement arrangement) {
+    const std::vector<QWidget*> windows(m_impl->windows.begin(), m_impl->windows.end());
+    if (allMonitors)
+        tileOnAllScreens(windows);
+    else
+        tileOnScreen(windows, *QGuiApplication::primaryScreen(), arrangement);
+}
+
+void WindowManager::Impl::autoTile() const {
+    enum : unsigned { Never = 0, OnPrimaryMonitor = 1, OnAllMonitors = 2 };
+    const unsigned where = theApplication->settings().AutoTileWindows;
+    if (where != Never)
+        manager.tileWindows(where == OnAllMonitors, TileArrangement::Grid);
+}
+
+void WindowManager::Impl::onVideoWindowClosed(VideoWindow* window) {
+    const bool wasControlWindow = window->isControlWindow();
+    const VideoWindow::Id id = window->id();
+    window->disconnectSignals();
+    std::erase(windows, window);
+    if (isClosingAll || (wasControlWindow && !manager.controlWindow()))
+        theApplication->cameraManager()->save(true);
+
+    auto* program = qobject_cast<SingleApplication*>(QCoreApplication::instance());
+    if (program && !windows.empty() &&
+        !std::ranges::count(windows, program->activationWindow(),
+                            [](VideoWindow* open) -> QWidget* { return open; }))
+        program->setActivationWindow(manager.controlWindow());
+
+    if (isClosingAll)
+        return;
+    autoTile();
+    if (!wasControlWindow) {
+        WindowConfiguration::removeWindow(id);
+        emit manager.sigVideoWindowClosed(id);
+    }
+}
+
+bool WindowManager::closeAllWindows() {
+    m_impl->isClosingAll = true;
+    OperationManager& operations = *theApplication->operationManager();
+    if (!operations.canClose(true)) {
+        m_impl->isClosingAll = false;
+        return false;
+    }
+    operations.finish();
+    while (!m_impl->windows.empty())
+        if (!m_impl->windows.front()->close())
+            return false;
+    return true;
+}
+
+bool WindowManager::isClosingAll() const {
+    return m_impl->isClosingAll;
+}
+
+} // namespace Ostrel

@@ -1,0 +1,51 @@
+#include "application/shell/window_settings_page.h"
+
+#include "application/engine/application.h"
+#include "application/shell/help_filter.h"
+#include "application/shell/window_manager.h"
+
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QLineEdit>
+
+namespace Ostrel {
+
+WindowSettingsPage::WindowSettingsPage(VideoWindow* window) : m_window(window), m_message(new QLabel) {
+    HelpFilter::addHelp(this, "Window Settings");
+    auto* name = new QLineEdit(window->name());
+    name->setToolTip("Window Name");
+    connect(name, &QLineEdit::textEdited, this, &WindowSettingsPage::onTextEdited_Name);
+
+    m_message->setFrameShape(QFrame::Box);
+    m_message->setFrameShadow(QFrame::Sunken);
+    m_message->setMinimumHeight(30);
+    m_message->setAlignment(Qt::AlignCenter);
+    m_message->setWordWrap(true);
+    m_message->hide();
+
+    auto* group = new QGroupBox("Video Window Settings");
+    auto* form = new QFormLayout(group);
+    form->setFormAlignment(Qt::AlignTop);
+    form->addRow("Window Name", name);
+    form->addRow(m_message);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setAlignment(Qt::AlignTop);
+    layout->addWidget(group);
+}
+
+void WindowSettingsPage::onTextEdited_Name(const QString& name) {
+    const VideoWindow* other = theApplication->windowManager()->windowNamed(name);
+    QString refusal;
+    if (other)
+        refusal = "A window with this name already exists! Please enter a different name";
+    else if (name.trimmed().isEmpty())
+        refusal = "Window name cannot be empty";
+    else
+        m_window->setName(name);
+    m_message->setText(refusal);
+    m_message->setVisible(!refusal.isEmpty());
+}
+
+} // namespace Ostrel
