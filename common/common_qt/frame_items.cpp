@@ -1,28 +1,38 @@
 #include "common/common_qt/frame_items.h"
 
-#include "common/system/raise.h"
+#include "common/common_qt/frame_to_image.h"
 
 #include <QFont>
+#include <QPaintEngine>
 #include <QPainter>
+#include <QWidget>
 
 namespace CommonQt {
 
-CustomFrameItem::CustomFrameItem(Common::FrameHandle frame) : m_image(frameToImage(frame)) {
-    if (!m_image)
-        Common::raiseUnlogged("No Video Available");
+void CustomFrameItem::setFrame(Common::FrameHandle frame) {
+    const boost::shared_ptr<QImage> image = frameToImage(frame);
+    prepareGeometryChange();
+    m_image = image;
+    update();
 }
 
 QRectF CustomFrameItem::boundingRect() const {
-    return m_image->rect();
+    return m_image ? m_image->rect() : QRect();
 }
 
-void CustomFrameItem::paint(QPainter* painter, const QStyleOptionGraphicsItem*, QWidget*) {
-    painter->drawImage(0, 0, *m_image);
+void CustomFrameItem::paint(QPainter* painter, const QStyleOptionGraphicsItem*, QWidget* widget) {
+    if (!m_image)
+        return;
+    if (widget && painter->paintEngine()->type() == QPaintEngine::Raster)
+        m_painter.draw(*painter, *m_image, widget->rect());
+    else
+        painter->drawImage(0, 0, *m_image);
 }
 
-CustomErrorItem::CustomErrorItem(const QString& text) : QGraphicsTextItem(text) {
+CustomErrorItem::CustomErrorItem() {
     setFont(QFont("Times New Roman", 12));
     setDefaultTextColor(Qt::white);
+    hide();
 }
 
 } // namespace CommonQt

@@ -1,6 +1,9 @@
 #pragma once
 
-#include "common/common_qt/frame_to_image.h"
+#include "common/common_qt/scaled_painter.h"
+#include "common/data/frame.h"
+
+#include <boost/shared_ptr.hpp>
 
 #include <QGraphicsItem>
 
@@ -9,20 +12,23 @@ namespace CommonQt {
 /// A frame's picture in a scene, one unit a pixel.
 class CustomFrameItem : public QGraphicsItem {
 public:
-    /// Raises when `frameToImage` can't show the frame.
-    explicit CustomFrameItem(Common::FrameHandle frame);
+    /// None takes the picture away. Raises, and keeps the last one, for a frame that
+    /// `frameToImage` can't show.
+    void setFrame(Common::FrameHandle frame);
+    bool hasFrame() const { return m_image != nullptr; }
 
     QRectF boundingRect() const override;
     void paint(QPainter* painter, const QStyleOptionGraphicsItem* option, QWidget* widget) override;
 
 private:
-    const boost::shared_ptr<QImage> m_image;
+    boost::shared_ptr<QImage> m_image;
+    ScaledPainter m_painter;
 };
 
-/// Says in its place why there is no picture.
+/// Says in its place why there is no picture. Hidden at first.
 class CustomErrorItem : public QGraphicsTextItem {
 public:
-    explicit CustomErrorItem(const QString& text);
+    CustomErrorItem();
 };
 
 } // namespace CommonQt

@@ -1,6 +1,7 @@
 #include "common/common_qt/image_viewer.h"
 
 #include "common/common_qt/frame_items.h"
+#include "common/common_qt/frame_to_image.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
 
@@ -22,11 +23,14 @@ bool hasOpenGL() {
 
 } // namespace
 
-VideoViewer::Impl::ImageViewer::ImageViewer(Impl& impl) : m_impl(impl) {
+VideoViewer::Impl::ImageViewer::ImageViewer(Impl& impl)
+    : m_impl(impl), m_picture(new CustomFrameItem), m_error(new CustomErrorItem) {
     if (impl.useOpenGL && hasOpenGL())
         setViewport(new QOpenGLWidget);
     setScene(new QGraphicsScene(this));
     scene()->setItemIndexMethod(QGraphicsScene::NoIndex);
+    scene()->addItem(m_picture);
+    scene()->addItem(m_error);
     setViewportUpdateMode(FullViewportUpdate);
     setDragMode(ScrollHandDrag);
     setBackgroundBrush(impl.backgroundColor);
@@ -60,11 +64,8 @@ void VideoViewer::Impl::ImageViewer::updateScrollBars() {
 
 void VideoViewer::Impl::ImageViewer::showFrame() {
     try {
-        auto* picture = new CustomFrameItem(convertForDisplay(m_impl.frame));
-        scene()->clear();
-        m_error = nullptr;
-        scene()->addItem(picture);
-        scene()->setSceneRect(picture->boundingRect());
+        m_picture->setFrame(convertForDisplay(m_impl.frame));
+        m_error->hide();
         scaleScene();
     } catch (...) {
         showError(QString::fromStdString(Common::currentExceptionText()));
@@ -73,25 +74,33 @@ void VideoViewer::Impl::ImageViewer::showFrame() {
 
 void VideoViewer::Impl::ImageViewer::showError(const QString& text) {
     // Told once, not with every frame that has the same fault.
-    if (m_error && m_error->toPlainText() == text)
+    if (m_error->isVisible() && m_error->toPlainText() == text)
         return;
-    scene()->clear();
-    m_error = new CustomErrorItem(text);
-    scene()->addItem(m_error);
+    m_picture->setFrame({});
+    m_error->setPlainText(text);
+    m_error->show();
     scaleScene();
     emit m_impl.owner->sigError(text);
 }
 
+void VideoViewer::Impl::ImageViewer::showNothing() {
+    m_picture->setFrame({});
+    m_error->hide();
+}
+
 void VideoViewer::Impl::ImageViewer::scaleScene() {
-    if (m_error) {
+    if (m_error->isVisible()) {
         resetTransform();
         m_error->setTextWidth(viewport()->width());
         scene()->setSceneRect(m_error->boundingRect());
-    } else if (m_impl.fit) {
-        fitInView(sceneRect(), Qt::KeepAspectRatio);
-    } else {
-        setTransform(QTransform::fromScale(m_impl.zoom, m_impl.zoom));
+        return;
     }
+    if (m_picture->hasFrame())
+        scene()->setSceneRect(m_picture->boundingRect());
+    if (m_impl.fit)
+        fitInView(sceneRect(), Qt::KeepAspectRatio);
+    else
+        setTransform(QTransform::fromScale(m_impl.zoom, m_impl.zoom));
 }
 
 void VideoViewer::Impl::ImageViewer::mousePressEvent(QMouseEvent* event) {
@@ -104,8 +113,8 @@ void VideoViewer::Impl::ImageViewer::mouseMoveEvent(QMouseEvent* event) {
     QGraphicsView::mouseMoveEvent(event);
     const QPointF point = mapToScene(event->pos());
     const QRectF picture = sceneRect();
-    const bool inside = showsPicture() && point.x() >= 0 && point.x() < picture.width() && point.y() >= 0 &&
-                        point.y() < picture.height();
+    const bool inside = m_picture->hasFrame() && point.x() >= 0 && point.x() < picture.width() &&
+                        point.y() >= 0 && point.y() < picture.height();
     emit m_impl.owner->sigNewCursorPoint(boost::make_optional(inside, point));
 
     if (m_selectionStart && event->buttons() == Qt::LeftButton) {
@@ -132,7 +141,8 @@ void VideoViewer::Impl::ImageViewer::zoomInto(const QRectF& selection) {
     const QRectF picture = sceneRect();
     const bool missesPicture = selection.right() <= 0 || selection.bottom() <= 0 ||
                                selection.left() >= picture.right() || selection.top() >= picture.bottom();
-    if (!showsPicture() || missesPicture || (selection.width() <= nothing && selection.height() <= nothing))
+    if (!m_picture->hasFrame() || missesPicture ||
+        (selection.width() <= nothing && selection.height() <= nothing))
         return;
     const double left = std::max(selection.left(), 0.0), top = std::max(selection.top(), 0.0);
     m_impl.owner->setFit(false);
@@ -184,8 +194,7 @@ void VideoViewer::Impl::ImageViewer::showEvent(QShowEvent* event) {
 
 void VideoViewer::Impl::ImageViewer::hideEvent(QHideEvent* event) {
     QGraphicsView::hideEvent(event);
-    scene()->clear(); // and with it the frame
-    m_error = nullptr;
+    showNothing();
     m_selectionStart = boost::none;
     emit m_impl.owner->sigNewCursorPoint(boost::none);
 }

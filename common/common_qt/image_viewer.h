@@ -5,9 +5,10 @@
 namespace CommonQt {
 
 class CustomErrorItem;
+class CustomFrameItem;
 
-/// The frame as a picture, to be zoomed, fitted and moved. Its scene holds the picture, or
-/// the text of what went wrong with it, for as long as the view is seen.
+/// The frame as a picture, to be zoomed, fitted and moved, or the text of what went wrong
+/// with it. Holds no frame while nobody sees it.
 class VideoViewer::Impl::ImageViewer : public QGraphicsView {
 public:
     explicit ImageViewer(Impl& impl);
@@ -29,15 +30,16 @@ protected:
 private:
     void showFrame();
     void showError(const QString& text);
+    void showNothing();
     /// By the zoom or into the view.
     void scaleScene();
     void zoomInto(const QRectF& selection);
     void zoomAround(const QPoint& position, double zoom);
-    bool showsPicture() const { return !m_error && !scene()->items().isEmpty(); }
 
     Impl& m_impl;
-    /// Null while there is none.
-    CustomErrorItem* m_error = nullptr;
+    // Owned by the scene; one of them at most is seen.
+    CustomFrameItem* const m_picture;
+    CustomErrorItem* const m_error;
     /// In the scene, while the user selects what to zoom into.
     boost::optional<QPointF> m_selectionStart;
 };

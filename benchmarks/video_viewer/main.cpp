@@ -1,0 +1,113 @@
+// What it costs to show 1920 x 1080 at 60 frames a second, beside a widget that draws a ready
+// image, as large as the view and in the screen's own pixels: the least that Qt can do.
+
+#include "common/common_qt/video_viewer.h"
+#include "common/data/video_data_type.h"
+
+#include <QApplication>
+#include <QPainter>
+#include <QWindow>
+
+#include <chrono>
+#include <cstdio>
+#include <ctime>
+#include <functional>
+
+using namespace Common;
+
+namespace {
+
+constexpr unsigned width = 1920, height = 1080;
+
+class ReadyImage : public QWidget {
+protected:
+    void paintEvent(QPaintEvent*) override { QPainter(this).drawImage(0, 0, m_image); }
+    void resizeEvent(QResizeEvent*) override {
+        m_image = QImage(size(), QImage::Format_RGB32);
+        m_image.fill(Qt::darkCyan);
+    }
+
+private:
+    QImage m_image;
+};
+
+struct Cost {
+    double cores;        ///< processor time of all threads, at 60 frames a second
+    double milliseconds; ///< for which a frame keeps the GUI thread
+};
+
+Cost costOf(const QWidget& window, const std::function<void()>& showNext) {
+    constexpr int frames = 100;
+    while (!window.windowHandle()->isExposed())
+        QApplication::processEvents();
+    showNext();
+    QApplication::processEvents();
+    const std::clock_t start = std::clock();
+    const auto startTime = std::chrono::steady_clock::now();
+    for (int i = 0; i < frames; ++i) {
+        showNext();
+        QApplication::processEvents();
+    }
+    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - startTime;
+    return {double(std::clock() - start) / CLOCKS_PER_SEC / frames * 60, time.count() / frames};
+}
+
+FrameHandle gradient(VideoFormat format, unsigned depth, unsigned pixelBytes) {
+    const unsigned stride = width * pixelBytes;
+    const BufferHandle buffer = Buffer::create(std::uint64_t(stride) * height);
+    for (std::uint64_t i = 0; i < buffer->getSize(); ++i)
+        buffer->getData()[i] = std::uint8_t(i % 7 + i / stride / 8);
+    return Frame::create(VideoDataType::create(depth, width, stride, height, format), buffer,
+                         Timestamp::now(), 1);
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (!qEnvironmentVariableIsSet("DISPLAY") && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+    const QApplication application(argc, argv);
+
+    const struct {
+        const char* name;
+        FrameHandle frame;
+    } sources[] = {
+        {"Monochrome 8-bit", gradient(VideoFormat::Monochrome, 8, 1)},
+        {"Monochrome 12-bit", gradient(VideoFormat::Monochrome, 12, 2)},
+        {"BGR24", gradient(VideoFormat::Bgr24, 24, 3)},
+        {"RGB32", gradient(VideoFormat::Rgb32, 32, 4)},
+        {"YUV 4:2:2", gradient(VideoFormat::Yuv422, 8, 2)},
+        {"Bayer 8-bit", gradient(VideoFormat::BayerRggb, 8, 1)},
+    };
+    const struct {
+        QSize size;
+        double zoom;
+    } views[] = {{{640, 360}, 1 / 3.0},
+                 {{1440, 810}, 0.75},
+                 {{1920, 1080}, 1},
+                 {{1920, 1080}, 1.5},
+                 {{3840, 2160}, 2}};
+
+    std::printf("Processor cores at 60 frames a second, and milliseconds of the GUI thread for each frame\n"
+                "%-18s %-13s %5s %15s %15s %15s %8s\n",
+                "frames", "view", "zoom", "Ostrel", "smooth", "least", "ratio");
+    for (const auto& [size, zoom] : views) {
+        ReadyImage ready;
+        ready.resize(size);
+        ready.show();
+        const Cost least = costOf(ready, [&] { ready.update(); });
+        for (const auto& [name, frame] : sources) {
+            CommonQt::VideoViewer viewer(nullptr, {}, false, Qt::black, false, 10, 1, false);
+            viewer.resize(size);
+            viewer.setZoomLevel(zoom);
+            viewer.show();
+            const Cost ours = costOf(viewer, [&] { viewer.setFrame(frame); });
+            viewer.setAntiAlias(true);
+            const Cost smooth = costOf(viewer, [&] { viewer.setFrame(frame); });
+            std::printf("%-18s %4d x %-6d %5.2f", name, size.width(), size.height(), zoom);
+            for (const Cost& cost : {ours, smooth, least})
+                std::printf(" %5.2f %6.1f ms", cost.cores, cost.milliseconds);
+            std::printf(" %8.1f\n", ours.milliseconds / least.milliseconds);
+        }
+    }
+}
