@@ -91,7 +91,8 @@ void VideoViewer::Impl::ImageViewer::showNothing() {
 void VideoViewer::Impl::ImageViewer::scaleScene() {
     if (m_error->isVisible()) {
         resetTransform();
-        m_error->setTextWidth(viewport()->width());
+        m_error->adjustSize();
+        m_error->setTextWidth(std::min<double>(m_error->textWidth(), viewport()->width()));
         scene()->setSceneRect(m_error->boundingRect());
         return;
     }
