@@ -10,7 +10,7 @@ namespace Ostrel {
 
 SplashScreen::SplashScreen()
     : QSplashScreen(QPixmap(":/images/graphics/splash.png"), Qt::WindowStaysOnTopHint),
-      m_lines{QString("%1 © %2 %3. All rights reserved.")
+      m_lines{QString("%1 © %2 %3 All rights reserved.")
                   .arg(QCoreApplication::applicationName())
                   .arg(QDate::currentDate().year())
                   .arg(QCoreApplication::organizationName())} {

@@ -52,22 +52,6 @@ bool becomeTheOne(SingleApplication& application) {
     return true;
 }
 
-/// Makes what everything else stands on, then restores cameras and windows.
-void initialise() {
-    theApplication->startLog();
-    Application::Managers& managers = theApplication->managers();
-    managers.window = boost::make_shared<WindowManager>();
-    Displays::install(std::make_unique<WindowDisplays>(*managers.window));
-    theApplication->createManagers();
-    managers.recordings = boost::make_shared<RecordingsManager>();
-
-    managers.camera->restore();
-    managers.window->restoreWindows();
-    managers.operation->connectSignals();
-    managers.camera->connectSignals();
-    theApplication->setInitialized();
-}
-
 void offerFirstCamera() {
     Application::Settings settings = theApplication->settings();
     settings.FirstApplicationRun = false;
@@ -94,15 +78,29 @@ int run(SingleApplication& application) {
     return application.exec();
 }
 
-/// While the windows are there to ask whether to give up what isn't written yet.
+} // namespace
+
+void initialise() {
+    theApplication->startLog();
+    Application::Managers& managers = theApplication->managers();
+    managers.window = boost::make_shared<WindowManager>();
+    Displays::install(std::make_unique<WindowDisplays>(*managers.window));
+    theApplication->createManagers();
+    managers.recordings = boost::make_shared<RecordingsManager>();
+
+    managers.camera->restore();
+    managers.window->restoreWindows();
+    managers.operation->connectSignals();
+    managers.camera->connectSignals();
+    theApplication->setInitialized();
+}
+
 void shutDown() {
     theApplication->close();
     Displays::install(nullptr);
     Questions::install(nullptr);
     theApplication.reset();
 }
-
-} // namespace
 
 int runApplication(int argc, char** argv) {
     raisePriority();

@@ -6,4 +6,11 @@ namespace Ostrel {
 /// the front instead, unless an argument is "-restart".
 int runApplication(int argc, char** argv);
 
+// Parts of that, with `theApplication` there.
+
+/// Makes what everything else stands on, then restores cameras and windows.
+void initialise();
+/// Waits until all recorded frames are written. The application is gone then.
+void shutDown();
+
 } // namespace Ostrel

@@ -15,6 +15,7 @@
 #include <QHBoxLayout>
 #include <QSplitter>
 #include <QStatusBar>
+#include <QTimer>
 
 #include <algorithm>
 
@@ -32,7 +33,11 @@ std::set<CameraKey> liveCameras() {
 } // namespace
 
 struct VideoWindow::Impl {
-    Impl(VideoWindow& owner, Id itsId) : window(owner), id(itsId) {}
+    Impl(VideoWindow& owner, Id itsId) : window(owner), id(itsId) {
+        saveTimer.setSingleShot(true);
+        saveTimer.setInterval(200);
+        connect(&saveTimer, &QTimer::timeout, &window, [this] { save(); });
+    }
 
     VideoWindow& window;
     Id id;
@@ -45,14 +50,18 @@ struct VideoWindow::Impl {
     /// The right pane shows its pictures.
     bool isVideoAreaShown = true;
     bool isClosed = false;
+    QTimer saveTimer;
     Connections connections;
 
     void build();
     /// Its place belongs to another one once it has closed.
-    void save() const {
+    void save() {
+        saveTimer.stop();
         if (!isClosed)
             settings.save(id);
     }
+    /// For what changes many times a second, as while the user drags the window.
+    void saveSoon() { saveTimer.start(); }
     std::set<CameraKey>& shownCameras() {
         return theApplication->isReviewPerspective() ? settings.visibleCamerasReview
                                                      : settings.visibleCamerasRecord;
@@ -146,7 +155,7 @@ void VideoWindow::connectSignals() {
                            [this](Id closed) { m_impl->onVideoWindowClosed(closed); });
     connections += connect(m_impl->splitter, &QSplitter::splitterMoved, this, [this] {
         m_impl->settings.leftPaneWidth = unsigned(m_impl->leftPane->width());
-        m_impl->save();
+        m_impl->saveSoon();
     });
 }
 
@@ -438,7 +447,7 @@ void VideoWindow::moveEvent(QMoveEvent* event) {
     if (isMaximized() || isMinimized() || geometry() == m_impl->settings.geometry)
         return;
     m_impl->settings.geometry = geometry();
-    m_impl->save();
+    m_impl->saveSoon();
     emit sigMoved();
 }
 
@@ -448,7 +457,7 @@ void VideoWindow::resizeEvent(QResizeEvent* event) {
     m_impl->settings.minimized = isMinimized();
     if (!isMaximized() && !isMinimized())
         m_impl->settings.geometry = geometry();
-    m_impl->save();
+    m_impl->saveSoon();
 }
 
 void VideoWindow::closeEvent(QCloseEvent* event) {
@@ -458,6 +467,7 @@ void VideoWindow::closeEvent(QCloseEvent* event) {
         emit sigRequestQuit();
         return;
     }
+    m_impl->save();
     m_impl->isClosed = true;
     emit sigWindowClosing(this);
 }

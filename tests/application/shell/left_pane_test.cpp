@@ -1,0 +1,65 @@
+#include "application/shell/left_pane.h"
+#include "tests/application/shell/running_program.h"
+
+#include <gmock/gmock.h>
+
+#include <QMenu>
+#include <QToolBar>
+
+using namespace Ostrel;
+using testing::ElementsAre;
+
+namespace {
+
+QAction* action(const QWidget& pane, const QString& text) {
+    for (QToolBar* toolBar : pane.findChildren<QToolBar*>())
+        for (QAction* action : toolBar->actions())
+            if (action->text() == text)
+                return action;
+    return nullptr;
+}
+
+/// Of the menu that the button "Windows" shows.
+void addDisplayWindow(const QWidget& pane) {
+    for (QMenu* menu : pane.findChildren<QMenu*>())
+        for (QAction* action : menu->actions())
+            if (action->text() == "New Display Window")
+                action->trigger();
+}
+
+} // namespace
+
+TEST(LeftPane, DeletesTheSelectedCamerasOnceTheUserAgrees) {
+    RunningProgram program;
+    QAction* deleteCameras = action(*program.control().leftPane(), "Delete camera(s)");
+    const CameraKey first = program.addCamera("First");
+    const CameraKey second = program.addCamera("Second");
+    program.control().deselectAllCameras();
+    deleteCameras->trigger();
+    program.control().selectCamera(first, true);
+    program.questions.answer = false;
+    deleteCameras->trigger();
+    EXPECT_TRUE(program.cameras().hasCamera(first));
+    program.questions.answer = true;
+    deleteCameras->trigger();
+    EXPECT_FALSE(program.cameras().hasCamera(first));
+    EXPECT_TRUE(program.cameras().hasCamera(second));
+    EXPECT_THAT(program.questions.heard,
+                ElementsAre("No cameras selected to delete!",
+                            "Are you sure you want to delete all selected cameras?",
+                            "Are you sure you want to delete all selected cameras?"));
+}
+
+TEST(LeftPane, NewDisplayWindowNeedsANameOfItsOwn) {
+    RunningProgram program;
+    const LeftPane& pane = *program.control().leftPane();
+    for (const char* name : {"Control", "  ", " Wall"}) {
+        program.questions.text = name;
+        addDisplayWindow(pane);
+    }
+    ASSERT_EQ(program.windows().videoWindows().size(), 2);
+    const VideoWindow* wall = program.windows().windowNamed(" Wall");
+    ASSERT_TRUE(wall);
+    EXPECT_EQ(action(*wall->leftPane(), "New camera"), nullptr);
+    EXPECT_NE(action(*wall->leftPane(), "Cameras/Groups"), nullptr);
+}

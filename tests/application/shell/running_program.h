@@ -1,0 +1,81 @@
+#pragma once
+
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/camera_settings.h"
+#include "application/engine/questions.h"
+#include "application/engine/settings.h"
+#include "application/shell/start_up.h"
+#include "application/shell/window_manager.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QSettings>
+#include <QStringList>
+
+#include <functional>
+
+/// Answers as the test wants, and notes what it was asked and told.
+class TestQuestions : public Ostrel::Questions {
+public:
+    struct Script {
+        bool answer = true;
+        std::optional<QString> text;
+        QStringList heard;
+    };
+    explicit TestQuestions(Script& script) : m_script(script) {}
+
+    bool ask(const QString&, const QString& text, bool) override {
+        m_script.heard += text;
+        return m_script.answer;
+    }
+    void warn(const QString&, const QString& text) override { m_script.heard += text; }
+    std::optional<QString> enterText(const QString&, const QString& label, const QString&) override {
+        m_script.heard += label;
+        return m_script.text;
+    }
+
+private:
+    Script& m_script;
+};
+
+/// The program with its windows, for one test: with a new configuration, or with what
+/// `prepare` has left of the last one.
+class RunningProgram {
+public:
+    explicit RunningProgram(bool keepConfiguration = false) {
+        const QString configuration = Ostrel::Application::configurationFilePath();
+        if (!keepConfiguration)
+            QFile::remove(configuration);
+        Ostrel::theApplication = boost::make_shared<Ostrel::Application>();
+        Ostrel::Questions::install(std::make_unique<TestQuestions>(questions));
+        Ostrel::initialise();
+    }
+    ~RunningProgram() {
+        windows().closeAllWindows();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        Ostrel::shutDown();
+    }
+    RunningProgram(const RunningProgram&) = delete;
+    RunningProgram& operator=(const RunningProgram&) = delete;
+
+    TestQuestions::Script questions;
+
+    Ostrel::WindowManager& windows() const { return *Ostrel::theApplication->windowManager(); }
+    Ostrel::VideoWindow& control() const { return *windows().controlWindow(); }
+    Ostrel::CameraManager& cameras() const { return *Ostrel::theApplication->cameraManager(); }
+
+    /// Its driver plays the script of the fake camera of that name.
+    Ostrel::CameraKey addCamera(const QString& name) const {
+        Ostrel::Camera::Settings settings;
+        settings.Name = name;
+        settings.DriverModule = "fake_camera.dll";
+        settings.DriverModel = name;
+        return cameras().addCamera(settings);
+    }
+    /// What the configuration file holds under a key.
+    static QVariant stored(const QString& key) {
+        return QSettings(Ostrel::Application::configurationFilePath(), QSettings::IniFormat).value(key);
+    }
+};

@@ -1,0 +1,90 @@
+#include "application/shell/video_window_settings.h"
+#include "application/shell/window_configuration.h"
+#include "tests/application/shell/running_program.h"
+
+#include <gmock/gmock.h>
+
+using namespace Ostrel;
+using testing::ElementsAre;
+
+namespace {
+
+VideoWindow* addWindow(RunningProgram& program, const QString& name) {
+    VideoWindow::Settings settings;
+    settings.name = name;
+    settings.control = false;
+    return program.windows().createWindow(settings);
+}
+
+QStringList storedNames() {
+    QStringList names;
+    for (std::uint64_t id = 0; id < WindowConfiguration::windowCount(); ++id)
+        names += RunningProgram::stored(QString("Windows/%1/Name").arg(id + 1)).toString();
+    return names;
+}
+
+} // namespace
+
+TEST(WindowManager, FirstStartMakesTheControlWindow) {
+    const RunningProgram program;
+    ASSERT_EQ(program.windows().videoWindows().size(), 1);
+    EXPECT_EQ(program.control().windowTitle().section('-', -1), " Control");
+    EXPECT_EQ(program.stored("Windows/size"), "1");
+    EXPECT_EQ(program.stored("Windows/1/Name"), "Control");
+    EXPECT_EQ(program.stored("Windows/1/Control"), "true");
+    EXPECT_EQ(program.stored("Windows/1/Left_Pane_Width"), "325");
+}
+
+TEST(WindowManager, ClosedWindowGivesItsPlaceWithAllThatBelongsToIt) {
+    RunningProgram program;
+    VideoWindow* first = addWindow(program, "First");
+    VideoWindow* second = addWindow(program, "Second");
+    EXPECT_EQ(program.windows().uniqueWindowName(), "Window 1");
+    WindowConfiguration(first->id(), "CameraWindow_7").setValue("Zoom_Factor", 2);
+    WindowConfiguration(second->id(), "CameraWindow_7").setValue("Zoom_Factor", 3);
+
+    first->close();
+    EXPECT_EQ(second->id(), 1);
+    EXPECT_THAT(storedNames(), ElementsAre("Control", "Second"));
+    EXPECT_EQ(program.stored("Windows/2/CameraWindow_7/Zoom_Factor"), "3");
+    // What the event loop has not deleted yet must not write into another's place.
+    first->setName("Ghost");
+    EXPECT_THAT(storedNames(), ElementsAre("Control", "Second"));
+
+    second->close();
+    EXPECT_THAT(storedNames(), ElementsAre("Control"));
+    EXPECT_FALSE(program.stored("Windows/2/CameraWindow_7/Zoom_Factor").isValid());
+    EXPECT_EQ(addWindow(program, "Third")->id(), 1);
+}
+
+TEST(WindowManager, AllWindowsAreThereAtTheNextStart) {
+    {
+        RunningProgram program;
+        addWindow(program, "Second");
+        addWindow(program, "Third");
+    }
+    const RunningProgram program(true);
+    ASSERT_EQ(program.windows().videoWindows().size(), 3);
+    EXPECT_TRUE(program.control().isControlWindow());
+    EXPECT_EQ(program.windows().videoWindow(2)->name(), "Third");
+    EXPECT_EQ(program.windows().videoWindow(3), nullptr);
+    EXPECT_EQ(program.windows().windowNamed("third"), nullptr);
+}
+
+TEST(WindowManager, UserMayGoOnInsteadOfQuitting) {
+    RunningProgram program;
+    bool asksToQuit = false;
+    QObject::connect(&program.control(), &VideoWindow::sigRequestQuit, [&] { asksToQuit = true; });
+    EXPECT_FALSE(program.control().close());
+    EXPECT_TRUE(asksToQuit);
+    EXPECT_EQ(program.windows().videoWindows().size(), 1);
+}
+
+TEST(WindowManager, KnowsWhichCamerasNoWindowShows) {
+    RunningProgram program;
+    const CameraKey shown = program.addCamera("Shown");
+    const CameraKey hidden = program.addCamera("Hidden");
+    program.control().setCameraVisible(hidden, false);
+    EXPECT_THAT(program.windows().visibleCameras(true), ElementsAre(shown));
+    EXPECT_THAT(program.windows().visibleCameras(false), ElementsAre(hidden));
+}
