@@ -216,7 +216,10 @@ bool VL_FileExportFilter::frameTime(int stream, std::uint64_t frameNumber, std::
 
 Common::FrameHandle VL_FileExportFilter::readFrame(int stream, std::uint64_t frameNumber) {
     const auto reader = this->reader();
-    return reader ? reader->readFrame(std::uint32_t(stream), frameNumber) : nullptr;
+    Common::FrameHandle frame;
+    if (reader)
+        attempt([&] { frame = reader->readFrame(std::uint32_t(stream), frameNumber); });
+    return frame;
 }
 
 VL_FileExportFilter::CameraDataList VL_FileExportFilter::cameraData() {

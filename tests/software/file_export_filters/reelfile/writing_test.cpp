@@ -1,5 +1,6 @@
 #include "tests/software/file_export_filters/reelfile/reelfile_test.h"
 
+#include "application/engine/hosting/export_filter_manager.h"
 #include "tests/raised_text.h"
 
 #include <sys/stat.h>
@@ -32,6 +33,11 @@ namespace {
 
 using std::uint32_t;
 using std::uint64_t;
+
+TEST_F(ReelfileTest, TheProgramKnowsItsNativeFormat) {
+    const Ostrel::ExportFilterManager formats(FILE_FILTERS);
+    EXPECT_NE(formats.modulePath(Ostrel::ExportFilterManager::nativeFormatName()), "");
+}
 
 TEST_F(ReelfileTest, SizesOfARecording) {
     type = monochrome(640, 480);
