@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 using namespace FileLayout;
 
@@ -22,14 +23,13 @@ std::size_t lastUpTo(const Elements& elements, std::uint64_t sought, Key key) {
 
 } // namespace
 
-bool FrameLookup::load(const VideoLibraryFile& file, std::uint64_t masterIndex) {
-    m_file = &file;
+bool FrameLookup::load(std::uint64_t masterIndex) {
     MasterIndexHead head;
-    if (!file.read(masterIndex, head) || head.tag != MasterIndexHead::validTag ||
-        head.offset != masterIndex || head.size > file.size())
+    if (!m_file.read(masterIndex, head) || head.tag != MasterIndexHead::validTag ||
+        head.offset != masterIndex || head.size > m_file.size())
         return false;
     std::vector<std::uint8_t> block(head.size);
-    if (!file.read(masterIndex, block.data(), block.size()))
+    if (!m_file.read(masterIndex, block.data(), block.size()))
         return false;
 
     std::size_t position = sizeof head;
@@ -44,35 +44,45 @@ bool FrameLookup::load(const VideoLibraryFile& file, std::uint64_t masterIndex) 
     for (std::uint32_t i = 0; i < head.streamCount; ++i)
         if (!take(&counts.emplace_back(), sizeof(StreamTables)))
             return false;
+    std::vector<StreamIndex> streams;
     for (const StreamTables& count : counts) {
-        Stream& stream = m_streams.emplace_back(Stream{count.stream, {}, {}});
+        StreamIndex& stream = streams.emplace_back(StreamIndex{count.stream, {}, {}});
         for (std::uint32_t i = 0; i < count.tableCount; ++i)
             if (!take(&stream.tables.emplace_back(), sizeof(TableInfo)))
                 return false;
     }
+    use(std::move(streams));
     return true;
 }
 
+void FrameLookup::use(std::vector<StreamIndex> streams) {
+    for (StreamIndex& stream : streams)
+        m_streams.push_back({std::move(stream), {}});
+}
+
 FrameLookup::Stream* FrameLookup::find(std::uint32_t number) {
-    const auto found = std::ranges::find(m_streams, number, &Stream::number);
-    return found == m_streams.end() || found->tables.empty() ? nullptr : &*found;
+    const auto found = std::ranges::find_if(
+        m_streams, [number](const Stream& stream) { return stream.index.stream == number; });
+    return found == m_streams.end() || found->index.tables.empty() ? nullptr : &*found;
 }
 
 const FrameLookup::Entries& FrameLookup::entriesOf(Stream& stream, std::size_t number) {
+    if (!stream.index.unwrittenTable.empty() && number + 1 == stream.index.tables.size())
+        return stream.index.unwrittenTable;
     const auto found = std::ranges::find(stream.loaded, number, &LoadedTable::number);
     if (found != stream.loaded.end()) {
         stream.loaded.splice(stream.loaded.begin(), stream.loaded, found);
         return stream.loaded.front().entries;
     }
 
-    const TableInfo& table = stream.tables[number];
+    const TableInfo& table = stream.index.tables[number];
     Entries entries(std::min(table.entryCount, entriesPerTable));
     const std::uint64_t size = entries.size() * sizeof(IndexEntry);
     const std::uint64_t begin = sizeof(FrameBlock) + table.firstEntry * std::uint64_t(sizeof(IndexEntry));
     FrameBlock head;
-    if (!m_file->read(table.offset, head) || head.tag != FrameBlock::validTag ||
+    if (!m_file.read(table.offset, head) || head.tag != FrameBlock::validTag ||
         head.stream != FrameBlock::indexTable || begin + size > table.size ||
-        !m_file->read(table.offset + begin, entries.data(), size))
+        !m_file.read(table.offset + begin, entries.data(), size))
         entries.clear();
 
     if (stream.loaded.size() >= std::max<std::size_t>(mostTables / m_streams.size(), 1))
@@ -86,8 +96,8 @@ std::optional<FrameLookup::Frame> FrameLookup::byNumber(std::uint32_t streamNumb
     if (!stream)
         return {};
     const std::size_t table =
-        lastUpTo(stream->tables, number, [](const TableInfo& info) { return info.firstFrame; });
-    const std::uint64_t place = number - stream->tables[table].firstFrame;
+        lastUpTo(stream->index.tables, number, [](const TableInfo& info) { return info.firstFrame; });
+    const std::uint64_t place = number - stream->index.tables[table].firstFrame;
     const Entries& entries = entriesOf(*stream, table);
     if (place >= entries.size())
         return {};
@@ -99,11 +109,11 @@ std::optional<FrameLookup::Frame> FrameLookup::byTime(std::uint32_t streamNumber
     if (!stream)
         return {};
     const std::size_t table =
-        lastUpTo(stream->tables, time, [](const TableInfo& info) { return info.firstTime; });
+        lastUpTo(stream->index.tables, time, [](const TableInfo& info) { return info.firstTime; });
     const Entries& entries = entriesOf(*stream, table);
     if (entries.empty())
         return {};
     const std::size_t place =
         lastUpTo(entries, time, [](const IndexEntry& entry) { return entry.timestamp; });
-    return Frame{stream->tables[table].firstFrame + place, entries[place]};
+    return Frame{stream->index.tables[table].firstFrame + place, entries[place]};
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "software/file_export_filters/reelfile/file_layout.h"
+#include "software/file_export_filters/reelfile/vl_frame_index.h"
 
 #include <cstdint>
 #include <list>
@@ -18,8 +19,12 @@ public:
         FileLayout::IndexEntry entry;
     };
 
-    /// False when the master index there is damaged. The file must outlive this.
-    bool load(const VideoLibraryFile& file, std::uint64_t masterIndex);
+    /// The file must outlive this.
+    explicit FrameLookup(const VideoLibraryFile& file) : m_file(file) {}
+
+    /// False when the master index there is damaged.
+    bool load(std::uint64_t masterIndex);
+    void use(std::vector<StreamIndex> streams);
 
     std::optional<Frame> byNumber(std::uint32_t stream, std::uint64_t number);
     /// The last frame at or before the time, or the first one.
@@ -32,8 +37,7 @@ private:
         Entries entries;
     };
     struct Stream {
-        std::uint32_t number;
-        std::vector<FileLayout::TableInfo> tables;
+        StreamIndex index;
         /// The last used first.
         std::list<LoadedTable> loaded;
     };
@@ -42,6 +46,6 @@ private:
     /// Empty when the table is damaged.
     const Entries& entriesOf(Stream& stream, std::size_t table);
 
-    const VideoLibraryFile* m_file = nullptr;
+    const VideoLibraryFile& m_file;
     std::vector<Stream> m_streams;
 };

@@ -126,6 +126,7 @@ void RecordingStructure::addFullTable() {
 }
 
 void RecordingStructure::close() {
+    m_file.cutAt(m_position);
     writeIndex();
     writeStreamEntries();
     m_file.write(SceneBlock::place, *m_scene);

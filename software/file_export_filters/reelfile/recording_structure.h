@@ -27,7 +27,7 @@ public:
 
     /// Headers and descriptions of an empty file. Until `close`, its header says "unclosed".
     void begin();
-    /// Index, headers and all, behind the last frame.
+    /// Index, headers and all, behind the last frame and in place of what lies there.
     void close();
 
     const std::vector<Stream>& streams() const { return m_streams; }
@@ -45,6 +45,7 @@ public:
     std::vector<std::uint8_t> fullTable() const { return m_index.tableBlock(m_lastStream, m_position); }
     void addFullTable();
 
+    const VLFrameIndex& index() const { return m_index; }
     /// As it stands in the file after `close`.
     FileLayout::SceneBlock& scene() { return *m_scene; }
 

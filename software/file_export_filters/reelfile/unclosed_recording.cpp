@@ -55,19 +55,15 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure)
 
 } // namespace
 
-bool finishUnclosedRecording(VideoLibraryFile& file) {
+std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file) {
     const auto header = std::make_unique<VLFileHeader>();
     if (!file.read(0, *header))
-        return false;
+        return {};
     auto streams =
         RecordingStructure::readStreams(file, DeviceDescriptionBlock::firstPlace, header->streamCount);
     if (streams.empty() || streams.size() < header->streamCount)
-        return false;
-    RecordingStructure structure(file, std::move(streams));
-    addWholeBlocks(file, structure);
-    if (!structure.hasFrames())
-        return false;
-    file.cutAt(structure.position());
-    structure.close();
-    return true;
+        return {};
+    auto structure = std::make_unique<RecordingStructure>(file, std::move(streams));
+    addWholeBlocks(file, *structure);
+    return structure->hasFrames() ? std::move(structure) : nullptr;
 }

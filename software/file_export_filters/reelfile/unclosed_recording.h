@@ -1,8 +1,11 @@
 #pragma once
 
+#include <memory>
+
+class RecordingStructure;
 class VideoLibraryFile;
 
-/// Closes a recording behind its last whole frame: one whose program died, or whose writing
-/// failed. The file must be locked for writing. False, leaving the file as it was, when there
-/// is no whole frame.
-bool finishUnclosedRecording(VideoLibraryFile& file);
+/// What an unclosed file holds: that of a recording whose program died, or whose writing
+/// failed. Null when it has no whole frame. Changes nothing; to close what was found finishes
+/// the file.
+std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file);

@@ -174,6 +174,7 @@ bool VL_FileExportFilter::openForReading(QString path) {
     bool isOpen = false;
     attempt([&] { isOpen = reader->open(); });
     if (isOpen) {
+        report(Severity::Warning, reader->warning());
         std::lock_guard lock(m_mutex);
         m_reader = reader;
     }

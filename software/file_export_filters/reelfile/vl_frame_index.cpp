@@ -28,15 +28,19 @@ std::vector<std::uint8_t> VLFrameIndex::tableBlock(std::uint32_t stream, std::ui
     return block;
 }
 
+TableInfo VLFrameIndex::openTableInfo(const Stream& stream, std::uint64_t offset) {
+    const std::size_t entryCount = stream.openTable.size();
+    return {.offset = offset,
+            .size = std::uint32_t(frameBlockSize(entryCount * sizeof(IndexEntry))),
+            .firstFrame = stream.frameCount - entryCount,
+            .entryCount = std::uint32_t(entryCount),
+            .firstTime = stream.openTable.front().timestamp,
+            .lastTime = stream.openTable.back().timestamp};
+}
+
 void VLFrameIndex::closeTable(std::uint32_t number, std::uint64_t offset) {
     Stream& stream = m_streams[number];
-    const std::size_t entryCount = stream.openTable.size();
-    stream.closedTables.push_back({.offset = offset,
-                                   .size = std::uint32_t(frameBlockSize(entryCount * sizeof(IndexEntry))),
-                                   .firstFrame = stream.frameCount - entryCount,
-                                   .entryCount = std::uint32_t(entryCount),
-                                   .firstTime = stream.openTable.front().timestamp,
-                                   .lastTime = stream.openTable.back().timestamp});
+    stream.closedTables.push_back(openTableInfo(stream, offset));
     stream.openTable.clear();
 }
 
@@ -68,4 +72,15 @@ std::vector<std::uint8_t> VLFrameIndex::masterIndex(std::uint64_t offset) const 
     for (const std::uint32_t stream : m_order)
         put(m_streams[stream].closedTables.data(), m_streams[stream].closedTables.size() * sizeof(TableInfo));
     return block;
+}
+
+std::vector<StreamIndex> VLFrameIndex::streams() const {
+    std::vector<StreamIndex> streams;
+    for (const std::uint32_t number : m_order) {
+        const Stream& stream = m_streams[number];
+        StreamIndex& index = streams.emplace_back(StreamIndex{number, stream.closedTables, stream.openTable});
+        if (!stream.openTable.empty())
+            index.tables.push_back(openTableInfo(stream, 0));
+    }
+    return streams;
 }

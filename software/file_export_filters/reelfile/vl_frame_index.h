@@ -5,6 +5,14 @@
 #include <cstdint>
 #include <vector>
 
+/// Where the frames of one stream lie.
+struct StreamIndex {
+    std::uint32_t stream;
+    std::vector<FileLayout::TableInfo> tables;
+    /// The last table, where the file doesn't have it.
+    std::vector<FileLayout::IndexEntry> unwrittenTable;
+};
+
 /// Where the frames of a recording lie, collected while it is written. Of each stream only
 /// the entries of its last table are held; whoever owns the index writes out the others.
 class VLFrameIndex {
@@ -24,6 +32,8 @@ public:
     std::vector<std::uint32_t> openTables() const;
     /// Once all tables are closed.
     std::vector<std::uint8_t> masterIndex(std::uint64_t offset) const;
+    /// To look frames up while there is no master index.
+    std::vector<StreamIndex> streams() const;
 
 private:
     struct Stream {
@@ -31,6 +41,8 @@ private:
         std::vector<FileLayout::IndexEntry> openTable;
         std::vector<FileLayout::TableInfo> closedTables;
     };
+    static FileLayout::TableInfo openTableInfo(const Stream& stream, std::uint64_t offset);
+
     std::vector<Stream> m_streams;
     /// Streams with frames, in the order of their first ones.
     std::vector<std::uint32_t> m_order;

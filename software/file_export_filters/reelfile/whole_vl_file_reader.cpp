@@ -11,52 +11,77 @@
 using namespace FileLayout;
 
 bool WholeVLFileReader::open() {
-    if (!openAndFinish())
-        return false;
-
-    const auto header = std::make_unique<VLFileHeader>();
-    const auto movie = std::make_unique<MovieBlock>();
-    m_scene = std::make_unique<SceneBlock>();
-    if (!m_file.read(0, *header) || !m_file.read(header->movieBlock, *movie) ||
-        !m_file.read(movie->record.sceneBlock, *m_scene))
-        raiseDamaged("Its headers are not whole.");
-    m_scene->head.offset = movie->record.sceneBlock;
-    m_descriptions =
-        RecordingStructure::readStreams(m_file, header->firstDescriptionBlock, header->streamCount);
-
-    const DeviceRecord& recording = m_scene->record;
-    std::lock_guard lock(m_mutex);
-    if (!m_lookup.load(m_file, recording.masterIndex))
-        raiseDamaged("Its index is not whole.");
-    for (std::uint32_t number = 0; number < recording.streamCount; ++number) {
-        Stream& stream = m_streams.emplace_back();
-        if (!m_file.read(recording.firstStreamEntry + number * sizeof stream.entry, stream.entry) ||
-            stream.entry.tag != StreamEntry().tag)
-            raiseDamaged("Its cameras' entries are not whole.");
-        setDataType(stream);
-    }
-    m_markers.load(m_file, *m_scene);
-    return true;
-}
-
-bool WholeVLFileReader::openAndFinish() {
     // One at a time: readers of one unclosed file would each keep the others from finishing it.
-    static std::mutex mutex;
-    std::lock_guard lock(mutex);
+    static std::mutex opening;
+    std::lock_guard oneAtATime(opening);
+    std::lock_guard lock(m_mutex);
     if (!m_file.open())
         return false;
+    m_isChangeable = m_file.isWritable();
     const auto header = std::make_unique<VLFileHeader>();
     if (!m_file.read(0, *header) || header->tag != VLFileHeader::validTag)
         raiseDamaged("It is not a video library.");
-    if (header->endOfData != 0)
+    if (header->endOfData != 0) {
+        load(*header);
         return true;
-    if (!m_file.isWritable())
-        raiseDamaged("It was never closed, and can't be finished because it may only be read.");
+    }
     if (!m_file.lockForWriting())
         return false;
-    if (!finishUnclosedRecording(m_file))
-        raiseDamaged("It was never closed and has no whole frame.");
+    finishAndLoad();
     return m_file.lockForReading();
+}
+
+void WholeVLFileReader::load(const VLFileHeader& header) {
+    const auto movie = std::make_unique<MovieBlock>();
+    if (!m_file.read(header.movieBlock, *movie) || !m_file.read(movie->record.sceneBlock, *m_scene))
+        raiseDamaged("Its headers are not whole.");
+    m_scene->head.offset = movie->record.sceneBlock;
+    m_descriptions =
+        RecordingStructure::readStreams(m_file, header.firstDescriptionBlock, header.streamCount);
+
+    const DeviceRecord& recording = m_scene->record;
+    if (!m_lookup.load(recording.masterIndex))
+        raiseDamaged("Its index is not whole.");
+    const auto entry = std::make_unique<StreamEntry>();
+    for (std::uint32_t number = 0; number < recording.streamCount; ++number) {
+        if (!m_file.read(recording.firstStreamEntry + number * sizeof *entry, *entry) ||
+            entry->tag != StreamEntry().tag)
+            raiseDamaged("Its cameras' entries are not whole.");
+        addStream(*entry);
+    }
+    m_markers.load(m_file, *m_scene);
+}
+
+void WholeVLFileReader::finishAndLoad() {
+    std::unique_ptr<RecordingStructure> structure = findWholeFrames(m_file);
+    if (!structure)
+        raiseDamaged("It was never closed and has no whole frame.");
+    m_warning = Common::text("Recording \"", m_file.path().toStdString(),
+                             "\" was never closed. It ends with the last frame that reached the drive.");
+    try {
+        structure->close();
+    } catch (...) {
+        // No room, or no right to write: what was found serves as well, until the next time.
+        m_isChangeable = false;
+        structure = findWholeFrames(m_file);
+    }
+
+    *m_scene = structure->scene();
+    m_descriptions = structure->streams();
+    m_lookup.use(structure->index().streams());
+    const auto entry = std::make_unique<StreamEntry>();
+    for (std::uint32_t number = 0; number < m_descriptions.size(); ++number) {
+        entry->stream = number;
+        entry->frameCount = structure->index().frameCount(number);
+        entry->info = m_descriptions[number].info;
+        addStream(*entry);
+    }
+}
+
+void WholeVLFileReader::addStream(const StreamEntry& entry) {
+    Stream& stream = m_streams.emplace_back();
+    stream.entry = entry;
+    setDataType(stream);
 }
 
 void WholeVLFileReader::raiseDamaged(const char* reason) const {
@@ -166,7 +191,7 @@ WholeVLFileReader::CameraDataList WholeVLFileReader::cameraData() {
 
 bool WholeVLFileReader::updateCameraData(const CameraData& camera) {
     std::lock_guard lock(m_mutex);
-    if (!camera.dataType || std::uint32_t(camera.stream) >= m_streams.size() || !m_file.isWritable())
+    if (!camera.dataType || std::uint32_t(camera.stream) >= m_streams.size() || !m_isChangeable)
         return false;
     Stream& stream = m_streams[std::uint32_t(camera.stream)];
     const auto entry = std::make_unique<StreamEntry>(stream.entry);

@@ -17,11 +17,13 @@ public:
     using CameraDataHandle = Lumetra::ExportFilter::CameraDataHandle;
     using CameraDataList = Lumetra::ExportFilter::CameraDataList;
 
-    explicit WholeVLFileReader(const QString& path) : m_file(path) {}
+    explicit WholeVLFileReader(const QString& path) : m_file(path), m_lookup(m_file) {}
 
-    /// First finishes a recording that was never closed. False while somebody writes the file;
-    /// raises when it is no recording or a damaged one.
+    /// False while somebody writes the file; raises when it is no recording or a damaged one.
+    /// One that was never closed is finished first. Where that can't be, it opens all the same.
     bool open();
+    /// What the user should know about the opened recording, or nothing.
+    const std::string& warning() const { return m_warning; }
     /// Writes changed event markers into the file.
     void storeMarkers() { m_markers.store(m_file, *m_scene); }
 
@@ -36,7 +38,7 @@ public:
     bool updateCameraData(const CameraData& camera);
 
     /// Null when the file may only be read.
-    EventMarkers* changeableMarkers() { return m_file.isWritable() ? &m_markers : nullptr; }
+    EventMarkers* changeableMarkers() { return m_isChangeable ? &m_markers : nullptr; }
     EventMarkers::Map eventMarkers() const { return m_markers.all(); }
 
 private:
@@ -49,15 +51,19 @@ private:
         std::uint64_t lastFrameRead = 0;
     };
 
-    bool openAndFinish();
+    void load(const FileLayout::VLFileHeader& header);
+    void finishAndLoad();
+    void addStream(const FileLayout::StreamEntry& entry);
     /// Takes the data type from the stream's entry.
     void setDataType(Stream& stream) const;
     Stream* find(std::uint32_t stream);
     [[noreturn]] void raiseDamaged(const char* reason) const;
 
     VideoLibraryFile m_file;
+    std::string m_warning;
+    bool m_isChangeable = false;
     std::vector<RecordingStructure::Stream> m_descriptions;
-    std::unique_ptr<FileLayout::SceneBlock> m_scene;
+    const std::unique_ptr<FileLayout::SceneBlock> m_scene = std::make_unique<FileLayout::SceneBlock>();
     EventMarkers m_markers;
 
     std::mutex m_mutex;

@@ -60,7 +60,9 @@ bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp
             m_structure.addFullTable();
         }
     }
-    if (!isWritten)
+    if (isWritten)
+        m_cache->commit();
+    else
         fail(m_cache->error());
     return isWritten;
 }
@@ -85,36 +87,27 @@ void WholeVLFileWriter::checkSpace(std::uint64_t blockSize) const {
 bool WholeVLFileWriter::finish() {
     std::lock_guard lock(m_mutex);
     if (m_cache) {
-        const bool isWritten = m_cache->flush();
-        if (!isWritten)
+        if (!m_cache->flush())
             fail(m_cache->error());
         m_cache.reset();
-        if (isWritten)
+        try {
             closeFile();
-        else
-            keepWhatWasWritten();
+        } catch (...) {
+            // The next reader finishes the file, when there is room for its index.
+            fail(Common::currentExceptionText());
+        }
     }
     return !m_hasFailed;
 }
 
 void WholeVLFileWriter::closeFile() {
-    try {
-        if (!m_structure.hasFrames()) {
-            m_file.remove();
-            return;
-        }
-        m_structure.close();
-        m_markers.store(m_file, m_structure.scene());
-    } catch (...) {
-        fail(Common::currentExceptionText());
-    }
-}
-
-void WholeVLFileWriter::keepWhatWasWritten() {
-    try {
-        if (!finishUnclosedRecording(m_file))
-            m_file.remove();
-    } catch (...) {
-        // A full drive may have no room for the index: then the next reader finishes the file.
+    // After a failure only the file tells which frames it has.
+    const auto found = m_hasFailed ? findWholeFrames(m_file) : nullptr;
+    RecordingStructure* const structure = m_hasFailed ? found.get() : &m_structure;
+    if (structure && structure->hasFrames()) {
+        structure->close();
+        m_markers.store(m_file, structure->scene());
+    } else {
+        m_file.remove();
     }
 }

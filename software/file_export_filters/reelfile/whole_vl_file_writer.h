@@ -37,7 +37,6 @@ private:
     void checkSpace(std::uint64_t blockSize) const;
     void fail(const std::string& error);
     void closeFile();
-    void keepWhatWasWritten();
 
     VideoLibraryFile m_file;
     /// Left on the drive for the system and for closing the file.

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 
 #include <sys/mman.h>
@@ -82,7 +83,7 @@ bool WriteCache::append(const void* data, std::uint64_t size) {
             std::lock_guard lock(m_mutex);
             ++m_fullChunks;
             ++m_chunkNumber;
-            m_filled = 0;
+            m_filled = m_committed = 0;
             m_changed.notify_all();
         }
     }
@@ -91,9 +92,20 @@ bool WriteCache::append(const void* data, std::uint64_t size) {
 
 void WriteCache::writeChunks() {
     std::unique_lock lock(m_mutex);
-    for (std::uint64_t number = 0;;) {
-        m_changed.wait(lock, [this] { return m_fullChunks > 0 || m_isClosing; });
-        if (m_fullChunks == 0 || m_hasFailed)
+    std::uint64_t number = 0, writtenAhead = 0;
+    while (!m_hasFailed) {
+        if (!m_changed.wait_for(lock, std::chrono::seconds(1),
+                                [this] { return m_fullChunks > 0 || m_isClosing; })) {
+            // A slow camera would lose minutes with a crash. The chunk is written again when full.
+            if (const std::uint64_t size = m_committed; size > writtenAhead) {
+                lock.unlock();
+                write(number, size);
+                lock.lock();
+                writtenAhead = size;
+            }
+            continue;
+        }
+        if (m_fullChunks == 0)
             return;
         // A drive that lags behind takes several small chunks at once faster.
         const std::uint64_t count = std::min({m_fullChunks, m_chunkCount - number % m_chunkCount,
@@ -102,6 +114,7 @@ void WriteCache::writeChunks() {
         write(number, count * m_chunkSize);
         lock.lock();
         number += count;
+        writtenAhead = 0;
         m_fullChunks -= count;
         m_changed.notify_all();
     }

@@ -28,6 +28,9 @@ public:
 
     /// Without data, the bytes keep what the chunk held before. False once a write has failed.
     bool append(const void* data, std::uint64_t size);
+    /// What was appended so far is whole. It reaches the drive within some two seconds, even
+    /// when nothing more comes to fill the chunk.
+    void commit() { m_committed = m_filled; }
     /// Writes what is left and ends the cache. False when any write has failed.
     bool flush();
 
@@ -54,6 +57,9 @@ private:
     /// Of the appending thread: the chunk being filled, counted from the first ever, and its bytes.
     std::uint64_t m_chunkNumber = 0;
     std::uint64_t m_filled = 0;
+
+    /// Of the chunk being filled, what the cache's thread may write ahead; reset under the mutex.
+    std::atomic<std::uint64_t> m_committed = 0;
 
     std::atomic<std::uint64_t> m_driveEnd;
     std::atomic<bool> m_hasFailed = false;

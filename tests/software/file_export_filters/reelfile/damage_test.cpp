@@ -26,22 +26,32 @@ void makeUnclosed(const QString& path, uint64_t size) {
     ASSERT_TRUE(QFile::resize(path, qint64(size)));
 }
 
-TEST_F(ReelfileTest, AKilledRecordingOpensWithAllItsFrames) {
-    constexpr uint64_t frameBlock = 8192, tableBlock = 65536, framesPerTable = 3274;
-    const pid_t recorder = fork();
-    if (recorder == 0) {
-        if (start())
-            for (uint64_t number = 0;; ++number)
-                write(number, number + 1);
-        _exit(1);
+/// Records in a process of its own, pausing after each frame, and kills it when the file has
+/// reached the size.
+class KilledRecordingTest : public ReelfileTest {
+protected:
+    void recordAndKill(useconds_t pause, uint64_t size) {
+        const pid_t recorder = fork();
+        if (recorder == 0) {
+            if (start())
+                for (uint64_t number = 0;; ++number) {
+                    write(number, number + 1);
+                    usleep(pause);
+                }
+            _exit(1);
+        }
+        while (uint64_t(QFileInfo(file).size()) < size && waitpid(recorder, nullptr, WNOHANG) == 0)
+            usleep(1000);
+        kill(recorder, SIGKILL);
+        int status = 0;
+        waitpid(recorder, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status));
     }
-    while (uint64_t(QFileInfo(file).size()) < framesBegin + 2 * framesPerTable * frameBlock &&
-           waitpid(recorder, nullptr, WNOHANG) == 0)
-        usleep(1000);
-    kill(recorder, SIGKILL);
-    int status = 0;
-    waitpid(recorder, &status, 0);
-    ASSERT_TRUE(WIFSIGNALED(status));
+};
+
+TEST_F(KilledRecordingTest, OpensWithAllFramesThatReachedTheDisk) {
+    constexpr uint64_t frameBlock = 8192, tableBlock = 65536, framesPerTable = 3274;
+    recordAndKill(0, framesBegin + 2 * framesPerTable * frameBlock);
 
     const uint64_t size = uint64_t(QFileInfo(file).size()) - framesBegin;
     const uint64_t group = framesPerTable * frameBlock + tableBlock;
@@ -50,13 +60,24 @@ TEST_F(ReelfileTest, AKilledRecordingOpensWithAllItsFrames) {
     ASSERT_GT(frames, framesPerTable);
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(frames);
+    EXPECT_EQ(reports,
+              QStringList("1 Ostrel Video Library: Recording \"" + file +
+                          "\" was never closed. It ends with the last frame that reached the drive."));
 
     // It is an ordinary recording now.
     const QByteArray finished = read(file);
     EXPECT_EQ(valueAt<uint64_t>(finished, endOfData), uint64_t(finished.size()));
     ASSERT_TRUE(filter->openForReading(file));
     EXPECT_EQ(read(file), finished);
-    EXPECT_TRUE(reports.empty());
+    EXPECT_EQ(reports.size(), 1);
+}
+
+TEST_F(KilledRecordingTest, FramesOfASlowCameraDontWaitForOthers) {
+    recordAndKill(50'000, framesBegin + 1);
+    ASSERT_TRUE(filter->openForReading(file));
+    const uint64_t frames = filter->cameraData()->front()->frameCount;
+    EXPECT_GT(frames, 0u);
+    expectFrames(frames);
 }
 
 TEST_F(ReelfileTest, AnUnclosedFileIsFinishedBehindItsLastWholeFrame) {
@@ -85,17 +106,23 @@ TEST_F(ReelfileTest, AFileWithoutAWholeFrameStaysAsItIs) {
 }
 
 TEST_F(ReelfileTest, AFullDiskKeepsWhatReachedIt) {
-    constexpr uint64_t limit = framesBegin + 20 * 8192 + 5000;
     ASSERT_TRUE(start());
     {
-        const FullDisk disk(limit);
-        EXPECT_TRUE(write(0, 30));
+        const FullDisk disk(framesBegin + 3274 * 8192 + 65536 + 20 * 8192 + 5000);
+        EXPECT_TRUE(write(0, 3300));
         EXPECT_FALSE(filter->clearInstances());
+        ASSERT_EQ(reports.size(), 1);
+        EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to write \"" + file + "\". File too large.");
+
+        // There is no room to finish the file, but it can be reviewed.
+        ASSERT_TRUE(filter->openForReading(file));
+        expectFrames(3294);
+        EXPECT_FALSE(filter->addEventMarker(firstTime, "Event"));
+        EXPECT_EQ(valueAt<uint64_t>(read(file), endOfData), 0u);
     }
-    ASSERT_EQ(reports.size(), 1);
-    EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to write \"" + file + "\". File too large.");
     ASSERT_TRUE(filter->openForReading(file));
-    expectFrames(20);
+    expectFrames(3294);
+    EXPECT_EQ(valueAt<uint64_t>(read(file), endOfData), uint64_t(QFileInfo(file).size()));
 }
 
 TEST_F(ReelfileTest, AFailedWriteShowsWithTheFramesAndOnce) {
