@@ -131,8 +131,8 @@ void LogViewer::Impl::load() {
     if (!items.isEmpty()) {
         for (int column = 0; column < 3; ++column)
             table->resizeColumnToContents(column);
+        table->header()->setSortIndicator(0, Qt::DescendingOrder);
         table->setSortingEnabled(true);
-        table->sortByColumn(0, Qt::DescendingOrder);
     }
     emit owner->sigRefreshed();
 }
