@@ -61,6 +61,9 @@ void AllCamerasWidget::connectSignals() {
         return;
     m_impl->connections += connect(theApplication->cameraManager(), &CameraManager::sigCameraMapChanged, this,
                                    [this] { m_impl->onCameraMapChanged(); });
+    // A later window finds the cameras there.
+    if (theApplication->isInitialized())
+        m_impl->onCameraMapChanged();
 }
 
 void AllCamerasWidget::disconnectSignals() {

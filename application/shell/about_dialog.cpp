@@ -21,7 +21,9 @@ AboutDialog::AboutDialog(QWidget* parent) : QDialog(parent, Qt::WindowTitleHint 
                                     "<br><b>Build Information:</b>"
                                     "<br>Version: %4 (64-bit)"
                                     "<br>Built: %5"
-                                    "<br><br><b>3<sup>rd</sup> Party Libraries</b>"
+                                    "<br><br><b>Technical Support:</b>"
+                "<br>https://www.%6"
+                "<br><br><b>3<sup>rd</sup> Party Libraries</b>"
                                     "<br>This software uses libraries from FFmpeg under the LGPLv2.1."
                                     "<br>This software uses libraries from Qt under the LGPLv2.1."
                                     "<br>Their source code comes with your Linux distribution:"
@@ -29,7 +31,7 @@ AboutDialog::AboutDialog(QWidget* parent) : QDialog(parent, Qt::WindowTitleHint 
                                 .arg(program)
                                 .arg(QDate::currentDate().year())
                                 .arg(QCoreApplication::organizationName(),
-                                     QCoreApplication::applicationVersion(), __DATE__ " " __TIME__));
+                                     QCoreApplication::applicationVersion(), __DATE__ " " __TIME__, QCoreApplication::organizationDomain()));
     text->setTextInteractionFlags(Qt::TextSelectableByMouse);
 
     auto* top = new QHBoxLayout;

@@ -17,6 +17,7 @@
 
 #include <QDeadlineTimer>
 #include <QMessageBox>
+#include <QStyle>
 #include <QThread>
 
 #include <sys/resource.h>
@@ -108,7 +109,9 @@ int runApplication(int argc, char** argv) {
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     SingleApplication application(argc, argv);
     nameApplication();
+    // The icons are made for a light ground, whatever the desktop's colours.
     QApplication::setStyle("Fusion");
+    QApplication::setPalette(QApplication::style()->standardPalette());
     QFont::insertSubstitution("TimesNewRoman", "Liberation Serif");
 
     theApplication = boost::make_shared<Application>();
