@@ -49,8 +49,12 @@ bool Host::tellChange(void* config, StreamingDeviceInfo* info) const {
 
 void Host::showProblem(const Problem& problem, QWidget* parent) const {
     if (hasScreen()) {
-        QMessageBox::critical(parent ? parent : QApplication::activeWindow(),
-                              QString::fromStdString(problem.title), QString::fromStdString(problem.text));
+        QMessageBox box(QMessageBox::Critical, QString::fromStdString(problem.title),
+                        QString::fromStdString(problem.text), QMessageBox::Ok,
+                        parent ? parent : QApplication::activeWindow());
+        // File names may look like markup.
+        box.setTextFormat(Qt::PlainText);
+        box.exec();
         return;
     }
     const std::string name = cameraName();

@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
+#include "common/system/raise.h"
 #include "supplementary/devicedrivers/virtcam/pixel_format.h"
 
 #include <QComboBox>
@@ -150,13 +151,15 @@ void SettingsDialog::enableFields() {
     }
 }
 
-void SettingsDialog::browse() {
+void SettingsDialog::browse() try {
     const QString path = QFileDialog::getOpenFileName(
         this, "Select AVI File", QString::fromStdString(clipFolder()), "AVI (*.avi *.AVI)");
     if (path.isEmpty())
         return;
     m_path->setText(path);
     saveClipFolder(QFileInfo(path).path().toStdString());
+} catch (...) {
+    m_host.showProblem({Common::currentExceptionText()}, this);
 }
 
 void SettingsDialog::accept() {

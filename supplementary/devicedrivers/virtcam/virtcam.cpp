@@ -71,8 +71,8 @@ Q_DECL_EXPORT void* sdOpen(DeviceDriver::HostHandle hostHandle, int newDevice, S
             *created = 1;
             if (!opened->setUp(static_cast<QWidget*>(parentWindow)))
                 return nullptr;
-        } else if (config) {
-            opened->setConfig(configFrom(config));
+        } else {
+            opened->setConfig(config ? configFrom(config) : opened->config());
         }
         opened->describe(*info);
         if (newDevice && info->videoFormat == std::uint32_t(Common::VideoFormat::BayerGbrg))

@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/virtcam/virtual_camera.h"
 
+#include "common/system/raise.h"
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
 #include <cstring>
@@ -107,8 +108,10 @@ bool Camera::showDialog(QWidget* parent, bool readOnly) {
             return true;
         } catch (const Problem& problem) {
             m_host.showProblem(problem, &dialog);
-            return false;
+        } catch (...) {
+            m_host.showProblem({Common::currentExceptionText()}, &dialog);
         }
+        return false;
     });
     return dialog.exec() == QDialog::Accepted;
 }
@@ -190,9 +193,11 @@ bool Camera::awaitTurn(std::unique_lock<std::mutex>& lock) {
     };
     while (!m_isStopped && m_source && now() < nextTurn())
         m_stopped.wait_until(lock, nextTurn());
+    if (m_isStopped)
+        return false;
     if (m_source)
         m_latestTurn = nextTurn();
-    return !m_isStopped;
+    return true;
 }
 
 /// There is nothing to deliver: the host asks again a period later.

@@ -53,12 +53,6 @@ struct RecordedFrames : Ostrel::FileSink {
 /// The whole engine with a recording open for review, and the fake format to export it to.
 class ActiveRecordingTest : public OperationsTest {
 protected:
-    struct Library : TestRecordings {
-        boost::shared_ptr<Ostrel::RecordingInfo> active = boost::make_shared<Ostrel::RecordingInfo>();
-
-        Ostrel::RecordingKey activeRecordingKey() override { return active ? active->name : QString(); }
-        boost::shared_ptr<Ostrel::RecordingInfo> activeRecordingInfo() override { return active; }
-    };
     struct Person : TestPerson {
         Overwrite overwrite(const QString& path) override {
             asked += path;
@@ -69,7 +63,7 @@ protected:
 
     void SetUp() override {
         OperationsTest::SetUp();
-        install(std::make_unique<Library>());
+        install(std::make_unique<TestRecordings>());
         Ostrel::Questions::install(std::unique_ptr<Ostrel::Questions>(person = new Person));
         filter = openFilter("fake export filter");
     }
@@ -77,11 +71,12 @@ protected:
         filter.reset();
         OperationsTest::TearDown();
     }
-    void install(std::unique_ptr<Library> installed) {
-        recordings = library = installed.get();
+    void install(std::unique_ptr<TestRecordings> installed) {
+        recordings = installed.get();
         Ostrel::Recordings::install(std::move(installed));
-        library->active->name = "Recording_2024-05-01_13_45_10";
-        library->active->cameraData =
+        recordings->active = boost::make_shared<Ostrel::RecordingInfo>();
+        recordings->active->name = "Recording_2024-05-01_13_45_10";
+        recordings->active->cameraData =
             boost::make_shared<std::vector<Lumetra::ExportFilter::CameraDataHandle>>();
     }
 
@@ -95,7 +90,7 @@ protected:
     Lumetra::ExportFilter::CameraDataHandle addStream(const QString& name, std::uint64_t frames,
                                                       const char* conversionFilter = nullptr) {
         const auto stream = boost::make_shared<Lumetra::ExportFilter::CameraData>();
-        stream->stream = int(library->active->cameraData->size());
+        stream->stream = int(recordings->active->cameraData->size());
         stream->name = name;
         stream->frameCount = frames;
         if (frames > 0) {
@@ -105,7 +100,7 @@ protected:
         if (conversionFilter)
             stream->conversion.push_back({conversionFilter});
         stream->dataType = RecordedFrames::dataType();
-        library->active->cameraData->push_back(stream);
+        recordings->active->cameraData->push_back(stream);
         application->cameraManager()->addReviewCamera(stream, reader);
         return stream;
     }
@@ -126,7 +121,6 @@ protected:
         return numbers;
     }
 
-    Library* library = nullptr;
     Person* person = nullptr;
     const boost::shared_ptr<RecordedFrames> reader = boost::make_shared<RecordedFrames>();
     Ostrel::ExportFilterWrapper::Handle filter;

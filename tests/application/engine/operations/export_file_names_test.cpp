@@ -18,7 +18,7 @@ protected:
     ExportFileNames names(int stream, const Change& change, std::uint64_t lastFrame = 1499) const {
         const ExportSettingsHandle settings = request();
         change(*settings);
-        return ExportFileNames(*settings, *library->active, *library->active->cameraData->at(stream),
+        return ExportFileNames(*settings, *recordings->active, *recordings->active->cameraData->at(stream),
                                lastFrame);
     }
 };

@@ -48,8 +48,10 @@ struct TestDisplays : Ostrel::Displays {
     std::map<Ostrel::CameraKey, Display> displays;
 };
 
-/// Keeps what is registered.
+/// Keeps what is registered. The test opens one.
 struct TestRecordings : Ostrel::Recordings {
+    Ostrel::RecordingKey activeRecordingKey() override { return active ? active->name : QString(); }
+    boost::shared_ptr<Ostrel::RecordingInfo> activeRecordingInfo() override { return active; }
     void addRecording(const QString& path, const boost::shared_ptr<Ostrel::FileSink>& reader, bool,
                       int) override {
         paths += path;
@@ -61,6 +63,7 @@ struct TestRecordings : Ostrel::Recordings {
     }
     bool closeMemoryRecording() override { return !inMemory; }
 
+    boost::shared_ptr<Ostrel::RecordingInfo> active;
     QStringList paths;
     std::vector<boost::shared_ptr<Ostrel::FileSink>> readers;
     boost::shared_ptr<Ostrel::MemoryFileSink> inMemory;
@@ -106,7 +109,7 @@ protected:
         Ostrel::Recordings::install(std::unique_ptr<Ostrel::Recordings>(recordings = new TestRecordings));
         Ostrel::Questions::install(std::unique_ptr<Ostrel::Questions>(person = new TestPerson));
         changeSettings([this](Ostrel::Application::Settings& settings) {
-            settings.Record.FileSinkSettings = {format("fake export filter")};
+            settings.Record.FileSinkSettings = {format(formatName)};
         });
         application->createManagers();
         application->setInitialized();
@@ -177,6 +180,8 @@ protected:
         }
     };
 
+    /// Into which it records.
+    QString formatName = "fake export filter";
     const QTemporaryDir folder;
     RunningApplication application;
     TestDisplays* displays = nullptr;

@@ -36,7 +36,7 @@ struct TestClock : ReviewClock {
 
 class ReviewControlTest : public ActiveRecordingTest {
 protected:
-    struct PlayableLibrary : Library {
+    struct PlayableLibrary : TestRecordings {
         boost::shared_ptr<ReviewClock> createReviewClock(bool) override {
             const auto created = boost::make_shared<TestClock>();
             clock = created;
@@ -113,11 +113,11 @@ TEST_F(ReviewControlTest, EndsWithTheLastCameraThatSomebodyWatches) {
 
 TEST_F(ReviewControlTest, RefusesWhileSomethingElseRuns) {
     const auto refusal = [this] { return raisedText([this] { operations->startReview(false); }); };
-    const auto recording = std::exchange(library->active, nullptr);
+    const auto recording = std::exchange(recordings->active, nullptr);
     EXPECT_EQ(refusal(), "Cannot start review because no recording is selected.");
-    library->active = boost::make_shared<RecordingInfo>();
+    recordings->active = boost::make_shared<RecordingInfo>();
     EXPECT_EQ(refusal(), "Cannot start review because the recording has no cameras.");
-    library->active = recording;
+    recordings->active = recording;
     addStream("Cam 1", 10);
 
     addCamera(7);

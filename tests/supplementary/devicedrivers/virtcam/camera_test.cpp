@@ -33,6 +33,7 @@ struct Driver {
     ~Driver() { functions.sdClose(camera); }
 
     void prepare() { functions.sdPrepareRecord(camera, buffers.data(), nullptr, 0, 0); }
+    void stop() { functions.sdNotify(camera, DeviceDriver::Stop, 0, 0, 0, 0, 0, 0, 0, 0); }
     int recordFrame() {
         return functions.sdRecordFrame(camera, buffers.data(), &bufferIndex, nullptr, nullptr, 0);
     }
@@ -156,7 +157,7 @@ TEST_F(ACamera, TellsAStopFromAMissingFrame) {
         EXPECT_EQ(driver.recordFrame(), 1);
         EXPECT_EQ(driver.bufferIndex, expected);
     }
-    driver.functions.sdNotify(driver.camera, DeviceDriver::Stop, 0, 0, 0, 0, 0, 0, 0, 0);
+    driver.stop();
     EXPECT_EQ(driver.recordFrame(), DeviceDriver::stopped);
 }
 
@@ -177,6 +178,31 @@ TEST_F(ACamera, NeverOverrunsBuffersMadeForAnotherFormat) {
     EXPECT_EQ(getWidth(device->dataType()), 640u);
     ASSERT_TRUE(device->prepareRecord(false));
     EXPECT_EQ(clipNumber(*nextFrame(*device)), 0);
+}
+
+TEST_F(ACamera, PlaysOnWhileItsSettingsChange) {
+    const CameraConfig configs[] = {configFor(write(smallFile().bytes())), configFor(foxClip())};
+    std::vector<std::unique_ptr<Driver>> drivers;
+    std::vector<std::future<int>> players;
+    for (int i = 0; i < 3; ++i) {
+        Driver& driver = *drivers.emplace_back(std::make_unique<Driver>(configs[0]));
+        driver.prepare();
+        players.push_back(std::async(std::launch::async, [&driver] {
+            int frames = 0;
+            for (int result = 0; result != DeviceDriver::stopped; result = driver.recordFrame())
+                frames += result;
+            return frames;
+        }));
+    }
+    for (int i = 1; i <= 40; ++i) {
+        for (const auto& driver : drivers)
+            driver->functions.sdSetConfig(driver->camera, &configs[i % 2]);
+        std::this_thread::sleep_for(1ms);
+    }
+    for (std::size_t i = 0; i < drivers.size(); ++i) {
+        drivers[i]->stop();
+        EXPECT_GT(players[i].get(), 0);
+    }
 }
 
 TEST_F(ACamera, StartsWithTheTestClip) {
@@ -205,7 +231,8 @@ TEST_F(ACamera, SurvivesDamagedFiles) {
     indexed.palette = QByteArray(64, 'p');
     const QByteArray originals[] = {smallFile().bytes(), indexed.bytes(), compressed};
 
-    std::mt19937 random(7);
+    // Other damage with each `--gtest_shuffle`.
+    std::mt19937 random(UnitTest::GetInstance()->random_seed());
     int played = 0;
     for (int round = 0; round < 200; ++round) {
         QByteArray bytes = originals[round % 3];

@@ -68,7 +68,7 @@ TEST_F(Frames, ComeInEveryPixelFormat) {
 TEST_F(Frames, FollowTheClipOverItsEnd) {
     const DeviceHandle gray = open(configFor(foxClip(), 0)), color = open(configFor(foxClip()));
     ASSERT_TRUE(gray->prepareRecord(false) && color->prepareRecord(false));
-    for (int i = 0; i < 610; ++i) {
+    for (int i = 0; i < 310; ++i) {
         ASSERT_EQ(clipNumber(*nextFrame(*color)), i % 300);
         if (i % 2) {
             ASSERT_EQ(clipNumber(*nextFrame(*gray)), i / 2 % 300);

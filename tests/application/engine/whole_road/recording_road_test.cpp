@@ -1,0 +1,175 @@
+#include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/operations/live_cameras.h"
+#include "common/system/text.h"
+#include "supplementary/devicedrivers/virtcam/camera_config.h"
+#include "tests/application/engine/operations/operations_test.h"
+#include "tests/clip_number.h"
+
+#include <QDir>
+#include <QImage>
+
+using namespace Ostrel;
+using namespace std::chrono_literals;
+using namespace testing;
+
+namespace {
+
+/// Counts the pictures of the virtual camera's clip.
+class PictureCounter : public NotifyCameraFrame {
+public:
+    bool notifyFrame(CameraFrame::Handle frame) override {
+        const std::lock_guard lock(m_mutex);
+        m_numbers.push_back(clipNumber(*frame->frame()));
+        return true;
+    }
+    std::vector<int> numbers() const {
+        const std::lock_guard lock(m_mutex);
+        return m_numbers;
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    std::vector<int> m_numbers;
+};
+
+/// Puts the missing pictures into their places; returns how many there were.
+int fillGap(std::vector<int>& numbers) {
+    int missing = 0;
+    for (std::size_t i = 1; i < numbers.size(); ++i) {
+        const int next = (numbers[i - 1] + 1) % TestClip::pictureCount;
+        if (numbers[i] == next)
+            continue;
+        numbers.insert(numbers.begin() + std::ptrdiff_t(i), next);
+        ++missing;
+    }
+    return missing;
+}
+
+int clipNumber(const QImage& image) {
+    const QImage gray = image.convertToFormat(QImage::Format_Grayscale8);
+    return ::clipNumber(gray.constBits(), gray.width(), gray.height(), std::size_t(gray.bytesPerLine()), 1);
+}
+
+class RecordingRoad : public OperationsTest {
+protected:
+    RecordingRoad() { formatName = ExportFilterManager::nativeFormatName(); }
+
+    void addVirtualCamera(CameraKey key) {
+        VirtualCamera::CameraConfig config{};
+        Common::toWide((QCoreApplication::applicationDirPath() + "/data/fox.avi").toUtf8().constData(),
+                       config.path, std::size(config.path));
+        config.useFileRate = true;
+        Camera::Settings settings;
+        settings.Name = QStringLiteral("Cam %1").arg(key);
+        settings.DriverModule = "virtcam.dll";
+        std::memcpy(settings.DriverSettings.data(), &config, sizeof config);
+        std::memcpy(settings.DeviceInfo.hostConfigCopy, &config, sizeof config);
+        application->cameraManager()->insertCamera(settings, key);
+        displays->selected.insert(key);
+    }
+    /// For review, as the program's registry does.
+    void openRecording() {
+        ASSERT_EQ(recordings->paths.size(), 1);
+        const QFileInfoList files = QDir(recordings->paths[0]).entryInfoList(QDir::Files);
+        ASSERT_EQ(files.size(), 1);
+        const auto info = boost::make_shared<RecordingInfo>();
+        info->reader = recordings->readers[0];
+        info->path = files[0].filePath();
+        info->name = files[0].completeBaseName();
+        ASSERT_TRUE(info->reader->openForReading(info->path));
+        info->cameraData = info->reader->cameraData();
+        for (const auto& stream : *info->cameraData)
+            application->cameraManager()->addReviewCamera(stream, info->reader);
+        recordings->active = info;
+    }
+    /// All cameras' between two times since the first frame, each into a file with its number.
+    void exportFrames(const QString& format, const QString& folder, std::chrono::seconds from,
+                      std::chrono::seconds to) {
+        const Common::Timestamp start = recordings->active->cameraData->front()->firstTime;
+        const auto request = boost::make_shared<ExportSettings>();
+        request->format = format;
+        request->filter = boost::make_shared<ExportFilterWrapper>(
+            format, application->exportFilterManager()->modulePath(format), theApplication.get(),
+            Operation::Export);
+        request->folder = folder;
+        request->cameras = keysOf(application->cameraManager()->cameras(true));
+        request->oneFramePerFile = request->addFrameNumber = true;
+        request->startTime = start + from.count() * Common::Timestamp::ticksPerSecond;
+        request->stopTime = start + to.count() * Common::Timestamp::ticksPerSecond;
+        operations->startExport(request);
+        EXPECT_TRUE(waitFor([&] { return !operations->isExporting(0); }));
+        EXPECT_FALSE(operations->exportFailed());
+    }
+    static void serveEvents(std::chrono::milliseconds time) {
+        QElapsedTimer elapsed;
+        elapsed.start();
+        while (elapsed.elapsed() < time.count())
+            QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+    }
+};
+
+} // namespace
+
+TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
+    const std::vector<CameraKey> cameras = {10, 20, 30, 40};
+    const CameraKey pausedCamera = 20;
+    for (const CameraKey key : cameras)
+        addVirtualCamera(key);
+
+    std::map<CameraKey, PictureCounter> counters;
+    operations->startRecording();
+    for (const CameraKey key : cameras)
+        operations->addFrameListener(key, &counters[key]);
+    serveEvents(4s);
+    operations->togglePause({pausedCamera});
+    serveEvents(1s);
+    operations->togglePause({pausedCamera});
+    serveEvents(5s);
+    for (const CameraKey key : cameras)
+        operations->removeFrameListener(key, &counters[key]);
+    operations->stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+
+    openRecording();
+    ASSERT_EQ(recordings->active->cameraData->size(), cameras.size());
+    std::map<CameraKey, std::vector<int>> pictures;
+    for (const auto& stream : *recordings->active->cameraData) {
+        const CameraKey key = cameras.at(std::size_t(stream->stream));
+        const CameraHandle camera = application->cameraManager()->reviewCamera(CameraKey(stream->stream) + 1);
+        EXPECT_EQ(camera->name(), QStringLiteral("Cam %1").arg(key));
+        std::vector<int>& numbers = pictures[camera->key()];
+        for (std::uint64_t n = 0; n < stream->frameCount; ++n) {
+            const Common::FrameHandle frame = camera->readFrame(n, true);
+            ASSERT_TRUE(frame);
+            numbers.push_back(clipNumber(*frame));
+            ASSERT_GE(numbers.back(), 0);
+            EXPECT_EQ(clipNumber(*camera->readFrameAtTime(frame->getTimestamp(), true)), numbers.back());
+        }
+        std::vector<int> all = numbers;
+        const int missing = fillGap(all);
+        if (key == pausedCamera)
+            EXPECT_GT(missing, 20);
+        else
+            EXPECT_EQ(missing, 0);
+        const std::vector<int> counted = counters[key].numbers();
+        EXPECT_GT(counted.size(), 200u);
+        EXPECT_NE(std::search(all.begin(), all.end(), counted.begin(), counted.end()), all.end());
+    }
+
+    for (const QString format : {"bitmap"}) {
+        const QTemporaryDir exports;
+        exportFrames(format, exports.path(), 3s, 4s);
+        for (const auto& [key, numbers] : pictures) {
+            const CameraHandle camera = application->cameraManager()->reviewCamera(key);
+            const QStringList files =
+                QDir(exports.path()).entryList({"*_" + camera->name().replace(' ', '_') + "_*"}, QDir::Files);
+            EXPECT_NEAR(files.size(), 30, 2);
+            for (const QString& file : files) {
+                const int number = QFileInfo(file).baseName().section('_', -1).toInt();
+                EXPECT_EQ(clipNumber(QImage(exports.filePath(file))), numbers.at(std::size_t(number) - 1))
+                    << file;
+            }
+        }
+    }
+    EXPECT_THAT(application.messages(), IsEmpty());
+}
