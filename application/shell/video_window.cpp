@@ -1,5 +1,6 @@
 #include "application/shell/video_window.h"
 
+#include "application/cameras/video_area.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/settings.h"
 #include "application/shell/connections.h"
@@ -46,7 +47,8 @@ struct VideoWindow::Impl {
     LeftPaneBanner* leftBanner = nullptr;
     RightPane* rightPane = nullptr;
     QSplitter* splitter = nullptr;
-    std::set<CameraKey> savedSelection;
+    /// 0: none.
+    CameraKey fullScreenCamera = 0;
     /// The right pane shows its pictures.
     bool isVideoAreaShown = true;
     bool isClosed = false;
@@ -128,8 +130,8 @@ void VideoWindow::Impl::build() {
 }
 
 void VideoWindow::Impl::showPanes() {
-    leftPane->setVisible(settings.leftPaneVisible && !settings.fullScreen);
-    leftBanner->setVisible(!settings.leftPaneVisible && !settings.fullScreen);
+    leftPane->setVisible(settings.leftPaneVisible && !fullScreenCamera);
+    leftBanner->setVisible(!settings.leftPaneVisible && !fullScreenCamera);
     rightPane->show();
 }
 
@@ -149,8 +151,10 @@ void VideoWindow::connectSignals() {
     CameraManager* cameras = theApplication->cameraManager();
     connections += connect(cameras, &CameraManager::sigCameraMapChanged, this, onCameraMapChanged);
     connections += connect(cameras, &CameraManager::sigReviewCameraMapChanged, this, onCameraMapChanged);
-    connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this,
-                           [this] { statusBar()->clearMessage(); });
+    connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this, [this] {
+        setFullScreen(0);
+        statusBar()->clearMessage();
+    });
     connections += connect(theApplication->windowManager(), &WindowManager::sigVideoWindowClosed, this,
                            [this](Id closed) { m_impl->onVideoWindowClosed(closed); });
     connections += connect(m_impl->splitter, &QSplitter::splitterMoved, this, [this] {
@@ -244,13 +248,24 @@ void VideoWindow::setLiveFrameRateNoLimit(bool noLimit) {
     emit sigLiveFrameRateNoLimitChanged(noLimit);
 }
 
-void VideoWindow::setFullScreen(bool fullScreen) {
-    m_impl->settings.fullScreen = fullScreen;
+void VideoWindow::setFullScreen(CameraKey camera) {
+    if (camera == std::exchange(m_impl->fullScreenCamera, camera))
+        return;
     m_impl->showPanes();
+    m_impl->rightPane->setToolBarVisible(camera == 0);
+    m_impl->rightPane->videoArea()->setWindowSpacing(camera == 0 ? -1 : 0);
+    statusBar()->setVisible(camera == 0);
+    if (camera != 0)
+        showFullScreen();
+    else if (m_impl->settings.maximized)
+        showMaximized();
+    else
+        showNormal();
+    emit sigVisibleCameraSetChanged();
 }
 
-bool VideoWindow::isFullScreenMode() const {
-    return m_impl->settings.fullScreen;
+CameraKey VideoWindow::fullScreenCamera() const {
+    return m_impl->fullScreenCamera;
 }
 
 void VideoWindow::showStatusMessage(const QString& text) {
@@ -318,15 +333,6 @@ void VideoWindow::deselectAllCameras() {
         m_impl->setSelection({});
 }
 
-void VideoWindow::saveSelectedCameras() {
-    m_impl->savedSelection = selectedCameras();
-}
-
-void VideoWindow::restoreSelectedCameras() {
-    if (theApplication->isRecordPerspective() && !m_impl->savedSelection.empty())
-        m_impl->setSelection(std::exchange(m_impl->savedSelection, {}));
-}
-
 bool VideoWindow::wasCameraSelected(CameraKey camera) const {
     return !theApplication->settings().RetainCameraWindowsOnStartup ||
            !m_impl->settings.cameraOrder.contains(camera) || isCameraSelected(camera);
@@ -337,6 +343,8 @@ bool VideoWindow::wasCameraSelected(CameraKey camera) const {
 std::set<CameraKey> VideoWindow::visibleCameras() const {
     if (theApplication->isRecordPerspective() && !m_impl->isVideoAreaShown)
         return {};
+    if (m_impl->fullScreenCamera)
+        return {m_impl->fullScreenCamera};
     return m_impl->shownCameras();
 }
 
@@ -354,9 +362,7 @@ void VideoWindow::setCameraVisible(CameraKey camera, bool visible) {
     std::set<CameraKey>& cameras = m_impl->shownCameras();
     if (visible ? !cameras.insert(camera).second : cameras.erase(camera) == 0)
         return;
-    // Full screen hides the other cameras for a while.
-    if (!m_impl->settings.fullScreen)
-        m_impl->save();
+    m_impl->save();
     emit sigVisibleCameraSetChanged();
 }
 
@@ -409,7 +415,10 @@ void VideoWindow::moveCamera(CameraKey camera, CameraKey after) {
 }
 
 void VideoWindow::Impl::onCameraMapChanged() {
-    if (theApplication->isReviewPerspective())
+    const bool isReview = theApplication->isReviewPerspective();
+    if (!theApplication->cameraManager()->cameras(isReview).contains(fullScreenCamera))
+        window.setFullScreen(0);
+    if (isReview)
         return;
     const std::set<CameraKey> cameras = liveCameras();
     const auto isGone = [&](CameraKey camera) { return !cameras.contains(camera); };
@@ -420,7 +429,6 @@ void VideoWindow::Impl::onCameraMapChanged() {
     order.erase(std::remove_if(order.begin(), order.end(), isGone), order.end());
     window.setCameraOrder(order);
     std::erase_if(settings.selectedCameras, isGone);
-    std::erase_if(savedSelection, isGone);
 }
 
 void VideoWindow::Impl::onVideoWindowClosed(Id closed) {
@@ -444,7 +452,7 @@ void VideoWindow::keyPressEvent(QKeyEvent* event) {
 
 void VideoWindow::moveEvent(QMoveEvent* event) {
     QMainWindow::moveEvent(event);
-    if (isMaximized() || isMinimized() || geometry() == m_impl->settings.geometry)
+    if (isMaximized() || isMinimized() || isFullScreen() || geometry() == m_impl->settings.geometry)
         return;
     m_impl->settings.geometry = geometry();
     m_impl->saveSoon();
@@ -453,6 +461,8 @@ void VideoWindow::moveEvent(QMoveEvent* event) {
 
 void VideoWindow::resizeEvent(QResizeEvent* event) {
     QMainWindow::resizeEvent(event);
+    if (isFullScreen())
+        return;
     m_impl->settings.maximized = isMaximized();
     m_impl->settings.minimized = isMinimized();
     if (!isMaximized() && !isMinimized())

@@ -58,9 +58,9 @@ public:
     void setLiveFrameRateLimit(double framesPerSecond);
     bool liveFrameRateNoLimit() const;
     void setLiveFrameRateNoLimit(bool noLimit);
-    /// Hides the panes around the pictures, or brings them back. Nothing is stored meanwhile.
-    void setFullScreen(bool fullScreen);
-    bool isFullScreenMode() const;
+    /// Shows the camera alone on the whole screen; 0: the window as it was before.
+    void setFullScreen(CameraKey camera);
+    CameraKey fullScreenCamera() const;
     void showStatusMessage(const QString& text);
     void emitUpdateAutoFit(bool autoFit);
 
@@ -75,9 +75,6 @@ public:
     void selectAllCameras();
     void deselectCamera(CameraKey camera);
     void deselectAllCameras();
-    /// Put aside while one camera fills the screen.
-    void saveSelectedCameras();
-    void restoreSelectedCameras();
     /// Whether a camera that comes is selected, as it was at the last start.
     bool wasCameraSelected(CameraKey camera) const;
 

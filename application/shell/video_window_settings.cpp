@@ -78,12 +78,10 @@ void VideoWindow::Settings::save(Id id) const {
     file.setValue("Bottom_Pane_Visible", bottomPaneVisible);
     file.setValue("Live_Frame_Rate_Limit", liveFrameRateLimit);
     file.setValue("Live_Frame_Rate_No_Limit", liveFrameRateNoLimit);
-    if (!fullScreen) {
-        file.setValue("Last_Known_Geometry", geometry);
-        file.setValue("Maximized", maximized);
-        file.setValue("Minimized", minimized);
-        file.setValue("Left_Pane_Width", leftPaneWidth);
-    }
+    file.setValue("Last_Known_Geometry", geometry);
+    file.setValue("Maximized", maximized);
+    file.setValue("Minimized", minimized);
+    file.setValue("Left_Pane_Width", leftPaneWidth);
     writeCameras(file, "Selected_Cameras", selectedCameras);
     writeCameras(file, "Visible_Cameras_Record", visibleCamerasRecord);
     writeCameras(file, "Visible_Cameras_Review", visibleCamerasReview);

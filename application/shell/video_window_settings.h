@@ -6,7 +6,7 @@
 
 namespace Ostrel {
 
-/// What is stored of a video window, all but `fullScreen`.
+/// What is stored of a video window.
 struct VideoWindow::Settings {
     QString name = "Control Window";
     /// Almost the whole primary screen.
@@ -24,7 +24,6 @@ struct VideoWindow::Settings {
     int leftPaneActiveWidget = 0;
     int rightPaneActiveWidget = 0;
     bool control = true;
-    bool fullScreen = false;
     QVector<CameraKey> cameraOrder;
 
     Settings();
