@@ -9,6 +9,7 @@ namespace Ostrel {
 void FrameReceivers::add(NotifyCameraFrame* receiver) {
     const std::lock_guard lock(m_mutex);
     m_receivers.insert(receiver);
+    m_changed.notify_all();
 }
 
 void FrameReceivers::remove(NotifyCameraFrame* receiver) {
@@ -26,23 +27,29 @@ void FrameReceivers::close() {
     m_changed.notify_all();
 }
 
+bool FrameReceivers::await() {
+    std::unique_lock lock(m_mutex);
+    m_changed.wait(lock, [this] { return m_isClosed || !m_receivers.empty(); });
+    return !m_isClosed;
+}
+
 void FrameReceivers::deliver(const CameraFrame::Handle& frame, bool untilTaken) {
     constexpr std::chrono::milliseconds beforeNextOffer(2);
     std::unique_lock lock(m_mutex);
     m_thread = std::this_thread::get_id();
     auto next = m_receivers.begin();
-    while (!m_isClosed && next != m_receivers.end()) {
+    while (next != m_receivers.end()) {
         NotifyCameraFrame* const receiver = m_receiving = *next;
         lock.unlock();
         const bool isTaken = offer(receiver, frame);
         lock.lock();
         m_receiving = nullptr;
         m_changed.notify_all();
-        if (!isTaken && untilTaken)
-            m_changed.wait_for(lock, beforeNextOffer,
-                               [&] { return m_isClosed || m_receivers.count(receiver) == 0; });
+        const bool isLeft = isTaken || !untilTaken || m_changed.wait_for(lock, beforeNextOffer, [&] {
+            return m_isClosed || m_receivers.count(receiver) == 0;
+        });
         // Others may have come or gone meanwhile.
-        next = isTaken || !untilTaken ? m_receivers.upper_bound(receiver) : m_receivers.lower_bound(receiver);
+        next = isLeft ? m_receivers.upper_bound(receiver) : m_receivers.find(receiver);
     }
 }
 

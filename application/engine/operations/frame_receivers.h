@@ -18,7 +18,9 @@ public:
     void remove(NotifyCameraFrame* receiver);
     /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again.
     void deliver(const CameraFrame::Handle& frame, bool untilTaken);
-    /// For the end of the source: nobody receives anything any more.
+    /// On the source's thread: until there is somebody to receive; false once they are closed.
+    bool await();
+    /// For the end of the source: nobody is waited for. A frame under way still gets to all.
     void close();
 
 private:

@@ -99,6 +99,23 @@ TEST_F(Acquisition, EndsWhileTheDriverWaits) {
     EXPECT_THAT(notes.await(0), IsEmpty());
 }
 
+TEST_F(Acquisition, TheLastFrameStillGetsToAll) {
+    start("ending", 1ms);
+    FrameNotes receivers[2];
+    std::atomic<bool> isStopped = false;
+    receivers[0].during = [&] {
+        while (!isStopped)
+            std::this_thread::sleep_for(1ms);
+    };
+    for (FrameNotes& receiver : receivers)
+        acquire->addFrameListener(&receiver);
+    receivers[0].await(1);
+    acquire->requestStop();
+    isStopped = true;
+    acquire->wait();
+    EXPECT_EQ(receivers[1].await(0).size(), receivers[0].await(0).size());
+}
+
 TEST_F(Acquisition, ReceiversWaitForThemselvesAlone) {
     start("blocked", 1ms);
     FrameNotes receivers[2];
