@@ -22,6 +22,7 @@ protected:
     void start(const std::string& name, std::chrono::microseconds period, int frameSkip = 0) {
         driver = &fakeCamera(name);
         driver->period = period;
+        driver->nextValue = 0;
         Camera::Settings settings = fakeCameraSettings(QString::fromStdString(name));
         settings.FrameSkip = frameSkip;
         camera = boost::make_shared<Camera>(7, settings, 0);
