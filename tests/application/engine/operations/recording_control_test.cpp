@@ -23,7 +23,9 @@ protected:
     void startRecording(std::size_t frames) {
         displays->show({3});
         operations->startRecording();
-        displays->displays[3].await(frames);
+        // Those before the recording don't count, nor one that was under way when it began.
+        const std::size_t before = displays->displays[3].await(0).size();
+        displays->displays[3].await(before + 1 + frames);
     }
     void changeRecordSettings(const std::function<void(Application::RecordSettings&)>& change) {
         changeSettings([&](Application::Settings& settings) { change(settings.Record); });
