@@ -98,10 +98,11 @@ void VideoViewer::Impl::ImageViewer::scaleScene() {
     }
     if (m_picture->hasFrame())
         scene()->setSceneRect(m_picture->boundingRect());
-    if (m_impl.fit)
-        fitInView(sceneRect(), Qt::KeepAspectRatio);
-    else
-        setTransform(QTransform::fromScale(m_impl.zoom, m_impl.zoom));
+    const QRectF picture = sceneRect();
+    const double scale = m_impl.fit && !picture.isEmpty() ? std::min(viewport()->width() / picture.width(),
+                                                                     viewport()->height() / picture.height())
+                                                          : m_impl.zoom;
+    setTransform(QTransform::fromScale(scale, scale));
 }
 
 void VideoViewer::Impl::ImageViewer::mousePressEvent(QMouseEvent* event) {

@@ -112,7 +112,8 @@ TEST_F(VideoViewerTest, FitsThePictureAsTheViewGrows) {
     viewer.setFit(true);
     EXPECT_THAT(fits, ElementsAre(true));
     viewer.resize(800, 400);
-    EXPECT_EQ(seenAt(20, 200), qRgb(0x80, 0x80, 0x80));
+    EXPECT_EQ(seenAt(0, 0), qRgb(0x80, 0x80, 0x80));
+    EXPECT_EQ(seenAt(799, 399), qRgb(0x80, 0x80, 0x80));
     EXPECT_EQ(viewer.zoomLevel(), 1) << "comes back without the fit";
 }
 
