@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/engine/save_report.h"
 #include "application/engine/settings.h"
 
 #include <atomic>
@@ -29,8 +30,7 @@ struct Application::Impl {
     Settings loadedRecord;
     bool settingsLoaded = false;
 
-    /// The last save failed, which the user knows.
-    bool saveFailed = false;
+    SaveReport saveReport{"The settings"};
 
     boost::shared_ptr<ExportFilterManager> exportFilterManager;
     /// Listed once.

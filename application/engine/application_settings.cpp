@@ -1,4 +1,3 @@
-#include "application/engine/announce.h"
 #include "application/engine/application_impl.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/recordings.h"
@@ -41,10 +40,7 @@ bool Application::Impl::replaceSettings(const Settings& settings) {
     }
     // Recordings ask for settings meanwhile: no lock is held while the disk works.
     const QString path = configurationFilePath();
-    const bool couldSave = settings.save(path);
-    if (!couldSave && !saveFailed)
-        announce(Common::Log::Error, "The settings could not be saved to \"" + path.toStdString() + "\".");
-    saveFailed = !couldSave;
+    saveReport.note(settings.save(path), path.toStdString());
     return true;
 }
 

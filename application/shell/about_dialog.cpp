@@ -17,21 +17,22 @@ AboutDialog::AboutDialog(QWidget* parent) : QDialog(parent, Qt::WindowTitleHint 
 
     auto* picture = new QLabel;
     picture->setPixmap(QIcon(":/images/icons/ostrel.ico").pixmap(64, 64));
-    auto* text = new QLabel(QString("%1™ © %2 %3 All rights reserved.<br>"
-                                    "<br><b>Build Information:</b>"
-                                    "<br>Version: %4 (64-bit)"
-                                    "<br>Built: %5"
-                                    "<br><br><b>Technical Support:</b>"
-                "<br>https://www.%6"
-                "<br><br><b>3<sup>rd</sup> Party Libraries</b>"
-                                    "<br>This software uses libraries from FFmpeg under the LGPLv2.1."
-                                    "<br>This software uses libraries from Qt under the LGPLv2.1."
-                                    "<br>Their source code comes with your Linux distribution:"
-                                    "<br><code>apt-get source ffmpeg qtbase-opensource-src</code>")
-                                .arg(program)
-                                .arg(QDate::currentDate().year())
-                                .arg(QCoreApplication::organizationName(),
-                                     QCoreApplication::applicationVersion(), __DATE__ " " __TIME__, QCoreApplication::organizationDomain()));
+    auto* text =
+        new QLabel(QString("%1™ © %2 %3 All rights reserved.<br>"
+                           "<br><b>Build Information:</b>"
+                           "<br>Version: %4 (64-bit)"
+                           "<br>Built: %5"
+                           "<br><br><b>Technical Support:</b>"
+                           "<br>https://www.%6"
+                           "<br><br><b>3<sup>rd</sup> Party Libraries</b>"
+                           "<br>This software uses libraries from FFmpeg under the LGPLv2.1."
+                           "<br>This software uses libraries from Qt under the LGPLv2.1."
+                           "<br>Their source code comes with your Linux distribution:"
+                           "<br><code>apt-get source ffmpeg qtbase-opensource-src</code>")
+                       .arg(program)
+                       .arg(QDate::currentDate().year())
+                       .arg(QCoreApplication::organizationName(), QCoreApplication::applicationVersion(),
+                            __DATE__ " " __TIME__, QCoreApplication::organizationDomain()));
     text->setTextInteractionFlags(Qt::TextSelectableByMouse);
 
     auto* top = new QHBoxLayout;

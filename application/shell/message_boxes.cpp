@@ -24,10 +24,36 @@ QWidget* parentWindow() {
     return windows ? windows->controlWindow() : nullptr;
 }
 
+/// While a dialog is open: nothing hides it, and the cursor is ready to click.
+class DialogScope {
+public:
+    DialogScope() : m_splash(visibleSplash()) {
+        if (m_splash)
+            m_splash->hide();
+    }
+    ~DialogScope() {
+        if (m_splash)
+            m_splash->show();
+    }
+    DialogScope(const DialogScope&) = delete;
+    DialogScope& operator=(const DialogScope&) = delete;
+
+private:
+    static SplashScreen* visibleSplash() {
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (auto* splash = qobject_cast<SplashScreen*>(window); splash && splash->isVisible())
+                return splash;
+        return nullptr;
+    }
+
+    const QPointer<SplashScreen> m_splash;
+    const CommonQt::OverrideCursor m_arrow{Qt::ArrowCursor};
+};
+
 QMessageBox::StandardButton showBox(QMessageBox::Icon icon, const QString& title, const QString& text,
                                     QMessageBox::StandardButtons buttons = QMessageBox::Ok,
                                     QMessageBox::StandardButton defaultButton = QMessageBox::Ok) {
-    const CommonQt::OverrideCursor arrow(Qt::ArrowCursor);
+    const DialogScope scope;
     QMessageBox box(icon, title, text, buttons, parentWindow());
     box.setWindowModality(Qt::WindowModal);
     box.setDefaultButton(defaultButton);
@@ -54,7 +80,7 @@ public:
     bool isCancelled() const override { return m_dialog.wasCanceled(); }
 
 private:
-    const CommonQt::OverrideCursor m_arrow{Qt::ArrowCursor};
+    const DialogScope m_scope;
     QProgressDialog m_dialog;
 };
 
@@ -96,7 +122,7 @@ void MessageBoxes::warn(const QString& title, const QString& text) {
 
 std::optional<QString> MessageBoxes::enterText(const QString& title, const QString& label,
                                                const QString& text) {
-    const CommonQt::OverrideCursor arrow(Qt::ArrowCursor);
+    const DialogScope scope;
     bool accepted = false;
     const QString entered =
         QInputDialog::getText(parentWindow(), title, label, QLineEdit::Normal, text, &accepted);
@@ -124,7 +150,7 @@ QString MessageBoxes::findModule(const QString& module) {
     if (!ask(QCoreApplication::applicationName(),
              "Can't find module \"" + module + "\". Do you want to search for this module?", true))
         return {};
-    const CommonQt::OverrideCursor arrow(Qt::ArrowCursor);
+    const DialogScope scope;
     return QFileDialog::getOpenFileName(parentWindow(), QCoreApplication::applicationName(),
                                         QCoreApplication::applicationDirPath(), "Modules (*.so)");
 }

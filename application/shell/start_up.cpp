@@ -69,7 +69,10 @@ int run(SingleApplication& application) {
         const WaitCursor wait;
         splash.show();
         theApplication->showSplashMessage("Initializing interface", 0);
+        // A question on the way is the last window for a moment.
+        QApplication::setQuitOnLastWindowClosed(false);
         initialise();
+        QApplication::setQuitOnLastWindowClosed(true);
         application.setActivationWindow(theApplication->windowManager()->videoWindow(0));
         splash.finishSplash();
         if (theApplication->recordSettings().FileSinkSettings.isEmpty())

@@ -1,7 +1,7 @@
 #include "application/shell/window_configuration.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/save_report.h"
 
 #include <map>
 
@@ -15,15 +15,10 @@ QString windowGroup(std::uint64_t window) {
     return QString("Windows/%1").arg(window + 1);
 }
 
-/// Tells of a failure once, until it works again.
 void store(QSettings& file) {
-    static bool hasFailed = false;
+    static SaveReport report("The windows");
     file.sync();
-    const bool fails = file.status() == QSettings::AccessError;
-    if (fails && !hasFailed)
-        announce(Common::Log::Error,
-                 "The windows could not be saved to \"" + file.fileName().toStdString() + "\".");
-    hasFailed = fails;
+    report.note(file.status() != QSettings::AccessError, file.fileName().toStdString());
 }
 
 } // namespace

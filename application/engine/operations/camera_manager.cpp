@@ -5,6 +5,7 @@
 #include "application/engine/operations/camera_settings.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/save_report.h"
 
 #include <boost/make_shared.hpp>
 
@@ -70,7 +71,7 @@ struct CameraManager::Impl {
     QVariant unreadableGroups;
 
     bool isModified = false;
-    bool saveFailed = false;
+    SaveReport saveReport{"The cameras"};
     /// Runs from the last change of a camera's settings: while the user drags a slider there are
     /// many a second, and storing them takes its time.
     QTimer saveSoon;
@@ -195,12 +196,7 @@ void CameraManager::save(bool markModified) {
     file.endGroup();
     file.sync();
     m_impl->isModified = false;
-
-    const bool failed = file.status() != QSettings::NoError;
-    if (failed && !m_impl->saveFailed)
-        announce(Common::Log::Error,
-                 Common::text("The cameras could not be saved to \"", path.toStdString(), "\"."));
-    m_impl->saveFailed = failed;
+    m_impl->saveReport.note(file.status() == QSettings::NoError, path.toStdString());
 }
 
 void CameraManager::Impl::saveCameras(QSettings& file) const {
