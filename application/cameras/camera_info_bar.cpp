@@ -1,27 +1,12 @@
 #include "application/cameras/camera_info_bar.h"
 
+#include "application/cameras/camera_state_icon.h"
 #include "common/common_qt/qt_helper.h"
 
 #include <QApplication>
 #include <QPainter>
 
 namespace Ostrel {
-
-namespace {
-
-QString stateIcon(const CameraState& state) {
-    if (state.isPaused())
-        return "pause";
-    if (state.isRecording())
-        return "record";
-    if (state.isLive())
-        return "live";
-    if (state.isReviewing())
-        return "review";
-    return state.isExporting() ? "export" : QString();
-}
-
-} // namespace
 
 CameraInfoBar::CameraInfoBar(bool showState) : m_showState(showState) {
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
@@ -55,9 +40,9 @@ void CameraInfoBar::paintEvent(QPaintEvent*) {
 
     int x = margin;
     const int iconSize = int(height() * 0.9);
-    const QString icon = m_showState ? stateIcon(m_state) : QString();
+    const QString icon = m_showState ? cameraStateIcon(m_state) : QString();
     if (!icon.isEmpty()) {
-        const QPixmap pixmap = CommonQt::pixmapFromIconFile(":/images/icons/" + icon + ".ico", iconSize);
+        const QPixmap pixmap = CommonQt::pixmapFromIconFile(icon, iconSize);
         painter.drawPixmap(x, (height() - iconSize) / 2, pixmap);
         x += pixmap.width() + margin;
     }

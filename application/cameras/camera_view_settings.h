@@ -40,6 +40,8 @@ struct CameraViewSettings {
     bool showDisplayRate = false;
     bool showCameraRate = true;
 
+    bool operator==(const CameraViewSettings&) const = default;
+
     /// A key that the file lacks leaves its default.
     void load(std::uint64_t window, CameraKey camera);
     void save(std::uint64_t window, CameraKey camera) const;

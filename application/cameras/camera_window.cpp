@@ -1,116 +1,185 @@
 #include "application/cameras/camera_window.h"
 
-#include "application/engine/application.h"
+#include "application/cameras/camera_window_impl.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
+#include "application/recordings/recordings_manager.h"
 #include "application/shell/help_filter.h"
-#include "common/common_qt/video_viewer.h"
 
-#include <QVBoxLayout>
+#include <QShowEvent>
 
-#include <deque>
-#include <mutex>
+#include <algorithm>
+
+// A camera window's frames: where they come from, and what is shown of them.
 
 namespace Ostrel {
 
-struct CameraWindow::Impl {
-    Impl(CameraWindow& owner, CameraKey cameraKey)
-        : window(owner), key(cameraKey), camera(theApplication->cameraManager()->camera(cameraKey)) {}
-
-    CameraWindow& window;
-    const CameraKey key;
-    const CameraHandle camera;
-    CommonQt::VideoViewer* viewer =
-        new CommonQt::VideoViewer(&window, Common::Log::instance(), false, Qt::black, false, 10, 1, true);
-
-    std::mutex mutex;
-    // Guarded by `mutex`.
-    std::deque<CameraFrame::Handle> frames;
-    int wakeUps = 0;
-    bool isBlocked = true;
-
-    void onFrameReady();
-};
-
-CameraWindow::CameraWindow(CameraKey key, VideoWindow*, QWidget* parent)
-    : QFrame(parent), m_impl(new Impl(*this, key)) {
+CameraWindow::CameraWindow(CameraKey key, VideoWindow* videoWindow, QWidget* parent) : QFrame(parent) {
     hide();
     HelpFilter::addHelp(this, "Camera Window");
     setObjectName("cameraWindow");
-    setFrameShape(QFrame::Box);
-    setLineWidth(4);
-    setStyleSheet("#cameraWindow { border: 2px solid darkgray; }");
-    setToolTip(m_impl->camera->name());
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->addWidget(m_impl->viewer);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
+    setFocusPolicy(Qt::StrongFocus);
+    setContextMenuPolicy(Qt::ActionsContextMenu);
+    m_impl.reset(new Impl(*this, *videoWindow, theApplication->cameraManager()->camera(key)));
 }
 
 CameraWindow::~CameraWindow() {
     // Qt hides a widget that is deleted, but no longer asks this class.
-    if (theApplication && theApplication->operationManager())
-        theApplication->operationManager()->removeFrameListener(m_impl->key, this);
+    m_impl->stopFrames();
 }
 
 CameraKey CameraWindow::cameraKey() const {
     return m_impl->key;
 }
 
+CameraView& CameraWindow::view() const {
+    return *m_impl->view;
+}
+
 std::optional<Common::Timestamp> CameraWindow::displayedTimestamp() const {
-    const Common::FrameHandle frame = m_impl->viewer->currentFrame();
+    const Common::FrameHandle frame = m_impl->view->currentFrame();
     return frame ? std::optional(frame->getTimestamp()) : std::nullopt;
 }
 
-void CameraWindow::setFrame(const Common::FrameHandle& frame, bool /*force*/) {
-    m_impl->viewer->setFrame(frame);
-    if (frame)
-        emit sigFrameReceived(m_impl->key, frame, Operation::None);
+// What it listens to
+
+void CameraWindow::connectSignals() {
+    Connections& connections = m_impl->connections;
+    if (!connections.isEmpty())
+        return;
+    const Camera* camera = m_impl->camera.get();
+    const auto refreshBars = [this] { m_impl->refreshBars(); };
+    connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this,
+                           [this] { m_impl->updateFrame(); });
+    connections += connect(theApplication.get(), &Application::sigSettingsChanged, this, refreshBars);
+    connections += connect(camera, &Camera::sigChanged, this, [this] { m_impl->onCameraChanged(); });
+    connections += connect(camera, &Camera::sigStateChanged, this, refreshBars, Qt::QueuedConnection);
+    connections += connect(camera, &Camera::sigStatusChanged, this, refreshBars, Qt::QueuedConnection);
+    connections += connect(
+        camera, &Camera::sigLiveSettingsChanged, this, [this] { m_impl->updateRates(); },
+        Qt::QueuedConnection);
+    connections += connect(
+        camera, &Camera::sigConversionChanged, this,
+        [this](const Common::Conversion::Sequence& conversion) { m_impl->onConversionChanged(conversion); });
+    connections += connect(camera, &Camera::sigSelectionChanged, this, [this] { m_impl->updateFrame(); });
 }
 
-void CameraWindow::clearDisplay(bool resetView) {
-    m_impl->viewer->clear();
-    if (resetView)
-        m_impl->viewer->resetScrollPosition();
+void CameraWindow::disconnectSignals() {
+    m_impl->connections.clear();
 }
 
-void CameraWindow::setActiveRecording(const RecordingKey&) {}
-void CameraWindow::refreshRecording(const RecordingKey&) {}
-void CameraWindow::connectSignals() {}
-void CameraWindow::disconnectSignals() {}
-void CameraWindow::onStartOperation(Operation, CameraKey) {}
-void CameraWindow::onStopOperation(Operation, CameraKey) {}
-void CameraWindow::onRecordStatus(CameraKey, std::uint64_t) {}
+void CameraWindow::showEvent(QShowEvent* event) {
+    QFrame::showEvent(event);
+    connectSignals();
+    // It heard nothing while it was hidden.
+    m_impl->onCameraChanged();
+    m_impl->updateFrame();
+    if (theApplication->isRecordPerspective())
+        clearDisplay(false);
+    m_impl->displayRate.reset();
+    m_impl->queue.unblock();
+    theApplication->operationManager()->addFrameListener(m_impl->key, this);
+}
+
+void CameraWindow::hideEvent(QHideEvent* event) {
+    QFrame::hideEvent(event);
+    m_impl->stopFrames();
+    disconnectSignals();
+}
+
+void CameraWindow::Impl::stopFrames() {
+    queue.block();
+    if (theApplication && theApplication->operationManager())
+        theApplication->operationManager()->removeFrameListener(key, &window);
+}
+
+void CameraWindow::Impl::onCameraChanged() {
+    window.setToolTip(camera->name());
+    conversion.refresh();
+    updateRates();
+}
+
+void CameraWindow::Impl::onConversionChanged(const Common::Conversion::Sequence& steps) {
+    conversion.refresh();
+    if (theApplication->isReviewPerspective())
+        theApplication->operationManager()->notifyReviewConversionSequenceChanged(key, steps);
+}
+
+void CameraWindow::Impl::updateRates() {
+    queue.setRates(camera->frameRate(false), camera->maxDisplayFrameRate());
+    refreshBars();
+}
+
+// Frames
 
 bool CameraWindow::notifyFrame(CameraFrame::Handle frame) {
-    constexpr std::size_t queueLimit = 4;
-    constexpr int wakeUpLimit = 2;
-    const std::lock_guard lock(m_impl->mutex);
-    if (m_impl->isBlocked)
-        return true;
-    if (m_impl->frames.size() >= queueLimit)
-        m_impl->frames.clear();
-    m_impl->frames.push_back(std::move(frame));
-    if (m_impl->wakeUps < wakeUpLimit) {
-        ++m_impl->wakeUps;
-        QMetaObject::invokeMethod(
-            this, [this] { m_impl->onFrameReady(); }, Qt::QueuedConnection);
-    }
-    return true;
+    const DisplayQueue::Answer answer = m_impl->queue.offer(frame);
+    if (answer.wakesUp)
+        m_impl->wakeUp();
+    return answer.isTaken;
+}
+
+void CameraWindow::Impl::wakeUp() {
+    QMetaObject::invokeMethod(
+        &window, [this] { onFrameReady(); }, Qt::QueuedConnection);
 }
 
 void CameraWindow::Impl::onFrameReady() {
-    CameraFrame::Handle frame;
-    {
-        const std::lock_guard lock(mutex);
-        --wakeUps;
-        // The queue may have been emptied meanwhile.
-        if (frames.empty())
-            return;
-        frame = frames.front();
-        frames.pop_front();
+    bool moreToCome = false;
+    const CameraFrame::Handle frame = queue.take(&moreToCome);
+    if (moreToCome)
+        wakeUp();
+    const OperationManager* operations = theApplication ? theApplication->operationManager() : nullptr;
+    if (!frame || !operations || !window.isVisible())
+        return;
+    if (frame->source() == CameraFrame::Export) {
+        showExportProgress(frame->frame()->getFrameNumber());
+        return;
     }
-    if (window.isVisible())
-        window.setFrame(frame->frame(), false);
+    if (frame->source() == CameraFrame::Review && !operations->isReviewing(0))
+        return;
+    if (!showFrame(frame->frame(), false))
+        return;
+    if (!recordingStart)
+        recordingStart = frame->frame()->getTimestamp();
+    displayRate.countFrame();
+    constexpr int refreshInterval = 500;
+    if (!sinceRefresh.isValid() || sinceRefresh.hasExpired(refreshInterval)) {
+        queue.setRates(camera->frameRate(false), camera->maxDisplayFrameRate());
+        refreshBars();
+    }
+}
+
+bool CameraWindow::Impl::showFrame(const Common::FrameHandle& frame, bool force) {
+    const Common::Timestamp time = frame->getTimestamp();
+    if (!force && lastTime == time)
+        return false;
+    lastTime = time;
+    const Common::FrameHandle converted = conversion.convert(frame);
+    if (!converted)
+        return false;
+    emit window.sigFrameReceived(key, converted, Operation::None);
+    view->setFrame(converted);
+    return true;
+}
+
+void CameraWindow::setFrame(const Common::FrameHandle& frame, bool force) {
+    if (frame) {
+        m_impl->showFrame(frame, force);
+    } else {
+        m_impl->view->clear();
+        m_impl->lastTime.reset();
+        m_impl->framesRecorded.reset();
+    }
+    m_impl->refreshBars();
+}
+
+void CameraWindow::clearDisplay(bool resetView) {
+    m_impl->view->clear();
+    if (resetView)
+        m_impl->view->resetScrollPosition();
+    m_impl->refreshBars();
 }
 
 bool CameraWindow::isShown() const {
@@ -118,22 +187,99 @@ bool CameraWindow::isShown() const {
 }
 
 void CameraWindow::blockFrames() {
-    const std::lock_guard lock(m_impl->mutex);
-    m_impl->isBlocked = true;
-    m_impl->frames.clear();
+    m_impl->queue.block();
 }
 
-void CameraWindow::showEvent(QShowEvent*) {
-    {
-        const std::lock_guard lock(m_impl->mutex);
-        m_impl->isBlocked = false;
+void CameraWindow::onRecordStatus(CameraKey camera, std::uint64_t frames) {
+    if (isVisible() && camera == m_impl->key)
+        m_impl->framesRecorded = frames;
+}
+
+// The recording under review
+
+void CameraWindow::setActiveRecording(const RecordingKey& recording) {
+    m_impl->recording.reset();
+    m_impl->recordingStart.reset();
+    refreshRecording(recording);
+}
+
+void CameraWindow::refreshRecording(const RecordingKey& recording) {
+    if (!recording.isEmpty())
+        m_impl->recording = theApplication->recordingsManager()->recordingInfo(recording);
+    if (m_impl->recording)
+        m_impl->recordingStart = m_impl->recording->start;
+    m_impl->refreshBars();
+}
+
+// Operations
+
+void CameraWindow::onStartOperation(Operation operation, CameraKey camera) {
+    if (camera != m_impl->key)
+        return;
+    m_impl->conversion.restart();
+    if (isVisible())
+        m_impl->queue.unblock();
+    switch (operation) {
+    case Operation::Live:
+        m_impl->lastTime.reset();
+        m_impl->recordingStart.reset();
+        m_impl->displayRate.reset();
+        break;
+    case Operation::Record:
+        m_impl->framesRecorded = 0;
+        // Times are shown from here on.
+        m_impl->recordingStart.reset();
+        break;
+    case Operation::Review:
+        m_impl->displayRate.reset();
+        break;
+    case Operation::Export:
+        m_impl->startExport();
+        break;
+    default:
+        break;
     }
-    theApplication->operationManager()->addFrameListener(m_impl->key, this);
+    m_impl->updateBars();
 }
 
-void CameraWindow::hideEvent(QHideEvent*) {
-    blockFrames();
-    theApplication->operationManager()->removeFrameListener(m_impl->key, this);
+void CameraWindow::onStopOperation(Operation operation, CameraKey camera) {
+    if (operation == Operation::Export && camera == 0)
+        m_impl->endExport();
+    if (theApplication->operationManager()->isIdle(0))
+        m_impl->displayRate.reset();
+    if (camera == m_impl->key) {
+        if (operation == Operation::Record)
+            m_impl->framesRecorded.reset();
+        m_impl->recordingStart.reset();
+        if (m_impl->recording)
+            m_impl->recordingStart = m_impl->recording->start;
+    }
+    m_impl->updateBars();
+}
+
+void CameraWindow::Impl::startExport() {
+    isExporting = true;
+    frameBeforeExport = view->currentFrame();
+    view->clear();
+    view->setMessage("Preparing to export");
+}
+
+void CameraWindow::Impl::showExportProgress(std::uint64_t frameNumber) {
+    if (!isExporting)
+        return;
+    std::uint64_t first = 0, last = 0;
+    theApplication->operationManager()->exportProgress(key, &first, &last);
+    const double done = double(frameNumber) + 1 - double(first), all = double(last) + 1 - double(first);
+    const double percent = std::clamp(all > 0 ? done * 100 / all : 100, 0.0, 100.0);
+    view->setMessage(percent < 100 ? QString("Export in progress ... %1%").arg(percent, 0, 'f', 1)
+                                   : "Export complete!");
+}
+
+void CameraWindow::Impl::endExport() {
+    if (!std::exchange(isExporting, false))
+        return;
+    view->setMessage("No Frame Available");
+    view->setFrame(std::exchange(frameBeforeExport, {}));
 }
 
 } // namespace Ostrel

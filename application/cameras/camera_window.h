@@ -11,6 +11,7 @@
 
 namespace Ostrel {
 
+class CameraView;
 class VideoWindow;
 
 /// One camera's picture, live or from a recording, with a bar above and one below. While it is
@@ -24,6 +25,7 @@ public:
     ~CameraWindow() override;
 
     CameraKey cameraKey() const;
+    CameraView& view() const;
     /// The time of the frame that is shown.
     std::optional<Common::Timestamp> displayedTimestamp() const;
 
@@ -39,7 +41,7 @@ public:
     /// The recording has grown.
     void refreshRecording(const RecordingKey& recording);
 
-    /// For those signals that a hidden window must hear too: showing it connects the others.
+    /// Showing it connects it as well, and hiding it disconnects it.
     void connectSignals();
     void disconnectSignals();
 

@@ -56,6 +56,21 @@ void VideoArea::connectSignals() {
     connections += connect(cameras, &CameraManager::sigReviewCameraMapChanged, this, onCameraMapChanged);
     connections += connect(&m_impl->window, &VideoWindow::sigVisibleCameraSetChanged, this, tile);
     connections += connect(&m_impl->window, &VideoWindow::sigCameraOrderChanged, this, tile);
+    OperationManager* operations = theApplication->operationManager();
+    connections += connect(
+        operations, &OperationManager::sigStartOperation, this,
+        [this](Operation operation, CameraKey camera) {
+            for (const auto& [key, cameraWindow] : m_impl->cameraWindows)
+                cameraWindow->onStartOperation(operation, camera);
+        },
+        Qt::QueuedConnection);
+    connections += connect(
+        operations, &OperationManager::sigStopOperation, this,
+        [this](Operation operation, CameraKey camera) {
+            for (const auto& [key, cameraWindow] : m_impl->cameraWindows)
+                cameraWindow->onStopOperation(operation, camera);
+        },
+        Qt::QueuedConnection);
     for (const auto& [key, cameraWindow] : m_impl->cameraWindows)
         cameraWindow->connectSignals();
 }

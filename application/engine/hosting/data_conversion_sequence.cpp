@@ -31,8 +31,10 @@ DataConversionWrapper::Sequence::Sequence(const Common::Conversion::Sequence& st
                                    new DataConversionWrapper(step, folder, host, context)),
                                isVisible(step), false});
         } catch (const Common::GeneralException& failure) {
-            Common::report(Common::Log::Warning, Common::text("Conversion filter \"", step.name,
-                                                              "\" failed to load. ", failure.message()));
+            const std::string reason =
+                Common::text("Conversion filter \"", step.name, "\" failed to load. ", failure.message());
+            Common::report(Common::Log::Warning, reason);
+            m_missingFilters += (m_missingFilters.empty() ? "" : " ") + reason;
         }
     }
 }

@@ -2,6 +2,7 @@
 
 #include "application/engine/hosting/data_conversion_wrapper.h"
 
+#include <string>
 #include <vector>
 
 namespace Bastra {
@@ -13,6 +14,9 @@ public:
     /// A step whose filter can't be loaded is left out, with a warning in the log.
     Sequence(const Common::Conversion::Sequence& steps, const QString& folder,
              const boost::shared_ptr<Common::GenericConversionFilter>& host, void* context);
+
+    /// Why steps were left out; empty when all are there.
+    const std::string& missingFilters() const { return m_missingFilters; }
 
     /// Raises when a step refuses the type it would get.
     Common::DataTypeHandle outputDataType(Common::DataTypeHandle in);
@@ -28,6 +32,7 @@ private:
         bool failed;
     };
     std::vector<Step> m_steps;
+    std::string m_missingFilters;
 };
 
 } // namespace Bastra

@@ -1,0 +1,58 @@
+#include "application/cameras/camera_status_bar_bottom.h"
+
+#include "application/cameras/status_bar_label.h"
+#include "application/shell/tool_bar.h"
+
+#include <QHBoxLayout>
+
+namespace Ostrel {
+
+CameraStatusBarBottom::CameraStatusBarBottom() : m_navigation(new ToolBar(16)) {
+    static constexpr struct {
+        const char* name;
+        int width;
+    } values[ValueCount] = {{"Record Resolution", 80},
+                            {"Video Format", 120},
+                            {"Pixel Bit Depth", 40},
+                            {"Timestamp", 160},
+                            {"Pixel Coordinate / Histogram Values", 120},
+                            {"Frames Recorded", 80},
+                            {"Position", 120}};
+
+    setObjectName("CameraWindowStatusBarBottom");
+    setStyleSheet("#CameraWindowStatusBarBottom, #StatusBarLabel { color: white; background-color: black; }");
+    setFixedHeight(25);
+    auto* layout = new QHBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    for (int value = 0; value < ValueCount; ++value) {
+        if (value == FrameCount)
+            layout->addStretch();
+        m_values[value] = new StatusBarLabel(values[value].name, values[value].width);
+        layout->addWidget(m_values[value]);
+    }
+
+    m_navigation->setStyleSheet(m_navigation->styleSheet() + "QToolBar { background-color: lightGrey; }");
+    static constexpr const char* buttons[][3] = {{"First frame", "first.ico", "First frame"},
+                                                 {"Previous frame", "backward.ico", "Previous frame"},
+                                                 {"Next frame", "forward.ico", "Next frame"},
+                                                 {"Last frame", "last.ico", "Last frame"},
+                                                 {"Go to frame", "navigate.ico", "Go to frame..."}};
+    // They move the time line, which isn't there yet.
+    for (const auto& [text, icon, toolTip] : buttons)
+        m_navigation->add(text, icon, toolTip, this, [] {})->setEnabled(false);
+    layout->addWidget(m_navigation);
+}
+
+void CameraStatusBarBottom::setValue(Value value, const QString& text, bool isShown) {
+    const bool isCount = value == FrameCount || value == Position;
+    m_values[value]->setVisible(isShown && !(isCount && text.isEmpty()));
+    m_values[value]->setValue(text.isEmpty() ? "-" : text,
+                              value == Timestamp ? Qt::ElideLeft : Qt::ElideRight);
+}
+
+void CameraStatusBarBottom::setNavigationVisible(bool visible) {
+    m_navigation->setVisible(visible);
+}
+
+} // namespace Ostrel

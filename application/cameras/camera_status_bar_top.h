@@ -1,0 +1,61 @@
+#pragma once
+
+#include "application/engine/operations/camera_state.h"
+
+#include <QFrame>
+
+class QAction;
+class QLabel;
+
+namespace Ostrel {
+
+class StatusBarLabel;
+class ToolBar;
+
+/// The bar above a camera's picture: what the camera does, and buttons for its view.
+class CameraStatusBarTop : public QFrame {
+    Q_OBJECT
+
+public:
+    CameraStatusBarTop();
+
+    void setState(const CameraState& state);
+    void setStatus(const QString& text);
+
+    struct Zoom {
+        double factor = 1;
+        /// The picture can be zoomed at all.
+        bool isPossible = true;
+        /// This window's own choice, or the program's for all.
+        bool isFitted = false;
+        bool isAlwaysFitted = false;
+        bool showsButtons = true;
+    };
+    void setZoom(const Zoom& zoom);
+
+signals:
+    void sigClicked();
+    void sigSettings();
+    void sigActions();
+    void sigFit(bool fit);
+    void sigNoZoom();
+    void sigZoomIn();
+    void sigZoomOut();
+    void sigHide();
+
+protected:
+    void mouseReleaseEvent(QMouseEvent* event) override;
+
+private:
+    QLabel* const m_icon;
+    QString m_iconName;
+    StatusBarLabel* const m_status;
+    StatusBarLabel* const m_zoom;
+    ToolBar* const m_buttons;
+    QAction* m_fit;
+    QAction* m_noZoom;
+    QAction* m_zoomIn;
+    QAction* m_zoomOut;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,115 @@
+#include "application/cameras/camera_view.h"
+
+#include "application/engine/questions.h"
+#include "application/engine/settings.h"
+#include "application/shell/video_window.h"
+#include "common/system/raise.h"
+
+#include <QClipboard>
+#include <QCoreApplication>
+#include <QGuiApplication>
+
+namespace Ostrel {
+
+namespace {
+
+bool isAlwaysFitted() {
+    return theApplication->settings().AutoFit;
+}
+
+CameraViewSettings storedSettings(CameraKey camera, const VideoWindow& window) {
+    CameraViewSettings settings;
+    settings.load(window.id(), camera);
+    settings.autoFit |= isAlwaysFitted();
+    return settings;
+}
+
+} // namespace
+
+CameraView::CameraView(CameraKey camera, const VideoWindow& window)
+    : CameraView(camera, window, storedSettings(camera, window)) {}
+
+CameraView::CameraView(CameraKey camera, const VideoWindow& window, const CameraViewSettings& settings)
+    : VideoViewer(nullptr, Common::Log::instance(), theApplication->settings().UseOpenGl.value,
+                  settings.backgroundColor, false, int(settings.pixelBase), int(settings.pixelTextSize),
+                  settings.imageUnderlay),
+      m_camera(camera),
+      m_window(window),
+      m_settings(settings) {
+    apply();
+    connect(this, &VideoViewer::sigFitChanged, this, &CameraView::onFitChanged);
+    connect(this, &VideoViewer::sigNewZoomSelect, this, [this] {
+        if (!m_settings.autoFit)
+            set(&CameraViewSettings::zoomFactor, zoomLevel());
+    });
+}
+
+void CameraView::setSettings(const CameraViewSettings& settings) {
+    if (settings == m_settings)
+        return;
+    const CameraViewSettings previous = std::exchange(m_settings, settings);
+    apply();
+    if (settings.imageViewerPan && settings.imageViewerPan != previous.imageViewerPan)
+        setScrollPosition(DisplayMode::Image,
+                          {settings.imageViewerPan->first, settings.imageViewerPan->second});
+    m_settings.save(m_window.id(), m_camera);
+    emit sigSettingsChanged();
+}
+
+void CameraView::apply() {
+    // What the viewer answers to a call may change them.
+    const CameraViewSettings settings = m_settings;
+    setDisplayMode(DisplayMode(settings.displayMode));
+    setAntiAlias(settings.antiAlias);
+    setDragMode(settings.cursorMode == CameraViewSettings::ZoomSelect ? QGraphicsView::RubberBandDrag
+                                                                      : QGraphicsView::ScrollHandDrag);
+    setPixelValueBase(int(settings.pixelBase));
+    setPixelValueTextSize(int(settings.pixelTextSize));
+    setImageUnderlay(settings.imageUnderlay);
+    setBackgroundColor(settings.backgroundColor);
+    setFit(settings.autoFit);
+    if (settings.zoomFactor != zoomLevel())
+        setZoomLevel(settings.zoomFactor);
+}
+
+bool CameraView::canZoom() const {
+    return m_settings.displayMode == CameraViewSettings::Image && !m_settings.autoFit && !isAlwaysFitted();
+}
+
+void CameraView::zoomBy(double factor) {
+    if (canZoom())
+        setZoomLevel(zoomLevel() * factor);
+}
+
+void CameraView::zoomIn() {
+    zoomBy(theApplication->settings().ZoomAdjust);
+}
+
+void CameraView::zoomOut() {
+    zoomBy(1 / theApplication->settings().ZoomAdjust);
+}
+
+void CameraView::resetZoom() {
+    if (canZoom())
+        setZoomLevel(1);
+}
+
+void CameraView::onFitChanged(bool fit) {
+    // Selecting a part of the picture ends the fit, but not that of all windows.
+    if (!fit && isAlwaysFitted())
+        setFit(true);
+    else
+        set(&CameraViewSettings::autoFit, fit);
+}
+
+void CameraView::copyToClipboard() {
+    try {
+        if (const auto image = currentImage())
+            QGuiApplication::clipboard()->setImage(image->copy());
+    } catch (...) {
+        Questions::instance().warn(QCoreApplication::applicationName(),
+                                   QString::fromStdString(Common::currentExceptionText()));
+    }
+}
+
+} // namespace Ostrel

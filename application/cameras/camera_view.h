@@ -1,0 +1,49 @@
+#pragma once
+
+#include "application/cameras/camera_view_settings.h"
+#include "common/common_qt/video_viewer.h"
+
+namespace Ostrel {
+
+class VideoWindow;
+
+/// A camera's picture as the user wants to see it. It stores each change of that.
+class CameraView : public CommonQt::VideoViewer {
+    Q_OBJECT
+
+public:
+    CameraView(CameraKey camera, const VideoWindow& window);
+
+    const CameraViewSettings& settings() const { return m_settings; }
+    void setSettings(const CameraViewSettings& settings);
+    template <typename Value>
+    void set(Value CameraViewSettings::*field, const Value& value) {
+        CameraViewSettings settings = m_settings;
+        settings.*field = value;
+        setSettings(settings);
+    }
+
+    /// Only the picture can be zoomed, and not while it fills the view.
+    bool canZoom() const;
+    // By the program's usual step; nothing while it can't.
+    void zoomIn();
+    void zoomOut();
+    void resetZoom();
+
+    void copyToClipboard();
+
+signals:
+    void sigSettingsChanged();
+
+private:
+    CameraView(CameraKey camera, const VideoWindow& window, const CameraViewSettings& settings);
+    void apply();
+    void zoomBy(double factor);
+    void onFitChanged(bool fit);
+
+    const CameraKey m_camera;
+    const VideoWindow& m_window;
+    CameraViewSettings m_settings;
+};
+
+} // namespace Ostrel

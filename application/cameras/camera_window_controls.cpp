@@ -1,0 +1,296 @@
+#include "application/cameras/camera_settings_menu.h"
+#include "application/cameras/camera_window_impl.h"
+#include "application/cameras/video_area.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/shell/right_pane.h"
+#include "application/shell/video_window.h"
+#include "common/data/video_data_type.h"
+#include "common/system/raise.h"
+#include "common/system/time_span.h"
+
+#include <QColorDialog>
+#include <QMenu>
+#include <QVBoxLayout>
+
+#include <cmath>
+
+// What stands around a camera's picture: bars, menus and keys.
+
+namespace Ostrel {
+
+CameraWindow::Impl::Impl(CameraWindow& owner, VideoWindow& itsWindow, const CameraHandle& itsCamera)
+    : window(owner),
+      videoWindow(itsWindow),
+      camera(itsCamera),
+      key(itsCamera->key()),
+      topBar(new CameraStatusBarTop),
+      view(new CameraView(key, itsWindow)),
+      bottomBar(new CameraStatusBarBottom),
+      conversion(itsCamera) {
+    auto* layout = new QVBoxLayout(&window);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(topBar);
+    layout->addWidget(view);
+    layout->addWidget(bottomBar);
+    connectControls();
+    onCameraChanged();
+    updateFrame();
+    updateBars();
+}
+
+void CameraWindow::Impl::connectControls() {
+    connect(view, &CameraView::sigSettingsChanged, &window, [this] { updateBars(); });
+    connect(view, &CameraView::sigError, &window, [this](const QString& text) {
+        Common::report(Common::Log::Error, Common::text(key, " ", text.toStdString()));
+        theApplication->logMessage(Application::Status::Error, text);
+    });
+    connect(view, &CameraView::sigMouseDoubleClick, &window, [this](const QMouseEvent* event) {
+        if (event->button() == Qt::LeftButton)
+            toggleFullScreen();
+    });
+    connect(view, &CameraView::sigNewCursorPoint, &window, [this](const boost::optional<QPointF>& point) {
+        cursorPoint = point;
+        refreshPoint();
+    });
+    connect(view, &CameraView::sigNewHistogramPoint, &window, [this](const boost::optional<QPoint>& point) {
+        histogramPoint = point;
+        refreshPoint();
+    });
+
+    connect(topBar, &CameraStatusBarTop::sigClicked, &window, [this] { toggleSelection(); });
+    connect(topBar, &CameraStatusBarTop::sigSettings, &window, [this] { showSettingsMenu(); });
+    connect(topBar, &CameraStatusBarTop::sigActions, &window, [this] { showActionsMenu(); });
+    connect(topBar, &CameraStatusBarTop::sigFit, &window,
+            [this](bool fit) { view->set(&CameraViewSettings::autoFit, fit); });
+    connect(topBar, &CameraStatusBarTop::sigNoZoom, view, &CameraView::resetZoom);
+    connect(topBar, &CameraStatusBarTop::sigZoomIn, view, &CameraView::zoomIn);
+    connect(topBar, &CameraStatusBarTop::sigZoomOut, view, &CameraView::zoomOut);
+    connect(topBar, &CameraStatusBarTop::sigHide, &window,
+            [this] { videoWindow.setCameraVisible(key, false); });
+
+    connect(&videoWindow, &VideoWindow::sigHotkeys, &window,
+            [this](const QKeyEvent* event) { onKeyPressEvent(*event); });
+    connect(&videoWindow, &VideoWindow::sigUpdateAutoFit, &window,
+            [this](bool fit) { view->set(&CameraViewSettings::autoFit, fit); });
+    // Full screen begins or ends.
+    connect(&videoWindow, &VideoWindow::sigVisibleCameraSetChanged, &window, [this] {
+        updateFrame();
+        updateBars();
+    });
+}
+
+// Bars
+
+void CameraWindow::Impl::updateFrame() {
+    const bool isSelected =
+        camera->isSelected() && theApplication->isRecordPerspective() && videoWindow.isControlWindow();
+    const QString look =
+        videoWindow.fullScreenCamera() == key
+            ? "#cameraWindow { border: none; }"
+            : QString("#cameraWindow { border: 2px solid %1; }").arg(isSelected ? "blue" : "darkgray");
+    if (look != window.styleSheet())
+        window.setStyleSheet(look);
+}
+
+void CameraWindow::Impl::updateBars() {
+    const bool isFullScreen = videoWindow.fullScreenCamera() == key;
+    const bool isShown = view->settings().statusBars && !isFullScreen;
+    view->setFullScreen(isFullScreen);
+    topBar->setVisible(isShown);
+    bottomBar->setVisible(isShown && !isExporting);
+    refreshBars();
+}
+
+void CameraWindow::Impl::refreshBars() {
+    sinceRefresh.start();
+    const CameraViewSettings& settings = view->settings();
+    topBar->setState(camera->state());
+    topBar->setStatus(status());
+    topBar->setZoom({settings.zoomFactor, settings.displayMode == CameraViewSettings::Image, settings.autoFit,
+                     theApplication->settings().AutoFit, settings.zoomButtons});
+
+    const Common::FrameHandle frame = view->currentFrame();
+    QString size, format, depth;
+    if (frame && frame->getDataType()->getType() == Common::DataType::Type::Video) {
+        const Common::DataTypeHandle type = frame->getDataType();
+        const auto either = [](std::uint32_t original, std::uint32_t now) {
+            return original ? original : now;
+        };
+        size = QString("%1x%2")
+                   .arg(either(getOriginalWidth(type), getWidth(type)))
+                   .arg(either(getOriginalHeight(type), getHeight(type)));
+        format = QString::fromUtf8(videoFormatToString(getVideoFormat(type)).c_str());
+        depth = QString("%1-bit").arg(getBitDepth(type));
+    }
+    using Bar = CameraStatusBarBottom;
+    bottomBar->setValue(Bar::Resolution, size, settings.recordResolution);
+    bottomBar->setValue(Bar::Format, format, settings.videoFormat);
+    bottomBar->setValue(Bar::BitDepth, depth, settings.bitDepth);
+    bottomBar->setValue(Bar::Timestamp, timestamp(frame), settings.timestamp);
+    bottomBar->setValue(Bar::FrameCount, framesRecorded ? QString::number(*framesRecorded) : QString(),
+                        settings.frameCount);
+    bottomBar->setValue(Bar::Position, position(frame), settings.framePosition);
+    bottomBar->setNavigationVisible(settings.navigationButtons);
+    refreshPoint();
+}
+
+void CameraWindow::Impl::refreshPoint() {
+    QString text = "X: Y:";
+    if (cursorPoint)
+        text = QString("X:%1 Y:%2").arg(int(cursorPoint->x()) + 1).arg(int(cursorPoint->y()) + 1);
+    else if (histogramPoint)
+        text = QString("Val:%1 Cnt:%2").arg(histogramPoint->x()).arg(histogramPoint->y());
+    bottomBar->setValue(CameraStatusBarBottom::Point, text, view->settings().mousePosition);
+}
+
+namespace {
+
+QString rateText(double framesPerSecond) {
+    if (!std::isfinite(framesPerSecond))
+        return "???";
+    if (framesPerSecond < 0.005)
+        return "0";
+    return QString::number(framesPerSecond, 'f', framesPerSecond < 1 ? 2 : 1);
+}
+
+} // namespace
+
+QString CameraWindow::Impl::status() const {
+    const CameraState state = camera->state();
+    QStringList rates;
+    const bool isReceiving = camera->status() == Camera::Status::Detected;
+    if (!state.isReviewing() && !state.isExporting() && view->settings().showCameraRate && isReceiving &&
+        theApplication->isRecordPerspective())
+        rates += "Detected: " + rateText(camera->frameRate(true)) + " fps";
+    if (!state.isExporting() && view->settings().showDisplayRate)
+        rates +=
+            "Display: " + rateText(isReceiving || state.isReviewing() ? displayRate.framesPerSecond() : 0) +
+            " fps";
+    return rates.isEmpty() ? camera->name() : camera->name() + "  (" + rates.join(" - ") + ")";
+}
+
+QString CameraWindow::Impl::timestamp(const Common::FrameHandle& frame) const {
+    if (!frame)
+        return {};
+    const Application::Settings settings = theApplication->settings();
+    if (settings.UseRelativeTime && recordingStart && camera->state().isRecording())
+        return QString::fromUtf8(Common::TimeSpan(*recordingStart, frame->getTimestamp())
+                                     .toString(unsigned(settings.TimestampPrecision), false)
+                                     .c_str());
+    return Application::timestampToString(frame->getTimestamp());
+}
+
+QString CameraWindow::Impl::position(const Common::FrameHandle& frame) const {
+    if (!frame || !recording || !recording->cameraData || recording->cameraData->size() < key ||
+        theApplication->operationManager()->isAcquiring(0))
+        return {};
+    return QString("%1/%2")
+        .arg(frame->getFrameNumber() + 1)
+        .arg((*recording->cameraData)[key - 1]->frameCount);
+}
+
+// What the user does
+
+void CameraWindow::Impl::toggleSelection() {
+    // The cameras selected in the control window are recorded.
+    if (!theApplication->isRecordPerspective() || !videoWindow.isControlWindow())
+        return;
+    const bool select = !camera->isSelected();
+    camera->setSelected(select);
+    if (select)
+        videoWindow.selectCamera(key, false);
+    else
+        videoWindow.deselectCamera(key);
+}
+
+void CameraWindow::Impl::toggleFullScreen() {
+    const bool isFullScreen = videoWindow.fullScreenCamera() == key;
+    videoWindow.setFullScreen(isFullScreen ? 0 : key);
+    window.setFocus();
+}
+
+void CameraWindow::Impl::showSettingsMenu() {
+    auto* menu = new CameraSettingsMenu(*view);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    connect(menu, &CameraSettingsMenu::sigBackgroundColor, &window, [this] { chooseBackgroundColor(false); });
+    connect(menu, &CameraSettingsMenu::sigApplyToAll, &window, [this] {
+        for (CameraView* other : allViews())
+            other->setSettings(view->settings());
+    });
+    menu->popup(QCursor::pos());
+}
+
+void CameraWindow::Impl::showActionsMenu() {
+    auto* menu = new QMenu(view);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->addAction(QIcon(":/images/graphics/fullscreen.png"), "Full screen (Double click to exit)", &window,
+                    [this] { toggleFullScreen(); });
+    if (view->settings().displayMode == CameraViewSettings::Image)
+        menu->addAction(QIcon(":/images/icons/copy.ico"), "Copy frame to clipboard", view,
+                        &CameraView::copyToClipboard);
+    menu->popup(QCursor::pos());
+}
+
+std::vector<CameraView*> CameraWindow::Impl::allViews() const {
+    std::vector<CameraView*> views;
+    for (const auto& [camera, cameraWindow] : videoWindow.rightPane()->videoArea()->cameraWindows())
+        views.push_back(&cameraWindow->view());
+    return views;
+}
+
+void CameraWindow::Impl::chooseBackgroundColor(bool forAll) {
+    auto* dialog = new QColorDialog(view->settings().backgroundColor, &window);
+    dialog->setWindowTitle("Select Image Viewer Background Color");
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    connect(dialog, &QColorDialog::colorSelected, &window, [this, forAll](const QColor& color) {
+        for (CameraView* changed : forAll ? allViews() : std::vector<CameraView*>{view})
+            changed->set(&CameraViewSettings::backgroundColor, color);
+    });
+    dialog->open();
+}
+
+void CameraWindow::Impl::onKeyPressEvent(const QKeyEvent& event) {
+    const bool isControl = event.modifiers().testFlag(Qt::ControlModifier);
+    const bool isControlAlone = event.modifiers() == Qt::ControlModifier;
+    const CameraKey fullScreenCamera = videoWindow.fullScreenCamera();
+    switch (event.key()) {
+    case Qt::Key_Plus:
+        if (isControl && !event.modifiers().testFlag(Qt::AltModifier))
+            view->zoomIn();
+        break;
+    case Qt::Key_Minus:
+        if (isControl && !event.modifiers().testFlag(Qt::AltModifier))
+            view->zoomOut();
+        break;
+    case Qt::Key_N:
+        if (isControlAlone)
+            view->resetZoom();
+        break;
+    case Qt::Key_U:
+        if (isControlAlone)
+            view->set(&CameraViewSettings::cursorMode, unsigned(CameraViewSettings::Scroll));
+        break;
+    case Qt::Key_I:
+        if (isControlAlone)
+            view->set(&CameraViewSettings::cursorMode, unsigned(CameraViewSettings::ZoomSelect));
+        break;
+    case Qt::Key_B:
+        // All windows hear the key: one asks for all.
+        if (isControlAlone && allViews().front() == view)
+            chooseBackgroundColor(true);
+        break;
+    case Qt::Key_Escape:
+        if (fullScreenCamera == 0)
+            view->set(&CameraViewSettings::statusBars, true);
+        else if (fullScreenCamera == key)
+            // After all windows have heard the key.
+            QMetaObject::invokeMethod(
+                &videoWindow, [&window = videoWindow] { window.setFullScreen(0); }, Qt::QueuedConnection);
+        break;
+    default:
+        break;
+    }
+}
+
+} // namespace Ostrel

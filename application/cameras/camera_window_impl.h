@@ -1,0 +1,86 @@
+#pragma once
+
+#include "application/cameras/camera_status_bar_bottom.h"
+#include "application/cameras/camera_status_bar_top.h"
+#include "application/cameras/camera_view.h"
+#include "application/cameras/camera_window.h"
+#include "application/cameras/display_conversion.h"
+#include "application/cameras/display_queue.h"
+#include "application/cameras/display_rate.h"
+#include "application/engine/settings.h"
+#include "application/shell/connections.h"
+
+#include <QElapsedTimer>
+#include <QKeyEvent>
+
+namespace Ostrel {
+
+/// A camera window's parts. All but the queue is used in the main thread only.
+struct CameraWindow::Impl {
+    Impl(CameraWindow& owner, VideoWindow& itsWindow, const CameraHandle& itsCamera);
+
+    CameraWindow& window;
+    VideoWindow& videoWindow;
+    const CameraHandle camera;
+    const CameraKey key;
+    Connections connections;
+
+    // Owned by the window.
+    CameraStatusBarTop* const topBar;
+    CameraView* const view;
+    CameraStatusBarBottom* const bottomBar;
+
+    // Its frames: camera_window.cpp
+
+    DisplayQueue queue;
+    DisplayConversion conversion;
+    DisplayRate displayRate;
+    /// Of the last frame that came to be shown.
+    std::optional<Common::Timestamp> lastTime;
+    std::optional<std::uint64_t> framesRecorded;
+    /// Of the one under review; null: none.
+    boost::shared_ptr<RecordingInfo> recording;
+    std::optional<Common::Timestamp> recordingStart;
+    bool isExporting = false;
+    Common::FrameHandle frameBeforeExport;
+
+    void stopFrames();
+    void wakeUp();
+    void onFrameReady();
+    /// False for one that was shown before, or that the conversion takes away.
+    bool showFrame(const Common::FrameHandle& frame, bool force);
+    void startExport();
+    void showExportProgress(std::uint64_t frameNumber);
+    void endExport();
+    void onCameraChanged();
+    void onConversionChanged(const Common::Conversion::Sequence& steps);
+    void updateRates();
+
+    // What stands around them: camera_window_controls.cpp
+
+    QElapsedTimer sinceRefresh;
+    boost::optional<QPointF> cursorPoint;
+    boost::optional<QPoint> histogramPoint;
+
+    void connectControls();
+    /// The border, which tells whether the camera is selected.
+    void updateFrame();
+    /// Which bars are shown, and what they tell.
+    void updateBars();
+    void refreshBars();
+    QString status() const;
+    QString timestamp(const Common::FrameHandle& frame) const;
+    QString position(const Common::FrameHandle& frame) const;
+    void refreshPoint();
+
+    void toggleSelection();
+    void toggleFullScreen();
+    void showSettingsMenu();
+    void showActionsMenu();
+    void onKeyPressEvent(const QKeyEvent& event);
+    /// Of this window, or of all in the video window.
+    void chooseBackgroundColor(bool forAll);
+    std::vector<CameraView*> allViews() const;
+};
+
+} // namespace Ostrel

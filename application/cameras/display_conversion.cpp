@@ -1,0 +1,39 @@
+#include "application/cameras/display_conversion.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "application/engine/hosting/generic_conversion_filter_impl.h"
+
+#include <boost/make_shared.hpp>
+
+namespace Ostrel {
+
+void DisplayConversion::restart() {
+    refresh();
+    m_told.clear();
+}
+
+Common::FrameHandle DisplayConversion::convert(Common::FrameHandle frame) {
+    try {
+        if (!m_sequence) {
+            void* const context = reinterpret_cast<void*>(m_camera->key());
+            m_sequence.reset(new Bastra::DataConversionWrapper::Sequence(
+                m_camera->conversion(), Application::directory(Application::ConversionFilters),
+                boost::make_shared<GenericConversionFilterImpl>(context), context));
+            if (!m_sequence->missingFilters().empty())
+                tell(m_sequence->missingFilters());
+        }
+        m_sequence->process(frame);
+    } catch (...) {
+        tell(Common::currentExceptionText());
+    }
+    return frame;
+}
+
+void DisplayConversion::tell(const std::string& failure) {
+    if (m_told.insert(failure).second)
+        announce(Common::Log::Error, Common::text("The picture of camera \"", m_camera->name().toStdString(),
+                                                  "\" is shown without all of its conversion. ", failure));
+}
+
+} // namespace Ostrel

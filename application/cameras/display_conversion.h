@@ -1,0 +1,32 @@
+#pragma once
+
+#include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/operations/camera.h"
+
+#include <set>
+
+namespace Ostrel {
+
+/// The camera's conversion, as one window runs it over the frames that it shows.
+class DisplayConversion {
+public:
+    explicit DisplayConversion(CameraHandle camera) : m_camera(std::move(camera)) {}
+
+    /// The camera or its conversion has changed.
+    void refresh() { m_sequence.reset(); }
+    /// As `refresh`; what goes wrong from now on is told even if it was told before.
+    void restart();
+
+    /// What can't be converted is told to the user once and comes back as it is. Empty when a
+    /// step gives no frame.
+    Common::FrameHandle convert(Common::FrameHandle frame);
+
+private:
+    void tell(const std::string& failure);
+
+    const CameraHandle m_camera;
+    boost::shared_ptr<Bastra::DataConversionWrapper::Sequence> m_sequence;
+    std::set<std::string> m_told;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,84 @@
+#include "application/cameras/display_queue.h"
+
+#include <algorithm>
+
+namespace Ostrel {
+
+namespace {
+constexpr std::size_t liveFrameLimit = 4;
+constexpr int wakeUpLimit = 2;
+} // namespace
+
+DisplayQueue::Answer DisplayQueue::offer(const CameraFrame::Handle& frame) {
+    const std::lock_guard lock(m_mutex);
+    if (m_isBlocked)
+        return {true, false};
+    const bool isLive = frame->source() == CameraFrame::Live;
+    if (isLive != std::exchange(m_isLive, isLive))
+        m_frames.clear();
+    if (!isLive) {
+        if (!m_frames.empty())
+            return {false, false};
+        m_frames.push_back(frame);
+        return {true, true};
+    }
+    if (!isDue())
+        return {true, false};
+    if (m_frames.size() >= liveFrameLimit)
+        m_frames.clear();
+    m_frames.push_back(frame);
+    if (m_pendingWakeUps >= wakeUpLimit)
+        return {true, false};
+    ++m_pendingWakeUps;
+    return {true, true};
+}
+
+/// Thins by count, so that the frames shown are evenly spread.
+bool DisplayQueue::isDue() {
+    if (m_limit <= 0)
+        return true;
+    const double skippedForEachShown = std::max(0.0, m_cameraRate / m_limit - 1);
+    if (m_skipped < skippedForEachShown) {
+        ++m_skipped;
+        return false;
+    }
+    m_skipped -= skippedForEachShown;
+    return true;
+}
+
+CameraFrame::Handle DisplayQueue::take(bool* wakesUp) {
+    *wakesUp = false;
+    const std::lock_guard lock(m_mutex);
+    m_pendingWakeUps = std::max(0, m_pendingWakeUps - 1);
+    if (m_frames.empty())
+        return {};
+    const CameraFrame::Handle frame = m_frames.front();
+    m_frames.pop_front();
+    // After a pause of the main thread more frames wait than wake-ups: without this, all
+    // later ones would be shown late.
+    if (m_isLive && !m_frames.empty() && m_pendingWakeUps == 0) {
+        ++m_pendingWakeUps;
+        *wakesUp = true;
+    }
+    return frame;
+}
+
+void DisplayQueue::block() {
+    const std::lock_guard lock(m_mutex);
+    m_isBlocked = true;
+    m_frames.clear();
+}
+
+void DisplayQueue::unblock() {
+    const std::lock_guard lock(m_mutex);
+    m_isBlocked = false;
+    m_skipped = 0;
+}
+
+void DisplayQueue::setRates(double camera, double limit) {
+    const std::lock_guard lock(m_mutex);
+    m_cameraRate = camera;
+    m_limit = limit;
+}
+
+} // namespace Ostrel

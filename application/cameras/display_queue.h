@@ -1,0 +1,47 @@
+#pragma once
+
+#include "application/engine/operations/camera_frame.h"
+
+#include <deque>
+#include <mutex>
+
+namespace Ostrel {
+
+/// The frames that wait until the main thread shows them. Any thread offers them; the main
+/// thread does the rest. Live frames are never refused: those that nobody can see are dropped.
+class DisplayQueue {
+public:
+    struct Answer {
+        /// Else the frame is to be offered again.
+        bool isTaken;
+        /// The main thread is to come and `take` one.
+        bool wakesUp;
+    };
+    Answer offer(const CameraFrame::Handle& frame);
+
+    /// The next frame, or none: the queue may have been emptied since the wake-up. `wakesUp`
+    /// tells that one more wake-up is needed.
+    CameraFrame::Handle take(bool* wakesUp);
+
+    /// While blocked it takes every frame and drops it.
+    void block();
+    void unblock();
+
+    /// Live frames come at the one rate and are shown at no more than the other; 0: all.
+    void setRates(double camera, double limit);
+
+private:
+    bool isDue();
+
+    std::mutex m_mutex;
+    // Guarded by `m_mutex`.
+    std::deque<CameraFrame::Handle> m_frames;
+    int m_pendingWakeUps = 0;
+    bool m_isBlocked = true;
+    bool m_isLive = true;
+    double m_cameraRate = 0;
+    double m_limit = 0;
+    double m_skipped = 0;
+};
+
+} // namespace Ostrel
