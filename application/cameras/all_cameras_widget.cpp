@@ -1,6 +1,8 @@
 #include "application/cameras/all_cameras_widget.h"
 
-#include "application/cameras/camera_info_bar.h"
+#include "application/cameras/camera_drop.h"
+#include "application/cameras/camera_entries.h"
+#include "application/cameras/camera_widget.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/settings.h"
 #include "application/shell/connections.h"
@@ -9,94 +11,219 @@
 #include "application/shell/tool_bar.h"
 #include "application/shell/video_window.h"
 
+#include <QDropEvent>
 #include <QVBoxLayout>
 
 namespace Ostrel {
 
+namespace {
+
+std::set<CameraKey> keysOf(const std::map<CameraKey, CameraHandle>& cameras) {
+    std::set<CameraKey> keys;
+    for (const auto& [key, camera] : cameras)
+        keys.insert(key);
+    return keys;
+}
+
+} // namespace
+
 struct AllCamerasWidget::Impl {
-    Impl(AllCamerasWidget& owner, VideoWindow& videoWindow) : widget(owner), window(videoWindow) {}
+    Impl(AllCamerasWidget& owner, VideoWindow& videoWindow, bool expanded)
+        : widget(owner), window(videoWindow), isExpanded(expanded) {}
 
     AllCamerasWidget& widget;
     VideoWindow& window;
-    QVBoxLayout* list = new QVBoxLayout;
-    std::map<CameraKey, CameraInfoBar*> entries;
+    CameraEntries* live = new CameraEntries(&window);
+    CameraEntries* review = new CameraEntries(&window);
+    bool isExpanded;
+    /// The last camera that was clicked alone: ranges begin there.
+    CameraKey anchor = 0;
+    QAction* selectAll = nullptr;
+    QAction* selectNone = nullptr;
+    QAction* toggleList = nullptr;
     Connections connections;
 
+    QWidget* buildHeader();
+    void refresh();
+
     void onCameraMapChanged();
+    void onReviewCameraMapChanged();
+    void arrangeReview();
+
+    void onSelectEvent(CameraKey camera, SelectionType type);
+    void onSelectedCameraSetChanged();
 };
 
-AllCamerasWidget::AllCamerasWidget(VideoWindow* window, bool) : m_impl(new Impl(*this, *window)) {
+AllCamerasWidget::AllCamerasWidget(VideoWindow* window, bool expanded)
+    : m_impl(new Impl(*this, *window, expanded)) {
     HelpFilter::addHelp(this, "All Cameras");
+    setAcceptDrops(true);
     setFrameShape(QFrame::Box);
     setLineWidth(2);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-
-    auto* header = new QWidget;
-    header->setFixedHeight(30);
-    auto* headerLayout = new QHBoxLayout(header);
-    headerLayout->setContentsMargins(0, 0, 0, 0);
-    headerLayout->setSpacing(0);
-    auto* name = new GroupNameWidget(30);
-    name->setText("Cameras");
-    headerLayout->addWidget(name);
-    auto* toolBar = new ToolBar(22);
-    headerLayout->addWidget(toolBar);
-    toolBar->add("Show All Cameras", "show_camera.ico", "Show all cameras", this,
-                 [window] { window->showAllCameras(); });
-    toolBar->add("Hide All Cameras", "hide_camera.ico", "Hide all cameras", this,
-                 [window] { window->hideAllCameras(); });
+    setToolTip("Camera list");
+    setContextMenuPolicy(Qt::PreventContextMenu);
 
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 1);
     layout->setSpacing(1);
-    layout->addWidget(header);
-    layout->addLayout(m_impl->list);
-    m_impl->list->setSpacing(1);
+    layout->addWidget(m_impl->buildHeader());
+    layout->addWidget(m_impl->live);
+    layout->addWidget(m_impl->review);
+    m_impl->refresh();
 }
 
 AllCamerasWidget::~AllCamerasWidget() = default;
 
+QWidget* AllCamerasWidget::Impl::buildHeader() {
+    constexpr int height = 30;
+    auto* header = new QWidget;
+    header->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    header->setFixedHeight(height);
+    auto* layout = new QHBoxLayout(header);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    auto* name = new GroupNameWidget(height);
+    name->setText("Cameras");
+    layout->addWidget(name);
+
+    auto* toolBar = new ToolBar(22);
+    layout->addWidget(toolBar);
+    toolBar->add("Show All Cameras", "show_camera.ico", "Show all cameras", &widget,
+                 [this] { window.showAllCameras(); });
+    toolBar->add("Hide All Cameras", "hide_camera.ico", "Hide all cameras", &widget,
+                 [this] { window.hideAllCameras(); });
+    selectAll = toolBar->add("Select All Cameras", "select_all.ico", "Select all cameras", &widget,
+                             [this] { window.selectAllCameras(); });
+    selectNone = toolBar->add("Deselect All Cameras", "select_none.ico", "Deselect all cameras", &widget,
+                              [this] { window.deselectAllCameras(); });
+    toggleList = toolBar->add("Show Cameras", "up_arrow.ico", "Hide cameras", &widget, [this] {
+        isExpanded = !isExpanded;
+        refresh();
+    });
+    return header;
+}
+
+/// What depends on the perspective, on the cameras there, and on whether the list is open.
+void AllCamerasWidget::Impl::refresh() {
+    const bool isReview = theApplication->isReviewPerspective();
+    live->setVisible(isExpanded && !isReview);
+    review->setVisible(isExpanded && isReview);
+    toggleList->setIcon(QIcon(isExpanded ? ":/images/icons/up_arrow.ico" : ":/images/icons/down_arrow.ico"));
+    toggleList->setToolTip(isExpanded ? "Hide cameras" : "Show cameras");
+    toggleList->setVisible(!(isReview ? review : live)->isEmpty());
+    for (QAction* action : {selectAll, selectNone})
+        action->setEnabled(window.isControlWindow() && !isReview);
+}
+
 void AllCamerasWidget::connectSignals() {
-    if (!m_impl->connections.isEmpty())
+    Connections& connections = m_impl->connections;
+    if (!connections.isEmpty())
         return;
-    m_impl->connections += connect(theApplication->cameraManager(), &CameraManager::sigCameraMapChanged, this,
-                                   [this] { m_impl->onCameraMapChanged(); });
+    m_impl->live->connectSignals();
+    m_impl->review->connectSignals();
+    const CameraManager* cameras = theApplication->cameraManager();
+    const VideoWindow* window = &m_impl->window;
+    connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this,
+                           [this] { m_impl->refresh(); });
+    connections +=
+        connect(cameras, &CameraManager::sigCameraMapChanged, this, [this] { m_impl->onCameraMapChanged(); });
+    connections += connect(cameras, &CameraManager::sigReviewCameraMapChanged, this,
+                           [this] { m_impl->onReviewCameraMapChanged(); });
+    connections += connect(window, &VideoWindow::sigCameraOrderChanged, this, [this] {
+        m_impl->live->arrange(m_impl->window.cameraOrder());
+        m_impl->arrangeReview();
+    });
+    connections += connect(window, &VideoWindow::sigSelectedCameraSetChanged, this,
+                           [this] { m_impl->onSelectedCameraSetChanged(); });
     // A later window finds the cameras there.
-    if (theApplication->isInitialized())
+    if (theApplication->isInitialized()) {
         m_impl->onCameraMapChanged();
+        m_impl->onReviewCameraMapChanged();
+    }
 }
 
 void AllCamerasWidget::disconnectSignals() {
     m_impl->connections.clear();
+    m_impl->live->disconnectSignals();
+    m_impl->review->disconnectSignals();
 }
 
+// The entries
+
 void AllCamerasWidget::Impl::onCameraMapChanged() {
-    const auto cameras = theApplication->cameraManager()->cameras(false);
-    std::erase_if(entries, [&](const auto& entry) {
-        const bool isGone = !cameras.contains(entry.first);
-        if (isGone)
-            entry.second->deleteLater();
-        return isGone;
-    });
-    for (const auto& [key, camera] : cameras) {
-        if (entries.contains(key))
-            continue;
-        CameraInfoBar* entry = entries[key] = new CameraInfoBar(true);
-        entry->setFixedHeight(25);
-        entry->setName(camera->name());
-        entry->setState(camera->state());
-        connect(camera.get(), &Camera::sigStateChanged, entry, &CameraInfoBar::setState);
-        list->addWidget(entry);
+    const bool showsNew = theApplication->settings().ShowCameraWindowOnCreation;
+    for (CameraWidget* entry : live->setCameras(keysOf(theApplication->cameraManager()->cameras(false)))) {
+        connect(
+            entry, &CameraWidget::sigSelectEvent, &widget,
+            [this](CameraWidget* clicked, SelectionType type) { onSelectEvent(clicked->cameraKey(), type); });
         if (!window.isControlWindow())
             continue;
-        window.setCameraVisible(key, !window.wasCameraHidden(key) &&
-                                         theApplication->settings().ShowCameraWindowOnCreation);
+        const CameraKey key = entry->cameraKey();
+        window.setCameraVisible(key, showsNew && !window.wasCameraHidden(key));
         if (window.wasCameraSelected(key))
             window.selectCamera(key, false);
     }
+    live->arrange(window.cameraOrder());
+    refresh();
 }
 
-void AllCamerasWidget::dragEnterEvent(QDragEnterEvent*) {}
-void AllCamerasWidget::dropEvent(QDropEvent*) {}
+void AllCamerasWidget::Impl::onReviewCameraMapChanged() {
+    review->setCameras(keysOf(theApplication->cameraManager()->cameras(true)));
+    arrangeReview();
+    refresh();
+}
+
+/// As the live cameras of the same names.
+void AllCamerasWidget::Impl::arrangeReview() {
+    const CameraManager& cameras = *theApplication->cameraManager();
+    const auto liveCameras = cameras.cameras(false);
+    QVector<CameraKey> order;
+    for (const CameraKey key : window.cameraOrder())
+        if (const auto camera = liveCameras.find(key); camera != liveCameras.end())
+            order += cameras.findReviewCamera(camera->second->name());
+    review->arrange(order);
+}
+
+// The selection
+
+void AllCamerasWidget::Impl::onSelectEvent(CameraKey camera, SelectionType type) {
+    switch (type) {
+    case SelectionType::None:
+        return;
+    case SelectionType::Toggle:
+        if (window.isCameraSelected(camera)) {
+            window.deselectCamera(camera);
+            return;
+        }
+        anchor = camera;
+        window.selectCamera(camera, false);
+        return;
+    case SelectionType::Single:
+        anchor = camera;
+        window.selectCamera(camera, true);
+        return;
+    case SelectionType::Range:
+    case SelectionType::AddRange:
+        if (const std::set<CameraKey> range = live->range(anchor, camera); !range.empty())
+            window.selectCameras(range, type == SelectionType::Range);
+        return;
+    }
+}
+
+void AllCamerasWidget::Impl::onSelectedCameraSetChanged() {
+    for (const auto& [key, entry] : live->entries())
+        entry->setSelected(window.isCameraSelected(key));
+}
+
+// Dropped beside the entries
+
+void AllCamerasWidget::dragEnterEvent(QDragEnterEvent* event) {
+    CameraDrop(event->mimeData(), &m_impl->window, {}, 0).onEnter(event);
+}
+
+void AllCamerasWidget::dropEvent(QDropEvent* event) {
+    CameraDrop(event->mimeData(), &m_impl->window, {}, 0).onDrop(event);
+}
 
 } // namespace Ostrel

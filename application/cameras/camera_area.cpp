@@ -1,38 +1,100 @@
 #include "application/cameras/camera_area.h"
 
 #include "application/cameras/all_cameras_widget.h"
+#include "application/cameras/camera_group_widget.h"
+#include "application/engine/application.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/shell/connections.h"
 #include "application/shell/help_filter.h"
+#include "common/system/raise.h"
 
 #include <QKeyEvent>
+#include <QScrollBar>
 #include <QVBoxLayout>
 
 namespace Ostrel {
 
 struct CameraArea::Impl {
-    AllCamerasWidget* allCameras;
+    Impl(VideoWindow& videoWindow) : window(videoWindow) {}
+
+    VideoWindow& window;
+    AllCamerasWidget* allCameras = new AllCamerasWidget(&window, true);
+    QVBoxLayout* layout = nullptr;
+    std::map<std::uint64_t, CameraGroupWidget*> groups;
+    Connections connections;
+
+    void updateGroups();
+    void addGroup(std::uint64_t key);
+    /// Recordings have no groups.
+    void showGroups() {
+        for (const auto& [key, group] : groups)
+            group->setVisible(theApplication->isRecordPerspective());
+    }
 };
 
-CameraArea::CameraArea(VideoWindow* window) : m_impl(new Impl{new AllCamerasWidget(window, true)}) {
+CameraArea::CameraArea(VideoWindow* window) : m_impl(new Impl(*window)) {
     HelpFilter::addHelp(this, "Camera Area");
     auto* content = new QWidget;
-    auto* layout = new QVBoxLayout(content);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(1);
-    layout->setAlignment(Qt::AlignTop);
-    layout->addWidget(m_impl->allCameras);
+    m_impl->layout = new QVBoxLayout(content);
+    m_impl->layout->setContentsMargins(0, 0, 0, 0);
+    m_impl->layout->setSpacing(1);
+    m_impl->layout->setAlignment(Qt::AlignTop);
+    m_impl->layout->addWidget(m_impl->allCameras);
     setWidget(content);
     setWidgetResizable(true);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_impl->updateGroups();
 }
 
 CameraArea::~CameraArea() = default;
 
 void CameraArea::connectSignals() {
+    Connections& connections = m_impl->connections;
+    if (!connections.isEmpty())
+        return;
     m_impl->allCameras->connectSignals();
+    for (const auto& [key, group] : m_impl->groups)
+        group->connectSignals();
+    connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this,
+                           [this] { m_impl->showGroups(); });
+    connections += connect(theApplication->cameraManager(), &CameraManager::sigCameraGroupMapChanged, this,
+                           [this] { m_impl->updateGroups(); });
+    // A widget that gets the focus would scroll itself into view.
+    connections += connect(horizontalScrollBar(), &QScrollBar::valueChanged, this,
+                           [this] { horizontalScrollBar()->setValue(horizontalScrollBar()->minimum()); });
 }
 
 void CameraArea::disconnectSignals() {
+    m_impl->connections.clear();
     m_impl->allCameras->disconnectSignals();
+    for (const auto& [key, group] : m_impl->groups)
+        group->disconnectSignals();
+}
+
+void CameraArea::Impl::updateGroups() {
+    const CameraGroups current = theApplication->cameraManager()->cameraGroups();
+    std::erase_if(groups, [&](const auto& entry) {
+        const bool isGone = !current.contains(entry.first);
+        if (isGone) {
+            entry.second->hide();
+            layout->removeWidget(entry.second);
+            entry.second->deleteLater();
+        }
+        return isGone;
+    });
+    for (const auto& [key, group] : current)
+        if (!groups.contains(key))
+            addGroup(key);
+    showGroups();
+}
+
+void CameraArea::Impl::addGroup(std::uint64_t key) try {
+    auto* group = new CameraGroupWidget(&window, key);
+    layout->addWidget(group);
+    group->connectSignals();
+    groups[key] = group;
+} catch (const Common::GeneralException&) {
+    // It has gone meanwhile.
 }
 
 void CameraArea::keyPressEvent(QKeyEvent* event) {

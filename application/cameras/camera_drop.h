@@ -4,7 +4,8 @@
 
 #include <optional>
 
-class QDrag;
+class QDragEnterEvent;
+class QDropEvent;
 class QMimeData;
 
 namespace Ostrel {
@@ -12,8 +13,12 @@ namespace Ostrel {
 class VideoWindow;
 
 /// Lets the user drag a camera's entry out of the list of all cameras, or, with the group's
-/// key, out of a group.
-void makeCameraDrag(QDrag* drag, CameraKey camera, std::optional<std::uint64_t> group);
+/// key, out of a group. It begins once the caller has returned: the drop may delete the entry.
+/// To be called once for each press of the mouse.
+void startCameraDrag(VideoWindow* window, CameraKey camera, std::optional<std::uint64_t> group);
+
+/// What a dragged camera carries.
+QMimeData* cameraDragData(CameraKey camera, std::optional<std::uint64_t> group);
 
 /// What happens to a dragged camera where it is dropped.
 class CameraDrop {
@@ -29,6 +34,11 @@ public:
     /// Whether it succeeded.
     bool perform();
 
+    // The two events of a widget on which cameras can be dropped.
+
+    void onEnter(QDragEnterEvent* event) const;
+    void onDrop(QDropEvent* event);
+
 private:
     VideoWindow* const m_window;
     const std::optional<std::uint64_t> m_targetGroup;
@@ -36,6 +46,9 @@ private:
     std::optional<std::uint64_t> m_sourceGroup;
     CameraKey m_camera = 0;
     Action m_action = None;
+
+    bool read(const QMimeData& data);
+    Action evaluate() const;
 };
 
 } // namespace Ostrel

@@ -1,0 +1,171 @@
+#include "application/cameras/camera_group_widget.h"
+
+#include "application/cameras/camera_drop.h"
+#include "application/cameras/camera_entries.h"
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/questions.h"
+#include "application/shell/connections.h"
+#include "application/shell/group_name_widget.h"
+#include "application/shell/help_filter.h"
+#include "application/shell/name_check.h"
+#include "application/shell/tool_bar.h"
+#include "application/shell/video_window.h"
+
+#include <QCoreApplication>
+#include <QDropEvent>
+#include <QMenu>
+#include <QVBoxLayout>
+
+namespace Ostrel {
+
+struct CameraGroupWidget::Impl {
+    Impl(CameraGroupWidget& owner, VideoWindow& videoWindow, std::uint64_t groupKey)
+        : widget(owner),
+          window(videoWindow),
+          key(groupKey),
+          group(theApplication->cameraManager()->cameraGroup(groupKey)) {}
+
+    CameraGroupWidget& widget;
+    VideoWindow& window;
+    const std::uint64_t key;
+    const CameraGroup::Handle group;
+    CameraEntries* members = new CameraEntries(&window, key);
+    GroupNameWidget* name = nullptr;
+    QAction* showCameras = nullptr;
+    QAction* toggle = nullptr;
+    Connections connections;
+
+    QWidget* buildHeader();
+    void refresh();
+    void toggleList();
+    void showMenu();
+    void rename();
+    void remove();
+};
+
+CameraGroupWidget::CameraGroupWidget(VideoWindow* window, std::uint64_t group)
+    : m_impl(new Impl(*this, *window, group)) {
+    HelpFilter::addHelp(this, "Camera Group Widget");
+    setAcceptDrops(true);
+    setFrameShape(QFrame::Box);
+    setLineWidth(2);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    setContextMenuPolicy(Qt::PreventContextMenu);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 1);
+    layout->setSpacing(1);
+    layout->addWidget(m_impl->buildHeader());
+    layout->addWidget(m_impl->members);
+    m_impl->members->hide();
+    m_impl->refresh();
+}
+
+CameraGroupWidget::~CameraGroupWidget() = default;
+
+QWidget* CameraGroupWidget::Impl::buildHeader() {
+    constexpr int height = 25;
+    auto* header = new QWidget;
+    header->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    header->setFixedHeight(height);
+    auto* layout = new QHBoxLayout(header);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    name = new GroupNameWidget(height);
+    name->setText(group->name());
+    layout->addWidget(name);
+
+    auto* toolBar = new ToolBar(18);
+    layout->addWidget(toolBar);
+    const QString show = "Show group's camera windows";
+    showCameras =
+        toolBar->add(show, "show_camera.ico", show, &widget, [this] { window.showCameraGroup(key); });
+    if (window.isControlWindow()) {
+        const QString select = "Select cameras in group";
+        toolBar->add(select, "select_all.ico", select, &widget, [this] { window.selectCameraGroup(key); });
+        toolBar->add("Menu", "menu.ico", "Camera group actions menu", &widget, [this] { showMenu(); });
+    }
+    toggle = toolBar->add("Show camera list", "down_arrow.ico", "Show camera list", &widget,
+                          [this] { toggleList(); });
+    return header;
+}
+
+void CameraGroupWidget::connectSignals() {
+    Connections& connections = m_impl->connections;
+    if (!connections.isEmpty())
+        return;
+    const auto refresh = [this] { m_impl->refresh(); };
+    m_impl->members->connectSignals();
+    connections +=
+        connect(theApplication->cameraManager(), &CameraManager::sigCameraMapChanged, this, refresh);
+    connections += connect(m_impl->group.get(), &CameraGroup::sigChanged, this, refresh);
+    connections += connect(&m_impl->window, &VideoWindow::sigCameraOrderChanged, this,
+                           [this] { m_impl->members->arrange(m_impl->window.cameraOrder()); });
+}
+
+void CameraGroupWidget::disconnectSignals() {
+    m_impl->connections.clear();
+    m_impl->members->disconnectSignals();
+}
+
+void CameraGroupWidget::Impl::refresh() {
+    if (name->text() != group->name()) {
+        name->setText(group->name());
+        widget.setToolTip('"' + group->name() + "\" Camera Group");
+    }
+    members->setCameras(group->cameraKeys());
+    members->arrange(window.cameraOrder());
+    showCameras->setEnabled(!members->isEmpty());
+}
+
+void CameraGroupWidget::Impl::toggleList() {
+    const bool isExpanded = members->isHidden();
+    members->setVisible(isExpanded);
+    toggle->setIcon(QIcon(isExpanded ? ":/images/icons/up_arrow.ico" : ":/images/icons/down_arrow.ico"));
+    toggle->setToolTip(isExpanded ? "Hide camera list" : "Show camera list");
+}
+
+void CameraGroupWidget::Impl::showMenu() {
+    QMenu menu;
+    const QAction* renaming = menu.addAction("Rename group");
+    const QAction* removal = menu.addAction("Delete group");
+    const QAction* chosen = menu.exec(QCursor::pos());
+    if (chosen == renaming)
+        rename();
+    else if (chosen == removal)
+        remove();
+}
+
+void CameraGroupWidget::Impl::rename() {
+    const std::optional<QString> entered = Questions::instance().enterText(
+        "Rename Camera Group", "Please enter a new name for the camera group:", group->name());
+    if (!entered)
+        return;
+    const QString newName = entered->trimmed();
+    const std::string failure = "Failed to rename camera group '" + group->name().toStdString() + "'. ";
+    if (newName.isEmpty() || !hasOnlyNameCharacters(newName))
+        announce(Common::Log::Warning, failure + "Camera group names cannot contain special characters.");
+    else if (newName != group->name() && theApplication->cameraManager()->findCameraGroup(newName))
+        announce(Common::Log::Warning, failure + "Ensure no other camera group is using the same name.");
+    else
+        group->setName(newName);
+}
+
+void CameraGroupWidget::Impl::remove() {
+    if (Questions::instance().ask(QCoreApplication::applicationName(),
+                                  "Are you sure you want to delete camera group \"" + group->name() + "\"?",
+                                  false))
+        theApplication->cameraManager()->removeCameraGroup(key);
+}
+
+void CameraGroupWidget::dragEnterEvent(QDragEnterEvent* event) {
+    CameraDrop(event->mimeData(), &m_impl->window, m_impl->key, 0).onEnter(event);
+}
+
+void CameraGroupWidget::dropEvent(QDropEvent* event) {
+    CameraDrop(event->mimeData(), &m_impl->window, m_impl->key, 0).onDrop(event);
+}
+
+} // namespace Ostrel

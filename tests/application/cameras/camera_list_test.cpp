@@ -1,0 +1,102 @@
+#include "application/cameras/all_cameras_widget.h"
+#include "application/cameras/camera_widget.h"
+#include "application/shell/left_pane.h"
+#include "tests/application/shell/running_program.h"
+
+#include <gmock/gmock.h>
+
+#include <QTest>
+
+using namespace Ostrel;
+using testing::ElementsAre;
+
+namespace {
+
+const AllCamerasWidget& cameraList(const RunningProgram& program) {
+    return *program.control().leftPane()->findChild<AllCamerasWidget*>();
+}
+
+/// As they stand below each other.
+std::vector<CameraWidget*> entries(const RunningProgram& program) {
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    QCoreApplication::processEvents();
+    const QList<CameraWidget*> found = cameraList(program).findChildren<CameraWidget*>();
+    std::vector<CameraWidget*> entries(found.begin(), found.end());
+    std::ranges::sort(entries, {}, [](const CameraWidget* entry) { return entry->y(); });
+    return entries;
+}
+
+QStringList names(const RunningProgram& program) {
+    QStringList names;
+    for (const CameraWidget* entry : entries(program))
+        names += program.cameras().camera(entry->cameraKey())->name();
+    return names;
+}
+
+void click(const RunningProgram& program, int entry, Qt::KeyboardModifiers modifiers) {
+    QTest::mouseClick(entries(program).at(std::size_t(entry)), Qt::LeftButton, modifiers, {20, 10});
+}
+
+} // namespace
+
+TEST(CameraList, ClicksSelectAsInAnyList) {
+    RunningProgram program;
+    QVector<CameraKey> keys;
+    for (const char* name : {"A", "B", "C", "D"})
+        keys += program.addCamera(name);
+    VideoWindow& window = program.control();
+    // The list's own order counts, not that of the keys.
+    window.setCameraOrder({keys[3], keys[0], keys[2], keys[1]});
+    window.deselectAllCameras();
+
+    const Qt::KeyboardModifiers ctrl = Qt::ControlModifier;
+    const Qt::KeyboardModifiers shift = Qt::ShiftModifier;
+    const struct {
+        int entry;
+        Qt::KeyboardModifiers modifiers;
+        QString selected;
+    } steps[] = {
+        {2, shift, ""},                                        // nothing to begin at
+        {1, {}, "A"},     {3, shift, "ABC"}, {0, shift, "AD"}, // from the last single click
+        {2, ctrl, "ACD"}, {2, ctrl, "AD"},   {3, ctrl, "ABD"}, {2, ctrl | shift, "ABCD"}, {2, {}, "C"},
+    };
+    for (const auto& step : steps) {
+        click(program, step.entry, step.modifiers);
+        QString selected;
+        for (const CameraKey key : window.selectedCameras())
+            selected += program.cameras().camera(key)->name();
+        EXPECT_EQ(selected, step.selected) << "entry " << step.entry;
+    }
+}
+
+TEST(CameraList, EverythingIsAsItWasAtTheNextStart) {
+    {
+        RunningProgram program;
+        const CameraKey first = program.addCamera("First");
+        const CameraKey second = program.addCamera("Second");
+        const CameraKey third = program.addCamera("Third");
+        VideoWindow& window = program.control();
+        EXPECT_THAT(window.visibleCameras(), ElementsAre(first, second, third));
+        EXPECT_THAT(window.selectedCameras(), ElementsAre(first, second, third));
+        window.moveCamera(third, 0);
+        window.setCameraVisible(first, false);
+        window.deselectCamera(second);
+        EXPECT_THAT(names(program), ElementsAre("Third", "First", "Second"));
+    }
+    const RunningProgram program(true);
+    const VideoWindow& window = program.control();
+    EXPECT_THAT(names(program), ElementsAre("Third", "First", "Second"));
+    for (const auto& [key, camera] : program.cameras().cameras(false)) {
+        EXPECT_EQ(window.isCameraVisible(key), camera->name() != "First");
+        EXPECT_EQ(window.isCameraSelected(key), camera->name() != "Second");
+    }
+}
+
+TEST(CameraList, DeletedCamerasLeaveIt) {
+    RunningProgram program;
+    const CameraKey first = program.addCamera("First");
+    program.addCamera("Second");
+    program.cameras().deleteCameras({first});
+    EXPECT_THAT(names(program), ElementsAre("Second"));
+    EXPECT_FALSE(program.control().isCameraSelected(first));
+}
