@@ -19,7 +19,7 @@ protected:
         addCamera(3);
         addCamera(5);
     }
-    /// Records so many frames of the first camera, written or not.
+    /// Until the first camera has delivered so many frames, written or not.
     void startRecording(std::size_t frames) {
         displays->show({3});
         operations->startRecording();
@@ -137,12 +137,11 @@ TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
 }
 
 TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
-    operations->startRecording();
-    recordFrames(10);
-    fakeExportFilter.onCall = [](const std::string& call) {
-        if (call.rfind("writeFrame", 0) == 0)
+    fakeExportFilter.onCall = [frames = 0](const std::string& call) mutable {
+        if (call.rfind("writeFrame", 0) == 0 && ++frames > 10)
             Common::raiseUnlogged("Drive is full.");
     };
+    operations->startRecording();
     EXPECT_TRUE(awaitEnd());
     EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("Drive is full."));
     EXPECT_EQ(recordings->paths.size(), 1);

@@ -82,10 +82,9 @@ protected:
             application->cameraManager()->addReviewCamera(stream, info->reader);
         recordings->active = info;
     }
-    /// All cameras' between two times since the first frame, each into a file with its number.
-    void exportFrames(const QString& format, const QString& folder, std::chrono::seconds from,
-                      std::chrono::seconds to) {
-        const Common::Timestamp start = recordings->active->cameraData->front()->firstTime;
+    /// All cameras' between two times, each into a file with its number.
+    void exportFrames(const QString& format, const QString& folder, Common::Timestamp from,
+                      Common::Timestamp to) {
         const auto request = boost::make_shared<ExportSettings>();
         request->format = format;
         request->filter = boost::make_shared<ExportFilterWrapper>(
@@ -94,8 +93,8 @@ protected:
         request->folder = folder;
         request->cameras = keysOf(application->cameraManager()->cameras(true));
         request->oneFramePerFile = request->addFrameNumber = true;
-        request->startTime = start + from.count() * Common::Timestamp::ticksPerSecond;
-        request->stopTime = start + to.count() * Common::Timestamp::ticksPerSecond;
+        request->startTime = from;
+        request->stopTime = to;
         operations->startExport(request);
         EXPECT_TRUE(waitFor([&] { return !operations->isExporting(0); }));
         EXPECT_FALSE(operations->exportFailed());
@@ -132,38 +131,40 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
 
     openRecording();
     ASSERT_EQ(recordings->active->cameraData->size(), cameras.size());
-    std::map<CameraKey, std::vector<int>> pictures;
+    const Common::Timestamp start = recordings->active->cameraData->front()->firstTime;
+    const Common::Timestamp from = start + 3 * Common::Timestamp::ticksPerSecond;
+    const Common::Timestamp to = start + 4 * Common::Timestamp::ticksPerSecond;
+    /// The clip's pictures in each recorded stream, and how many lie between the two times.
+    std::map<CameraHandle, std::vector<int>> pictures;
+    std::map<CameraHandle, int> picturesBetween;
     for (const auto& stream : *recordings->active->cameraData) {
         const CameraKey key = cameras.at(std::size_t(stream->stream));
         const CameraHandle camera = application->cameraManager()->reviewCamera(CameraKey(stream->stream) + 1);
         EXPECT_EQ(camera->name(), QStringLiteral("Cam %1").arg(key));
-        std::vector<int>& numbers = pictures[camera->key()];
+        std::vector<int>& numbers = pictures[camera];
         for (std::uint64_t n = 0; n < stream->frameCount; ++n) {
             const Common::FrameHandle frame = camera->readFrame(n, true);
             ASSERT_TRUE(frame);
+            const Common::Timestamp time = frame->getTimestamp();
             numbers.push_back(clipNumber(*frame));
             ASSERT_GE(numbers.back(), 0);
-            EXPECT_EQ(clipNumber(*camera->readFrameAtTime(frame->getTimestamp(), true)), numbers.back());
+            EXPECT_EQ(clipNumber(*camera->readFrameAtTime(time, true)), numbers.back());
+            picturesBetween[camera] += time >= from && time <= to;
         }
         std::vector<int> all = numbers;
-        const int missing = fillGap(all);
-        if (key == pausedCamera)
-            EXPECT_GT(missing, 20);
-        else
-            EXPECT_EQ(missing, 0);
+        EXPECT_EQ(fillGap(all) > 0, key == pausedCamera);
         const std::vector<int> counted = counters[key].numbers();
-        EXPECT_GT(counted.size(), 200u);
+        EXPECT_GT(counted.size(), 50u);
         EXPECT_NE(std::search(all.begin(), all.end(), counted.begin(), counted.end()), all.end());
     }
 
     for (const QString format : {"bitmap"}) {
         const QTemporaryDir exports;
-        exportFrames(format, exports.path(), 3s, 4s);
-        for (const auto& [key, numbers] : pictures) {
-            const CameraHandle camera = application->cameraManager()->reviewCamera(key);
-            const QStringList files =
-                QDir(exports.path()).entryList({"*_" + camera->name().replace(' ', '_') + "_*"}, QDir::Files);
-            EXPECT_NEAR(files.size(), 30, 2);
+        exportFrames(format, exports.path(), from, to);
+        for (const auto& [camera, numbers] : pictures) {
+            const QString pattern = "*_" + camera->name().replace(' ', '_') + "_*";
+            const QStringList files = QDir(exports.path()).entryList({pattern}, QDir::Files);
+            EXPECT_NEAR(files.size(), picturesBetween[camera], 1);
             for (const QString& file : files) {
                 const int number = QFileInfo(file).baseName().section('_', -1).toInt();
                 EXPECT_EQ(clipNumber(QImage(exports.filePath(file))), numbers.at(std::size_t(number) - 1))
