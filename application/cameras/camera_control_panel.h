@@ -8,15 +8,14 @@
 
 namespace Ostrel {
 
-class VideoWindow;
-
 /// A camera's settings below its entry in the list, on tabs. A page is made when it is first
 /// shown.
 class CameraControlPanel : public QFrame {
     Q_OBJECT
 
 public:
-    CameraControlPanel(const CameraHandle& camera, VideoWindow* window, const QString& tab);
+    /// Opens with that tab where there is one.
+    CameraControlPanel(const CameraHandle& camera, const QString& tab);
     ~CameraControlPanel() override;
 
     void connectSignals();
@@ -27,6 +26,7 @@ public:
     void recreateControlPage();
 
 signals:
+    /// The user chose another one.
     void sigTabChanged(const QString& tab);
 
 private:

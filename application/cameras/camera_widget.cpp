@@ -1,79 +1,80 @@
 #include "application/cameras/camera_widget.h"
 
+#include "application/cameras/camera_control_panel.h"
 #include "application/cameras/camera_drop.h"
 #include "application/cameras/camera_info_bar.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/shell/connections.h"
 #include "application/shell/help_filter.h"
+#include "application/shell/tool_bar.h"
 #include "application/shell/video_window.h"
+#include "application/shell/window_configuration.h"
 
+#include <QHBoxLayout>
 #include <QMouseEvent>
-#include <QPushButton>
-#include <QVBoxLayout>
 
 namespace Ostrel {
 
 struct CameraWidget::Impl {
-    Impl(CameraKey cameraKey, VideoWindow& videoWindow, std::optional<std::uint64_t> groupKey)
-        : key(cameraKey),
-          window(videoWindow),
-          group(groupKey),
-          camera(theApplication->cameraManager()->camera(cameraKey)),
-          infoBar(new CameraInfoBar(!groupKey)) {}
+    Impl(CameraWidget& owner, CameraKey itsKey, VideoWindow& itsWindow, std::optional<std::uint64_t> itsGroup)
+        : widget(owner),
+          key(itsKey),
+          window(itsWindow),
+          group(itsGroup),
+          camera(theApplication->cameraManager()->camera(itsKey)),
+          infoBar(new CameraInfoBar(!itsGroup)) {}
 
+    CameraWidget& widget;
     const CameraKey key;
     VideoWindow& window;
-    /// That it is a member of; none in the list of all cameras.
+    /// That it stands in as a member; else it is a full entry.
     const std::optional<std::uint64_t> group;
     const CameraHandle camera;
     CameraInfoBar* const infoBar;
-    /// In the list of all cameras.
-    QPushButton* showWindow = nullptr;
+    // Of full entries
+    QAction* showWindow = nullptr;
+    /// And of the control window's alone, as is the panel itself, which is made at its first use.
+    QAction* showPanel = nullptr;
+    CameraControlPanel* panel = nullptr;
+
     /// Where the mouse button went down, until a drag begins.
     std::optional<QPoint> press;
     Connections connections;
 
-    void refreshShowWindow() {
-        if (!showWindow)
-            return;
-        const bool isShown = window.isCameraVisible(key);
-        showWindow->setChecked(isShown);
-        showWindow->setIcon(
-            QIcon(isShown ? ":/images/icons/hide_camera.ico" : ":/images/icons/show_camera.ico"));
-    }
+    // As stored for this window
+    bool isDisplayWindowVisible = true;
+    bool isPanelVisible = false;
+    QString panelTab;
+
+    void load();
+    void save() const;
+
+    void buildHeader();
+    void setPanelVisible(bool visible);
+    void refresh();
+    void refreshWindowButton();
 };
 
 CameraWidget::CameraWidget(CameraKey camera, VideoWindow* window, std::optional<std::uint64_t> group)
-    : m_impl(new Impl(camera, *window, group)) {
+    : m_impl(new Impl(*this, camera, *window, group)) {
     HelpFilter::addHelp(this, "Camera Widget");
     setAcceptDrops(true);
+    setFrameShape(QFrame::Box);
+    setLineWidth(2);
     setObjectName("cameraWidget");
     setStyleSheet("#cameraWidget { border: 3px solid black; }");
-
-    auto* header = new QWidget;
-    header->setFixedHeight(25);
-    auto* headerLayout = new QHBoxLayout(header);
-    headerLayout->setContentsMargins(0, 0, 0, 0);
-    headerLayout->setSpacing(0);
-    m_impl->infoBar->setName(m_impl->camera->name());
-    m_impl->infoBar->setState(m_impl->camera->state());
-    headerLayout->addWidget(m_impl->infoBar);
-    if (!group) {
-        m_impl->showWindow = new QPushButton;
-        m_impl->showWindow->setCheckable(true);
-        m_impl->showWindow->setToolTip("Show/hide camera window");
-        connect(m_impl->showWindow, &QPushButton::clicked, this,
-                [this](bool show) { m_impl->window.setCameraVisible(m_impl->key, show); });
-        headerLayout->addWidget(m_impl->showWindow);
-        m_impl->refreshShowWindow();
-    }
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
-    layout->addWidget(header);
-    if (!group)
-        setSelected(window->isCameraSelected(camera));
+    m_impl->load();
+    m_impl->buildHeader();
+    m_impl->refresh();
+    if (group)
+        return;
+    if (m_impl->isPanelVisible)
+        m_impl->setPanelVisible(true);
+    setSelected(window->isCameraSelected(camera));
 }
 
 CameraWidget::~CameraWidget() = default;
@@ -82,12 +83,111 @@ CameraKey CameraWidget::cameraKey() const {
     return m_impl->key;
 }
 
+void CameraWidget::Impl::buildHeader() {
+    auto* header = new QWidget;
+    header->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    header->setFixedHeight(25);
+    auto* layout = new QHBoxLayout(header);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(infoBar);
+    widget.layout()->addWidget(header);
+    if (group)
+        return;
+
+    auto* buttons = new ToolBar(16);
+    showWindow = buttons->add("Show/hide", "show_camera.ico", "Show/hide camera window", &widget,
+                              [this](bool show) { window.setCameraVisible(key, show); });
+    showWindow->setCheckable(true);
+    refreshWindowButton();
+    if (window.isControlWindow())
+        showPanel = buttons->add("Control Panel", "down_arrow.ico", "Show control panel", &widget,
+                                 [this] { setPanelVisible(!isPanelVisible); });
+    layout->addWidget(buttons);
+}
+
+// Its state in the configuration file
+
+namespace {
+QString groupName(CameraKey camera) {
+    return QString("CameraWidget_%1").arg(camera);
+}
+} // namespace
+
+void CameraWidget::Impl::load() {
+    const WindowConfiguration file(window.id(), groupName(key));
+    isDisplayWindowVisible = file.value("DisplayWindowVisible", isDisplayWindowVisible).toBool();
+    isPanelVisible = file.value("ControlPanelVisible", isPanelVisible).toBool();
+    panelTab = file.value("ControlPanelTab", panelTab).toString();
+}
+
+void CameraWidget::Impl::save() const {
+    WindowConfiguration file(window.id(), groupName(key));
+    file.setValue("DisplayWindowVisible", isDisplayWindowVisible);
+    file.setValue("ControlPanelVisible", isPanelVisible);
+    file.setValue("ControlPanelTab", panelTab);
+}
+
+void CameraWidget::Impl::setPanelVisible(bool visible) {
+    if (!showPanel)
+        return;
+    if (!panel && visible) {
+        panel = new CameraControlPanel(camera, panelTab);
+        widget.layout()->addWidget(panel);
+        connect(panel, &CameraControlPanel::sigTabChanged, &widget, [this](const QString& tab) {
+            panelTab = tab;
+            save();
+        });
+        if (!connections.isEmpty())
+            panel->connectSignals();
+    }
+    if (panel)
+        panel->setVisible(visible);
+    showPanel->setIcon(QIcon(visible ? ":/images/icons/up_arrow.ico" : ":/images/icons/down_arrow.ico"));
+    showPanel->setToolTip(visible ? "Hide Camera Details" : "Show Camera Details");
+    if (visible == std::exchange(isPanelVisible, visible))
+        return;
+    save();
+}
+
+// What it shows
+
+void CameraWidget::Impl::refresh() {
+    const CameraState state = camera->state();
+    infoBar->setName(camera->name());
+    infoBar->setState(state);
+    if (group)
+        return;
+    QString toolTip = "Click to select " + camera->name();
+    if (state.isRecording())
+        toolTip += state.isPaused() ? "\nStatus: Paused" : "\nStatus: Recording";
+    else if (state.isLive())
+        toolTip += "\nStatus: Live";
+    else if (state.isReviewing())
+        toolTip += "\nStatus: Reviewing";
+    else if (state.isExporting())
+        toolTip += "\nStatus: Exporting";
+    infoBar->setToolTip(toolTip);
+}
+
+void CameraWidget::Impl::refreshWindowButton() {
+    if (!showWindow)
+        return;
+    const bool isVisible = window.isCameraVisible(key);
+    showWindow->setChecked(isVisible);
+    showWindow->setIcon(
+        QIcon(isVisible ? ":/images/icons/hide_camera.ico" : ":/images/icons/show_camera.ico"));
+}
+
 void CameraWidget::setSelected(bool selected) {
+    const bool isRecordable =
+        theApplication->isRecordPerspective() && m_impl->window.isControlWindow() && !m_impl->group;
     m_impl->infoBar->setSelected(selected);
-    const bool isMarked = selected && !m_impl->group && m_impl->window.isControlWindow() &&
-                          theApplication->isRecordPerspective();
-    setStyleSheet(QString("#cameraWidget { border: 2px solid %1; }").arg(isMarked ? "blue" : "black"));
-    if (!m_impl->group && m_impl->window.isControlWindow() && theApplication->isRecordPerspective())
+    const QString look =
+        QString("#cameraWidget { border: 2px solid %1; }").arg(selected && isRecordable ? "blue" : "black");
+    if (look != styleSheet())
+        setStyleSheet(look);
+    if (isRecordable)
         m_impl->camera->setSelected(selected);
 }
 
@@ -95,17 +195,35 @@ void CameraWidget::connectSignals() {
     Connections& connections = m_impl->connections;
     if (!connections.isEmpty())
         return;
-    connections +=
-        connect(m_impl->camera.get(), &Camera::sigStateChanged, m_impl->infoBar, &CameraInfoBar::setState);
-    connections += connect(m_impl->camera.get(), &Camera::sigChanged, this,
-                           [this] { m_impl->infoBar->setName(m_impl->camera->name()); });
+    const Camera* camera = m_impl->camera.get();
+    const auto refresh = [this] { m_impl->refresh(); };
+    connections += connect(camera, &Camera::sigStateChanged, this, refresh);
+    connections += connect(camera, &Camera::sigChanged, this, refresh);
+    connections += connect(camera, &Camera::sigSelectionChanged, this, &CameraWidget::setSelected);
+    connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this, [this] {
+        setSelected(m_impl->camera->isSelected());
+        m_impl->refreshWindowButton();
+    });
     connections += connect(&m_impl->window, &VideoWindow::sigVisibleCameraSetChanged, this,
-                           [this] { m_impl->refreshShowWindow(); });
+                           [this] { m_impl->refreshWindowButton(); });
+    connections += connect(
+        camera, &Camera::sigEmbedDialogRecreate, this,
+        [this] {
+            if (m_impl->panel)
+                m_impl->panel->recreateControlPage();
+        },
+        Qt::QueuedConnection);
+    if (m_impl->panel)
+        m_impl->panel->connectSignals();
 }
 
 void CameraWidget::disconnectSignals() {
     m_impl->connections.clear();
+    if (m_impl->panel)
+        m_impl->panel->disconnectSignals();
 }
+
+// Clicks, and cameras dragged
 
 void CameraWidget::mousePressEvent(QMouseEvent* event) {
     m_impl->press = event->pos();
@@ -122,15 +240,11 @@ void CameraWidget::mouseMoveEvent(QMouseEvent* event) {
 void CameraWidget::mouseReleaseEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton || !rect().contains(event->pos()) || m_impl->group)
         return;
-    const std::pair<Qt::KeyboardModifiers, SelectionType> types[] = {
-        {Qt::ShiftModifier, SelectionType::Range},
-        {Qt::ControlModifier, SelectionType::Toggle},
-        {Qt::ControlModifier | Qt::ShiftModifier, SelectionType::AddRange},
-    };
-    SelectionType type = SelectionType::Single;
-    for (const auto& [modifiers, itsType] : types)
-        if (event->modifiers() == modifiers)
-            type = itsType;
+    const Qt::KeyboardModifiers keys = event->modifiers();
+    const SelectionType type = keys == Qt::ShiftModifier                           ? SelectionType::Range
+                               : keys == Qt::ControlModifier                       ? SelectionType::Toggle
+                               : keys == (Qt::ControlModifier | Qt::ShiftModifier) ? SelectionType::AddRange
+                                                                                   : SelectionType::Single;
     emit sigSelectEvent(this, type);
 }
 

@@ -1,0 +1,136 @@
+#include "application/cameras/camera_compression.h"
+
+#include "application/engine/application.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/shell/connections.h"
+#include "application/shell/help_filter.h"
+
+#include <QComboBox>
+#include <QFormLayout>
+#include <QIntValidator>
+#include <QLineEdit>
+#include <QPushButton>
+
+#include <limits>
+
+namespace Ostrel {
+
+struct CameraCompression::Impl {
+    explicit Impl(const CameraHandle& itsCamera) : camera(itsCamera) {}
+
+    const CameraHandle camera;
+    /// Labels, with the filters' modules as data; none for no compression.
+    QComboBox* const filters = new QComboBox;
+    QPushButton* const configure = new QPushButton("Config...");
+    Connections connections;
+
+    void listFilters();
+    /// That of the camera.
+    void showFilter();
+    void chooseFilter();
+    void configureFilter();
+    void updateControls();
+};
+
+CameraCompression::CameraCompression(const CameraHandle& camera) : m_impl(new Impl(camera)) {
+    HelpFilter::addHelp(this, "Control Panel Compression");
+    setToolTip("Compression filter management");
+    m_impl->listFilters();
+    m_impl->filters->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    connect(m_impl->filters, QOverload<int>::of(&QComboBox::activated), this,
+            [this] { m_impl->chooseFilter(); });
+    m_impl->configure->setToolTip("Manage compression filter settings");
+    connect(m_impl->configure, &QPushButton::clicked, this, [this] { m_impl->configureFilter(); });
+
+    auto* row = new QHBoxLayout;
+    row->setContentsMargins(0, 4, 0, 0);
+    row->addWidget(m_impl->filters);
+    row->addWidget(m_impl->configure);
+    auto* form = new QFormLayout(this);
+    form->setContentsMargins(0, 0, 0, 0);
+    form->addRow(row);
+    if (camera->isReviewCamera()) {
+        m_impl->filters->setToolTip("Compression filter in effect when the video was recording");
+        m_impl->configure->hide();
+    } else {
+        m_impl->filters->setToolTip("Compression filter to use when recording video");
+        auto* frameSkip = new QLineEdit(QString::number(camera->frameSkip()));
+        frameSkip->setFixedWidth(150);
+        frameSkip->setValidator(new QIntValidator(0, std::numeric_limits<int>::max(), frameSkip));
+        frameSkip->setToolTip("Number of frames to skip for each frame that is recorded.\n"
+                              "The purpose of this is to reduce the recorded data rate.\n"
+                              "Only use this if you cannot control your camera's frame rate.");
+        connect(frameSkip, &QLineEdit::textEdited, camera.get(),
+                [camera = camera.get()](const QString& text) { camera->setFrameSkip(text.toInt()); });
+        form->addRow("Frame skip", frameSkip);
+    }
+    m_impl->updateControls();
+}
+
+CameraCompression::~CameraCompression() = default;
+
+void CameraCompression::connectSignals() {
+    Connections& connections = m_impl->connections;
+    if (!connections.isEmpty())
+        return;
+    const auto onStartStopOperation = [this](Operation, CameraKey camera) {
+        if (camera == m_impl->camera->key())
+            m_impl->updateControls();
+    };
+    const OperationManager* operations = theApplication->operationManager();
+    connections += connect(operations, &OperationManager::sigStartOperation, this, onStartStopOperation);
+    connections += connect(operations, &OperationManager::sigStopOperation, this, onStartStopOperation);
+}
+
+void CameraCompression::disconnectSignals() {
+    m_impl->connections.clear();
+}
+
+void CameraCompression::Impl::listFilters() {
+    filters->addItem("No compression");
+    for (const auto& [module, label] : theApplication->modules(Application::CompressionFilter))
+        filters->addItem(label, module);
+    showFilter();
+}
+
+void CameraCompression::Impl::showFilter() {
+    const QString name = camera->compressionFilterName();
+    // A recording's filter need not be installed.
+    if (filters->findText(name, Qt::MatchFixedString | Qt::MatchCaseSensitive) < 0)
+        filters->addItem(name);
+    filters->setCurrentText(name);
+}
+
+void CameraCompression::Impl::chooseFilter() {
+    const QString module = filters->currentData().toString();
+    if (module == camera->compressionFilterModule())
+        return;
+    if (module.isEmpty()) {
+        camera->clearCompressionFilter();
+    } else {
+        camera->setCompressionFilter(module);
+        OperationManager* operations = theApplication->operationManager();
+        const std::set<CameraKey> cameras{camera->key()};
+        if (operations->isAcquiring(camera->key())) {
+            operations->stopAcquisition(&cameras);
+            operations->startAcquisition(false, &cameras);
+        }
+    }
+    // Which may have refused it.
+    showFilter();
+    updateControls();
+}
+
+void CameraCompression::Impl::configureFilter() {
+    configure->setEnabled(false);
+    camera->configureCompressionFilter();
+    updateControls();
+}
+
+void CameraCompression::Impl::updateControls() {
+    const bool isRecording = theApplication->operationManager()->isRecording(camera->key());
+    filters->setEnabled(!camera->isReviewCamera() && !isRecording);
+    configure->setEnabled(!isRecording && filters->currentIndex() != 0);
+}
+
+} // namespace Ostrel

@@ -1,0 +1,135 @@
+#include "application/cameras/camera_control_panel.h"
+
+#include "application/cameras/camera_compression.h"
+#include "application/cameras/camera_driver_widget.h"
+#include "application/shell/help_filter.h"
+
+#include <QPointer>
+#include <QSignalBlocker>
+#include <QTabBar>
+#include <QVBoxLayout>
+
+namespace Ostrel {
+
+struct CameraControlPanel::Impl {
+    Impl(CameraControlPanel& owner, const CameraHandle& itsCamera) : panel(owner), camera(itsCamera) {}
+
+    CameraControlPanel& panel;
+    const CameraHandle camera;
+    QTabBar* const tabs = new QTabBar;
+    bool isConnected = false;
+    // Null until they are shown.
+    CameraDriverWidget* driver = nullptr;
+    CameraCompression* compression = nullptr;
+    /// The driver made it, and may delete it.
+    QPointer<QWidget> control;
+
+    void listTabs();
+    /// The first one that can be chosen when that one can't.
+    void selectTab(const QString& name);
+    QWidget* page(const QString& name);
+};
+
+CameraControlPanel::CameraControlPanel(const CameraHandle& camera, const QString& tab)
+    : m_impl(new Impl(*this, camera)) {
+    setToolTip("Camera control panel");
+    setLineWidth(1);
+    setFrameShape(QFrame::Box);
+    setFrameShadow(QFrame::Sunken);
+    m_impl->tabs->setExpanding(false);
+    m_impl->tabs->setUsesScrollButtons(true);
+    auto* layout = new QVBoxLayout(this);
+    layout->setSpacing(0);
+    layout->setAlignment(Qt::AlignTop);
+    layout->addWidget(m_impl->tabs);
+    m_impl->listTabs();
+    m_impl->selectTab(camera->isReviewCamera() ? "Conversion" : tab);
+    connect(m_impl->tabs, &QTabBar::currentChanged, this, [this](int index) {
+        m_impl->selectTab(m_impl->tabs->tabText(index));
+        emit sigTabChanged(currentTab());
+    });
+}
+
+CameraControlPanel::~CameraControlPanel() = default;
+
+void CameraControlPanel::connectSignals() {
+    m_impl->isConnected = true;
+    if (m_impl->driver)
+        m_impl->driver->connectSignals();
+    if (m_impl->compression)
+        m_impl->compression->connectSignals();
+}
+
+void CameraControlPanel::disconnectSignals() {
+    m_impl->isConnected = false;
+    if (m_impl->driver)
+        m_impl->driver->disconnectSignals();
+    if (m_impl->compression)
+        m_impl->compression->disconnectSignals();
+}
+
+QString CameraControlPanel::currentTab() const {
+    return m_impl->tabs->tabText(m_impl->tabs->currentIndex());
+}
+
+void CameraControlPanel::recreateControlPage() {
+    const QString shown = currentTab();
+    delete m_impl->control;
+    m_impl->camera->embedDialog(true);
+    m_impl->listTabs();
+    m_impl->selectTab(shown);
+}
+
+void CameraControlPanel::Impl::listTabs() {
+    const QSignalBlocker blocker(tabs);
+    while (tabs->count() > 0)
+        tabs->removeTab(0);
+    const auto add = [this](const char* name, const char* toolTip) {
+        const int index = tabs->addTab(name);
+        tabs->setTabToolTip(index, toolTip);
+        return index;
+    };
+    if (!camera->isReviewCamera())
+        add("Driver", "Driver configuration");
+    // Its page isn't there yet.
+    tabs->setTabEnabled(add("Conversion", "Transform the camera output"), false);
+    add("Record", "Modify how the video is recorded");
+    if (camera->embedDialog(false))
+        add("Control", "Configure the camera");
+}
+
+void CameraControlPanel::Impl::selectTab(const QString& name) {
+    int shown = -1;
+    for (int index = 0; index < tabs->count(); ++index)
+        if (tabs->isTabEnabled(index) && (shown < 0 || tabs->tabText(index) == name))
+            shown = index;
+    {
+        const QSignalBlocker blocker(tabs);
+        tabs->setCurrentIndex(shown);
+    }
+    QWidget* const shownPage = page(tabs->tabText(shown));
+    for (QWidget* other : {static_cast<QWidget*>(driver), static_cast<QWidget*>(compression), control.data()})
+        if (other)
+            other->setVisible(other == shownPage);
+}
+
+/// Made at its first use.
+QWidget* CameraControlPanel::Impl::page(const QString& name) {
+    const auto place = [this](auto* page) {
+        panel.layout()->addWidget(page);
+        if (isConnected)
+            panel.connectSignals();
+        return page;
+    };
+    if (name == "Driver")
+        return driver ? driver : place(driver = new CameraDriverWidget(camera));
+    if (name == "Record")
+        return compression ? compression : place(compression = new CameraCompression(camera));
+    if (!control && (control = camera->embedDialog(false))) {
+        HelpFilter::addHelp(control, "Control Panel Control");
+        place(control.data());
+    }
+    return control;
+}
+
+} // namespace Ostrel
