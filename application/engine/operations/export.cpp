@@ -17,6 +17,7 @@
 #include <QThread>
 
 #include <atomic>
+#include <thread>
 
 namespace Ostrel {
 
@@ -36,7 +37,7 @@ struct Export::Impl {
     std::uint64_t lastFrame = 0;
 
     // Of the thread that reads
-    std::unique_ptr<QThread> reader;
+    std::thread reader;
     std::unique_ptr<ConversionSequence> conversion;
     void read();
     ExportedFrame readFrame(std::uint64_t number);
@@ -44,7 +45,7 @@ struct Export::Impl {
     ExportQueue queue;
 
     // Of the thread that writes
-    std::unique_ptr<QThread> writer;
+    std::thread writer;
     std::optional<ExportFileNames> names;
     FrameReceivers receivers;
     void write();
@@ -93,7 +94,7 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
 }
 
 Export::~Export() {
-    if (m_impl->writer) {
+    if (m_impl->writer.joinable()) {
         m_impl->queue.abandon();
         m_impl->receivers.close();
         // The writer may be waiting for an answer about a file, that only this thread can bring.
@@ -103,19 +104,20 @@ Export::~Export() {
 }
 
 void Export::start() {
-    m_impl->reader.reset(QThread::create([this] { m_impl->read(); }));
-    m_impl->reader->setObjectName("Export:RetrieveStation: " + m_impl->camera->name());
-    m_impl->writer.reset(QThread::create([this] {
+    const auto finish = [this] {
+        m_impl->wait();
+        emit sigFinished(m_impl->camera->key(), m_impl->hasFailed);
+    };
+    connect(this, &Export::sigWritten, this, finish, Qt::QueuedConnection);
+    m_impl->reader = std::thread([this] {
+        QThread::currentThread()->setObjectName("Export:RetrieveStation: " + m_impl->camera->name());
+        m_impl->read();
+    });
+    m_impl->writer = std::thread([this] {
+        QThread::currentThread()->setObjectName("Export:WriteStation: " + QString::number(m_impl->instance));
         m_impl->write();
-        const auto finish = [this] {
-            m_impl->wait();
-            emit sigFinished(m_impl->camera->key(), m_impl->hasFailed);
-        };
-        QMetaObject::invokeMethod(this, finish, Qt::QueuedConnection);
-    }));
-    m_impl->writer->setObjectName("Export:WriteStation: " + QString::number(m_impl->instance));
-    m_impl->reader->start();
-    m_impl->writer->start();
+        emit sigWritten({});
+    });
 }
 
 void Export::stop() {
@@ -124,10 +126,8 @@ void Export::stop() {
 }
 
 void Export::Impl::wait() {
-    reader->wait();
-    writer->wait();
-    reader.reset();
-    writer.reset();
+    reader.join();
+    writer.join();
 }
 
 void Export::addFrameListener(NotifyCameraFrame* receiver) {

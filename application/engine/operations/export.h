@@ -39,6 +39,8 @@ signals:
     /// Emitted once, in the main thread, with the output closed. A receiver may delete the export:
     /// nothing is touched after it.
     void sigFinished(Ostrel::CameraKey camera, bool failed);
+    /// Emitted by the thread that writes, at its end.
+    void sigWritten(QPrivateSignal);
 
 private:
     struct Impl;
