@@ -91,8 +91,9 @@ void VideoViewer::Impl::ImageViewer::showNothing() {
 void VideoViewer::Impl::ImageViewer::scaleScene() {
     if (m_error->isVisible()) {
         resetTransform();
-        m_error->adjustSize();
-        m_error->setTextWidth(std::min<double>(m_error->textWidth(), viewport()->width()));
+        m_error->setTextWidth(-1); // one line, if there is room
+        if (m_error->boundingRect().width() > viewport()->width())
+            m_error->setTextWidth(viewport()->width());
         scene()->setSceneRect(m_error->boundingRect());
         return;
     }
@@ -120,7 +121,7 @@ void VideoViewer::Impl::ImageViewer::mouseMoveEvent(QMouseEvent* event) {
     emit m_impl.owner->sigNewCursorPoint(boost::make_optional(inside, point));
 
     if (m_selectionStart && event->buttons() == Qt::LeftButton) {
-        const QRect selection = QRectF(*m_selectionStart, point).toRect();
+        const QRect selection = QRectF(*m_selectionStart, point).normalized().toRect();
         QToolTip::showText(event->globalPos(), QString("X:%1 Y:%2\nWD:%3 HT:%4")
                                                    .arg(selection.x() + 1)
                                                    .arg(selection.y() + 1)

@@ -119,6 +119,7 @@ void ScaledPainter::draw(QPainter& painter, const QImage& image, const QRect& vi
                                                                                          image, transform);
     painter.save();
     painter.resetTransform();
+    painter.setRenderHint(QPainter::SmoothPixmapTransform, false);
     painter.drawImage(QRectF(QPointF(seen.topLeft()) / ratio, QSizeF(seen.size()) / ratio), m_canvas, seen);
     painter.restore();
 }
