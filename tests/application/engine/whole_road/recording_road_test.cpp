@@ -1,9 +1,8 @@
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/live_cameras.h"
-#include "common/system/text.h"
-#include "supplementary/devicedrivers/virtcam/camera_config.h"
 #include "tests/application/engine/operations/operations_test.h"
 #include "tests/clip_number.h"
+#include "tests/virtual_camera.h"
 
 #include <QDir>
 #include <QImage>
@@ -55,16 +54,8 @@ protected:
     RecordingRoad() { formatName = ExportFilterManager::nativeFormatName(); }
 
     void addVirtualCamera(CameraKey key) {
-        VirtualCamera::CameraConfig config{};
-        Common::toWide((QCoreApplication::applicationDirPath() + "/data/fox.avi").toUtf8().constData(),
-                       config.path, std::size(config.path));
-        config.useFileRate = true;
-        Camera::Settings settings;
-        settings.Name = QStringLiteral("Cam %1").arg(key);
-        settings.DriverModule = "virtcam.dll";
-        std::memcpy(settings.DriverSettings.data(), &config, sizeof config);
-        std::memcpy(settings.DeviceInfo.hostConfigCopy, &config, sizeof config);
-        application->cameraManager()->insertCamera(settings, key);
+        application->cameraManager()->insertCamera(virtualCameraSettings(QStringLiteral("Cam %1").arg(key)),
+                                                   key);
         displays->selected.insert(key);
     }
     /// For review, as the program's registry does.

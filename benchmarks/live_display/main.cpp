@@ -1,0 +1,162 @@
+// Eight virtual cameras, all in one window and all being recorded: does each show every
+// picture, does the window still answer, and is everything in the recording?
+//     benchmark_live_display [folder to record to]
+// Without a screen it makes one with xvfb-run.
+
+#include "application/cameras/camera_window.h"
+#include "application/cameras/video_area.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/recordings.h"
+#include "application/engine/settings.h"
+#include "application/shell/right_pane.h"
+#include "application/shell/serve_events.h"
+#include "application/shell/start_up.h"
+#include "application/shell/window_manager.h"
+#include "tests/clip_number.h"
+#include "tests/virtual_camera.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QApplication>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QTemporaryDir>
+#include <QThread>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <climits>
+#include <cstdio>
+#include <map>
+
+#include <unistd.h>
+
+using namespace Ostrel;
+
+namespace {
+
+constexpr int cameraCount = 8;
+constexpr int seconds = 10;
+
+/// Keeps the recording that was made.
+class LastRecording : public Recordings {
+public:
+    explicit LastRecording(boost::shared_ptr<FileSink>& reader, QString& folder)
+        : m_reader(reader), m_folder(folder) {}
+    void addRecording(const QString& folder, const boost::shared_ptr<FileSink>& reader, bool, int) override {
+        m_reader = reader;
+        m_folder = folder;
+    }
+
+private:
+    boost::shared_ptr<FileSink>& m_reader;
+    QString& m_folder;
+};
+
+void addCameras() {
+    CameraManager& cameras = *theApplication->cameraManager();
+    for (int number = 0; number < cameraCount; ++number)
+        cameras.addCamera(virtualCameraSettings(cameras.uniqueCameraName("Camera")));
+}
+
+/// How long the main thread lets a click wait, in milliseconds, tried all the time.
+std::vector<double> measureWaiting(const std::atomic<bool>& isOver) {
+    std::vector<double> waits;
+    while (!isOver) {
+        const auto start = std::chrono::steady_clock::now();
+        QMetaObject::invokeMethod(
+            qApp, [] {}, Qt::BlockingQueuedConnection);
+        const std::chrono::duration<double, std::milli> wait = std::chrono::steady_clock::now() - start;
+        waits.push_back(wait.count());
+        QThread::msleep(20);
+    }
+    return waits;
+}
+
+/// Pictures that the recording lacks between its first and its last one.
+int countLost(FileSink& reader, const QString& folder, std::uint64_t& recorded) {
+    const QFileInfoList files = QDir(folder).entryInfoList(QDir::Files);
+    if (files.isEmpty() || !reader.openForReading(files[0].filePath()))
+        return -1;
+    int lost = 0;
+    for (const auto& stream : *reader.cameraData()) {
+        int last = -1;
+        for (std::uint64_t number = 0; number < stream->frameCount; ++number) {
+            const int picture = clipNumber(*reader.readFrame(int(stream->stream), number));
+            if (last >= 0)
+                lost += (picture - last - 1 + TestClip::pictureCount) % TestClip::pictureCount;
+            last = picture;
+        }
+        recorded += stream->frameCount;
+    }
+    return lost;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (!qEnvironmentVariableIsSet("DISPLAY")) {
+        execlp("xvfb-run", "xvfb-run", "-a", "-s", "-screen 0 1920x1080x24", argv[0],
+               argc > 1 ? argv[1] : nullptr, nullptr);
+        std::perror("xvfb-run");
+        return 1;
+    }
+    const QTemporaryDir home(argc > 1 ? QString(argv[1]) + "/XXXXXX" : QString());
+    qputenv("HOME", home.path().toLocal8Bit());
+    QApplication application(argc, argv);
+    theApplication = boost::make_shared<Application>();
+    boost::shared_ptr<FileSink> reader;
+    QString folder;
+    Recordings::install(std::make_unique<LastRecording>(reader, folder));
+    initialise();
+    theApplication->setDefaultRecordFormat();
+    VideoWindow& window = *theApplication->windowManager()->controlWindow();
+    window.resize(1920, 1080);
+    addCameras();
+    window.selectAllCameras();
+    serveEvents(1000);
+
+    std::map<CameraKey, int> shown;
+    for (const auto& [key, cameraWindow] : window.rightPane()->videoArea()->cameraWindows())
+        QObject::connect(
+            cameraWindow, &CameraWindow::sigFrameReceived,
+            [&shown](CameraKey camera, const Common::FrameHandle&, Operation) { ++shown[camera]; });
+    theApplication->operationManager()->startRecording();
+    std::atomic<bool> isOver = false;
+    std::vector<double> waits;
+    const std::unique_ptr<QThread> clicks(QThread::create([&] { waits = measureWaiting(isOver); }));
+    clicks->start();
+    shown.clear();
+    QElapsedTimer elapsed;
+    elapsed.start();
+    serveEvents(seconds * 1000);
+    const double time = double(elapsed.elapsed()) / 1000;
+    int slowest = INT_MAX;
+    for (const auto& [key, count] : shown)
+        slowest = std::min(slowest, count);
+    isOver = true;
+    while (!clicks->isFinished())
+        serveEvents(10);
+    theApplication->operationManager()->stop(false);
+    while (theApplication->operationManager()->isRecording(0))
+        serveEvents(10);
+
+    std::ranges::sort(waits);
+    std::uint64_t recorded = 0;
+    const int lost = reader ? countLost(*reader, folder, recorded) : -1;
+    const double rate = shown.size() == cameraCount ? slowest / time : 0;
+    std::printf("%d cameras of %d x %d, 30 pictures a second each\n", cameraCount, TestClip::width,
+                TestClip::height);
+    std::printf("shown by the slowest window  %6.1f a second, %.2f of the camera's  (at least 0.98)\n", rate,
+                rate / 30);
+    std::printf("a click waits                %6.1f ms at most, half of them %.1f  (at most 100)\n",
+                waits.back(), waits[waits.size() / 2]);
+    std::printf("lost in the recording        %6d of %llu  (none)\n", lost, (unsigned long long)recorded);
+    reader.reset();
+    theApplication->windowManager()->closeAllWindows();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    shutDown();
+    return 0;
+}
