@@ -56,7 +56,6 @@ public:
     bool isShown() const override;
     void blockFrames() override;
     void onRecordStatus(CameraKey camera, std::uint64_t frames) override;
-    QObject* object() override { return this; }
 
 signals:
     /// Every frame that is shown, as the camera's conversion has made it.

@@ -19,8 +19,6 @@ public:
     virtual void blockFrames() = 0;
     /// So many of the camera's frames are recorded. In the main thread.
     virtual void onRecordStatus(CameraKey camera, std::uint64_t frames) = 0;
-    /// Itself as a `QObject`: connections on its behalf end with it.
-    virtual QObject* object() = 0;
 
 protected:
     ~CameraDisplay() = default;

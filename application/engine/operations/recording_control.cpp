@@ -32,6 +32,13 @@ std::map<CameraKey, CameraHandle> selectedCameras() {
     return cameras;
 }
 
+void warnOfCompression(const std::map<CameraKey, CameraHandle>& cameras) {
+    if (std::any_of(cameras.begin(), cameras.end(),
+                    [](const auto& entry) { return !entry.second->compressionFilterModule().isEmpty(); }))
+        announce(Common::Log::Warning, "Memory recordings cannot use compression. All compression filters "
+                                       "will be removed from the recording");
+}
+
 } // namespace
 
 /// How many frames the first recorder has of each camera, where that has changed. It tells so for
@@ -91,39 +98,37 @@ void RecordingControl::start() {
     if (isRecording(0))
         Common::raise("Ostrel is already recording");
 
-    std::set<CameraKey> interrupted = theApplication->cameraManager()->liveCamerasWithDriverFlag();
-    std::erase_if(interrupted, [this](CameraKey key) { return !m_live.isAcquiring(key); });
-    m_live.stop(interrupted);
-
-    const std::map<CameraKey, CameraHandle> cameras = selectedCameras();
+    interrupt(theApplication->cameraManager()->liveCamerasWithDriverFlag());
+    m_cameras = selectedCameras();
     const Application::RecordSettings settings = currentSettings();
     m_isInMemory = settings.UseMemoryRecording;
-    const bool staysInMemory =
-        m_isInMemory && settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview;
-    if (staysInMemory && std::any_of(cameras.begin(), cameras.end(), [](const auto& entry) {
-            return !entry.second->compressionFilterModule().isEmpty();
-        }))
-        announce(Common::Log::Warning, "Memory recordings cannot use compression. All compression filters "
-                                       "will be removed from the recording");
+    if (m_isInMemory && settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)
+        warnOfCompression(m_cameras);
 
-    const bool isRefused =
-        cameras.size() > 1 && !std::all_of(m_recorders.begin(), m_recorders.end(), [](const auto& recorder) {
-            return recorder->recordsSeveralCameras();
-        });
-    m_cameras = cameras;
+    const bool isRefused = m_cameras.size() > 1 &&
+                           !std::all_of(m_recorders.begin(), m_recorders.end(), [](const auto& recorder) {
+                               return recorder->recordsSeveralCameras();
+                           });
     if (!isRefused)
         createRecords();
-    if (!m_live.start(keysOf(cameras), true, false)) {
+    if (!m_live.start(keysOf(m_cameras), isRecording(0), false)) {
         giveUpStart();
         return;
     }
     if (isRefused)
         announce(Common::Log::Warning, "The record format does not support recording with multiple cameras");
-    if (isRecording(0)) {
-        announceStart();
-        // Some may have been interrupted only for the start.
-        m_live.followDisplays(true);
+    if (m_records.empty()) {
+        m_cameras.clear();
+        return;
     }
+    announceStart();
+    // Some may have been interrupted only for the start.
+    m_live.followDisplays(true);
+}
+
+void RecordingControl::interrupt(std::set<CameraKey> cameras) {
+    std::erase_if(cameras, [this](CameraKey key) { return !m_live.isAcquiring(key); });
+    m_live.stop(cameras);
 }
 
 void RecordingControl::createRecords() {
@@ -163,16 +168,18 @@ void RecordingControl::announceStart() {
             counts->changed[camera] = frames;
         },
         Qt::DirectConnection);
-    attach();
+    // First, for only then do the cameras deliver every frame.
     for (const auto& [key, camera] : m_cameras)
         emit m_manager.sigStartOperation(Operation::Record, key);
+    attach();
     m_elapsed.start();
     m_tick.start();
 }
 
 void RecordingControl::giveUpStart() {
     const Records records = std::exchange(m_records, {});
-    m_cameras.clear();
+    // Those that did start have done so for a recording.
+    interrupt(keysOf(std::exchange(m_cameras, {})));
     m_restarts = false;
     for (const auto& record : records) {
         record->stop(true);

@@ -44,6 +44,8 @@ public:
 
 private:
     void createRecorders();
+    /// Ends the live acquisition of those that acquire.
+    void interrupt(std::set<CameraKey> cameras);
     void createRecords();
     void announceStart();
     void giveUpStart();

@@ -21,14 +21,13 @@
 
 /// Windows that show and select what the test says. Each visible camera has one display.
 struct TestDisplays : Ostrel::Displays {
-    struct Display : QObject, FrameNotes, Ostrel::CameraDisplay {
+    struct Display : FrameNotes, Ostrel::CameraDisplay {
         bool notifyFrame(Ostrel::CameraFrame::Handle frame) override {
             return FrameNotes::notifyFrame(frame);
         }
         bool isShown() const override { return true; }
         void blockFrames() override {}
         void onRecordStatus(Ostrel::CameraKey, std::uint64_t frames) override { recordedFrames = frames; }
-        QObject* object() override { return this; }
 
         std::uint64_t recordedFrames = 0;
     };
@@ -146,6 +145,7 @@ protected:
         driver(key).period = std::chrono::milliseconds(1);
         driver(key).nextValue = 0;
         driver(key).arms = true;
+        driver(key).flags = 0;
         driver(key).calls.clear();
         application->cameraManager()->insertCamera(fakeCameraSettings(QStringLiteral("Cam %1").arg(key)),
                                                    key);

@@ -105,6 +105,18 @@ TEST_F(RecordingControl, APausedCameraLeavesAGap) {
     EXPECT_THAT(gaps, SizeIs(1));
 }
 
+TEST_F(RecordingControl, SomeDriversMustBeArmedAnew) {
+    addCamera(7, false);
+    for (const CameraKey key : {3, 7})
+        driver(key).flags = 1;
+    displays->show({3, 5, 7});
+    operations->startRecording();
+    EXPECT_THAT(driver(3).calls, Contains("sdPrepareRecord"));
+    EXPECT_THAT(driver(5).calls, Not(Contains("sdPrepareRecord")));
+    EXPECT_EQ(std::count(driver(7).calls.begin(), driver(7).calls.end(), "sdPrepareRecord live"), 2);
+    EXPECT_TRUE(operations->isAcquiring(7));
+}
+
 TEST_F(RecordingControl, GoesOnWhenACamerasAcquisitionIsMadeAnew) {
     operations->startRecording();
     recordFrames(10);

@@ -114,6 +114,7 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
     operations->togglePause({pausedCamera});
     serveEvents(1s);
     operations->togglePause({pausedCamera});
+    operations->addEvent();
     serveEvents(5s);
     for (const CameraKey key : cameras)
         operations->removeFrameListener(key, &counters[key]);
@@ -122,6 +123,10 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
 
     openRecording();
     ASSERT_EQ(recordings->active->cameraData->size(), cameras.size());
+    Lumetra::ExportFilter::EventMarkers events;
+    EXPECT_TRUE(recordings->active->reader->eventMarkers(events));
+    EXPECT_EQ(events.size(), 1u);
+
     const Common::Timestamp start = recordings->active->cameraData->front()->firstTime;
     const Common::Timestamp from = start + 3 * Common::Timestamp::ticksPerSecond;
     const Common::Timestamp to = start + 4 * Common::Timestamp::ticksPerSecond;
@@ -163,5 +168,23 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
             }
         }
     }
+    EXPECT_THAT(application.messages(), IsEmpty());
+}
+
+TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
+    changeSettings([this](Application::Settings& settings) {
+        settings.UseNamedRecordings = true;
+        settings.Record.FileSinkSettings = {format("bitmap", true), format(formatName)};
+    });
+    person->entry = "Run 7";
+    addVirtualCamera(10);
+    operations->startRecording();
+    serveEvents(500ms);
+    operations->stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    EXPECT_THAT(recordings->paths, UnorderedElementsAre(folder.filePath("Run 7/bitmap"),
+                                                        folder.filePath("Run 7/" + formatName)));
+    EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/bitmap/Cam 10/Image_000001.bmp")));
+    EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/" + formatName + "/Run 7.vl")));
     EXPECT_THAT(application.messages(), IsEmpty());
 }
