@@ -10,12 +10,12 @@
 #include "application/shell/right_pane.h"
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_manager.h"
+#include "application/shell/window_status_bar.h"
 
 #include <QCloseEvent>
 #include <QCoreApplication>
 #include <QHBoxLayout>
 #include <QSplitter>
-#include <QStatusBar>
 #include <QTimer>
 
 #include <algorithm>
@@ -24,9 +24,9 @@ namespace Ostrel {
 
 namespace {
 
-std::set<CameraKey> liveCameras() {
+std::set<CameraKey> keysOf(bool review) {
     std::set<CameraKey> keys;
-    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(false))
+    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(review))
         keys.insert(key);
     return keys;
 }
@@ -47,28 +47,28 @@ struct VideoWindow::Impl {
     LeftPaneBanner* leftBanner = nullptr;
     RightPane* rightPane = nullptr;
     QSplitter* splitter = nullptr;
+    WindowStatusBar* statusBar = nullptr;
     /// 0: none.
     CameraKey fullScreenCamera = 0;
     /// The right pane shows its pictures.
     bool isVideoAreaShown = true;
     bool isClosed = false;
+    /// Since its place was noted.
+    bool hasMoved = false;
     QTimer saveTimer;
     Connections connections;
 
     void build();
-    /// Its place belongs to another one once it has closed.
-    void save() {
-        saveTimer.stop();
-        if (!isClosed)
-            settings.save(id);
-    }
-    /// For what changes many times a second, as while the user drags the window.
+    void save();
+    /// For what changes often or together: a save waits for the drive.
     void saveSoon() { saveTimer.start(); }
+    void notePlace();
     std::set<CameraKey>& shownCameras() {
         return theApplication->isReviewPerspective() ? settings.visibleCamerasReview
                                                      : settings.visibleCamerasRecord;
     }
     void setSelection(std::set<CameraKey> cameras);
+    void setShownCameras(std::set<CameraKey> cameras);
     void showPanes();
     void updateTitle();
 
@@ -94,7 +94,7 @@ void VideoWindow::Impl::build() {
     HelpFilter::addHelp(&window, "Video Window");
     window.setAttribute(Qt::WA_DeleteOnClose);
     window.setWindowIcon(QIcon(":/images/icons/ostrel.ico"));
-    window.statusBar();
+    window.setStatusBar(statusBar = new WindowStatusBar);
 
     leftPane = new LeftPane(&window);
     leftBanner = new LeftPaneBanner(&window);
@@ -127,6 +127,26 @@ void VideoWindow::Impl::build() {
     else if (settings.minimized)
         window.setWindowState(Qt::WindowMinimized);
     updateTitle();
+    (settings.control ? static_cast<QWidget*>(leftPane) : rightPane)->setFocus(Qt::OtherFocusReason);
+}
+
+void VideoWindow::Impl::save() {
+    saveTimer.stop();
+    // Its place in the file belongs to another one then.
+    if (isClosed)
+        return;
+    if (std::exchange(hasMoved, false))
+        notePlace();
+    settings.save(id);
+}
+
+void VideoWindow::Impl::notePlace() {
+    if (window.isFullScreen())
+        return;
+    settings.maximized = window.isMaximized();
+    settings.minimized = window.isMinimized();
+    if (!settings.maximized && !settings.minimized)
+        settings.geometry = window.geometry();
 }
 
 void VideoWindow::Impl::showPanes() {
@@ -146,6 +166,7 @@ void VideoWindow::connectSignals() {
     // The panes first: a new camera's window is shown before the camera has a place here.
     m_impl->leftPane->connectSignals();
     m_impl->rightPane->connectSignals();
+    m_impl->statusBar->connectSignals();
     Connections& connections = m_impl->connections;
     const auto onCameraMapChanged = [this] { m_impl->onCameraMapChanged(); };
     CameraManager* cameras = theApplication->cameraManager();
@@ -166,6 +187,7 @@ void VideoWindow::connectSignals() {
 void VideoWindow::disconnectSignals() {
     m_impl->leftPane->disconnectSignals();
     m_impl->rightPane->disconnectSignals();
+    m_impl->statusBar->disconnectSignals();
     m_impl->connections.clear();
 }
 
@@ -281,7 +303,7 @@ void VideoWindow::emitUpdateAutoFit(bool autoFit) {
 void VideoWindow::Impl::setSelection(std::set<CameraKey> cameras) {
     settings.selectedCameras = std::move(cameras);
     emit window.sigSelectedCameraSetChanged();
-    save();
+    saveSoon();
 }
 
 std::set<CameraKey> VideoWindow::selectedCameras() const {
@@ -317,7 +339,7 @@ void VideoWindow::selectCameraGroup(std::uint64_t group) {
 
 void VideoWindow::selectAllCameras() {
     if (theApplication->isRecordPerspective())
-        m_impl->setSelection(liveCameras());
+        m_impl->setSelection(keysOf(false));
 }
 
 void VideoWindow::deselectCamera(CameraKey camera) {
@@ -359,30 +381,34 @@ void VideoWindow::setCameraVisible(CameraKey camera, bool visible) {
             emit sigVisibleCameraSetChanged();
         return;
     }
-    std::set<CameraKey>& cameras = m_impl->shownCameras();
-    if (visible ? !cameras.insert(camera).second : cameras.erase(camera) == 0)
+    std::set<CameraKey> cameras = m_impl->shownCameras();
+    if (visible)
+        cameras.insert(camera);
+    else
+        cameras.erase(camera);
+    m_impl->setShownCameras(std::move(cameras));
+}
+
+void VideoWindow::Impl::setShownCameras(std::set<CameraKey> cameras) {
+    if (cameras == shownCameras())
         return;
-    m_impl->save();
-    emit sigVisibleCameraSetChanged();
+    shownCameras() = std::move(cameras);
+    emit window.sigVisibleCameraSetChanged();
+    saveSoon();
 }
 
 void VideoWindow::showAllCameras() {
-    for (const auto& [key, camera] :
-         theApplication->cameraManager()->cameras(theApplication->isReviewPerspective()))
-        setCameraVisible(key, true);
+    m_impl->setShownCameras(keysOf(theApplication->isReviewPerspective()));
 }
 
 void VideoWindow::hideAllCameras() {
-    for (const CameraKey camera : visibleCameras())
-        setCameraVisible(camera, false);
+    m_impl->setShownCameras({});
 }
 
 void VideoWindow::showCameraGroup(std::uint64_t group) {
     const std::set<CameraKey> cameras = theApplication->cameraManager()->cameraGroup(group)->cameraKeys();
-    if (cameras.empty())
-        return;
-    for (const CameraKey camera : liveCameras())
-        setCameraVisible(camera, cameras.contains(camera));
+    if (!cameras.empty())
+        m_impl->setShownCameras(cameras);
 }
 
 bool VideoWindow::wasCameraHidden(CameraKey camera) const {
@@ -401,8 +427,8 @@ void VideoWindow::setCameraOrder(const QVector<CameraKey>& order) {
     if (order == m_impl->settings.cameraOrder)
         return;
     m_impl->settings.cameraOrder = order;
-    m_impl->save();
     emit sigCameraOrderChanged();
+    m_impl->saveSoon();
 }
 
 void VideoWindow::moveCamera(CameraKey camera, CameraKey after) {
@@ -420,7 +446,7 @@ void VideoWindow::Impl::onCameraMapChanged() {
         window.setFullScreen(0);
     if (isReview)
         return;
-    const std::set<CameraKey> cameras = liveCameras();
+    const std::set<CameraKey> cameras = keysOf(false);
     const auto isGone = [&](CameraKey camera) { return !cameras.contains(camera); };
     QVector<CameraKey> order = settings.cameraOrder;
     for (const CameraKey camera : cameras)
@@ -429,6 +455,7 @@ void VideoWindow::Impl::onCameraMapChanged() {
     order.erase(std::remove_if(order.begin(), order.end(), isGone), order.end());
     window.setCameraOrder(order);
     std::erase_if(settings.selectedCameras, isGone);
+    std::erase_if(settings.visibleCamerasRecord, isGone);
 }
 
 void VideoWindow::Impl::onVideoWindowClosed(Id closed) {
@@ -450,23 +477,21 @@ void VideoWindow::keyPressEvent(QKeyEvent* event) {
     QMainWindow::keyPressEvent(event);
 }
 
+// Where a window has come to lie is noted a little later: on X11 one that is maximised learns
+// of its size before it learns why.
+
 void VideoWindow::moveEvent(QMoveEvent* event) {
     QMainWindow::moveEvent(event);
-    if (isMaximized() || isMinimized() || isFullScreen() || geometry() == m_impl->settings.geometry)
+    if (geometry() == m_impl->settings.geometry)
         return;
-    m_impl->settings.geometry = geometry();
+    m_impl->hasMoved = true;
     m_impl->saveSoon();
     emit sigMoved();
 }
 
 void VideoWindow::resizeEvent(QResizeEvent* event) {
     QMainWindow::resizeEvent(event);
-    if (isFullScreen())
-        return;
-    m_impl->settings.maximized = isMaximized();
-    m_impl->settings.minimized = isMinimized();
-    if (!isMaximized() && !isMinimized())
-        m_impl->settings.geometry = geometry();
+    m_impl->hasMoved = true;
     m_impl->saveSoon();
 }
 

@@ -1,0 +1,69 @@
+#include "application/shell/window_status_bar.h"
+
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/settings.h"
+#include "application/recordings/recordings_manager.h"
+
+#include <QLabel>
+#include <QTimer>
+
+namespace Ostrel {
+
+namespace {
+
+/// Without the date and the fraction of a second, where the user's clock has a time of day.
+QString timeOfDay() {
+    const QString text = Application::timestampToString(Common::Timestamp::now());
+    const unsigned clock = theApplication->settings().TimeStringFormat;
+    const bool hasTimeOfDay =
+        clock == Application::Settings::Utc || clock == Application::Settings::LocalTime;
+    return hasTimeOfDay ? text.section(' ', 1, 1).section('.', 0, 0) : text;
+}
+
+} // namespace
+
+WindowStatusBar::WindowStatusBar() : m_formats(new QLabel), m_clock(new QLabel) {
+    QFont large = font();
+    large.setPointSize(14);
+    setFont(large);
+    m_formats->setToolTip("Recording formats");
+    m_clock->setToolTip("Current time");
+    addPermanentWidget(m_formats);
+    addPermanentWidget(m_clock);
+
+    auto* everySecond = new QTimer(this);
+    connect(everySecond, &QTimer::timeout, this, [this] { showTime(); });
+    everySecond->start(1000);
+    showTime();
+    showFormats();
+}
+
+void WindowStatusBar::connectSignals() {
+    if (!m_connections.isEmpty())
+        return;
+    const auto showEvent = [this](const QString& name, Common::Timestamp time) {
+        constexpr int duration = 5000;
+        showMessage((name.isEmpty() ? QString("Event") : "Event \"" + name + '"') + " added at " +
+                        Application::timestampToString(time),
+                    duration);
+    };
+    m_connections +=
+        connect(theApplication.get(), &Application::sigSettingsChanged, this, [this] { showFormats(); });
+    m_connections +=
+        connect(theApplication->operationManager(), &OperationManager::sigNewEvent, this, showEvent);
+    m_connections +=
+        connect(theApplication->recordingsManager(), &RecordingsManager::sigNewEvent, this, showEvent);
+}
+
+void WindowStatusBar::showFormats() {
+    QStringList formats;
+    for (const FileSink::Settings& sink : theApplication->recordSettings().FileSinkSettings)
+        formats += sink.format;
+    m_formats->setText(formats.join(" / "));
+}
+
+void WindowStatusBar::showTime() {
+    m_clock->setText(timeOfDay());
+}
+
+} // namespace Ostrel
