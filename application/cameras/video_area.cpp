@@ -1,15 +1,21 @@
 #include "application/cameras/video_area.h"
 
 #include "application/cameras/camera_window.h"
+#include "application/cameras/frame_retriever.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
+#include "application/engine/questions.h"
+#include "application/recordings/recordings_manager.h"
 #include "application/shell/connections.h"
 #include "application/shell/help_filter.h"
-#include "application/shell/video_window.h"
+#include "application/shell/right_pane.h"
+#include "application/shell/window_manager.h"
+#include "common/system/raise.h"
 
 #include <QPainter>
 
+#include <algorithm>
 #include <cmath>
 
 namespace Ostrel {
@@ -25,18 +31,34 @@ struct VideoArea::Impl {
     VideoWindow& window;
     std::map<CameraKey, CameraWindow*> cameraWindows;
     int spacing = usualSpacing;
+    /// Of the recording's frames that are shown; none while no recording is open.
+    std::optional<Common::Timestamp> reviewTime;
     Connections connections;
+
+    // The pictures
 
     /// Makes the windows of the perspective's cameras, and takes away those of others.
     void onCameraMapChanged();
+    void createCameraWindow(CameraKey key);
+    std::vector<CameraWindow*> visibleWindows() const;
     /// Shows the visible ones in equal tiles. Those that stay are only moved: a hidden one ends
     /// its camera's acquisition.
     void tile();
+
+    // Frames of the recording under review
+
+    void onActiveRecordingChanged(const RecordingKey& recording);
+    void onRecordingChanged(const RecordingKey& recording);
+    void onStopOperation(Operation operation, CameraKey camera);
+    /// Of the review's time. A camera that is in use gets its frames from there.
+    void showFrames(const std::set<CameraKey>& cameras);
+    static bool isIdle() { return theApplication->operationManager()->isIdle(0); }
 };
 
 VideoArea::VideoArea(VideoWindow* window) : m_impl(new Impl(*this, *window)) {
     HelpFilter::addHelp(this, "Video Viewer");
     setToolTip("Video Area");
+    setAttribute(Qt::WA_OpaquePaintEvent);
     if (theApplication->isInitialized())
         m_impl->onCameraMapChanged();
 }
@@ -49,14 +71,17 @@ void VideoArea::connectSignals() {
         return;
     const auto onCameraMapChanged = [this] { m_impl->onCameraMapChanged(); };
     const auto tile = [this] { m_impl->tile(); };
-    CameraManager* cameras = theApplication->cameraManager();
+    const CameraManager* cameras = theApplication->cameraManager();
+    const VideoWindow* window = &m_impl->window;
     connections +=
         connect(theApplication.get(), &Application::sigPerspectiveChanged, this, onCameraMapChanged);
     connections += connect(cameras, &CameraManager::sigCameraMapChanged, this, onCameraMapChanged);
     connections += connect(cameras, &CameraManager::sigReviewCameraMapChanged, this, onCameraMapChanged);
-    connections += connect(&m_impl->window, &VideoWindow::sigVisibleCameraSetChanged, this, tile);
-    connections += connect(&m_impl->window, &VideoWindow::sigCameraOrderChanged, this, tile);
-    OperationManager* operations = theApplication->operationManager();
+    connections += connect(window, &VideoWindow::sigVisibleCameraSetChanged, this, tile);
+    connections += connect(window, &VideoWindow::sigCameraOrderChanged, this, tile);
+
+    // Queued: the operation manager is done with its own work then.
+    const OperationManager* operations = theApplication->operationManager();
     connections += connect(
         operations, &OperationManager::sigStartOperation, this,
         [this](Operation operation, CameraKey camera) {
@@ -66,11 +91,21 @@ void VideoArea::connectSignals() {
         Qt::QueuedConnection);
     connections += connect(
         operations, &OperationManager::sigStopOperation, this,
-        [this](Operation operation, CameraKey camera) {
-            for (const auto& [key, cameraWindow] : m_impl->cameraWindows)
-                cameraWindow->onStopOperation(operation, camera);
-        },
+        [this](Operation operation, CameraKey camera) { m_impl->onStopOperation(operation, camera); },
         Qt::QueuedConnection);
+    connections += connect(operations, &OperationManager::sigReviewConversionSequenceChanged, this,
+                           [this](CameraKey camera) {
+                               if (m_impl->isIdle())
+                                   m_impl->showFrames({camera});
+                           });
+
+    const RecordingsManager* recordings = theApplication->recordingsManager();
+    connections +=
+        connect(recordings, &RecordingsManager::sigActiveRecordingChanged, this,
+                [this](const RecordingKey& recording) { m_impl->onActiveRecordingChanged(recording); });
+    connections += connect(recordings, &RecordingsManager::sigRecordingChanged, this,
+                           [this](const RecordingKey& recording) { m_impl->onRecordingChanged(recording); });
+
     for (const auto& [key, cameraWindow] : m_impl->cameraWindows)
         cameraWindow->connectSignals();
 }
@@ -90,6 +125,8 @@ std::map<CameraKey, CameraWindow*> VideoArea::cameraWindows() const {
     return m_impl->cameraWindows;
 }
 
+// The pictures
+
 void VideoArea::setWindowSpacing(int spacing) {
     m_impl->spacing = spacing < 0 ? usualSpacing : spacing;
     m_impl->tile();
@@ -106,41 +143,64 @@ void VideoArea::Impl::onCameraMapChanged() {
         return isGone;
     });
     for (const auto& [key, camera] : cameras)
-        if (!cameraWindows.contains(key)) {
-            cameraWindows[key] = new CameraWindow(key, &window, &area);
-            cameraWindows[key]->connectSignals();
-        }
+        if (!cameraWindows.contains(key))
+            createCameraWindow(key);
     tile();
 }
 
-void VideoArea::Impl::tile() {
-    std::set<CameraKey> visible = window.visibleCameras();
-    std::vector<CameraWindow*> tiles;
-    const auto take = [&](CameraKey key) {
-        if (visible.erase(key) > 0 && cameraWindows.contains(key))
-            tiles.push_back(cameraWindows.at(key));
-    };
-    const int count = int(visible.size());
-    for (const CameraKey key : window.cameraOrder())
-        take(key);
-    for (const CameraKey key : std::set(visible))
-        take(key);
+void VideoArea::Impl::createCameraWindow(CameraKey key) try {
+    const WaitCursor wait;
+    auto* cameraWindow = new CameraWindow(key, &window, &area);
+    cameraWindows[key] = cameraWindow;
+    cameraWindow->connectSignals();
+    if (const RecordingsManager* recordings = theApplication->recordingsManager())
+        cameraWindow->setActiveRecording(recordings->activeRecordingKey());
+} catch (const Common::GeneralException&) {
+    // The camera has gone meanwhile.
+}
 
+/// In the window's order, then those that it doesn't name.
+std::vector<CameraWindow*> VideoArea::Impl::visibleWindows() const {
+    std::set<CameraKey> visible = window.visibleCameras();
+    std::vector<CameraWindow*> windows;
+    const auto take = [&](CameraKey key) {
+        if (const auto found = cameraWindows.find(key); found != cameraWindows.end())
+            windows.push_back(found->second);
+    };
+    for (const CameraKey key : window.cameraOrder())
+        if (visible.erase(key) > 0)
+            take(key);
+    for (const CameraKey key : visible)
+        take(key);
+    return windows;
+}
+
+void VideoArea::Impl::tile() {
+    const std::vector<CameraWindow*> tiles = visibleWindows();
     for (const auto& [key, cameraWindow] : cameraWindows)
-        if (std::ranges::find(tiles, cameraWindow) == tiles.end())
+        if (!std::ranges::count(tiles, cameraWindow))
             cameraWindow->hide();
     if (tiles.empty())
         return;
+
+    const int count = int(tiles.size());
     const int columns = int(std::ceil(std::sqrt(count)));
     const int rows = (count + columns - 1) / columns;
     const QSize size((area.width() - (columns + 1) * spacing) / columns,
                      (area.height() - (rows + 1) * spacing) / rows);
-    for (int index = 0; index < int(tiles.size()); ++index) {
-        tiles[index]->setFixedSize(size);
-        tiles[index]->move(spacing + index % columns * (size.width() + spacing),
-                           spacing + index / columns * (size.height() + spacing));
-        tiles[index]->show();
+    std::set<CameraKey> shown;
+    for (int index = 0; index < count; ++index) {
+        CameraWindow* tile = tiles[index];
+        tile->setFixedSize(size);
+        tile->move(spacing + index % columns * (size.width() + spacing),
+                   spacing + index / columns * (size.height() + spacing));
+        if (tile->isHidden()) {
+            tile->show();
+            shown.insert(tile->cameraKey());
+        }
     }
+    if (isIdle())
+        showFrames(shown);
 }
 
 void VideoArea::paintEvent(QPaintEvent*) {
@@ -151,7 +211,61 @@ void VideoArea::resizeEvent(QResizeEvent*) {
     m_impl->tile();
 }
 
-void VideoArea::showEvent(QShowEvent*) {}
-void VideoArea::hideEvent(QHideEvent*) {}
+// Frames of the recording under review
+
+void VideoArea::Impl::showFrames(const std::set<CameraKey>& cameras) {
+    if (cameras.empty() || !theApplication->isReviewPerspective())
+        return;
+    // A later window begins where the first one stands.
+    const VideoWindow* control = theApplication->windowManager()->controlWindow();
+    if (!reviewTime && control)
+        reviewTime = control->rightPane()->videoArea()->m_impl->reviewTime;
+    if (!reviewTime)
+        return;
+    for (const auto& [camera, frame] : retrieveFrames(cameras, *reviewTime))
+        if (CameraWindow* cameraWindow = area.cameraWindow(camera))
+            cameraWindow->setFrame(frame, true);
+}
+
+void VideoArea::onFrameLocatorChanged(Common::Timestamp time) {
+    if (time == m_impl->reviewTime || !m_impl->isIdle())
+        return;
+    m_impl->reviewTime = time;
+    m_impl->showFrames(m_impl->window.visibleCameras());
+}
+
+void VideoArea::onReviewTimeChanged(Common::Timestamp time) {
+    m_impl->reviewTime = time;
+}
+
+void VideoArea::Impl::onActiveRecordingChanged(const RecordingKey& recording) {
+    if (!theApplication->isReviewPerspective())
+        return;
+    reviewTime.reset();
+    for (const auto& [key, cameraWindow] : cameraWindows) {
+        cameraWindow->clearFrame();
+        cameraWindow->setActiveRecording(recording);
+    }
+    if (const auto info = theApplication->recordingsManager()->recordingInfo(recording))
+        reviewTime = info->start;
+    window.hideAllCameras();
+    if (window.isControlWindow())
+        window.showAllCameras();
+}
+
+void VideoArea::Impl::onRecordingChanged(const RecordingKey& recording) {
+    if (theApplication->operationManager()->isAcquiring(0))
+        return;
+    for (const auto& [key, cameraWindow] : cameraWindows)
+        cameraWindow->refreshRecording(recording);
+}
+
+void VideoArea::Impl::onStopOperation(Operation operation, CameraKey camera) {
+    for (const auto& [key, cameraWindow] : cameraWindows)
+        cameraWindow->onStopOperation(operation, camera);
+    // Its progress stood in place of the picture. Other cameras may still be exported.
+    if (operation == Operation::Export && cameraWindows.contains(camera))
+        showFrames({camera});
+}
 
 } // namespace Ostrel

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "application/engine/hosting/camera_services.h"
+#include "common/system/timestamp.h"
 
 #include <QWidget>
 
@@ -31,11 +32,17 @@ public:
     /// In pixels, between the pictures and around them; negative: the usual one.
     void setWindowSpacing(int spacing);
 
+    // The time of the recording's frames that are shown
+
+    /// The user has moved the time line. Unless something runs, which feeds the pictures itself,
+    /// they follow.
+    void onFrameLocatorChanged(Common::Timestamp time);
+    /// The review that runs has come so far.
+    void onReviewTimeChanged(Common::Timestamp time);
+
 protected:
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
-    void showEvent(QShowEvent* event) override;
-    void hideEvent(QHideEvent* event) override;
 
 private:
     struct Impl;

@@ -1,0 +1,134 @@
+#include "application/cameras/camera_window.h"
+#include "application/cameras/video_area.h"
+#include "application/recordings/recordings_manager.h"
+#include "application/shell/right_pane.h"
+#include "tests/application/engine/operations/recorded_frames.h"
+#include "tests/application/shell/running_program.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QEvent>
+
+using namespace Ostrel;
+using testing::ElementsAre;
+
+namespace {
+
+VideoArea& videoArea(const RunningProgram& program) {
+    return *program.control().rightPane()->videoArea();
+}
+
+/// Of the visible ones, in the order of the keys.
+std::vector<QRect> tiles(const VideoArea& area) {
+    std::vector<QRect> tiles;
+    for (const auto& [key, cameraWindow] : area.cameraWindows())
+        if (!cameraWindow->isHidden())
+            tiles.push_back(cameraWindow->geometry());
+    return tiles;
+}
+
+/// How often widgets were hidden or shown.
+struct VisibilityCount : QObject {
+    bool eventFilter(QObject*, QEvent* event) override {
+        count += event->type() == QEvent::Hide || event->type() == QEvent::Show;
+        return false;
+    }
+    int count = 0;
+};
+
+} // namespace
+
+TEST(VideoArea, TilesFillRowsInTheCamerasOrder) {
+    RunningProgram program;
+    VideoArea& area = videoArea(program);
+    std::vector<CameraKey> keys;
+    for (const char* name : {"A", "B", "C", "D", "E"})
+        keys.push_back(program.addCamera(name));
+    area.resize(1000, 700);
+    const QSize size(330, 347);
+    EXPECT_THAT(tiles(area), ElementsAre(QRect({2, 2}, size), QRect({334, 2}, size), QRect({666, 2}, size),
+                                         QRect({2, 351}, size), QRect({334, 351}, size)));
+
+    VideoWindow& window = program.control();
+    window.moveCamera(keys[4], 0);
+    EXPECT_EQ(area.cameraWindow(keys[4])->pos(), QPoint(2, 2));
+    EXPECT_EQ(area.cameraWindow(keys[0])->pos(), QPoint(334, 2));
+    for (const std::size_t hidden : {0, 2, 3, 4})
+        window.setCameraVisible(keys[hidden], false);
+    EXPECT_THAT(tiles(area), ElementsAre(QRect(2, 2, 996, 696)));
+    area.setWindowSpacing(0);
+    EXPECT_THAT(tiles(area), ElementsAre(QRect(0, 0, 1000, 700)));
+    area.setWindowSpacing(-1);
+    EXPECT_THAT(tiles(area), ElementsAre(QRect(2, 2, 996, 696)));
+    window.hideAllCameras();
+    EXPECT_THAT(tiles(area), ElementsAre());
+}
+
+TEST(VideoArea, PicturesThatStayAreNeverHidden) {
+    RunningProgram program;
+    VideoArea& area = videoArea(program);
+    const CameraKey stays = program.addCamera("Stays");
+    const CameraKey goes = program.addCamera("Goes");
+    VisibilityCount changes;
+    area.cameraWindow(stays)->installEventFilter(&changes);
+    area.resize(500, 400);
+    program.control().setCameraVisible(goes, false);
+    program.control().setCameraVisible(goes, true);
+    program.control().moveCamera(goes, 0);
+    program.cameras().deleteCameras({goes});
+    EXPECT_EQ(changes.count, 0);
+    program.control().setCameraVisible(stays, false);
+    EXPECT_EQ(changes.count, 1);
+}
+
+TEST(VideoArea, ShowsTheRecordingAtTheTimeLinesMoment) {
+    RunningProgram program;
+    program.addCamera("Live");
+    VideoArea& area = videoArea(program);
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    const auto info = boost::make_shared<RecordingInfo>();
+    info->start = RecordedFrames::timeOf(3);
+    recordings.addRecording("Trial", info);
+
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    EXPECT_EQ(area.cameraWindows().size(), 0);
+    const auto reader = boost::make_shared<RecordedFrames>();
+    for (const int number : {0, 1, 2}) {
+        const auto stream = boost::make_shared<Lumetra::ExportFilter::CameraData>();
+        stream->stream = number;
+        stream->name = QString("Stream %1").arg(number);
+        stream->dataType = RecordedFrames::dataType();
+        program.cameras().addReviewCamera(stream, reader);
+    }
+    emit recordings.sigActiveRecordingChanged("Trial");
+
+    const auto shown = [&] {
+        std::vector<int> numbers;
+        for (const auto& [key, cameraWindow] : area.cameraWindows()) {
+            const auto time = cameraWindow->displayedTimestamp();
+            numbers.push_back(time ? int((*time - RecordedFrames::firstTime) / RecordedFrames::distance)
+                                   : -1);
+        }
+        return numbers;
+    };
+    EXPECT_THAT(shown(), ElementsAre(3, 3, 3));
+    // One that was hidden meanwhile catches up.
+    program.control().setCameraVisible(2, false);
+    area.onFrameLocatorChanged(RecordedFrames::timeOf(7));
+    EXPECT_THAT(shown(), ElementsAre(7, 3, 7));
+    program.control().setCameraVisible(2, true);
+    EXPECT_THAT(shown(), ElementsAre(7, 7, 7));
+
+    const int read = reader->readFrames;
+    area.onFrameLocatorChanged(RecordedFrames::timeOf(7));
+    EXPECT_EQ(reader->readFrames, read);
+    // What can't be read must not look like the frame of that time.
+    reader->onRead = [](std::uint64_t) { throw std::runtime_error("The drive is gone."); };
+    area.onFrameLocatorChanged(RecordedFrames::timeOf(8));
+    EXPECT_THAT(shown(), ElementsAre(-1, -1, -1));
+
+    emit recordings.sigActiveRecordingChanged({});
+    theApplication->setPerspective(Application::RecordPerspective, false);
+    EXPECT_EQ(area.cameraWindows().size(), 1);
+}

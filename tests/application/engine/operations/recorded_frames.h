@@ -1,0 +1,49 @@
+#pragma once
+
+#include "application/engine/operations/file_sink.h"
+#include "common/data/video_data_type.h"
+
+#include <atomic>
+#include <functional>
+
+/// Reads a recording whose frames are made when they are asked for: 100 in a second, each filled
+/// with its number.
+struct RecordedFrames : Ostrel::FileSink {
+    /// 2024-05-01 13:45:12.5
+    static constexpr Common::Timestamp firstTime{133590447125000000};
+    static constexpr std::int64_t distance = Common::Timestamp::ticksPerSecond / 100;
+
+    RecordedFrames() : FileSink({memoryFormat, "", 0, false, false}, Ostrel::Operation::Review) {}
+
+    /// Runs before a frame is read; what it raises is the answer.
+    std::function<void(std::uint64_t number)> onRead;
+    std::atomic<int> readFrames = 0;
+    /// From this one on nothing can be read.
+    std::uint64_t firstMissing = ~std::uint64_t(0);
+
+    static Common::Timestamp timeOf(std::uint64_t number) {
+        return firstTime + distance * std::int64_t(number);
+    }
+    static Common::DataTypeHandle dataType() {
+        return Common::VideoDataType::create(8, 4, 4, 2, Common::VideoFormat::Monochrome);
+    }
+
+    bool frameNumberAtTime(int, Common::Timestamp time, std::uint64_t* number, Common::Timestamp*) override {
+        *number = time < firstTime ? 0 : std::uint64_t((time - firstTime) / distance);
+        return true;
+    }
+    bool frameTime(int, std::uint64_t number, Common::Timestamp* time) override {
+        *time = timeOf(number);
+        return number < firstMissing;
+    }
+    Common::FrameHandle readFrame(int, std::uint64_t number) override {
+        ++readFrames;
+        if (onRead)
+            onRead(number);
+        if (number >= firstMissing)
+            return {};
+        const Common::BufferHandle buffer = Common::Buffer::create(8);
+        std::fill_n(buffer->getData(), 8, std::uint8_t(number));
+        return Common::Frame::create(dataType(), buffer, timeOf(number), number);
+    }
+};
