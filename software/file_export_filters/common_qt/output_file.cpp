@@ -1,9 +1,9 @@
 #include "software/file_export_filters/common_qt/output_file.h"
 
-bool OutputFile::open(const QString& path) {
+bool OutputFile::open(const QString& path, QIODevice::OpenMode mode) {
     m_file.close();
     m_file.setFileName(path);
-    return m_file.open(QIODevice::WriteOnly | QIODevice::Truncate | QIODevice::Unbuffered);
+    return m_file.open(mode | QIODevice::Unbuffered);
 }
 
 bool OutputFile::write(const void* data, std::uint64_t size) {

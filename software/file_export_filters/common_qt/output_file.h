@@ -9,8 +9,8 @@
 /// system, so that a full disk shows with the frame that it hits.
 class OutputFile {
 public:
-    /// Replaces an existing file.
-    bool open(const QString& path);
+    /// Replaces an existing file, unless the mode says otherwise.
+    bool open(const QString& path, QIODevice::OpenMode mode = QIODevice::WriteOnly | QIODevice::Truncate);
     bool isOpen() const { return m_file.isOpen(); }
     void close() { m_file.close(); }
 
@@ -21,6 +21,12 @@ public:
         return write(&value, sizeof value);
     }
 
+    /// Less than the size at the end of the file.
+    std::int64_t read(void* data, std::uint64_t size) {
+        return m_file.read(static_cast<char*>(data), qint64(size));
+    }
+
+    std::uint64_t size() const { return std::uint64_t(m_file.size()); }
     std::uint64_t position() const { return std::uint64_t(m_file.pos()); }
     bool seek(std::uint64_t position) { return m_file.seek(qint64(position)); }
     /// Drops what lies behind the position and goes on from there.

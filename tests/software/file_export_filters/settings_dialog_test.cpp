@@ -49,6 +49,8 @@ TEST_F(SettingsDialog, StoresWhatTheUserAccepts) {
     } cases[] = {
         {"raw", {"Include Timestamps"}, "0000000c0001000000020000003200000100"},
         {"bitmap", {"8-Bit Grayscale", "Invert"}, "0000000c0001000000010000003200000001"},
+        {"tiff", {"16-Bit Grayscale (Preserved)", "LZW Compression"}, "0000000c0001000000050000003201000000"},
+        {"jpeg", {"8-Bit Grayscale"}, "0000000c0001000000010000003200000000"},
         {"utc", {"Include Microseconds"}, "0000000c0001000000050000010000000000"},
     };
     for (const auto& [module, clicks, changed] : cases) {

@@ -1,0 +1,147 @@
+#include "software/file_export_filters/tiff/tiff_file.h"
+
+#include <tiffio.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <new>
+
+namespace {
+
+constexpr std::uint32_t subSecTimeTag = 37520;
+
+PendingPage& pageOf(thandle_t handle) {
+    return *static_cast<PendingPage*>(handle);
+}
+tmsize_t readFile(thandle_t handle, void* data, tmsize_t size) {
+    return pageOf(handle).read(data, std::uint64_t(size));
+}
+tmsize_t writeFile(thandle_t handle, void* data, tmsize_t size) {
+    try {
+        return pageOf(handle).write(data, std::uint64_t(size));
+    } catch (const std::bad_alloc&) {
+        return -1;
+    }
+}
+toff_t seekFile(thandle_t handle, toff_t offset, int origin) {
+    PendingPage& page = pageOf(handle);
+    page.seek(offset + (origin == SEEK_CUR ? page.position() : origin == SEEK_END ? page.size() : 0));
+    return page.position();
+}
+toff_t fileSize(thandle_t handle) {
+    return pageOf(handle).size();
+}
+int closeFile(thandle_t) {
+    return 0;
+}
+
+int keepFirstError(TIFF*, void* error, const char*, const char* format, va_list arguments) {
+    QString& text = *static_cast<QString*>(error);
+    if (text.isEmpty())
+        text = QString::vasprintf(format, arguments);
+    return 1;
+}
+int ignoreWarning(TIFF*, void*, const char*, const char*, va_list) {
+    return 1;
+}
+
+/// The time of the image, cut to the second, and what lies behind the second.
+void setTime(TIFF* tiff, Common::Timestamp time) {
+    const Common::Timestamp second = time - time.ticks() % Common::Timestamp::ticksPerSecond;
+    const Bastra::String text = second.toUtcString(0);
+    if (text.empty())
+        return;
+    TIFFSetField(tiff, TIFFTAG_DATETIME, text.c_str());
+
+    // The library knows this tag only from cameras' files, and forgets it after each page.
+    char name[] = "SubSecTime";
+    const TIFFFieldInfo field{subSecTimeTag, -1, -1, TIFF_ASCII, FIELD_CUSTOM, 1, 0, name};
+    TIFFMergeFieldInfo(tiff, &field, 1);
+    const Common::DateTime parts = time.toUtcDateTime();
+    char microseconds[16];
+    std::snprintf(microseconds, sizeof microseconds, "%06d", parts.milliseconds * 1000 + parts.microseconds);
+    TIFFSetField(tiff, subSecTimeTag, microseconds);
+}
+
+} // namespace
+
+void TiffFile::Close::operator()(tiff* handle) const {
+    TIFFClose(handle);
+}
+
+bool TiffFile::open(const QString& path, QIODevice::OpenMode mode, bool big) {
+    close();
+    m_isBig = big;
+    m_pageCount = 0;
+    if (m_file.open(path, mode))
+        return true;
+    m_error = m_file.errorString();
+    return false;
+}
+
+void TiffFile::close() {
+    m_handle.reset();
+    m_file.close();
+}
+
+bool TiffFile::write(const Image& image, bool isPage) {
+    m_error.clear();
+    m_page.begin(image.bytes() + image.bytes() / 64 + 4096);
+    if (!m_handle)
+        m_handle = openHandle();
+    if (!m_handle) {
+        m_error = "Unable to initialize TIFF library. " + m_error;
+        return false;
+    }
+    if (writeImage(image, isPage)) {
+        if (m_page.commit()) {
+            ++m_pageCount;
+            return true;
+        }
+        m_error = m_file.errorString();
+        m_file.cutAt(m_page.start());
+    }
+    m_error = "Error writing TIFF file. " + m_error;
+    // The library takes the image for written: it has to read anew what the file holds.
+    m_handle.reset();
+    return false;
+}
+
+std::unique_ptr<tiff, TiffFile::Close> TiffFile::openHandle() {
+    const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
+                                                                                   TIFFOpenOptionsFree);
+    if (!options)
+        return nullptr;
+    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), keepFirstError, &m_error);
+    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), ignoreWarning, nullptr);
+    m_page.seek(0);
+    // Appending starts an empty file too.
+    return std::unique_ptr<tiff, Close>(TIFFClientOpenExt("", m_isBig ? "a8" : "a", &m_page, readFile,
+                                                          writeFile, seekFile, closeFile, fileSize, nullptr,
+                                                          nullptr, options.get()));
+}
+
+bool TiffFile::writeImage(const Image& image, bool isPage) {
+    TIFF* const tiff = m_handle.get();
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC,
+                 image.samplesPerPixel == 1 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB);
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, image.bitsPerSample);
+    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, image.samplesPerPixel);
+    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, image.width);
+    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, image.height);
+    TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, std::max(8192 / image.width, 1u));
+    TIFFSetField(tiff, TIFFTAG_COMPRESSION, image.compress ? COMPRESSION_LZW : COMPRESSION_NONE);
+    TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+    TIFFSetField(tiff, TIFFTAG_SOFTWARE, "Lumetra");
+    setTime(tiff, image.time);
+    if (isPage) {
+        TIFFSetField(tiff, TIFFTAG_SUBFILETYPE, FILETYPE_PAGE);
+        // The field has 16 bits.
+        if (m_pageCount <= 0xFFFF)
+            TIFFSetField(tiff, TIFFTAG_PAGENUMBER, int(m_pageCount), 0);
+    }
+    for (std::uint32_t y = 0; y < image.height; ++y)
+        if (TIFFWriteScanline(tiff, image.rows.row(y), y, 0) != 1)
+            return false;
+    return TIFFWriteDirectory(tiff) == 1;
+}
