@@ -43,6 +43,11 @@ void CameraInfoBar::paintEvent(QPaintEvent*) {
     const QString icon = m_showState ? cameraStateIcon(m_state) : QString();
     if (!icon.isEmpty()) {
         const QPixmap pixmap = CommonQt::pixmapFromIconFile(icon, iconSize);
+        // The icons are made for light ground.
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(Qt::white);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.drawEllipse(x, (height() - iconSize) / 2, iconSize, iconSize);
         painter.drawPixmap(x, (height() - iconSize) / 2, pixmap);
         x += pixmap.width() + margin;
     }

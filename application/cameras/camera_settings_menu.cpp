@@ -21,8 +21,8 @@ struct Choice {
 };
 
 /// A submenu of which one entry holds, with that one's icon.
-void addChoices(QMenu& menu, const QString& title, CameraView& view, unsigned Settings::*field,
-                const std::vector<Choice>& choices) {
+QMenu* addChoices(QMenu& menu, const QString& title, CameraView& view, unsigned Settings::*field,
+                  const std::vector<Choice>& choices) {
     QMenu* const submenu = menu.addMenu(title);
     auto* const group = new QActionGroup(submenu);
     for (const Choice& choice : choices) {
@@ -37,6 +37,7 @@ void addChoices(QMenu& menu, const QString& title, CameraView& view, unsigned Se
             submenu->setIcon(icon);
         }
     }
+    return submenu;
 }
 
 QAction* addSwitch(QMenu& menu, const QString& text, CameraView& view, bool Settings::*field) {
@@ -80,11 +81,13 @@ void addAttributes(QMenu& menu, CameraView& view) {
 CameraSettingsMenu::CameraSettingsMenu(CameraView& view) {
     // The views of pixel values and of histograms aren't there yet.
     constexpr bool hasOtherViews = false;
-    addChoices(*this, "Display Mode", view, &Settings::displayMode,
-               {{Settings::Image, "View images", "icons/image.ico"},
-                {Settings::PixelValues, "View pixel values", "icons/pixel_values.ico", hasOtherViews},
-                {Settings::Histogram, "View histogram", "icons/histogram.ico", hasOtherViews}});
-    addSwitch(*this, "View histogram (secondary viewer)", view, &Settings::secondaryViewer)
+    QMenu* const modes =
+        addChoices(*this, "Display Mode", view, &Settings::displayMode,
+                   {{Settings::Image, "View images", "icons/image.ico"},
+                    {Settings::PixelValues, "View pixel values", "icons/pixel_values.ico", hasOtherViews},
+                    {Settings::Histogram, "View histogram", "icons/histogram.ico", hasOtherViews}});
+    modes->addSeparator();
+    addSwitch(*modes, "View histogram (secondary viewer)", view, &Settings::secondaryViewer)
         ->setEnabled(hasOtherViews && view.settings().displayMode != Settings::Histogram);
     addAttributes(*this, view);
     addSeparator();

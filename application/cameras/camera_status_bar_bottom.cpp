@@ -7,6 +7,10 @@
 
 namespace Ostrel {
 
+namespace {
+constexpr QSize buttonSize(19, 21);
+}
+
 CameraStatusBarBottom::CameraStatusBarBottom() : m_navigation(new ToolBar(16)) {
     static constexpr struct {
         const char* name;
@@ -38,9 +42,14 @@ CameraStatusBarBottom::CameraStatusBarBottom() : m_navigation(new ToolBar(16)) {
                                                  {"Next frame", "forward.ico", "Next frame"},
                                                  {"Last frame", "last.ico", "Last frame"},
                                                  {"Go to frame", "navigate.ico", "Go to frame..."}};
-    // They move the time line, which isn't there yet.
-    for (const auto& [text, icon, toolTip] : buttons)
-        m_navigation->add(text, icon, toolTip, this, [] {})->setEnabled(false);
+    for (const auto& [text, icon, toolTip] : buttons) {
+        QAction* const action = m_navigation->add(text, icon, toolTip, this, [] {});
+        m_navigation->widgetForAction(action)->setFixedSize(buttonSize);
+        // They move the time line, which isn't there yet.
+        action->setEnabled(false);
+    }
+    // The labels shrink first.
+    m_navigation->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
     layout->addWidget(m_navigation);
 }
 

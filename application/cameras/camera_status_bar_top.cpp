@@ -18,7 +18,7 @@ constexpr int iconSize = 22;
 CameraStatusBarTop::CameraStatusBarTop()
     : m_icon(new QLabel),
       m_status(new StatusBarLabel("Camera Status", 100, true)),
-      m_zoom(new StatusBarLabel("Zoom level", 50)),
+      m_zoom(new StatusBarLabel("Zoom level", 40)),
       m_buttons(new ToolBar(16)) {
     setObjectName("CameraWindowStatusBarTop");
     setStyleSheet("#CameraWindowStatusBarTop, #StatusBarLabel { color: white; background-color: black; }");
@@ -43,6 +43,8 @@ CameraStatusBarTop::CameraStatusBarTop()
     for (QAction* action : {m_zoomIn, m_zoomOut})
         static_cast<QToolButton*>(m_buttons->widgetForAction(action))->setAutoRepeat(true);
     add("Hide camera window", "hide_camera.ico", &CameraStatusBarTop::sigHide);
+    for (QAction* action : m_buttons->actions())
+        m_buttons->widgetForAction(action)->setFixedSize(19, 21);
 
     auto* layout = new QHBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);

@@ -42,7 +42,8 @@ bool DisplayQueue::isDue() {
         ++m_skipped;
         return false;
     }
-    m_skipped -= skippedForEachShown;
+    // No more than a part of a frame is left over, unless the rates have changed.
+    m_skipped = std::min(m_skipped - skippedForEachShown, 1.0);
     return true;
 }
 

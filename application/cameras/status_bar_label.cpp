@@ -7,6 +7,9 @@ StatusBarLabel::StatusBarLabel(const QString& name, int width, bool expands) : m
     setSizePolicy(expands ? QSizePolicy::Expanding : QSizePolicy::Preferred, QSizePolicy::Preferred);
     setAlignment(Qt::AlignCenter);
     setIndent(2);
+    QFont smaller = font();
+    smaller.setPointSizeF(smaller.pointSizeF() - 0.5);
+    setFont(smaller);
     setToolTip(name);
 }
 
@@ -15,9 +18,9 @@ void StatusBarLabel::setValue(const QString& text, Qt::TextElideMode elide) {
         return;
     m_value = text;
     m_elide = elide;
-    const int needed = fontMetrics().horizontalAdvance(text) + 4 * indent();
-    if (needed > m_width && sizePolicy().horizontalPolicy() != QSizePolicy::Expanding) {
-        m_width = needed;
+    const int needed = fontMetrics().horizontalAdvance(text) + 3 * indent();
+    if (needed > m_needed && sizePolicy().horizontalPolicy() != QSizePolicy::Expanding) {
+        m_needed = needed;
         updateGeometry();
     }
     fit();

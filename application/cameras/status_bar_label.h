@@ -2,6 +2,8 @@
 
 #include <QLabel>
 
+#include <algorithm>
+
 namespace Ostrel {
 
 /// One value in a camera window's bars. What has no room is cut off and stands in the tool tip.
@@ -9,14 +11,15 @@ class StatusBarLabel : public QLabel {
     Q_OBJECT
 
 public:
-    /// At least that wide where there is room. The name stands in the tool tip.
+    /// The width is the least where there is room; one that expands takes all that is left.
+    /// The name stands in the tool tip.
     StatusBarLabel(const QString& name, int width, bool expands = false);
 
     void setValue(const QString& text, Qt::TextElideMode elide = Qt::ElideRight);
     const QString& value() const { return m_value; }
 
-    QSize sizeHint() const override { return {m_width, 0}; }
-    QSize minimumSizeHint() const override { return {0, 0}; }
+    QSize sizeHint() const override { return {std::max(m_width, m_needed), 0}; }
+    QSize minimumSizeHint() const override { return {m_needed, 0}; }
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
@@ -25,8 +28,9 @@ private:
     void fit();
 
     const QString m_name;
-    /// Grows with the values, so that the bar comes to rest.
-    int m_width;
+    const int m_width;
+    /// By the longest value so far, so that the bar comes to rest.
+    int m_needed = 0;
     QString m_value;
     Qt::TextElideMode m_elide = Qt::ElideRight;
 };

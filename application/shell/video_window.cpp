@@ -275,6 +275,7 @@ void VideoWindow::setFullScreen(CameraKey camera) {
         return;
     m_impl->showPanes();
     m_impl->rightPane->setToolBarVisible(camera == 0);
+    m_impl->rightPane->setFrameShape(camera == 0 ? QFrame::StyledPanel : QFrame::NoFrame);
     m_impl->rightPane->videoArea()->setWindowSpacing(camera == 0 ? -1 : 0);
     statusBar()->setVisible(camera == 0);
     if (camera != 0)

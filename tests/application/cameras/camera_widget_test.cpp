@@ -1,0 +1,148 @@
+#include "application/cameras/camera_widget.h"
+
+#include "application/cameras/camera_compression.h"
+#include "application/cameras/camera_driver_widget.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/shell/left_pane.h"
+#include "common/system/general_exception.h"
+#include "tests/application/shell/running_program.h"
+#include "tests/modules/fake_modules.h"
+
+#include <gmock/gmock.h>
+
+#include <QAction>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTabBar>
+#include <QTest>
+#include <QToolBar>
+
+using namespace Ostrel;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+namespace {
+
+class CameraWidgetTest : public testing::Test {
+protected:
+    CameraWidget& entry() {
+        for (CameraWidget* widget : program.control().leftPane()->findChildren<CameraWidget*>())
+            if (widget->cameraKey() == key)
+                return *widget;
+        throw std::runtime_error("no entry");
+    }
+    void showPanel() {
+        for (QAction* action : entry().findChild<QToolBar*>()->actions())
+            if (action->text() == "Control Panel")
+                action->trigger();
+    }
+    QTabBar& tabs() { return *entry().findChild<QTabBar*>(); }
+    QPushButton& button(const QString& text) {
+        for (QPushButton* found : entry().findChildren<QPushButton*>())
+            if (found->text() == text && found->isVisibleTo(&entry()))
+                return *found;
+        throw std::runtime_error("no button");
+    }
+    CameraHandle camera() { return program.cameras().camera(key); }
+
+    RunningProgram program;
+    const CameraKey key = program.addCamera("Left");
+};
+
+} // namespace
+
+TEST_F(CameraWidgetTest, PanelOpensWhereItWasLeft) {
+    EXPECT_EQ(entry().findChild<QTabBar*>(), nullptr);
+    showPanel();
+    QStringList names;
+    for (int tab = 0; tab < tabs().count(); ++tab)
+        names += tabs().tabText(tab);
+    EXPECT_EQ(names, (QStringList{"Driver", "Conversion", "Record"}));
+    EXPECT_EQ(tabs().currentIndex(), 0);
+    EXPECT_FALSE(entry().findChild<CameraDriverWidget*>()->isHidden());
+    EXPECT_EQ(entry().findChild<CameraCompression*>(), nullptr);
+    tabs().setCurrentIndex(2);
+    EXPECT_TRUE(entry().findChild<CameraDriverWidget*>()->isHidden());
+
+    // The next start would make such an entry.
+    const CameraWidget later(key, &program.control());
+    ASSERT_TRUE(later.findChild<QTabBar*>());
+    EXPECT_EQ(later.findChild<QTabBar*>()->currentIndex(), 2);
+    showPanel();
+    EXPECT_FALSE(tabs().isVisible());
+    EXPECT_EQ(CameraWidget(key, &program.control()).findChild<QTabBar*>(), nullptr);
+}
+
+TEST_F(CameraWidgetTest, MemberOfAGroupShowsItsNameAlone) {
+    const CameraWidget member(key, &program.control(), 1);
+    EXPECT_EQ(member.findChild<QToolBar*>(), nullptr);
+    EXPECT_THROW(CameraWidget(key + 1, &program.control()), Common::GeneralException);
+}
+
+TEST_F(CameraWidgetTest, RenamesTheCameraToAFreeNameOfPlainLetters) {
+    program.addCamera("Right");
+    showPanel();
+    auto& name = *entry().findChild<CameraDriverWidget*>()->findChild<QLineEdit*>();
+    QStringList messages;
+    QObject::connect(theApplication.get(), &Application::sigMessageLogged,
+                     [&](Application::Status, const QString& text) { messages += text; });
+    const struct {
+        const char* typed;
+        const char* accepted;
+        bool isTold;
+    } cases[] = {
+        {"  Left ", "Left", false},
+        {"Right", "Left", false},
+        {"", "Left", true},
+        {"Left#1", "Left", true},
+        {" Left 2-b_ ", "Left 2-b_", false},
+    };
+    for (const auto& [typed, accepted, isTold] : cases) {
+        messages.clear();
+        name.setText(typed);
+        emit name.editingFinished();
+        EXPECT_EQ(name.text(), accepted) << typed;
+        EXPECT_EQ(camera()->name(), accepted) << typed;
+        EXPECT_EQ(messages, isTold
+                                ? QStringList("Failed to rename camera 'Left'. Camera names cannot contain "
+                                              "special characters.")
+                                : QStringList())
+            << typed;
+    }
+}
+
+TEST_F(CameraWidgetTest, AnotherCompressionRestartsThisCameraAlone) {
+    const CameraKey other = program.addCamera("Right");
+    QCoreApplication::processEvents();
+    ASSERT_TRUE(theApplication->operationManager()->isAcquiring(key));
+    showPanel();
+    tabs().setCurrentIndex(2);
+    auto& filters = *entry().findChild<QComboBox*>();
+    EXPECT_EQ(filters.currentText(), "No compression");
+    EXPECT_FALSE(button("Config...").isEnabled());
+    const auto choose = [&](const QString& module) {
+        filters.setCurrentIndex(
+            module.isEmpty() ? 0 : filters.findData(module, Qt::UserRole, Qt::MatchStartsWith));
+        emit filters.activated(filters.currentIndex());
+    };
+    fakeCamera("Left").calls.clear();
+    fakeCamera("Right").calls.clear();
+    choose("fake_codec");
+    EXPECT_THAT(fakeCamera("Left").calls, Contains("sdEndRecord"));
+    EXPECT_THAT(fakeCamera("Right").calls, Not(Contains("sdEndRecord")));
+    EXPECT_TRUE(theApplication->operationManager()->isAcquiring(key));
+    EXPECT_TRUE(theApplication->operationManager()->isAcquiring(other));
+    EXPECT_EQ(camera()->compressionFilterName(), filters.currentText());
+    EXPECT_TRUE(button("Config...").isEnabled());
+
+    // One that doesn't open leaves what was.
+    choose("");
+    fakeCodec().opens = false;
+    choose("fake_codec");
+    fakeCodec().opens = true;
+    EXPECT_EQ(filters.currentText(), "No compression");
+    EXPECT_FALSE(button("Config...").isEnabled());
+    EXPECT_EQ(program.questions.heard.size(), 1);
+}

@@ -1,0 +1,284 @@
+#include "application/cameras/camera_window.h"
+
+#include "application/cameras/camera_status_bar_bottom.h"
+#include "application/cameras/camera_status_bar_top.h"
+#include "application/cameras/camera_view.h"
+#include "application/cameras/status_bar_label.h"
+#include "application/cameras/video_area.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/recordings/recordings_manager.h"
+#include "application/shell/right_pane.h"
+#include "common/data/video_data_type.h"
+#include "tests/application/shell/running_program.h"
+
+#include <gmock/gmock.h>
+
+#include <QAction>
+#include <QApplication>
+#include <QMenu>
+#include <QTest>
+
+using namespace Ostrel;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+/// 2024-05-01 13:45:12
+constexpr Common::Timestamp firstTime(133590447120000000);
+
+/// 4 x 2 pixels of one grey, a tenth of a second apart.
+Common::FrameHandle frame(int number) {
+    const auto buffer = Common::Buffer::create(8);
+    std::fill_n(buffer->getData(), 8, std::uint8_t(number));
+    return Common::Frame::create(Common::VideoDataType::create(8, 4, 4, 2, Common::VideoFormat::Monochrome),
+                                 buffer, firstTime + number * Common::Timestamp::ticksPerSecond / 10,
+                                 std::uint64_t(number));
+}
+
+class CameraWindowTest : public testing::Test {
+protected:
+    void deliver(const Common::FrameHandle& frame, CameraFrame::Source source = CameraFrame::Live) {
+        window().notifyFrame(CameraFrame::Handle(new CameraFrame(source, frame, key)));
+        QCoreApplication::processEvents();
+    }
+    CameraWindow& windowOf(CameraKey camera) {
+        return *program.control().rightPane()->videoArea()->cameraWindow(camera);
+    }
+    CameraWindow& window() { return windowOf(key); }
+    /// The number of the frame shown; -1: none.
+    int shown() {
+        const Common::FrameHandle frame = window().view().currentFrame();
+        return frame ? int(frame->getFrameNumber()) : -1;
+    }
+    /// What stands in the bars, by the names in the tool tips; hidden values are left out.
+    static QString value(const CameraWindow& window, const QString& name) {
+        for (const StatusBarLabel* label : window.findChildren<StatusBarLabel*>())
+            if (label->toolTip().startsWith(name) && label->isVisibleTo(&window))
+                return label->value();
+        return "hidden";
+    }
+    QString value(const QString& name) { return value(window(), name); }
+    QAction* button(const QString& text) {
+        for (QAction* action : window().findChildren<QAction*>())
+            if (action->text().startsWith(text))
+                return action;
+        return nullptr;
+    }
+    /// Opens the menu behind a button, with the path of texts to an entry.
+    QAction* entry(const QString& menuButton, const QStringList& path) {
+        button(menuButton)->trigger();
+        auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        QAction* found = nullptr;
+        for (const QString& text : path) {
+            found = nullptr;
+            for (QAction* action : menu->actions())
+                if (action->text().startsWith(text))
+                    found = action;
+            if (!found)
+                break;
+            menu = found->menu();
+        }
+        openMenu = QApplication::activePopupWidget();
+        return found;
+    }
+    void choose(const QString& menuButton, const QStringList& path) {
+        entry(menuButton, path)->trigger();
+        openMenu->close();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    void press(int keyCode, Qt::KeyboardModifiers modifiers = Qt::ControlModifier) {
+        QTest::keyClick(&program.control(), Qt::Key(keyCode), modifiers);
+        QCoreApplication::processEvents();
+    }
+
+    RunningProgram program;
+    const CameraKey key = program.addCamera("Left");
+    QWidget* openMenu = nullptr;
+};
+
+} // namespace
+
+TEST_F(CameraWindowTest, ShowsLiveFramesOnceWithWhatIsKnownOfThem) {
+    QCoreApplication::processEvents();
+    std::vector<std::uint64_t> received;
+    QObject::connect(
+        &window(), &CameraWindow::sigFrameReceived,
+        [&](CameraKey, const Common::FrameHandle& frame) { received.push_back(frame->getFrameNumber()); });
+    EXPECT_EQ(value("Record Resolution"), "-");
+    deliver(frame(1));
+    deliver(frame(1));
+    deliver(frame(2));
+    EXPECT_THAT(received, ElementsAre(1, 2));
+    EXPECT_EQ(shown(), 2);
+    window().setFrame(frame(2), false);
+    window().setFrame(frame(2), true);
+    EXPECT_THAT(received, ElementsAre(1, 2, 2));
+
+    EXPECT_EQ(value("Record Resolution"), "4x2");
+    EXPECT_EQ(value("Timestamp"), Application::timestampToString(frame(2)->getTimestamp()));
+    EXPECT_EQ(value("Video Format"), "hidden");
+    EXPECT_EQ(value("Frames Recorded"), "hidden");
+    window().onStartOperation(Operation::Record, key);
+    window().onRecordStatus(key, 12);
+    window().onRecordStatus(key + 1, 13);
+    window().setFrame(frame(3), false);
+    EXPECT_EQ(value("Frames Recorded"), "12");
+    window().onStopOperation(Operation::Record, key);
+    EXPECT_EQ(value("Frames Recorded"), "hidden");
+
+    window().blockFrames();
+    deliver(frame(4));
+    EXPECT_EQ(shown(), 3);
+    window().onStartOperation(Operation::Live, key);
+    deliver(frame(5));
+    EXPECT_EQ(shown(), 5);
+    program.control().setCameraVisible(key, false);
+    deliver(frame(6));
+    EXPECT_NE(shown(), 6);
+}
+
+TEST_F(CameraWindowTest, TellsOnceWhatItCannotConvertAndShowsTheFrame) {
+    QStringList messages;
+    QObject::connect(theApplication.get(), &Application::sigMessageLogged,
+                     [&](Application::Status, const QString& text) { messages += text; });
+    const struct {
+        Common::Conversion::Step step;
+        const char* reason;
+    } cases[] = {
+        {{"nowhere", {}, false}, "Conversion filter \"nowhere\" failed to load."},
+        {{"test filter", {}, false}, "test filter: "},
+    };
+    int number = 0;
+    for (auto [step, reason] : cases) {
+        step.settings["Mode"] = Bastra::String("Refuse");
+        Common::Conversion::Sequence steps;
+        steps.push_back(step);
+        program.cameras().camera(key)->setConversion(steps);
+        messages.clear();
+        for (int count = 0; count < 3; ++count) {
+            deliver(frame(++number));
+            EXPECT_EQ(shown(), number);
+        }
+        ASSERT_EQ(messages.size(), 1) << reason << messages.join('\n').toStdString();
+        EXPECT_THAT(messages.first().toStdString(), HasSubstr(reason));
+        window().onStartOperation(Operation::Live, key);
+        deliver(frame(++number));
+        EXPECT_EQ(messages.size(), 2);
+    }
+}
+
+TEST_F(CameraWindowTest, ShowsTheProgressOfAnExportAndThenItsFrameAgain) {
+    QCoreApplication::processEvents();
+    deliver(frame(7));
+    window().onStartOperation(Operation::Export, key);
+    EXPECT_EQ(shown(), -1);
+    deliver(frame(8), CameraFrame::Export);
+    EXPECT_EQ(shown(), -1);
+    window().onStopOperation(Operation::Export, key);
+    EXPECT_EQ(shown(), -1);
+    window().onStopOperation(Operation::Export, 0);
+    EXPECT_EQ(shown(), 7);
+}
+
+TEST_F(CameraWindowTest, TellsThePlaceInTheRecordingUnderReview) {
+    const auto stream = boost::make_shared<Lumetra::ExportFilter::CameraData>();
+    stream->name = "Left";
+    stream->frameCount = 40;
+    const auto recording = boost::make_shared<RecordingInfo>();
+    recording->cameraData =
+        boost::make_shared<std::vector<Lumetra::ExportFilter::CameraDataHandle>>(1, stream);
+    theApplication->recordingsManager()->addRecording("Take", recording);
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    const CameraKey review = program.cameras().addReviewCamera(stream, nullptr);
+    program.control().showAllCameras();
+    QCoreApplication::processEvents();
+
+    CameraWindow& window = windowOf(review);
+    window.setActiveRecording("Take");
+    window.setFrame(frame(4), true);
+    EXPECT_EQ(value(window, "Position"), "5/40");
+    window.setActiveRecording({});
+    EXPECT_EQ(value(window, "Position"), "hidden");
+}
+
+TEST_F(CameraWindowTest, KeepsItsViewForTheNextStart) {
+    const CameraKey other = program.addCamera("Right");
+    QCoreApplication::processEvents();
+    EXPECT_EQ(value("Zoom level"), "1.0X");
+    EXPECT_FALSE(button("No zoom")->isEnabled());
+    button("Zoom in")->trigger();
+    button("Zoom in")->trigger();
+    EXPECT_EQ(value("Zoom level"), "1.2X");
+    press(Qt::Key_Plus);
+    press(Qt::Key_I);
+    choose("Settings", {"Attributes / Buttons", "Video Format"});
+    EXPECT_EQ(value("Video Format"), "-");
+    const CameraViewSettings settings = window().view().settings();
+    EXPECT_DOUBLE_EQ(settings.zoomFactor, 1.1 * 1.1 * 1.1);
+    EXPECT_EQ(settings.cursorMode, CameraViewSettings::ZoomSelect);
+    EXPECT_DOUBLE_EQ(windowOf(other).view().settings().zoomFactor, 1.1);
+    EXPECT_EQ(program.stored("Windows/size").toInt(), 1);
+
+    choose("Settings", {"Apply to All"});
+    EXPECT_EQ(windowOf(other).view().settings(), settings);
+    CameraViewSettings stored;
+    stored.load(0, other);
+    EXPECT_EQ(stored, settings);
+    EXPECT_TRUE(stored.videoFormat);
+
+    button("Zoom fit")->trigger();
+    EXPECT_FALSE(button("Zoom in")->isEnabled());
+    press(Qt::Key_Plus);
+    EXPECT_EQ(window().view().settings().zoomFactor, settings.zoomFactor);
+    // Looking at a window that isn't stored changes nothing.
+    stored.load(5, key);
+    EXPECT_EQ(stored, CameraViewSettings());
+    EXPECT_EQ(program.stored("Windows/size").toInt(), 1);
+}
+
+TEST_F(CameraWindowTest, FillsTheScreenAloneAndComesBack) {
+    const CameraKey other = program.addCamera("Right");
+    QCoreApplication::processEvents();
+    choose("Settings", {"Attributes / Buttons", "Status bars"});
+    EXPECT_EQ(value("Zoom level"), "hidden");
+    press(Qt::Key_Escape, Qt::NoModifier);
+    EXPECT_EQ(value("Zoom level"), "1.0X");
+
+    choose("Actions", {"Full screen"});
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(program.control().isFullScreen());
+    EXPECT_FALSE(windowOf(other).isVisible());
+    EXPECT_EQ(window().size(), program.control().size());
+    press(Qt::Key_Escape, Qt::NoModifier);
+    EXPECT_FALSE(program.control().isFullScreen());
+    EXPECT_TRUE(windowOf(other).isVisible());
+
+    // A camera that goes takes the full screen with it.
+    program.control().setFullScreen(key);
+    program.cameras().deleteCameras({key});
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(program.control().isFullScreen());
+    EXPECT_TRUE(windowOf(other).isVisible());
+}
+
+TEST_F(CameraWindowTest, ClickOnItsBarSelectsTheCamera) {
+    QCoreApplication::processEvents();
+    program.control().deselectAllCameras();
+    auto* bar = window().findChild<CameraStatusBarTop*>();
+    QTest::mouseClick(bar, Qt::LeftButton, {}, {60, 10});
+    EXPECT_TRUE(program.control().isCameraSelected(key));
+    EXPECT_TRUE(program.cameras().camera(key)->isSelected());
+    QTest::mouseClick(bar, Qt::LeftButton, {}, {60, 10});
+    EXPECT_FALSE(program.control().isCameraSelected(key));
+}
+
+TEST_F(CameraWindowTest, WhatIsNotThereYetIsDisabled) {
+    for (const QStringList& path :
+         {QStringList{"Display Mode", "View pixel values"}, QStringList{"Display Mode", "View histogram"}}) {
+        EXPECT_FALSE(entry("Settings", path)->isEnabled());
+        openMenu->close();
+    }
+    for (const char* text : {"First frame", "Previous frame", "Next frame", "Last frame", "Go to frame"})
+        EXPECT_FALSE(button(text)->isEnabled()) << text;
+}
