@@ -5,25 +5,44 @@
 #include <boost/shared_ptr.hpp>
 
 #include <QObject>
+#include <QVector>
 
 #include <map>
-#include <mutex>
+#include <memory>
 
 namespace Ostrel {
 
-/// The registry of all recordings that can be reviewed. Owned by the application; changed in
-/// the main thread, asked from any, except where it says otherwise.
+class MemoryFileSink;
+
+/// The registry of all recordings that can be reviewed: it finds them in the review directories,
+/// and opens, renames and deletes them. Owned by the application. Used in the main thread,
+/// except for what may be asked from any.
 class RecordingsManager : public QObject {
     Q_OBJECT
 
 public:
     using RecordingMap = std::map<RecordingKey, boost::shared_ptr<RecordingInfo>>;
+    /// The numbers are those of `ReviewSettings::directoryTypes`.
+    enum DirectoryKind : int { RecordDirectory = 0, ExportDirectory = 1, UserDirectory = 2 };
+    struct ReviewDirectory {
+        /// Never given to another one while the program runs.
+        int index = 0;
+        QVector<int> kinds;
+    };
+    /// By path.
+    using ReviewDirectories = std::map<QString, ReviewDirectory>;
 
     RecordingsManager();
     ~RecordingsManager() override;
 
-    /// The first one of a name keeps it: false when there is one already.
-    bool addRecording(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
+    /// Once all managers are there; further calls change nothing.
+    void connectSignals();
+    /// Searches all review directories anew.
+    void loadRecordings();
+    /// For the end of the program.
+    void shutdown();
+
+    // Who is there: from any thread
 
     /// Empty when there is none.
     boost::shared_ptr<RecordingInfo> recordingInfo(const RecordingKey& key) const;
@@ -32,9 +51,61 @@ public:
     bool containsRecording(const RecordingKey& key) const;
     int recordingCount() const;
     QString recordingName(const RecordingKey& key) const;
-    // In the main thread only.
-    const RecordingMap& recordingMap() const { return m_recordings; }
+
+    // Who is there: in the main thread
+
+    const RecordingMap& recordingMap() const;
     RecordingKeySet recordingsInDirectory(int index) const;
+    // In the order of the keys; a null string beyond the last one.
+    RecordingKey nextRecording(const RecordingKey& key) const;
+    RecordingKey previousRecording(const RecordingKey& key) const;
+    RecordingKey lastRecording() const;
+
+    // What is open. A review that runs is stopped first; during an export all of this is refused,
+    // with a message, and answered with false.
+
+    /// Makes it the active one. Nothing happens when it is that already and its cameras are busy.
+    bool openRecording(const RecordingKey& key);
+    bool closeActiveRecording();
+    /// Asks before it drops the recording in memory; false when the user keeps it.
+    bool closeMemoryRecording();
+
+    // What is on the disk: as above
+
+    /// The name has been checked: letters, digits, spaces, '_' and '-'.
+    bool renameRecording(const RecordingKey& key, const QString& newName);
+    /// Shows how far it is. The user was asked.
+    bool deleteRecordings(const RecordingKeySet& keys);
+    /// Not the one in memory.
+    bool deleteAllRecordings();
+
+    // New ones
+
+    /// The first one of a name keeps it: false when there is one already.
+    bool addRecording(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
+    /// The file, or all files of a folder.
+    void addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader, bool open,
+                      int directoryIndex);
+    void addMemoryRecording(const boost::shared_ptr<MemoryFileSink>& recording, Common::Timestamp start,
+                            bool open);
+
+    // Event markers of the active recording
+
+    /// Asks for a name, if the user wants names; one that is edited has it already.
+    void addEvent(Common::Timestamp time, bool edit, const QString& name);
+    void removeEvent(Common::Timestamp time);
+    /// False when there is none at exactly that time.
+    bool eventName(Common::Timestamp time, QString& name) const;
+
+    // Review directories
+
+    ReviewDirectories reviewDirectories() const;
+    /// -1: it is none.
+    int reviewDirectoryIndex(const QString& path) const;
+    QString reviewDirectoryPath(int index) const;
+    /// The one whose recordings alone are listed; -1: all.
+    int reviewFilterIndex();
+    void setReviewFilter(int index);
 
 signals:
     // The first two not before the application is initialised.
@@ -51,10 +122,8 @@ signals:
     void sigNewEvent(QString name, Common::Timestamp time);
 
 private:
-    mutable std::recursive_mutex m_mutex;
-    // Guarded by `m_mutex`.
-    RecordingMap m_recordings;
-    RecordingKey m_activeKey;
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
 };
 
 } // namespace Ostrel

@@ -1,6 +1,8 @@
 #include "application/shell/left_pane.h"
 
 #include "application/cameras/camera_area.h"
+#include "application/cameras/export_widget.h"
+#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
@@ -13,6 +15,7 @@
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_manager.h"
 #include "application/shell/window_settings_page.h"
+#include "common/system/raise.h"
 
 #include <QActionGroup>
 #include <QButtonGroup>
@@ -42,6 +45,7 @@ struct LeftPane::Impl {
     // Made when they are first shown.
     CameraArea* cameraArea = nullptr;
     WindowSettingsPage* settingsPage = nullptr;
+    ExportWidget* exportPage = nullptr;
     QAction* showCameras = nullptr;
     QAction* showSettings = nullptr;
 
@@ -49,6 +53,7 @@ struct LeftPane::Impl {
     QWidget* perspectives = nullptr;
     QPushButton* record = nullptr;
     QPushButton* review = nullptr;
+    QAction* showExport = nullptr;
     QMenu* windowsMenu = nullptr;
     QAction* windows = nullptr;
     /// New camera, delete, new group.
@@ -61,6 +66,7 @@ struct LeftPane::Impl {
     void buildWindowsMenu();
 
     void showPage(Page page);
+    bool makeExportPage();
     void refreshButtons();
     void onOperation();
     void onPerspectiveChanged();
@@ -119,8 +125,6 @@ void LeftPane::Impl::buildPerspectives() {
                  Application::RecordPerspective);
     review = add("Review", "review.ico", "Display review perspective (Ctrl+Alt+P)",
                  Application::ReviewPerspective);
-    // Recordings can't be reviewed yet.
-    review->setEnabled(false);
 }
 
 void LeftPane::Impl::buildToolBar() {
@@ -136,8 +140,10 @@ void LeftPane::Impl::buildToolBar() {
     };
     showCameras = addPage("Cameras/Groups", "cameras.ico", "View cameras and groups", Cameras);
     showSettings = addPage("Settings", "window_settings.ico", "View video window settings", Settings);
-    if (window.isControlWindow())
-        addPage("Export", "export.ico", "Export recordings", Export)->setEnabled(false);
+    if (window.isControlWindow()) {
+        showExport = addPage("Export", "export.ico", "Export recordings", Export);
+        showExport->setEnabled(theApplication->isReviewPerspective());
+    }
     toolBar->addGap(15);
     if (window.isControlWindow()) {
         windows = toolBar->add("Windows", "config_window.ico", "Manage windows...", &pane,
@@ -189,15 +195,24 @@ void LeftPane::connectSignals() {
     connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this,
                            [this](QKeyEvent* event) { m_impl->onKeyPressEvent(*event); });
     m_impl->cameraArea->connectSignals();
+    if (m_impl->exportPage)
+        m_impl->exportPage->connectSignals();
 }
 
 void LeftPane::disconnectSignals() {
     m_impl->connections.clear();
     m_impl->cameraArea->disconnectSignals();
+    if (m_impl->exportPage)
+        m_impl->exportPage->disconnectSignals();
 }
 
 void LeftPane::Impl::showPage(Page newPage) {
-    if (newPage == Settings) {
+    if (newPage == Export && !makeExportPage())
+        newPage = page;
+    if (newPage == Export) {
+        showExport->setChecked(true);
+        pages->setCurrentWidget(exportPage);
+    } else if (newPage == Settings) {
         if (!settingsPage) {
             const WaitCursor wait;
             pages->addWidget(settingsPage = new WindowSettingsPage(&window));
@@ -214,6 +229,20 @@ void LeftPane::Impl::showPage(Page newPage) {
     }
     page = newPage;
     window.setLeftPaneActiveWidget(page);
+}
+
+bool LeftPane::Impl::makeExportPage() {
+    if (exportPage)
+        return true;
+    try {
+        const WaitCursor wait;
+        pages->addWidget(exportPage = new ExportWidget(&window));
+        exportPage->connectSignals();
+        return true;
+    } catch (...) {
+        announce(Common::Log::Error, "Export is disabled. " + Common::currentExceptionText());
+        return false;
+    }
 }
 
 void LeftPane::Impl::refreshButtons() {
@@ -239,6 +268,7 @@ void LeftPane::Impl::onPerspectiveChanged() {
     if (record) {
         record->setChecked(theApplication->isRecordPerspective());
         review->setChecked(theApplication->isReviewPerspective());
+        showExport->setEnabled(theApplication->isReviewPerspective());
     }
     showPage(std::exchange(otherPage, page));
     refreshButtons();

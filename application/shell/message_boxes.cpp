@@ -1,5 +1,7 @@
 #include "application/shell/message_boxes.h"
 
+#include "application/cameras/file_filter_settings.h"
+#include "application/cameras/generic_file_filter_dialog.h"
 #include "application/engine/application.h"
 #include "application/shell/splash_screen.h"
 #include "application/shell/window_manager.h"
@@ -157,6 +159,19 @@ QString MessageBoxes::findModule(const QString& module) {
 
 bool MessageBoxes::openDocument(const QString& path) {
     return QDesktopServices::openUrl(QUrl::fromLocalFile(path));
+}
+
+bool MessageBoxes::editSettings(QWidget* parent, QWidget* widget, ExportFilterWrapper& filter) {
+    auto* form = widget ? nullptr : new FileFilterSettings(filter.shared_from_this(), true);
+    const DialogScope scope;
+    const GenericFileFilterDialog dialog(parent, widget ? widget : form);
+    if (dialog.wasAccepted() && form)
+        form->apply();
+    return dialog.wasAccepted();
+}
+
+QWidget* MessageBoxes::settingsForm(ExportFilterWrapper& filter, bool hideApply) {
+    return new FileFilterSettings(filter.shared_from_this(), hideApply);
 }
 
 } // namespace Ostrel

@@ -25,7 +25,8 @@ public:
     void setWaitCursor(bool waiting) override;
     QString findModule(const QString& module) override;
     bool openDocument(const QString& path) override;
-    // The settings of export filters come with the export pane: see `Questions`.
+    bool editSettings(QWidget* parent, QWidget* widget, ExportFilterWrapper& filter) override;
+    QWidget* settingsForm(ExportFilterWrapper& filter, bool hideApply) override;
 
 private:
     QPointer<SplashScreen> m_splash;

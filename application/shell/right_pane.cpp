@@ -2,11 +2,15 @@
 
 #include "application/cameras/video_area.h"
 #include "application/engine/application.h"
+#include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/recordings/recordings_manager.h"
+#include "application/recordings/recordings_widget.h"
 #include "application/shell/about_dialog.h"
 #include "application/shell/connections.h"
 #include "application/shell/help_filter.h"
 #include "application/shell/left_pane.h"
+#include "application/shell/settings_viewer.h"
 #include "application/shell/status_tool_bar.h"
 #include "application/shell/window_manager.h"
 #include "common/common_qt/log_viewer.h"
@@ -27,18 +31,27 @@ struct RightPane::Impl {
     QStackedWidget* pages = new QStackedWidget;
     // Made when they are first shown.
     VideoArea* videoArea = nullptr;
+    SettingsViewer* settingsViewer = nullptr;
     CommonQt::LogViewer* logViewer = nullptr;
+    RecordingsWidget* recordingsPage = nullptr;
 
     // In the control window only
     StatusToolBar* toolBar = nullptr;
     QAction* showVideo = nullptr;
+    QAction* showSettings = nullptr;
     QAction* showLog = nullptr;
+    QAction* showRecordings = nullptr;
 
     Connections connections;
 
     void buildToolBar();
     void showVideoPage();
+    void showSettingsPage();
     void showLogPage();
+    void showRecordingsPage();
+    void onVideoClicked();
+    void onRecordingsClicked();
+    void onOperation();
     void onKeyPressEvent(const QKeyEvent& event);
 };
 
@@ -69,12 +82,14 @@ void RightPane::Impl::buildToolBar() {
     };
     const auto notYet = [] {};
     showVideo =
-        addPage("Windows", "video_window.ico", "Video windows (Ctrl+W)", [this] { pane.setPage(Video); });
-    addPage("Settings", "config.ico", "Application settings (Ctrl+A)", notYet)->setEnabled(false);
+        addPage("Windows", "video_window.ico", "Video windows (Ctrl+W)", [this] { onVideoClicked(); });
+    showSettings = addPage("Settings", "config.ico", "Application settings (Ctrl+A)",
+                           [this] { pane.setPage(ApplicationSettings); });
     showLog = addPage("View log", "log.ico", "View log (Ctrl+L)", [this] { pane.setPage(Log); });
     toolBar->setStatusAction(showLog);
     addPage("Benchmark", "benchmark.ico", "Benchmark Drives (Ctrl+M)", notYet)->setEnabled(false);
-    addPage("Recordings", "recordings.ico", "View recordings (Ctrl+J)", notYet)->setEnabled(false);
+    showRecordings = addPage("Recordings", "recordings.ico", "View recordings (Ctrl+J)",
+                             [this] { onRecordingsClicked(); });
     toolBar->addStretch();
     toolBar
         ->add("What's This?", "help.ico",
@@ -101,6 +116,10 @@ void RightPane::connectSignals() {
             if (!autoChanged)
                 m_impl->showVideoPage();
         });
+    const auto onOperation = [this] { m_impl->onOperation(); };
+    const OperationManager* operations = theApplication->operationManager();
+    connections += connect(operations, &OperationManager::sigStartOperation, this, onOperation);
+    connections += connect(operations, &OperationManager::sigStopOperation, this, onOperation);
     connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this,
                            [this](QKeyEvent* event) { m_impl->onKeyPressEvent(*event); });
     m_impl->videoArea->connectSignals();
@@ -114,9 +133,13 @@ void RightPane::disconnectSignals() {
 void RightPane::setPage(Page page) {
     m_impl->window.setCameraVisible(0, page == Video);
     m_impl->window.leftPane()->setEnabled(page == Video);
-    if (page == Log) {
+    if (page == ApplicationSettings) {
+        m_impl->showSettingsPage();
+    } else if (page == Log) {
         theApplication->clearStatus();
         m_impl->showLogPage();
+    } else if (page == Recordings) {
+        m_impl->showRecordingsPage();
     } else {
         m_impl->showVideoPage();
     }
@@ -134,6 +157,16 @@ void RightPane::Impl::showVideoPage() {
     window.setRightPaneActiveWidget(Video);
 }
 
+void RightPane::Impl::showSettingsPage() {
+    if (!settingsViewer) {
+        const WaitCursor wait;
+        pages->addWidget(settingsViewer = new SettingsViewer(&window));
+    }
+    showSettings->setChecked(true);
+    pages->setCurrentWidget(settingsViewer);
+    window.setRightPaneActiveWidget(ApplicationSettings);
+}
+
 void RightPane::Impl::showLogPage() {
     if (!logViewer) {
         const WaitCursor wait;
@@ -147,6 +180,39 @@ void RightPane::Impl::showLogPage() {
     logViewer->refresh();
 }
 
+void RightPane::Impl::showRecordingsPage() {
+    if (!recordingsPage) {
+        const WaitCursor wait;
+        pages->addWidget(recordingsPage = new RecordingsWidget(&window));
+    }
+    showRecordings->setChecked(true);
+    pages->setCurrentWidget(recordingsPage);
+    window.setRightPaneActiveWidget(Recordings);
+}
+
+void RightPane::Impl::onVideoClicked() {
+    pane.setPage(Video);
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    if (theApplication->isReviewPerspective())
+        recordings.openRecording(recordings.activeRecordingKey());
+}
+
+void RightPane::Impl::onRecordingsClicked() {
+    pane.setPage(Recordings);
+    if (theApplication->isRecordPerspective())
+        theApplication->setPerspective(Application::ReviewPerspective, true);
+}
+
+/// Where recordings can change, nothing may run that needs them.
+void RightPane::Impl::onOperation() {
+    const OperationManager& operations = *theApplication->operationManager();
+    const bool isFree =
+        !operations.isRecording(0) && !operations.isReviewing(0) && !operations.isExporting(0);
+    for (QAction* action : {showSettings, showRecordings})
+        if (action)
+            action->setEnabled(isFree);
+}
+
 void RightPane::setToolBarVisible(bool visible) {
     if (m_impl->toolBar)
         m_impl->toolBar->setVisible(visible);
@@ -156,13 +222,18 @@ VideoArea* RightPane::videoArea() const {
     return m_impl->videoArea;
 }
 
+SettingsViewer* RightPane::settingsViewer() const {
+    return m_impl->settingsViewer;
+}
+
 void RightPane::Impl::onKeyPressEvent(const QKeyEvent& event) {
     if (event.modifiers() != Qt::ControlModifier || !toolBar)
         return;
-    if (event.key() == Qt::Key_W)
-        showVideo->trigger();
-    if (event.key() == Qt::Key_L)
-        showLog->trigger();
+    const std::pair<int, QAction*> keys[] = {
+        {Qt::Key_A, showSettings}, {Qt::Key_J, showRecordings}, {Qt::Key_L, showLog}, {Qt::Key_W, showVideo}};
+    for (const auto& [key, action] : keys)
+        if (event.key() == key)
+            action->trigger();
 }
 
 } // namespace Ostrel

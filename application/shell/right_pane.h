@@ -6,6 +6,7 @@
 
 namespace Ostrel {
 
+class SettingsViewer;
 class VideoArea;
 class VideoWindow;
 
@@ -28,6 +29,8 @@ public:
     void setPage(Page page);
     void setToolBarVisible(bool visible);
     VideoArea* videoArea() const;
+    /// Null until its page was first shown.
+    SettingsViewer* settingsViewer() const;
 
 private:
     struct Impl;

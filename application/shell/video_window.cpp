@@ -3,6 +3,8 @@
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/settings.h"
+#include "application/shell/bottom_pane.h"
+#include "application/shell/bottom_pane_banner.h"
 #include "application/shell/connections.h"
 #include "application/shell/help_filter.h"
 #include "application/shell/left_pane.h"
@@ -46,6 +48,9 @@ struct VideoWindow::Impl {
     LeftPane* leftPane = nullptr;
     LeftPaneBanner* leftBanner = nullptr;
     RightPane* rightPane = nullptr;
+    // In the control window only
+    BottomPane* bottomPane = nullptr;
+    BottomPaneBanner* bottomBanner = nullptr;
     QSplitter* splitter = nullptr;
     WindowStatusBar* statusBar = nullptr;
     /// 0: none.
@@ -99,6 +104,10 @@ void VideoWindow::Impl::build() {
     leftPane = new LeftPane(&window);
     leftBanner = new LeftPaneBanner(&window);
     rightPane = new RightPane(&window);
+    if (settings.control) {
+        bottomPane = new BottomPane(&window);
+        bottomBanner = new BottomPaneBanner(&window);
+    }
 
     splitter = new QSplitter;
     splitter->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
@@ -110,11 +119,18 @@ void VideoWindow::Impl::build() {
     splitter->addWidget(rightPane);
 
     auto* central = new QWidget;
-    auto* layout = new QHBoxLayout(central);
+    auto* layout = new QVBoxLayout(central);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
-    layout->addWidget(leftBanner);
-    layout->addWidget(splitter);
+    auto* upper = new QHBoxLayout;
+    upper->setSpacing(0);
+    upper->addWidget(leftBanner);
+    upper->addWidget(splitter);
+    layout->addLayout(upper);
+    if (bottomPane) {
+        layout->addWidget(bottomPane);
+        layout->addWidget(bottomBanner);
+    }
     window.setCentralWidget(central);
 
     window.setGeometry(settings.geometry);
@@ -153,6 +169,10 @@ void VideoWindow::Impl::showPanes() {
     leftPane->setVisible(settings.leftPaneVisible && !fullScreenCamera);
     leftBanner->setVisible(!settings.leftPaneVisible && !fullScreenCamera);
     rightPane->show();
+    if (bottomPane) {
+        bottomPane->setVisible(settings.bottomPaneVisible && !fullScreenCamera);
+        bottomBanner->setVisible(!settings.bottomPaneVisible && !fullScreenCamera);
+    }
 }
 
 void VideoWindow::Impl::updateTitle() {
@@ -166,6 +186,8 @@ void VideoWindow::connectSignals() {
     // The panes first: a new camera's window is shown before the camera has a place here.
     m_impl->leftPane->connectSignals();
     m_impl->rightPane->connectSignals();
+    if (m_impl->bottomPane)
+        m_impl->bottomPane->connectSignals();
     m_impl->statusBar->connectSignals();
     Connections& connections = m_impl->connections;
     const auto onCameraMapChanged = [this] { m_impl->onCameraMapChanged(); };
@@ -187,6 +209,8 @@ void VideoWindow::connectSignals() {
 void VideoWindow::disconnectSignals() {
     m_impl->leftPane->disconnectSignals();
     m_impl->rightPane->disconnectSignals();
+    if (m_impl->bottomPane)
+        m_impl->bottomPane->disconnectSignals();
     m_impl->statusBar->disconnectSignals();
     m_impl->connections.clear();
 }
@@ -207,7 +231,7 @@ RightPane* VideoWindow::rightPane() const {
     return m_impl->rightPane;
 }
 BottomPane* VideoWindow::bottomPane() const {
-    return nullptr;
+    return m_impl->bottomPane;
 }
 
 void VideoWindow::setName(const QString& name) {
@@ -445,6 +469,8 @@ void VideoWindow::Impl::onCameraMapChanged() {
     const bool isReview = theApplication->isReviewPerspective();
     if (!theApplication->cameraManager()->cameras(isReview).contains(fullScreenCamera))
         window.setFullScreen(0);
+    if (bottomPane)
+        bottomPane->updateControls();
     if (isReview)
         return;
     const std::set<CameraKey> cameras = keysOf(false);

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "application/engine/operations/export_settings.h"
+
+#include <QWidget>
+
+#include <memory>
+
+namespace Ostrel {
+
+class VideoWindow;
+
+/// The left pane's page that exports the active recording.
+class ExportWidget : public QWidget {
+    Q_OBJECT
+
+public:
+    /// Raises when it can't be used.
+    explicit ExportWidget(VideoWindow* window);
+    ~ExportWidget() override;
+
+    void connectSignals();
+    void disconnectSignals();
+
+    void refreshFormats();
+    /// What the user has chosen.
+    ExportSettingsHandle exportSettings();
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+} // namespace Ostrel

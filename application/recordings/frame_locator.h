@@ -1,0 +1,68 @@
+#pragma once
+
+#include "common/system/timestamp.h"
+
+#include <QWidget>
+
+#include <memory>
+
+namespace Ostrel {
+
+class VideoWindow;
+
+/// The time panel of the bottom pane: the active recording as a line, the part of it that is
+/// shown, the current time, a selection and the event markers. Review and export go by it.
+class FrameLocator : public QWidget {
+    Q_OBJECT
+
+public:
+    /// Opens with the current time that it was closed with.
+    explicit FrameLocator(VideoWindow* window);
+    ~FrameLocator() override;
+
+    void connectSignals();
+    void disconnectSignals();
+
+    // Nothing, where none is set
+
+    Common::OptTimestamp rangeStart() const;
+    Common::OptTimestamp rangeStop() const;
+    Common::OptTimestamp currentTime() const;
+    /// The earlier one.
+    Common::OptTimestamp selectionStart() const;
+    Common::OptTimestamp selectionStop() const;
+    bool hasSelection() const;
+
+    // False, and no change, when a time is not possible
+
+    bool setRange(Common::Timestamp start, Common::Timestamp stop);
+    /// Within the recording. The review follows.
+    bool setCurrentTime(Common::Timestamp time, bool updateEvents);
+    bool setSelection(Common::Timestamp first, Common::Timestamp second);
+    void clearSelection();
+
+    /// Adds an event marker at the current time, if there is none.
+    void addEvent();
+    /// Forgets all times, for another perspective.
+    void reset();
+    /// Their format has changed.
+    void updateTimeLabels();
+
+    // The review that runs
+
+    void setReviewing(bool reviewing);
+    /// It has come so far: the cursor follows, and nobody is told.
+    void onReviewTimeChanged(Common::Timestamp time);
+
+signals:
+    void sigCurrentTimeChanged(Common::Timestamp time);
+    /// The two marks as they were set, not in order.
+    void sigSelectionChanged(Common::OptTimestamp first, Common::OptTimestamp second);
+    void sigRangeChanged(Common::Timestamp start, Common::Timestamp stop);
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+} // namespace Ostrel
