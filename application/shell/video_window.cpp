@@ -143,7 +143,11 @@ void VideoWindow::Impl::build() {
     else if (settings.minimized)
         window.setWindowState(Qt::WindowMinimized);
     updateTitle();
-    (settings.control ? static_cast<QWidget*>(leftPane) : rightPane)->setFocus(Qt::OtherFocusReason);
+    QWidget* inFront = rightPane;
+    if (settings.control)
+        inFront = theApplication->cameraManager()->cameraCount(false) > 0 ? static_cast<QWidget*>(bottomPane)
+                                                                          : leftPane;
+    inFront->setFocus(Qt::OtherFocusReason);
 }
 
 void VideoWindow::Impl::save() {
