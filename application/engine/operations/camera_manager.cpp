@@ -99,8 +99,7 @@ CameraManager::CameraManager() : m_impl(new Impl(*this)) {
 }
 
 CameraManager::~CameraManager() {
-    if (m_impl->saveSoon.isActive())
-        save(false);
+    save(false);
 }
 
 void CameraManager::connectSignals() {
@@ -195,8 +194,10 @@ void CameraManager::save(bool markModified) {
     m_impl->saveGroups(file);
     file.endGroup();
     file.sync();
-    m_impl->isModified = false;
-    m_impl->saveReport.note(file.status() == QSettings::NoError, path.toStdString());
+    const bool isSaved = file.status() == QSettings::NoError;
+    // Else the next time, at the latest when the program ends.
+    m_impl->isModified = !isSaved;
+    m_impl->saveReport.note(isSaved, path.toStdString());
 }
 
 void CameraManager::Impl::saveCameras(QSettings& file) const {
