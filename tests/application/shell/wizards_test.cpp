@@ -1,0 +1,146 @@
+#include "application/shell/new_camera_group_wizard.h"
+#include "application/shell/new_camera_wizard.h"
+#include "tests/application/shell/running_program.h"
+#include "tests/modules/fake_modules.h"
+
+#include <gmock/gmock.h>
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QTimer>
+#include <QWizard>
+
+using namespace Ostrel;
+using testing::Contains;
+using testing::ElementsAre;
+
+namespace {
+
+/// Goes through the wizard that the call shows. What the steps leave open is cancelled.
+template <typename Call>
+auto withWizard(std::function<void(QWizard&)> steps, Call call) {
+    QTimer::singleShot(0, qApp, [steps] {
+        auto* wizard = qobject_cast<QWizard*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(wizard);
+        steps(*wizard);
+        if (wizard->isVisible())
+            wizard->reject();
+    });
+    return call();
+}
+
+template <typename Widget>
+Widget& onPage(QWizard& wizard, int number = 0) {
+    return *wizard.currentPage()->findChildren<Widget*>().at(number);
+}
+
+/// A driver's description beside a scripted driver, for one test.
+class DriverDescription {
+public:
+    explicit DriverDescription(const QByteArray& text) {
+        EXPECT_TRUE(m_file.open(QFile::WriteOnly));
+        m_file.write(text);
+        m_file.close();
+    }
+    ~DriverDescription() { m_file.remove(); }
+
+private:
+    QFile m_file{QCoreApplication::applicationDirPath() + "/DeviceDrivers/fake_frame_camera.inf"};
+};
+
+} // namespace
+
+TEST(NewCameraWizard, MakesTheCameraThatTheUserDescribes) {
+    const DriverDescription description("Name=Fake\nModel=Zoom\nModel=Basic\n");
+    RunningProgram program;
+    fakeCamera("Basic", "fake_frame_camera").opens = false;
+    program.addCamera("Camera");
+
+    QStringList models;
+    const CameraKey key = withWizard(
+        [&](QWizard& wizard) {
+            wizard.next();
+            EXPECT_EQ(onPage<QLineEdit>(wizard).text(), "Camera_2");
+            wizard.next();
+            auto& types = onPage<QComboBox>(wizard);
+            for (int index = 0; index < types.count(); ++index)
+                models += types.itemText(index);
+            types.setCurrentText("Basic");
+            wizard.next();
+            EXPECT_EQ(wizard.currentPage()->title(), "Camera Identification") << "The driver doesn't open.";
+            types.setCurrentText("Zoom");
+            wizard.next();
+            onPage<QLineEdit>(wizard).setText("3");
+            wizard.button(QWizard::FinishButton)->click();
+        },
+        [] { return NewCameraWizard(false).exec(); });
+
+    EXPECT_THAT(models, ElementsAre("Basic", "Zoom"));
+    EXPECT_THAT(program.questions.heard, Contains(testing::Truly([](const QString& text) {
+                    return text.startsWith("Driver fake_frame_camera.dll failed to load!");
+                })));
+    ASSERT_NE(key, 0);
+    const Camera::Settings settings = program.cameras().camera(key)->settings();
+    EXPECT_EQ(settings.Name, "Camera_2");
+    EXPECT_EQ(settings.DriverModule, "fake_frame_camera.dll");
+    EXPECT_EQ(settings.DriverModel, "Zoom");
+    EXPECT_EQ(settings.FrameSkip, 3);
+    EXPECT_EQ(theApplication->settings().WizLastModel, "Zoom");
+    EXPECT_TRUE(program.control().isCameraVisible(key));
+}
+
+TEST(NewCameraWizard, TellsWhatIsWrongWithAName) {
+    RunningProgram program;
+    program.addCamera("Taken");
+    const std::pair<const char*, const char*> names[] = {
+        {"Taken", "A camera with this name already exists"},
+        {"Cam#1", "must only contain numbers, letters"},
+        {"K\u00e4fer", "must only contain numbers, letters"},
+        {"Cam ", "may not start or end with a space"},
+        {"Cam_1 b-2", ""},
+    };
+    withWizard(
+        [&](QWizard& wizard) {
+            wizard.next();
+            for (const auto& [name, refusal] : names) {
+                onPage<QLineEdit>(wizard).setText(name);
+                EXPECT_EQ(wizard.currentPage()->isComplete(), !*refusal) << name;
+                EXPECT_TRUE(onPage<QLabel>(wizard).text().contains(refusal)) << name;
+            }
+        },
+        [] { return NewCameraWizard(true).exec(); });
+    EXPECT_EQ(program.cameras().cameraCount(false), 1);
+}
+
+TEST(NewCameraGroupWizard, StartsWithTheSelectedCameras) {
+    RunningProgram program;
+    const CameraKey first = program.addCamera("First");
+    const CameraKey second = program.addCamera("Second");
+    program.control().selectCamera(second, true);
+    const auto run = [&](std::function<void(QWizard&)> steps) {
+        return withWizard(steps, [&] { return NewCameraGroupWizard(&program.control()).exec(); });
+    };
+
+    EXPECT_TRUE(run([](QWizard& wizard) {
+        EXPECT_EQ(onPage<QLineEdit>(wizard).text(), "Camera Group 1");
+        wizard.next();
+        auto& others = onPage<QListWidget>(wizard);
+        ASSERT_EQ(others.count(), 1);
+        emit others.itemDoubleClicked(others.item(0));
+        wizard.button(QWizard::FinishButton)->click();
+    }));
+    ASSERT_EQ(program.cameras().cameraGroups().size(), 1);
+    EXPECT_THAT(program.cameras().cameraGroups().begin()->second->cameraKeys(), ElementsAre(first, second));
+
+    program.control().deselectAllCameras();
+    EXPECT_FALSE(run([](QWizard& wizard) {
+        wizard.next();
+        wizard.button(QWizard::FinishButton)->click();
+    }));
+    EXPECT_THAT(program.questions.heard,
+                ElementsAre("Empty camera groups are not allowed. Please enter at least one camera."));
+}
