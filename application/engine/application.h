@@ -97,6 +97,7 @@ public:
 
     /// "N/A" for no time.
     static QString timestampToString(const Common::Timestamp& timestamp);
+    static QString timestampToString(const Common::Timestamp& timestamp, const Settings& settings);
     static Common::DateTime timestampFields(const Common::Timestamp& timestamp);
 
     // Folders and modules

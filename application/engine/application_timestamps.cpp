@@ -5,9 +5,12 @@
 namespace Ostrel {
 
 QString Application::timestampToString(const Common::Timestamp& timestamp) {
+    return timestampToString(timestamp, theApplication->settings());
+}
+
+QString Application::timestampToString(const Common::Timestamp& timestamp, const Settings& settings) {
     if (timestamp == Common::Timestamp())
         return "N/A";
-    const Settings settings = theApplication->settings();
     // A Julian date tells the time of day in its decimals, and so may have more of them.
     const int mostDigits = settings.TimeStringFormat == Settings::JulianDate ? 10 : 6;
     const auto digits = static_cast<unsigned>(std::clamp(settings.TimestampPrecision, 0, mostDigits));

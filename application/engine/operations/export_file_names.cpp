@@ -1,7 +1,7 @@
 #include "application/engine/operations/export_file_names.h"
 
+#include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/file_names.h"
-#include "application/engine/settings.h"
 #include "common/system/raise.h"
 
 #include <QDir>
@@ -23,13 +23,11 @@ ExportFileNames::ExportFileNames(const ExportSettings& request, const RecordingI
       m_addTimestamp(request.addTimestamp),
       m_extension(request.filter->fileExtension()),
       m_width(QString::number(lastFrame).size()),
+      m_settings(theApplication->settings()),
       m_folder(QDir::cleanPath(request.folder)) {
     if (m_oneFramePerFile && !m_addFrameNumber && m_addTimestamp == ExportSettings::None)
         Common::raiseUnlogged(
             "Can't export because both the frame number and timestamp file naming option is not selected");
-    const Application::Settings settings = theApplication->settings();
-    m_timeFormat = settings.TimeStringFormat;
-    m_timePrecision = unsigned(settings.TimestampPrecision);
 
     // Over all cameras, so that they get different names also when they are exported one by one.
     QStringList folders, names;
@@ -40,7 +38,7 @@ ExportFileNames::ExportFileNames(const ExportSettings& request, const RecordingI
         folders += camera->name;
         names += withoutSpaces(camera->name);
     }
-    if (request.createCameraFolders)
+    if (request.createCameraFolders && !ExportFilterManager::isNativeFormat(request.filter->label()))
         m_folder += '/' + fileNameComponents(folders)[place];
     m_prefix = m_folder + '/' + withoutSpaces(fileNameComponent(recording.name)) + '_' +
                fileNameComponents(names)[place];
@@ -81,13 +79,8 @@ QString ExportFileNames::timestampText(Common::Timestamp time) const {
         return QString::number(((local.hour * 60 + local.minute) * 60 + local.second) * 1000 +
                                local.milliseconds);
     }
-    using Settings = Application::Settings;
-    const Bastra::String text =
-        m_timeFormat == Settings::Utc            ? time.toUtcString(m_timePrecision)
-        : m_timeFormat == Settings::JulianDate   ? time.toJulianDateString(m_timePrecision)
-        : m_timeFormat == Settings::UtcDayOfYear ? time.toUtcDayOfYearString(m_timePrecision)
-                                                 : time.toLocalString(m_timePrecision);
-    return withoutSpaces(QString(text.c_str()).replace(':', '-'));
+    return withoutSpaces(
+        fileNameComponent(Application::timestampToString(time, m_settings)).replace(':', '-'));
 }
 
 } // namespace Ostrel

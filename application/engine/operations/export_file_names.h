@@ -2,6 +2,7 @@
 
 #include "application/engine/operations/export_settings.h"
 #include "application/engine/recording_info.h"
+#include "application/engine/settings.h"
 
 namespace Ostrel {
 
@@ -27,9 +28,8 @@ private:
     const QString m_extension;
     /// Digits of a frame's number.
     int m_width;
-    /// An `Application::Settings::TimeFormat`.
-    unsigned m_timeFormat;
-    unsigned m_timePrecision;
+    /// As they are when the export begins, for the form of times.
+    const Application::Settings m_settings;
     QString m_folder;
     /// The path up to what differs from frame to frame.
     QString m_prefix;

@@ -25,11 +25,6 @@ protected:
 
 TEST_F(ExportFileNamesTest, NamesEachFrameAsAsked) {
     addStream("Cam 1", 1500);
-    changeSettings([](Application::Settings& settings) {
-        settings.TimeStringFormat = settings.LocalTime;
-        settings.TimestampPrecision = 3;
-    });
-
     struct Case {
         bool addFrameNumber;
         ExportSettings::Timestamps addTimestamp;
@@ -55,6 +50,16 @@ TEST_F(ExportFileNamesTest, NamesEachFrameAsAsked) {
         EXPECT_EQ(shortened(files.nextFrame(c.number, RecordedFrames::timeOf(c.number))),
                   QStringLiteral("Recording_2024-05-01_13_45_10_Cam_1%1.fake").arg(c.end));
     }
+    changeSettings([](Application::Settings& settings) {
+        settings.TimeStringFormat = settings.UtcDayOfYear;
+        settings.TimestampPrecision = 1;
+    });
+    ExportFileNames files = names(0, [](ExportSettings& request) {
+        request.oneFramePerFile = true;
+        request.addTimestamp = ExportSettings::Automatic;
+    });
+    EXPECT_THAT(files.nextFrame(0, RecordedFrames::firstTime).toStdString(),
+                testing::EndsWith("_Cam_1_Day_122_-_13-45-12.5.fake"));
     EXPECT_EQ(raisedText([&] { names(0, [](ExportSettings& request) { request.oneFramePerFile = true; }); }),
               "Can't export because both the frame number and timestamp file naming option is not selected");
 }

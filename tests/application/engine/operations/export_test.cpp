@@ -82,10 +82,12 @@ TEST_F(ExportTest, TheNativeFormatGetsFramesAsTheyWereRecorded) {
     const auto stream = addStream("Cam 1", 3, "test_filter");
     const ExportSettingsHandle settings = request();
     settings->filter = openFilter("Ostrel Video Library");
+    settings->createCameraFolders = true;
     create(stream, settings);
     running->start();
     ASSERT_TRUE(awaitEnd());
     EXPECT_EQ(fakeExportFilter.frames[0].at(2)->getBuffer()->getData()[0], 2);
+    EXPECT_TRUE(QDir(folder.path()).isEmpty()) << "a folder that nothing goes into";
 }
 
 TEST_F(ExportTest, TimesAloneNeedNoFrame) {
