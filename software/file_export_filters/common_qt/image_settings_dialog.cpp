@@ -42,6 +42,7 @@ bool showImageSettingsDialog(QWidget* parent, const Filter::Description& descrip
     }
 
     auto* options = new QFormLayout;
+    options->setFieldGrowthPolicy(QFormLayout::FieldsStayAtSizeHint);
     for (const Filter::Option& option : description.options) {
         const QString name = option.setting;
         QVariant value, defaultValue;

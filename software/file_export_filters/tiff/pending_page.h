@@ -4,16 +4,16 @@
 
 #include <vector>
 
-/// A file whose next part is put together in memory. Until `commit` nothing of it is in the
-/// file, so that a part which fails leaves no trace.
+/// A file whose next page is put together in memory. Until `commit` nothing of it is in the
+/// file, so that a page which fails leaves no trace.
 class PendingPage {
 public:
     explicit PendingPage(OutputFile& file) : m_file(file) {}
 
-    /// The part will lie behind what the file holds now.
+    /// The page will lie behind what the file holds now.
     void begin(std::uint64_t expectedSize);
-    /// Appends the part, then changes what was written before it. When this fails, the file has
-    /// to be cut where the part began.
+    /// Appends the page, then changes what lies before it. When this fails, the file has to be
+    /// cut where the page began.
     bool commit();
     std::uint64_t start() const { return m_start; }
 
@@ -31,7 +31,7 @@ private:
     };
 
     OutputFile& m_file;
-    /// Where the file ends and the part begins.
+    /// Where the file ends and the page begins.
     std::uint64_t m_start = 0;
     std::uint64_t m_position = 0;
     std::vector<char> m_appended;

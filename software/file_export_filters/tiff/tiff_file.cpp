@@ -54,7 +54,7 @@ void setTime(TIFF* tiff, Common::Timestamp time) {
     TIFFSetField(tiff, TIFFTAG_DATETIME, text.c_str());
 
     // The library knows this tag only from cameras' files, and forgets it after each page.
-    char name[] = "SubSecTime";
+    static char name[] = "SubSecTime";
     const TIFFFieldInfo field{subSecTimeTag, -1, -1, TIFF_ASCII, FIELD_CUSTOM, 1, 0, name};
     TIFFMergeFieldInfo(tiff, &field, 1);
     const Common::DateTime parts = time.toUtcDateTime();
@@ -129,7 +129,7 @@ bool TiffFile::writeImage(const Image& image, bool isPage) {
     TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, image.samplesPerPixel);
     TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, image.width);
     TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, image.height);
-    TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, std::max(8192 / image.width, 1u));
+    TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, std::max(8192 / std::max(image.width, 1u), 1u));
     TIFFSetField(tiff, TIFFTAG_COMPRESSION, image.compress ? COMPRESSION_LZW : COMPRESSION_NONE);
     TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
     TIFFSetField(tiff, TIFFTAG_SOFTWARE, "Lumetra");

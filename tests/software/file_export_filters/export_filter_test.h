@@ -13,6 +13,8 @@
 
 #include <csignal>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 /// Opens the program's export filters, keeps what they report and reads what they write.
 class ExportFilterTest : public testing::Test, public Lumetra::GenericFilter {
@@ -76,4 +78,24 @@ public:
 private:
     rlimit m_before;
     void (*m_handler)(int);
+};
+
+/// While it lives, nothing can be made in the folder.
+class FolderWithoutRights {
+public:
+    explicit FolderWithoutRights(const QString& path) : m_path(path.toLocal8Bit()), m_user(geteuid()) {
+        chmod(m_path, 0555);
+        // Root may write anywhere.
+        if (m_user == 0) {
+            EXPECT_EQ(seteuid(65534), 0);
+        }
+    }
+    ~FolderWithoutRights() {
+        EXPECT_EQ(seteuid(m_user), 0);
+        chmod(m_path, 0755);
+    }
+
+private:
+    const QByteArray m_path;
+    const uid_t m_user;
 };

@@ -2,8 +2,6 @@
 
 #include <tiffio.h>
 
-#include <unistd.h>
-
 using Common::VideoDataType;
 using Common::VideoFormat;
 
@@ -218,14 +216,17 @@ TEST_F(TiffFilter, KeepsWholePagesOnAFullDisk) {
 
 TEST_F(TiffFilter, ReportsWhatItCannotWrite) {
     const auto filter = open("tiff");
-    EXPECT_FALSE(start(*filter, path("none/a.tif"), false, gray));
+    {
+        const FolderWithoutRights noRights(folder.path());
+        EXPECT_FALSE(start(*filter, path("a.tif"), false, gray));
+    }
     EXPECT_TRUE(filter->openInstance("", true, gray, 0));
     EXPECT_FALSE(filter->writeFrame(path("none/b.tif"), frame(gray), 0));
     const auto oldFilter = open("tiff", QByteArray::fromHex("0000000c0001000000030000003200000000"));
     EXPECT_TRUE(start(*oldFilter, "", true, gray));
     EXPECT_FALSE(oldFilter->writeFrame(path("b.tif"), frame(gray), 0));
-    EXPECT_EQ(reports, QStringList({"0 TIFF: Unable to open file \"" + path("none/a.tif") +
-                                        "\" for read/write access. No such file or directory",
+    EXPECT_EQ(reports, QStringList({"0 TIFF: Unable to open file \"" + path("a.tif") +
+                                        "\" for read/write access. Permission denied",
                                     "0 TIFF: Unable to open file \"" + path("none/b.tif") +
                                         "\" for write-only access. No such file or directory",
                                     "0 TIFF: Unsupported image format"}));

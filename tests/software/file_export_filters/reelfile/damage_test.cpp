@@ -2,6 +2,7 @@
 
 #include "tests/raised_text.h"
 
+#include <optional>
 #include <random>
 
 #include <sys/stat.h>
@@ -141,13 +142,8 @@ TEST_F(ReelfileTest, AFailedWriteShowsWithTheFramesAndOnce) {
 TEST_F(ReelfileTest, AFolderWithoutRights) {
     ASSERT_TRUE(record(2));
     const QByteArray before = read(file);
-    // Root may write anywhere.
-    chmod(folder.path().toLocal8Bit(), 0555);
     chmod(file.toLocal8Bit(), 0444);
-    const uid_t user = geteuid();
-    if (user == 0) {
-        ASSERT_EQ(seteuid(65534), 0);
-    }
+    std::optional<FolderWithoutRights> noRights(folder.path());
     const QString other = path("Other.vl");
     EXPECT_FALSE(filter->createInstances(other, {type}, {{}}, {"Camera"}, {}));
     EXPECT_FALSE(start());
@@ -160,8 +156,7 @@ TEST_F(ReelfileTest, AFolderWithoutRights) {
     EXPECT_FALSE(filter->addEventMarker(firstTime, "Event"));
     EXPECT_FALSE(filter->updateCameraData(filter->cameraData()->front()));
     EXPECT_TRUE(filter->closeReading());
-    ASSERT_EQ(seteuid(user), 0);
-    chmod(folder.path().toLocal8Bit(), 0755);
+    noRights.reset();
     EXPECT_EQ(read(file), before);
 }
 
