@@ -154,7 +154,7 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
         EXPECT_NE(std::search(all.begin(), all.end(), counted.begin(), counted.end()), all.end());
     }
 
-    for (const QString format : {"bitmap"}) {
+    for (const QString format : {"bitmap", "jpeg"}) {
         const QTemporaryDir exports;
         exportFrames(format, exports.path(), from, to);
         for (const auto& [camera, numbers] : pictures) {
@@ -174,7 +174,7 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
 TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     changeSettings([this](Application::Settings& settings) {
         settings.UseNamedRecordings = true;
-        settings.Record.FileSinkSettings = {format("bitmap", true), format(formatName)};
+        settings.Record.FileSinkSettings = {format("bitmap", true), format("tiff"), format(formatName)};
     });
     person->entry = "Run 7";
     addVirtualCamera(10);
@@ -182,9 +182,11 @@ TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     serveEvents(500ms);
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
-    EXPECT_THAT(recordings->paths, UnorderedElementsAre(folder.filePath("Run 7/bitmap"),
-                                                        folder.filePath("Run 7/" + formatName)));
+    EXPECT_THAT(recordings->paths,
+                UnorderedElementsAre(folder.filePath("Run 7/bitmap"), folder.filePath("Run 7/tiff"),
+                                     folder.filePath("Run 7/" + formatName)));
     EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/bitmap/Cam 10/Image_000001.bmp")));
+    EXPECT_GT(QFileInfo(folder.filePath("Run 7/tiff/Run 7_Cam 10.tif")).size(), 0);
     EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/" + formatName + "/Run 7.vl")));
     EXPECT_THAT(application.messages(), IsEmpty());
 }
