@@ -28,7 +28,7 @@ double recordThroughModule(const RandomData& data, const std::string& path, std:
     const auto filter = module.resolve<Lumetra::OpenExportFilter>("qvOpenExportFilter")(&host, {});
     const auto type = Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome);
     const std::uint64_t frameSize = type->getSize(true);
-    filter->setSetting("Recording_Cache_Size_(MB)", 100);
+    filter->setSetting(cacheSizeName, cacheSize);
 
     const auto start = std::chrono::steady_clock::now();
     if (!filter->createInstances(QString::fromStdString(path), {type}, {{}}, {"Camera"}, {}))

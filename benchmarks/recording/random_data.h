@@ -14,6 +14,7 @@ public:
     RandomData& operator=(const RandomData&) = delete;
 
     const std::string& path() const { return m_path; }
+    std::uint64_t size() const { return m_size; }
     /// The frame of that number, begun again from the first bytes when they are used up.
     Common::BufferHandle frame(std::uint64_t number, std::uint64_t frameSize) const;
 
