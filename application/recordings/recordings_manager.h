@@ -39,8 +39,6 @@ public:
     void connectSignals();
     /// Searches all review directories anew.
     void loadRecordings();
-    /// For the end of the program.
-    void shutdown();
 
     // Who is there: from any thread
 
@@ -64,7 +62,7 @@ public:
     // What is open. A review that runs is stopped first; during an export all of this is refused,
     // with a message, and answered with false.
 
-    /// Makes it the active one. Nothing happens when it is that already and its cameras are busy.
+    /// Makes it the active one, anew if it is that already, unless something runs.
     bool openRecording(const RecordingKey& key);
     bool closeActiveRecording();
     /// Asks before it drops the recording in memory; false when the user keeps it.
@@ -72,7 +70,7 @@ public:
 
     // What is on the disk: as above
 
-    /// The name has been checked: letters, digits, spaces, '_' and '-'.
+    /// A name that can't be is told to the user.
     bool renameRecording(const RecordingKey& key, const QString& newName);
     /// Shows how far it is. The user was asked.
     bool deleteRecordings(const RecordingKeySet& keys);

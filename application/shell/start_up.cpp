@@ -3,6 +3,7 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/settings.h"
+#include "application/recordings/recordings_access.h"
 #include "application/recordings/recordings_manager.h"
 #include "application/shell/message_boxes.h"
 #include "application/shell/new_camera_wizard.h"
@@ -91,16 +92,20 @@ void initialise() {
     Displays::install(std::make_unique<WindowDisplays>(*managers.window));
     theApplication->createManagers();
     managers.recordings = boost::make_shared<RecordingsManager>();
+    Recordings::install(std::make_unique<RecordingsAccess>());
 
     managers.camera->restore();
     managers.window->restoreWindows();
+    managers.recordings->loadRecordings();
     managers.operation->connectSignals();
     managers.camera->connectSignals();
+    managers.recordings->connectSignals();
     theApplication->setInitialized();
 }
 
 void shutDown() {
     theApplication->close();
+    Recordings::install(nullptr);
     Displays::install(nullptr);
     Questions::install(nullptr);
     theApplication.reset();

@@ -1,10 +1,14 @@
 #include "application/shell/window_manager.h"
 
+#include "application/cameras/video_area.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
+#include "application/recordings/frame_locator.h"
+#include "application/shell/bottom_pane.h"
+#include "application/shell/right_pane.h"
 #include "application/shell/single_application.h"
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_configuration.h"
@@ -38,6 +42,12 @@ void WindowManager::Impl::add(VideoWindow* window) {
             [this](VideoWindow* closing) { onVideoWindowClosed(closing); });
     connect(window, &VideoWindow::sigVisibleCameraSetChanged, &manager,
             &WindowManager::sigVisibleCameraSetChanged);
+    if (window->bottomPane())
+        connect(window->bottomPane()->frameLocator(), &FrameLocator::sigCurrentTimeChanged, &manager,
+                [this](Common::Timestamp time) {
+                    for (const VideoWindow* each : windows)
+                        each->rightPane()->videoArea()->onFrameLocatorChanged(time);
+                });
     window->connectSignals();
     window->show();
 }

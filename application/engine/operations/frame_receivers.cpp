@@ -12,6 +12,11 @@ void FrameReceivers::add(NotifyCameraFrame* receiver) {
     m_changed.notify_all();
 }
 
+bool FrameReceivers::isEmpty() const {
+    const std::lock_guard lock(m_mutex);
+    return m_receivers.empty();
+}
+
 void FrameReceivers::remove(NotifyCameraFrame* receiver) {
     std::unique_lock lock(m_mutex);
     m_receivers.erase(receiver);

@@ -14,6 +14,7 @@ namespace Ostrel {
 class FrameReceivers {
 public:
     void add(NotifyCameraFrame* receiver);
+    bool isEmpty() const;
     /// Waits only while this receiver has a frame in its hands; then it isn't called any more.
     void remove(NotifyCameraFrame* receiver);
     /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again.
@@ -26,7 +27,7 @@ public:
 private:
     bool offer(NotifyCameraFrame* receiver, const CameraFrame::Handle& frame);
 
-    std::mutex m_mutex;
+    mutable std::mutex m_mutex;
     std::condition_variable m_changed;
     std::set<NotifyCameraFrame*> m_receivers;
     /// The one that has a frame in its hands, on that thread.

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "application/engine/recording_info.h"
+
+#include <QFileInfo>
+
+namespace Ostrel {
+
+// Recordings on the disk. One lies in a review directory itself, or below it in folders of its own:
+// <review directory>/<recording>/<format>/<file>. What can't be done is told to the user.
+
+/// The recordings in a review directory that the reader can open, by name. Folders that hold
+/// several files are no recordings.
+QFileInfoList findRecordingFiles(const QString& reviewDirectory, const FileSink& reader);
+
+/// Gives a recording another name, and the folder that it has to itself. Returns the file's new
+/// path; empty when it keeps its name. Without a review directory only the file is renamed.
+QString renameRecordingFile(const QString& path, const QString& reviewDirectory, const QString& newName);
+
+/// Deletes a recording, and its own folders below the review directory once they are empty.
+bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDirectory);
+
+} // namespace Ostrel

@@ -1,0 +1,122 @@
+#pragma once
+
+#include "application/engine/recordings.h"
+#include "application/engine/settings.h"
+
+#include <boost/enable_shared_from_this.hpp>
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+
+namespace Ostrel {
+
+/// The clock of one review. It tells each playback when to show its next frame: in turns, the
+/// camera furthest behind first, or by the wall clock; and in a loop it starts them all anew.
+/// Lives in the main thread, asked from the playbacks' as well.
+class ReviewManager : public QObject,
+                      public ReviewClock,
+                      public boost::enable_shared_from_this<ReviewManager> {
+    Q_OBJECT
+
+public:
+    using Clock = std::chrono::steady_clock;
+    /// What is reviewed, and where that begins.
+    struct Span {
+        Common::Timestamp start;
+        Common::Timestamp stop;
+        Common::Timestamp current;
+    };
+
+    explicit ReviewManager(const Span& span);
+
+    boost::shared_ptr<Playback>
+    createPlayback(CameraKey camera, const Lumetra::ExportFilter::CameraDataHandle& stream) override;
+    int removeCamera(CameraKey camera) override;
+
+    /// The user has moved the time line: all go on from there.
+    void onFrameLocatorChanged(Common::Timestamp time);
+
+    // For the playbacks
+
+    /// Which frame a camera shows now.
+    struct Turn {
+        enum Kind {
+            /// The one after the last. Those before the time are skipped.
+            Next,
+            /// The first one not before the time.
+            From,
+            /// The one that belongs to the time.
+            At
+        };
+        Kind kind = Next;
+        Common::Timestamp time{};
+        /// From the last frame to this one, at least.
+        std::chrono::nanoseconds interval{};
+    };
+
+    /// Somebody watches it: from now on the others keep in step with it.
+    void addCamera(CameraKey camera);
+    /// Waits until the next frame is due, and for a camera that nobody watches until somebody does.
+    /// Nothing once it is told to stop.
+    std::optional<Turn> awaitTurn(CameraKey camera, const std::stop_token& stop);
+    void frameDelivered(CameraKey camera, Common::Timestamp time);
+    /// There is no next frame. True when the camera is to wait for its turn in a loop.
+    bool cameraReachedEnd(CameraKey camera);
+    Common::Timestamp spanStop() const { return m_span.stop; }
+
+signals:
+    /// All cameras have come so far. Emitted in the main thread, at most once in a pass of its events.
+    void sigReviewTimeChanged(Common::Timestamp time);
+
+private:
+    struct Camera {
+        /// Where it has to go first.
+        std::optional<Turn> jump;
+        /// Of the frame that it shows; nothing before the first one, and after a jump.
+        Common::OptTimestamp time;
+        bool hasEnded = false;
+    };
+
+    // With `m_mutex` held
+    void wait(std::unique_lock<std::mutex>& lock, const std::stop_token& stop, Clock::time_point until);
+    void wakeAll();
+    void jump(const Turn& turn);
+    void setAnchor(Common::Timestamp time);
+    Common::Timestamp currentTime() const;
+    double speed() const;
+    Clock::time_point dueTime(const Camera& camera) const;
+    Clock::time_point gapEnd() const;
+    void skipGap();
+    bool isFurthestBehind(const Camera& camera) const;
+    Common::OptTimestamp earliestTime() const;
+    void restartIfAllEnded();
+    void setReviewTime(Common::Timestamp time);
+
+    void tellReviewTime();
+    void onSettingsChanged();
+
+    const Span m_span;
+
+    std::mutex m_mutex;
+    std::condition_variable_any m_changed;
+    // Guarded by `m_mutex`.
+    unsigned m_changes = 0;
+    Application::ReviewSettings m_settings;
+    /// Those that somebody watches.
+    std::map<CameraKey, Camera> m_cameras;
+    /// In real time: where the recording was at that moment.
+    Common::Timestamp m_anchorTime;
+    Clock::time_point m_anchor;
+    /// When any camera showed a frame last.
+    Clock::time_point m_lastFrame;
+    /// Since the loop began. One without any would turn at full speed.
+    bool m_hasFrames = false;
+    Common::Timestamp m_reviewTime;
+    /// It is still to be told.
+    bool m_isReviewTimeNew = false;
+};
+
+} // namespace Ostrel
