@@ -73,9 +73,8 @@ protected:
             application->cameraManager()->addReviewCamera(stream, info->reader);
         recordings->active = info;
     }
-    /// All cameras' between two times, each into a file with its number.
-    void exportFrames(const QString& format, const QString& folder, Common::Timestamp from,
-                      Common::Timestamp to) {
+    /// All cameras, into the format with its usual settings.
+    ExportSettingsHandle exportTo(const QString& format, const QString& folder) const {
         const auto request = boost::make_shared<ExportSettings>();
         request->format = format;
         request->filter = boost::make_shared<ExportFilterWrapper>(
@@ -83,9 +82,9 @@ protected:
             Operation::Export);
         request->folder = folder;
         request->cameras = keysOf(application->cameraManager()->cameras(true));
-        request->oneFramePerFile = request->addFrameNumber = true;
-        request->startTime = from;
-        request->stopTime = to;
+        return request;
+    }
+    void carryOut(const ExportSettingsHandle& request) {
         operations->startExport(request);
         EXPECT_TRUE(waitFor([&] { return !operations->isExporting(0); }));
         EXPECT_FALSE(operations->exportFailed());
@@ -156,7 +155,11 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
 
     for (const QString format : {"bitmap", "jpeg"}) {
         const QTemporaryDir exports;
-        exportFrames(format, exports.path(), from, to);
+        const ExportSettingsHandle request = exportTo(format, exports.path());
+        request->oneFramePerFile = request->addFrameNumber = true;
+        request->startTime = from;
+        request->stopTime = to;
+        carryOut(request);
         for (const auto& [camera, numbers] : pictures) {
             const QString pattern = "*_" + camera->name().replace(' ', '_') + "_*";
             const QStringList files = QDir(exports.path()).entryList({pattern}, QDir::Files);
@@ -167,6 +170,36 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
                     << file;
             }
         }
+    }
+    EXPECT_THAT(application.messages(), IsEmpty());
+}
+
+TEST_F(RecordingRoad, ACameraExportedAloneStaysItself) {
+    addVirtualCamera(10);
+    addVirtualCamera(20);
+    operations->startRecording();
+    serveEvents(500ms);
+    operations->stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    openRecording();
+
+    const QTemporaryDir exports;
+    const ExportSettingsHandle request = exportTo(formatName, exports.path());
+    request->cameras = {2};
+    carryOut(request);
+    const QString file = exports.filePath(recordings->active->name + ".vl");
+    ASSERT_TRUE(request->filter->openForReading(file));
+    const auto streams = request->filter->cameraData();
+    ASSERT_EQ(streams->size(), 1u);
+    EXPECT_EQ(streams->front()->name, "Cam 20");
+    const CameraHandle recorded = application->cameraManager()->reviewCamera(2);
+    EXPECT_EQ(streams->front()->frameCount, recorded->description().frameCount);
+    for (std::uint64_t n = 0; n < streams->front()->frameCount; ++n) {
+        const Common::FrameHandle copy = request->filter->readFrame(0, n),
+                                  original = recorded->readFrame(n, true);
+        ASSERT_TRUE(copy);
+        EXPECT_EQ(copy->getTimestamp(), original->getTimestamp());
+        EXPECT_EQ(clipNumber(*copy), clipNumber(*original));
     }
     EXPECT_THAT(application.messages(), IsEmpty());
 }
