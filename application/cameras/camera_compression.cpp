@@ -3,15 +3,12 @@
 #include "application/engine/application.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/shell/connections.h"
+#include "application/shell/frame_skip_edit.h"
 #include "application/shell/help_filter.h"
 
 #include <QComboBox>
 #include <QFormLayout>
-#include <QIntValidator>
-#include <QLineEdit>
 #include <QPushButton>
-
-#include <limits>
 
 namespace Ostrel {
 
@@ -54,12 +51,7 @@ CameraCompression::CameraCompression(const CameraHandle& camera) : m_impl(new Im
         m_impl->configure->hide();
     } else {
         m_impl->filters->setToolTip("Compression filter to use when recording video");
-        auto* frameSkip = new QLineEdit(QString::number(camera->frameSkip()));
-        frameSkip->setFixedWidth(150);
-        frameSkip->setValidator(new QIntValidator(0, std::numeric_limits<int>::max(), frameSkip));
-        frameSkip->setToolTip("Number of frames to skip for each frame that is recorded.\n"
-                              "The purpose of this is to reduce the recorded data rate.\n"
-                              "Only use this if you cannot control your camera's frame rate.");
+        auto* frameSkip = new FrameSkipEdit(camera->frameSkip());
         connect(frameSkip, &QLineEdit::textEdited, camera.get(),
                 [camera = camera.get()](const QString& text) { camera->setFrameSkip(text.toInt()); });
         form->addRow("Frame skip", frameSkip);

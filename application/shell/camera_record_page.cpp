@@ -3,21 +3,18 @@
 #include "application/engine/application.h"
 #include "application/engine/hosting/compression_filter.h"
 #include "application/engine/questions.h"
+#include "application/shell/frame_skip_edit.h"
 #include "common/system/raise.h"
 
 #include <QComboBox>
 #include <QCoreApplication>
 #include <QFormLayout>
-#include <QIntValidator>
-#include <QLineEdit>
 #include <QPushButton>
-
-#include <limits>
 
 namespace Ostrel {
 
 CameraRecordPage::CameraRecordPage(std::function<QString()> wantedFilter)
-    : m_wantedFilter(std::move(wantedFilter)), m_filters(new QComboBox), m_frameSkip(new QLineEdit) {
+    : m_wantedFilter(std::move(wantedFilter)), m_filters(new QComboBox), m_frameSkip(new FrameSkipEdit) {
     setTitle("Record");
     setSubTitle("Choose how to modify recorded data for this camera");
     m_filters->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
@@ -30,11 +27,6 @@ CameraRecordPage::CameraRecordPage(std::function<QString()> wantedFilter)
         m_config.reset();
         configureButton->setEnabled(!m_filters->currentData().toString().isEmpty());
     });
-    m_frameSkip->setFixedWidth(150);
-    m_frameSkip->setValidator(new QIntValidator(0, std::numeric_limits<int>::max(), this));
-    m_frameSkip->setToolTip("Number of frames to skip for each frame that is recorded.\n"
-                            "The purpose of this is to reduce the recorded data rate.\n"
-                            "Only use this if you cannot control your camera's frame rate.");
 
     auto* form = new QFormLayout(this);
     form->addRow("Compression", m_filters);
