@@ -48,7 +48,8 @@ VideoWindow::Settings::Settings() : geometry(QGuiApplication::primaryScreen()->a
 
 void VideoWindow::Settings::load(Id id) {
     *this = {};
-    WindowConfiguration file(id);
+    const WindowConfiguration configuration(id);
+    QSettings& file = *configuration;
     name = file.value("Name", name).toString();
     control = file.value("Control", control).toBool();
     geometry = file.value("Last_Known_Geometry", geometry).toRect();
@@ -71,7 +72,8 @@ void VideoWindow::Settings::load(Id id) {
 }
 
 void VideoWindow::Settings::save(Id id) const {
-    WindowConfiguration file(id);
+    const WindowConfiguration configuration(id);
+    QSettings& file = *configuration;
     file.setValue("Name", name);
     file.setValue("Control", control);
     file.setValue("Left_Pane_Visible", leftPaneVisible);

@@ -3,7 +3,11 @@
 #include "application/engine/application.h"
 #include "application/engine/save_report.h"
 
+#include <QEvent>
+#include <QTimer>
+
 #include <map>
+#include <memory>
 
 namespace Ostrel {
 
@@ -15,39 +19,70 @@ QString windowGroup(std::uint64_t window) {
     return QString("Windows/%1").arg(window + 1);
 }
 
-void store(QSettings& file) {
-    static SaveReport report("The windows");
-    file.sync();
-    report.note(file.status() != QSettings::AccessError, file.fileName().toStdString());
+/// Writing it takes tens of milliseconds, more on a busy drive: too long for each of the many
+/// small changes that a hand on a mouse wheel makes.
+class ConfigurationFile : public QSettings {
+public:
+    ConfigurationFile() : QSettings(Application::configurationFilePath(), QSettings::IniFormat) {
+        m_timer.setSingleShot(true);
+        m_timer.setInterval(200);
+        connect(&m_timer, &QTimer::timeout, this, [this] { store(); });
+    }
+    ~ConfigurationFile() override { store(); }
+
+protected:
+    bool event(QEvent* event) override {
+        // Something has changed: Qt would write it now.
+        if (event->type() != QEvent::UpdateRequest)
+            return QSettings::event(event);
+        m_timer.start();
+        return true;
+    }
+
+private:
+    void store() {
+        static SaveReport report("The windows");
+        sync();
+        report.note(status() != QSettings::AccessError, fileName().toStdString());
+    }
+
+    QTimer m_timer;
+};
+
+std::unique_ptr<ConfigurationFile> openFile;
+
+QSettings& configurationFile() {
+    if (!openFile)
+        openFile = std::make_unique<ConfigurationFile>();
+    return *openFile;
 }
 
 } // namespace
 
 WindowConfiguration::WindowConfiguration(std::uint64_t window, const QString& group)
-    : QSettings(Application::configurationFilePath(), QSettings::IniFormat) {
-    beginGroup(windowGroup(window));
-    if (!group.isEmpty())
-        beginGroup(group);
+    : m_file(configurationFile()) {
+    Q_ASSERT(m_file.group().isEmpty());
+    m_file.beginGroup(group.isEmpty() ? windowGroup(window) : windowGroup(window) + '/' + group);
 }
 
 WindowConfiguration::~WindowConfiguration() {
-    store(*this);
+    m_file.endGroup();
+}
+
+void WindowConfiguration::close() {
+    openFile.reset();
 }
 
 std::uint64_t WindowConfiguration::windowCount() {
-    return QSettings(Application::configurationFilePath(), QSettings::IniFormat)
-        .value(countKey)
-        .toULongLong();
+    return configurationFile().value(countKey).toULongLong();
 }
 
 void WindowConfiguration::setWindowCount(std::uint64_t count) {
-    QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
-    file.setValue(countKey, qulonglong(count));
-    store(file);
+    configurationFile().setValue(countKey, qulonglong(count));
 }
 
 void WindowConfiguration::removeWindow(std::uint64_t window) {
-    QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
+    QSettings& file = configurationFile();
     const std::uint64_t last = file.value(countKey).toULongLong() - 1;
     for (; window < last; ++window) {
         file.beginGroup(windowGroup(window + 1));
@@ -63,7 +98,6 @@ void WindowConfiguration::removeWindow(std::uint64_t window) {
     }
     file.remove(windowGroup(last));
     file.setValue(countKey, qulonglong(last));
-    store(file);
 }
 
 } // namespace Ostrel

@@ -34,7 +34,9 @@ WindowManager::WindowManager() : m_impl(new Impl(*this)) {
     theApplication->showSplashMessage("Initializing window manager", 0);
 }
 
-WindowManager::~WindowManager() = default;
+WindowManager::~WindowManager() {
+    WindowConfiguration::close();
+}
 
 void WindowManager::Impl::add(VideoWindow* window) {
     windows.push_back(window);
