@@ -163,8 +163,6 @@ void Camera::prepare() {
     m_preparedFormat = m_describedFormat;
     m_isPrepared = true;
     m_isStopped = false;
-    // While nobody asks for frames, none is late.
-    m_latestTurn = now();
 }
 
 void Camera::stop() {
@@ -187,7 +185,7 @@ int Camera::recordFrame(void* const* buffers, int& index) {
     return skipTurn(lock) ? 0 : DeviceDriver::stopped;
 }
 
-/// Frames keep their distance from the moment when the camera was started: whoever comes late
+/// Frames keep their distance from the moment when the file was opened: whoever comes late
 /// gets frames at once until that is made up for.
 bool Camera::awaitTurn(std::unique_lock<std::mutex>& lock) {
     const auto nextTurn = [this] {

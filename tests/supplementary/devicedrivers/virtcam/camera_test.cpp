@@ -124,18 +124,6 @@ TEST_F(ACamera, KeepsThePaceOfItsFileOrItsOwn) {
     }
 }
 
-TEST_F(ACamera, MakesUpForNoTimeInWhichItStoodStill) {
-    CameraConfig config = configFor(foxClip());
-    config.frameRate = 50;
-    const DeviceHandle device = open(config);
-    std::this_thread::sleep_for(200ms);
-    device->prepareRecord(false);
-    const auto before = steady_clock::now();
-    for (int i = 0; i < 4; ++i)
-        nextFrame(*device);
-    EXPECT_GT(steady_clock::now() - before, 70ms);
-}
-
 TEST_F(ACamera, StopsWhileItWaits) {
     CameraConfig slow = configFor(slowClip());
     slow.useFileRate = 1;
