@@ -32,9 +32,8 @@ ReviewManager::createPlayback(CameraKey camera, const Lumetra::ExportFilter::Cam
 
 void ReviewManager::addCamera(CameraKey camera) {
     const std::lock_guard lock(m_mutex);
-    // The recording stood still while nobody watched.
     if (m_cameras.empty())
-        setAnchor(m_reviewTime);
+        standAt(m_reviewTime);
     m_cameras[camera] = {Turn{Turn::From, currentTime()}, {}, false};
     wakeAll();
 }
@@ -120,7 +119,12 @@ Common::OptTimestamp ReviewManager::earliestTime() const {
 
 // By the wall clock
 
-void ReviewManager::setAnchor(Common::Timestamp time) {
+void ReviewManager::standAt(Common::Timestamp time) {
+    m_anchorTime = time;
+    m_anchor.reset();
+}
+
+void ReviewManager::runFrom(Common::Timestamp time) {
     m_anchorTime = time;
     m_anchor = m_lastFrame = Clock::now();
 }
@@ -128,14 +132,16 @@ void ReviewManager::setAnchor(Common::Timestamp time) {
 Common::Timestamp ReviewManager::currentTime() const {
     if (m_settings.Mode != Application::ReviewSettings::RealTime)
         return m_reviewTime;
-    const Ticks elapsed = (Clock::now() - m_anchor) * speed();
+    if (!m_anchor)
+        return m_anchorTime;
+    const Ticks elapsed = (Clock::now() - *m_anchor) * speed();
     return std::min(m_anchorTime + std::int64_t(elapsed.count()), m_span.stop);
 }
 
 /// The next frame takes the place of the one that is shown when its time has come.
 ReviewManager::Clock::time_point ReviewManager::dueTime(const Camera& camera) const {
     const Ticks distance(double(*camera.time - m_anchorTime) / speed());
-    return m_anchor + std::chrono::duration_cast<Clock::duration>(distance);
+    return *m_anchor + std::chrono::duration_cast<Clock::duration>(distance);
 }
 
 ReviewManager::Clock::time_point ReviewManager::gapEnd() const {
@@ -147,7 +153,7 @@ void ReviewManager::skipGap() {
     if (!m_settings.LimitDelay || Clock::now() < gapEnd())
         return;
     if (const Common::OptTimestamp next = earliestTime(); next && *next > currentTime())
-        setAnchor(*next);
+        runFrom(*next);
 }
 
 // Where they are
@@ -160,9 +166,10 @@ void ReviewManager::frameDelivered(CameraKey key, Common::Timestamp time) {
         return;
     camera->second.time = time;
     m_lastFrame = Clock::now();
+    if (!m_anchor)
+        runFrom(m_anchorTime);
     m_hasFrames = true;
-    if (const Common::OptTimestamp earliest = earliestTime())
-        setReviewTime(*earliest);
+    updateReviewTime();
     wakeAll();
 }
 
@@ -172,6 +179,7 @@ bool ReviewManager::cameraReachedEnd(CameraKey key) {
     if (camera == m_cameras.end() || camera->second.jump)
         return true;
     camera->second.hasEnded = true;
+    updateReviewTime();
     restartIfAllEnded();
     wakeAll();
     return m_settings.Continuous;
@@ -193,8 +201,13 @@ void ReviewManager::onFrameLocatorChanged(Common::Timestamp time) {
 void ReviewManager::jump(const Turn& turn) {
     for (auto& [key, camera] : m_cameras)
         camera = {turn, {}, false};
-    setAnchor(turn.time);
+    standAt(turn.time);
     setReviewTime(turn.time);
+}
+
+void ReviewManager::updateReviewTime() {
+    if (const Common::OptTimestamp earliest = earliestTime())
+        setReviewTime(*earliest);
 }
 
 void ReviewManager::setReviewTime(Common::Timestamp time) {
@@ -218,7 +231,8 @@ void ReviewManager::tellReviewTime() {
 void ReviewManager::onSettingsChanged() {
     const std::lock_guard lock(m_mutex);
     // With another speed it goes on from here.
-    setAnchor(currentTime());
+    const Common::Timestamp time = currentTime();
+    m_anchor ? runFrom(time) : standAt(time);
     m_settings = theApplication->reviewSettings();
     wakeAll();
 }

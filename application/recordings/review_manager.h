@@ -84,7 +84,8 @@ private:
     void wait(std::unique_lock<std::mutex>& lock, const std::stop_token& stop, Clock::time_point until);
     void wakeAll();
     void jump(const Turn& turn);
-    void setAnchor(Common::Timestamp time);
+    void standAt(Common::Timestamp time);
+    void runFrom(Common::Timestamp time);
     Common::Timestamp currentTime() const;
     double speed() const;
     Clock::time_point dueTime(const Camera& camera) const;
@@ -93,6 +94,7 @@ private:
     bool isFurthestBehind(const Camera& camera) const;
     Common::OptTimestamp earliestTime() const;
     void restartIfAllEnded();
+    void updateReviewTime();
     void setReviewTime(Common::Timestamp time);
 
     void tellReviewTime();
@@ -107,9 +109,9 @@ private:
     Application::ReviewSettings m_settings;
     /// Those that somebody watches.
     std::map<CameraKey, Camera> m_cameras;
-    /// In real time: where the recording was at that moment.
+    /// In real time: where the recording was at that moment. It stands still until a frame is shown.
     Common::Timestamp m_anchorTime;
-    Clock::time_point m_anchor;
+    std::optional<Clock::time_point> m_anchor;
     /// When any camera showed a frame last.
     Clock::time_point m_lastFrame;
     /// Since the loop began. One without any would turn at full speed.

@@ -1,0 +1,366 @@
+#include "application/engine/operations/camera_manager.h"
+#include "application/recordings/review_manager.h"
+#include "common/data/video_data_type.h"
+#include "tests/application/engine/running_application.h"
+
+#include <gmock/gmock.h>
+
+#include <QCoreApplication>
+#include <QElapsedTimer>
+
+#include <algorithm>
+#include <atomic>
+
+using namespace Ostrel;
+using namespace testing;
+using Settings = Application::ReviewSettings;
+
+namespace {
+
+constexpr Common::Timestamp begin{133590447125000000};
+
+Common::Timestamp at(int milliseconds) {
+    return begin + milliseconds * (Common::Timestamp::ticksPerSecond / 1000);
+}
+int millisecondsOf(Common::Timestamp time) {
+    return int((time - begin) / (Common::Timestamp::ticksPerSecond / 1000));
+}
+
+/// A recording whose streams have frames at the given milliseconds.
+struct TimedFrames : FileSink {
+    explicit TimedFrames(std::vector<std::vector<int>> frameTimes)
+        : FileSink({memoryFormat, "", 0, false, false}, Operation::Review), times(std::move(frameTimes)) {}
+
+    const std::vector<std::vector<int>> times;
+    /// Of the first stream, can't be read.
+    std::atomic<std::uint64_t> brokenFrame = ~std::uint64_t(0);
+
+    bool frameNumberAtTime(int stream, Common::Timestamp time, std::uint64_t* number,
+                           Common::Timestamp* found) override {
+        const std::vector<int>& frames = times[std::size_t(stream)];
+        const auto next = std::ranges::upper_bound(frames, millisecondsOf(time));
+        *number = next == frames.begin() ? 0 : std::uint64_t(next - frames.begin()) - 1;
+        if (found)
+            *found = at(frames[*number]);
+        return true;
+    }
+    bool frameTime(int stream, std::uint64_t number, Common::Timestamp* time) override {
+        *time = at(times[std::size_t(stream)].at(number));
+        return true;
+    }
+    Common::FrameHandle readFrame(int stream, std::uint64_t number) override {
+        if (stream == 0 && number == brokenFrame)
+            return {};
+        static const auto type = Common::VideoDataType::create(8, 4, 4, 2, Common::VideoFormat::Monochrome);
+        return Common::Frame::create(type, Common::Buffer::create(8),
+                                     at(times[std::size_t(stream)].at(number)), number);
+    }
+};
+
+struct Shown {
+    CameraKey camera;
+    int milliseconds;
+    std::chrono::steady_clock::time_point when;
+};
+
+/// What all windows have shown, in that order.
+class Screen {
+public:
+    void add(const Shown& frame) {
+        const std::lock_guard lock(m_mutex);
+        m_frames.push_back(frame);
+    }
+    std::vector<Shown> frames() const {
+        const std::lock_guard lock(m_mutex);
+        return m_frames;
+    }
+    std::vector<int> framesOf(CameraKey camera) const {
+        std::vector<int> times;
+        for (const Shown& frame : frames())
+            if (frame.camera == camera)
+                times.push_back(frame.milliseconds);
+        return times;
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    std::vector<Shown> m_frames;
+};
+
+struct Window : NotifyCameraFrame {
+    explicit Window(Screen& itsScreen) : screen(itsScreen) {}
+    Screen& screen;
+    /// So many offers are refused before a frame is taken.
+    std::atomic<int> refusals = 0;
+    std::atomic<int> offers = 0;
+
+    bool notifyFrame(CameraFrame::Handle frame) override {
+        ++offers;
+        if (refusals > 0 && refusals-- > 0)
+            return false;
+        screen.add({frame->cameraKey(), millisecondsOf(frame->frame()->getTimestamp()),
+                    std::chrono::steady_clock::now()});
+        return true;
+    }
+};
+
+template <typename Condition>
+bool waitFor(Condition condition) {
+    QElapsedTimer elapsed;
+    elapsed.start();
+    while (!condition() && elapsed.elapsed() < 20'000)
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 5);
+    return condition();
+}
+
+void change(const std::function<void(Settings&)>& change) {
+    Application::Settings settings = theApplication->settings();
+    change(settings.Review);
+    theApplication->setSettings(settings);
+}
+
+std::vector<int> every(int distance, int from, int to) {
+    std::vector<int> times;
+    for (int time = from; time <= to; time += distance)
+        times.push_back(time);
+    return times;
+}
+
+/// A recording under review, with a window for each stream. Camera 1 is stream 0. As the operation
+/// manager does, it lets go of a camera that has finished.
+class TestReview {
+public:
+    TestReview(const std::vector<std::vector<int>>& times, int start, int stop, int current)
+        : reader(boost::make_shared<TimedFrames>(times)),
+          clock(boost::make_shared<ReviewManager>(ReviewManager::Span{at(start), at(stop), at(current)})) {
+        CameraManager& cameras = *theApplication->cameraManager();
+        cameras.clearReviewCameras();
+        for (std::size_t i = 0; i < times.size(); ++i) {
+            const auto stream = boost::make_shared<Lumetra::ExportFilter::CameraData>();
+            stream->stream = int(i);
+            stream->name = QString("Camera %1").arg(i + 1);
+            stream->frameCount = times[i].size();
+            const CameraKey key = cameras.addReviewCamera(stream, reader);
+            windows.emplace(key, screen);
+            playbacks[key] = clock->createPlayback(key, stream);
+            QObject::connect(playbacks[key].get(), &Playback::sigFinished, [this](CameraKey camera) {
+                finished.insert(camera);
+                playbacks.erase(camera);
+            });
+        }
+    }
+
+    void watch(CameraKey camera) { playbacks.at(camera)->addFrameListener(&windows.at(camera)); }
+    void hide(CameraKey camera) { playbacks.at(camera)->removeFrameListener(&windows.at(camera)); }
+    void watchAll() {
+        for (const auto& [key, playback] : playbacks)
+            watch(key);
+    }
+    bool waitForEnd() {
+        return waitFor([this] { return playbacks.empty(); });
+    }
+    bool waitForFrames(CameraKey camera, std::size_t count) {
+        return waitFor([&] { return screen.framesOf(camera).size() >= count; });
+    }
+
+    const boost::shared_ptr<TimedFrames> reader;
+    Screen screen;
+    std::map<CameraKey, Window> windows;
+    const boost::shared_ptr<ReviewManager> clock;
+    std::map<CameraKey, boost::shared_ptr<Playback>> playbacks;
+    std::set<CameraKey> finished;
+};
+
+class ReviewTest : public Test {
+protected:
+    ReviewTest() {
+        application->createManagers();
+        change([](Settings& settings) { settings.FrameRateLimit = 0; });
+    }
+    ~ReviewTest() override { application->close(); }
+
+    RunningApplication application;
+};
+
+} // namespace
+
+// All frames, in turns
+
+TEST_F(ReviewTest, CamerasTakeTurns) {
+    TestReview review({every(100, 0, 2000), every(100, 50, 2050)}, 0, 2050, 0);
+    int reviewTime = 0;
+    QObject::connect(review.clock.get(), &ReviewManager::sigReviewTimeChanged,
+                     [&](Common::Timestamp time) { reviewTime = millisecondsOf(time); });
+    // A slow window holds up the other camera too.
+    review.windows.at(2).refusals = 20;
+    review.watchAll();
+    ASSERT_TRUE(review.waitForEnd());
+    std::vector<int> times;
+    for (const Shown& frame : review.screen.frames())
+        times.push_back(frame.milliseconds);
+    ASSERT_EQ(times.size(), 42);
+    // Who has the first frame is open.
+    std::sort(times.begin(), times.begin() + 2);
+    EXPECT_EQ(times, every(50, 0, 2050));
+    EXPECT_EQ(reviewTime, 2050);
+}
+
+TEST_F(ReviewTest, FramesComeNoFasterThanTheLimit) {
+    change([](Settings& settings) { settings.FrameRateLimit = 50; });
+    TestReview review({every(1, 0, 9)}, 0, 9, 0);
+    review.watchAll();
+    ASSERT_TRUE(review.waitForEnd());
+    const std::vector<Shown> frames = review.screen.frames();
+    ASSERT_EQ(frames.size(), 10);
+    for (std::size_t i = 1; i < frames.size(); ++i)
+        EXPECT_GE(frames[i].when - frames[i - 1].when, std::chrono::milliseconds(19));
+}
+
+TEST_F(ReviewTest, SpanEndsWithItsLastFrame) {
+    struct {
+        int start, stop, current, first, last;
+    } const cases[] = {
+        {0, 500, 0, 0, 500},
+        // A frame at the very end belongs to it, the next one doesn't.
+        {100, 300, 200, 200, 300},
+        {120, 290, 120, 200, 200},
+        // Behind the stream's end: its last frame.
+        {0, 900, 800, 500, 500},
+    };
+    for (const unsigned mode : {Settings::DisplayAllFrames, Settings::RealTime}) {
+        change([&](Settings& settings) { settings.Mode = mode; });
+        for (const auto& [start, stop, current, first, last] : cases) {
+            SCOPED_TRACE(Message() << "mode " << mode << ", from " << current << " to " << stop);
+            TestReview review({every(100, 0, 500)}, start, stop, current);
+            review.watchAll();
+            ASSERT_TRUE(review.waitForEnd());
+            const std::vector<int> shown = review.screen.framesOf(1);
+            ASSERT_FALSE(shown.empty());
+            EXPECT_EQ(shown.front(), first);
+            EXPECT_EQ(shown.back(), last);
+            // No frame twice.
+            EXPECT_TRUE(std::ranges::is_sorted(shown, std::less_equal<>())) << PrintToString(shown);
+        }
+    }
+}
+
+TEST_F(ReviewTest, FrameThatCantBeReadEndsItsCameraOnly) {
+    TestReview review({every(100, 0, 1000), every(100, 0, 1000)}, 0, 1000, 0);
+    review.reader->brokenFrame = 3;
+    review.watchAll();
+    ASSERT_TRUE(review.waitForEnd());
+    EXPECT_EQ(review.screen.framesOf(1), every(100, 0, 200));
+    EXPECT_EQ(review.screen.framesOf(2), every(100, 0, 1000));
+    EXPECT_THAT(application.messages(), ElementsAre("Camera 1: Failed to retrieve a frame during review."));
+}
+
+TEST_F(ReviewTest, TimeLineMovesAllCameras) {
+    change([](Settings& settings) { settings.FrameRateLimit = 100; });
+    TestReview review({every(100, 0, 100'000), every(100, 0, 100'000)}, 0, 100'000, 0);
+    review.watchAll();
+    ASSERT_TRUE(review.waitForFrames(1, 3));
+    review.clock->onFrameLocatorChanged(at(99'250));
+    ASSERT_TRUE(review.waitForEnd());
+    for (const CameraKey camera : {1, 2}) {
+        const std::vector<int> shown = review.screen.framesOf(camera);
+        // The one that the recording has at that time, and all after it.
+        const std::vector<int> expected = every(100, 99'200, 100'000);
+        ASSERT_GT(shown.size(), expected.size());
+        EXPECT_EQ(std::vector(shown.end() - std::ptrdiff_t(expected.size()), shown.end()), expected);
+        EXPECT_LT(shown[shown.size() - expected.size() - 1], 99'200);
+    }
+}
+
+// Loop
+
+TEST_F(ReviewTest, LoopRestartsAllTogetherWhoeverIsHidden) {
+    for (const unsigned mode : {Settings::DisplayAllFrames, Settings::RealTime}) {
+        SCOPED_TRACE(mode);
+        change([&](Settings& settings) {
+            settings.Mode = mode;
+            settings.Continuous = true;
+        });
+        TestReview review({every(20, 0, 200), every(20, 0, 100), every(20, 0, 10'000)}, 0, 10'000, 0);
+        review.watchAll();
+        // The third one holds up the others, which have ended, until it is hidden.
+        ASSERT_TRUE(review.waitForFrames(3, 15));
+        EXPECT_EQ(std::ranges::count(review.screen.framesOf(1), 0), 1);
+        review.hide(3);
+        const auto rounds = [&](CameraKey camera) {
+            return std::ranges::count(review.screen.framesOf(camera), 0);
+        };
+        ASSERT_TRUE(waitFor([&] { return rounds(1) > 3 && rounds(2) > 3; }));
+        EXPECT_LE(std::abs(rounds(1) - rounds(2)), 1);
+        // One that waits for the others is hidden, and comes back.
+        review.hide(2);
+        const auto before = rounds(1);
+        ASSERT_TRUE(waitFor([&] { return rounds(1) > before + 2; }));
+        review.watch(2);
+        const auto ofTheOther = rounds(2);
+        ASSERT_TRUE(waitFor([&] { return rounds(2) > ofTheOther + 2; }));
+        // Switched off, it ends.
+        change([](Settings& settings) { settings.Continuous = false; });
+        review.playbacks.erase(3);
+        EXPECT_TRUE(review.waitForEnd());
+        EXPECT_THAT(review.finished, ElementsAre(1, 2));
+    }
+}
+
+// Real time
+
+TEST_F(ReviewTest, RealTimeFollowsTheSpeedAndSkipsFrames) {
+    change([](Settings& settings) {
+        settings.Mode = Settings::RealTime;
+        settings.SpeedFactor = 400;
+    });
+    TestReview review({every(1, 0, 2000), every(100, 0, 2000)}, 0, 2000, 0);
+    // Each frame takes its time.
+    QElapsedTimer elapsed;
+    elapsed.start();
+    review.watchAll();
+    ASSERT_TRUE(review.waitForEnd());
+    EXPECT_GE(elapsed.elapsed(), 470);
+    EXPECT_LT(review.screen.framesOf(1).size(), 2000);
+    EXPECT_GT(review.screen.framesOf(1).size(), 20);
+    EXPECT_EQ(review.screen.framesOf(1).back(), 2000);
+}
+
+TEST_F(ReviewTest, LongGapIsCutShortOnceNoCameraHasFrames) {
+    change([](Settings& settings) {
+        settings.Mode = Settings::RealTime;
+        settings.TimeToDelay = 1;
+    });
+    // The first one pauses while the second one goes on; then both do.
+    std::vector<int> steady = every(100, 0, 1500);
+    steady.insert(steady.end(), {600'000, 600'100, 600'200});
+    TestReview review({{0, 100, 600'000, 600'100, 600'200}, steady}, 0, 600'200, 0);
+    QElapsedTimer elapsed;
+    elapsed.start();
+    review.watchAll();
+    ASSERT_TRUE(review.waitForEnd());
+    EXPECT_GE(elapsed.elapsed(), 2000);
+    EXPECT_THAT(review.screen.framesOf(1), ElementsAre(0, 100, 600'000, 600'100, 600'200));
+    EXPECT_GT(review.screen.framesOf(2).size(), 12);
+    EXPECT_EQ(review.screen.framesOf(2).back(), 600'200);
+}
+
+// Windows that come and go
+
+TEST_F(ReviewTest, WindowsComeAndGo) {
+    change([](Settings& settings) { settings.Continuous = true; });
+    TestReview review({every(10, 0, 500), every(10, 5, 500), every(7, 0, 500)}, 0, 500, 0);
+    for (int round = 0; round < 300; ++round) {
+        const CameraKey camera = CameraKey(round % 3 + 1);
+        review.watch(camera);
+        if (round % 5 == 0)
+            review.clock->onFrameLocatorChanged(at(round));
+        if (round % 4 != 0)
+            review.hide(camera);
+        QCoreApplication::processEvents();
+    }
+    review.watchAll();
+    const std::size_t shown = review.screen.framesOf(1).size();
+    EXPECT_TRUE(review.waitForFrames(1, shown + 100));
+    // They end in the midst of their work.
+    review.playbacks.clear();
+}
