@@ -88,6 +88,7 @@ QWidget* AllCamerasWidget::Impl::buildHeader() {
     layout->addWidget(name);
 
     auto* toolBar = new ToolBar(22);
+    toolBar->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
     layout->addWidget(toolBar);
     toolBar->add("Show All Cameras", "show_camera.ico", "Show all cameras", &widget,
                  [this] { window.showAllCameras(); });

@@ -78,6 +78,7 @@ QWidget* CameraGroupWidget::Impl::buildHeader() {
     layout->addWidget(name);
 
     auto* toolBar = new ToolBar(18);
+    toolBar->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
     layout->addWidget(toolBar);
     const QString show = "Show group's camera windows";
     showCameras =

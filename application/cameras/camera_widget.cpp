@@ -63,15 +63,12 @@ CameraWidget::CameraWidget(CameraKey camera, VideoWindow* window, std::optional<
     setFrameShape(QFrame::Box);
     setLineWidth(2);
     setObjectName("cameraWidget");
-    setStyleSheet("#cameraWidget { border: 3px solid black; }");
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     m_impl->load();
     m_impl->buildHeader();
     m_impl->refresh();
-    if (group)
-        return;
     if (m_impl->isPanelVisible)
         m_impl->setPanelVisible(true);
     setSelected(window->isCameraSelected(camera));

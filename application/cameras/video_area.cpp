@@ -7,6 +7,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/recordings/recordings_manager.h"
+#include "application/shell/bottom_pane.h"
 #include "application/shell/connections.h"
 #include "application/shell/help_filter.h"
 #include "application/shell/right_pane.h"
@@ -209,6 +210,16 @@ void VideoArea::paintEvent(QPaintEvent*) {
 
 void VideoArea::resizeEvent(QResizeEvent*) {
     m_impl->tile();
+}
+
+void VideoArea::showEvent(QShowEvent*) {
+    if (BottomPane* pane = m_impl->window.bottomPane())
+        pane->setVideoAreaVisible(true);
+}
+
+void VideoArea::hideEvent(QHideEvent*) {
+    if (BottomPane* pane = m_impl->window.bottomPane())
+        pane->setVideoAreaVisible(false);
 }
 
 // Frames of the recording under review

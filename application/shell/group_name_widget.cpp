@@ -5,10 +5,28 @@
 #include <QApplication>
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QPainter>
 
 namespace Ostrel {
 
-GroupNameWidget::GroupNameWidget(int height) : m_name(new QLabel) {
+namespace {
+
+/// A name that is too long for the pane ends with dots and stands in the tool tip.
+class NameLabel : public QLabel {
+public:
+    QSize minimumSizeHint() const override { return {0, 0}; }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        const QString shown = fontMetrics().elidedText(text(), Qt::ElideRight, width());
+        setToolTip(shown == text() ? QString() : text());
+        QPainter(this).drawText(rect(), Qt::AlignVCenter, shown);
+    }
+};
+
+} // namespace
+
+GroupNameWidget::GroupNameWidget(int height) : m_name(new NameLabel) {
     setContextMenuPolicy(Qt::PreventContextMenu);
     // A plain QWidget paints no background of its style sheet without this.
     setAttribute(Qt::WA_StyledBackground);

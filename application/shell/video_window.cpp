@@ -113,6 +113,7 @@ void VideoWindow::Impl::build() {
     splitter->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     splitter->setHandleWidth(8);
     splitter->setOpaqueResize(false);
+    splitter->setChildrenCollapsible(false);
     splitter->setStyleSheet("QSplitter::handle { background: rgb(240,230,140) }");
     splitter->setContextMenuPolicy(Qt::PreventContextMenu);
     splitter->addWidget(leftPane);
@@ -208,6 +209,9 @@ void VideoWindow::connectSignals() {
         m_impl->settings.leftPaneWidth = unsigned(m_impl->leftPane->width());
         m_impl->saveSoon();
     });
+    // A later window finds the cameras there.
+    if (theApplication->isInitialized())
+        m_impl->onCameraMapChanged();
 }
 
 void VideoWindow::disconnectSignals() {

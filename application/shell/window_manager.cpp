@@ -70,8 +70,11 @@ void WindowManager::restoreWindows() {
     const std::uint64_t count = WindowConfiguration::windowCount();
     for (std::uint64_t id = 0; id < count; ++id)
         m_impl->add(new VideoWindow(id));
-    if (controlWindow()) {
+    if (VideoWindow* control = controlWindow()) {
         m_impl->autoTile();
+        // The others, which are younger, may cover it.
+        control->raise();
+        control->activateWindow();
         return;
     }
     VideoWindow::Settings settings;

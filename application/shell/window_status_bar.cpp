@@ -28,8 +28,11 @@ WindowStatusBar::WindowStatusBar() : m_formats(new QLabel), m_clock(new QLabel) 
     setFont(large);
     m_formats->setToolTip("Recording formats");
     m_clock->setToolTip("Current time");
-    addPermanentWidget(m_formats);
-    addPermanentWidget(m_clock);
+    for (QLabel* label : {m_formats, m_clock}) {
+        label->setMargin(3);
+        label->setIndent(8);
+        addPermanentWidget(label);
+    }
 
     auto* everySecond = new QTimer(this);
     connect(everySecond, &QTimer::timeout, this, [this] { showTime(); });

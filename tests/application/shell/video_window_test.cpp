@@ -1,0 +1,141 @@
+#include "application/engine/operations/operation_manager.h"
+#include "application/shell/video_window_settings.h"
+#include "application/shell/window_status_bar.h"
+#include "tests/application/shell/running_program.h"
+
+#include <gmock/gmock.h>
+
+#include <QDeadlineTimer>
+#include <QLabel>
+
+using namespace Ostrel;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+/// How often a signal came since the last question.
+template <typename Signal>
+class Count {
+public:
+    Count(const VideoWindow& window, Signal signal) {
+        QObject::connect(&window, signal, &m_context, [this] { ++m_count; });
+    }
+    int take() { return std::exchange(m_count, 0); }
+
+private:
+    QObject m_context;
+    int m_count = 0;
+};
+
+} // namespace
+
+TEST(VideoWindow, TellsOnceOfASelectionThatChanges) {
+    RunningProgram program;
+    const CameraKey a = program.addCamera("A");
+    const CameraKey b = program.addCamera("B");
+    VideoWindow& window = program.control();
+    Count changes(window, &VideoWindow::sigSelectedCameraSetChanged);
+    window.selectCameras({a, b}, true);
+    window.selectCameras({a}, false);
+    EXPECT_EQ(changes.take(), 0);
+    window.selectCameras({a}, true);
+    EXPECT_EQ(changes.take(), 1);
+    window.selectAllCameras();
+    EXPECT_THAT(window.selectedCameras(), ElementsAre(a, b));
+
+    changes.take();
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    window.deselectAllCameras();
+    window.selectCamera(a, true);
+    EXPECT_EQ(changes.take(), 0);
+    EXPECT_THAT(window.selectedCameras(), ElementsAre(a, b));
+}
+
+TEST(VideoWindow, ShowsNoCameraWhileAnotherPageIsOpen) {
+    RunningProgram program;
+    const CameraKey a = program.addCamera("A");
+    const CameraKey b = program.addCamera("B");
+    VideoWindow& window = program.control();
+    Count changes(window, &VideoWindow::sigVisibleCameraSetChanged);
+    window.setCameraVisible(0, false);
+    EXPECT_THAT(window.visibleCameras(), IsEmpty());
+    EXPECT_TRUE(window.isCameraVisible(a));
+    window.setCameraVisible(0, false);
+    window.setCameraVisible(0, true);
+    EXPECT_EQ(changes.take(), 2);
+    EXPECT_THAT(window.visibleCameras(), ElementsAre(a, b));
+    window.hideAllCameras();
+    window.showAllCameras();
+    EXPECT_EQ(changes.take(), 2);
+}
+
+TEST(VideoWindow, MovesACameraBehindAnother) {
+    RunningProgram program;
+    const CameraKey a = program.addCamera("A");
+    const CameraKey b = program.addCamera("B");
+    const CameraKey c = program.addCamera("C");
+    VideoWindow::Settings settings;
+    settings.control = false;
+    // One that comes later knows the cameras as well.
+    VideoWindow& window = *program.windows().createWindow(settings);
+    window.moveCamera(a, c);
+    EXPECT_THAT(window.cameraOrder(), ElementsAre(b, c, a));
+    window.moveCamera(c, 0);
+    EXPECT_THAT(window.cameraOrder(), ElementsAre(c, b, a));
+    EXPECT_THAT(program.control().cameraOrder(), ElementsAre(a, b, c));
+    program.cameras().deleteCameras({b});
+    EXPECT_THAT(window.cameraOrder(), ElementsAre(c, a));
+}
+
+TEST(VideoWindow, StoresWhatChangesBeforeItCloses) {
+    RunningProgram program;
+    const CameraKey camera = program.addCamera("A");
+    const auto awaitShown = [&](const QString& count) {
+        const QDeadlineTimer deadline(5000);
+        while (program.stored("Windows/1/Visible_Cameras_Record/size") != count && !deadline.hasExpired())
+            QCoreApplication::processEvents(QEventLoop::AllEvents, 50);
+        return program.stored("Windows/1/Visible_Cameras_Record/size") == count;
+    };
+    EXPECT_TRUE(awaitShown("1"));
+    EXPECT_EQ(program.stored("Windows/1/CameraOrder/1/Key").toULongLong(), camera);
+    program.control().setCameraVisible(camera, false);
+    EXPECT_TRUE(awaitShown("0"));
+}
+
+TEST(VideoWindow, CamerasStartHiddenWhenTheUserWantsThat) {
+    {
+        RunningProgram program;
+        program.addCamera("A");
+        Application::Settings settings = theApplication->settings();
+        settings.RetainCameraWindowsOnStartup = false;
+        settings.ShowCameraWindowOnCreation = false;
+        theApplication->setSettings(settings);
+    }
+    const RunningProgram program(true);
+    EXPECT_THAT(program.control().visibleCameras(), IsEmpty());
+    EXPECT_EQ(program.control().selectedCameras().size(), 1);
+}
+
+TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
+    RunningProgram program;
+    Application::RecordSettings recording = theApplication->recordSettings();
+    recording.FileSinkSettings = {{.format = "fake export filter", .destination = "/tmp"},
+                                  {.format = FileSink::memoryFormat, .destination = "/tmp"}};
+    theApplication->setRecordSettings(recording);
+    auto& bar = *program.control().findChild<WindowStatusBar*>();
+    const auto text = [&](const QString& toolTip) {
+        for (const QLabel* label : bar.findChildren<QLabel*>())
+            if (label->toolTip() == toolTip)
+                return label->text();
+        return QString();
+    };
+    EXPECT_EQ(text("Recording formats"), "fake export filter / MEMORY");
+    EXPECT_TRUE(QRegExp("\\d\\d:\\d\\d:\\d\\d").exactMatch(text("Current time")));
+
+    const Common::Timestamp time(132223104000000000);
+    emit theApplication->operationManager()->sigNewEvent("Impact", time);
+    EXPECT_EQ(bar.currentMessage(), "Event \"Impact\" added at " + Application::timestampToString(time));
+    emit theApplication->operationManager()->sigNewEvent({}, time);
+    EXPECT_EQ(bar.currentMessage(), "Event added at " + Application::timestampToString(time));
+}
