@@ -23,6 +23,9 @@ bool Questions::ask(const QString&, const QString&, bool) {
 }
 void Questions::inform(const QString&, const QString&) {}
 void Questions::warn(const QString&, const QString&) {}
+void Questions::complain(const QString& title, const QString& text) {
+    warn(title, text);
+}
 std::optional<QString> Questions::enterText(const QString&, const QString&, const QString&) {
     return {};
 }

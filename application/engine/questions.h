@@ -28,6 +28,8 @@ public:
     virtual bool ask(const QString& title, const QString& text, bool defaultAnswer);
     virtual void inform(const QString& title, const QString& text);
     virtual void warn(const QString& title, const QString& text);
+    /// That something failed; this base only warns.
+    virtual void complain(const QString& title, const QString& text);
     /// Nothing when the user cancels.
     virtual std::optional<QString> enterText(const QString& title, const QString& label, const QString& text);
 

@@ -13,6 +13,22 @@
 
 namespace Ostrel {
 
+namespace {
+
+/// False when it fails, which the user is told.
+bool attempt(const std::function<void()>& action) {
+    try {
+        action();
+        return true;
+    } catch (...) {
+        Questions::instance().complain(QCoreApplication::applicationName(),
+                                       QString::fromStdString(Common::currentExceptionText()));
+        return false;
+    }
+}
+
+} // namespace
+
 CameraRecordPage::CameraRecordPage(std::function<QString()> wantedFilter)
     : m_wantedFilter(std::move(wantedFilter)), m_filters(new QComboBox), m_frameSkip(new FrameSkipEdit) {
     setTitle("Record");
@@ -21,6 +37,7 @@ CameraRecordPage::CameraRecordPage(std::function<QString()> wantedFilter)
     m_filters->setToolTip("Compression filter");
     auto* configureButton = new QPushButton("Configure");
     configureButton->setToolTip("Configure the filter settings");
+    configureButton->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     connect(configureButton, &QPushButton::clicked, this, &CameraRecordPage::configure);
     connect(m_filters, QOverload<int>::of(&QComboBox::currentIndexChanged), this, [this, configureButton] {
         // Settings of one filter are nothing to another.
@@ -50,29 +67,23 @@ void CameraRecordPage::initializePage() {
     m_frameSkip->setText("0");
 }
 
-bool CameraRecordPage::openFilter(std::unique_ptr<::CompressionFilter>& filter) const {
-    filter.reset();
+std::unique_ptr<::CompressionFilter> CameraRecordPage::openFilter() const {
     const QString module = m_filters->currentData().toString();
     if (module.isEmpty())
-        return true;
-    try {
-        filter = std::make_unique<::CompressionFilter>(0, module, m_config ? m_config->getData() : nullptr);
-        return true;
-    } catch (...) {
-        Questions::instance().warn(QCoreApplication::applicationName(),
-                                   QString::fromStdString(Common::currentExceptionText()));
-        return false;
-    }
+        return nullptr;
+    return std::make_unique<::CompressionFilter>(0, module, m_config ? m_config->getData() : nullptr);
 }
 
 void CameraRecordPage::configure() {
-    std::unique_ptr<::CompressionFilter> filter;
-    if (openFilter(filter) && filter && filter->showDialog(this) != 0)
-        m_config = filter->config();
+    attempt([this] {
+        const auto filter = openFilter();
+        if (filter && filter->showDialog(this) != 0)
+            m_config = filter->config();
+    });
 }
 
 bool CameraRecordPage::validatePage() {
-    return openFilter(m_filter);
+    return attempt([this] { m_filter = openFilter(); });
 }
 
 } // namespace Ostrel

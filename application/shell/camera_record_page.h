@@ -31,8 +31,8 @@ public:
     bool validatePage() override;
 
 private:
-    /// False when it can't be loaded, which the user is told.
-    bool openFilter(std::unique_ptr<CompressionFilter>& filter) const;
+    /// The chosen one; null for no compression.
+    std::unique_ptr<CompressionFilter> openFilter() const;
     void configure();
 
     const std::function<QString()> m_wantedFilter;

@@ -27,6 +27,7 @@ CameraTypePage::CameraTypePage(std::function<QString()> cameraName)
         notes->setEnabled(false);
         Application::openDriverNotes(m_models->currentData().toString());
         notes->setEnabled(true);
+        notes->setFocus();
     });
 
     auto* form = new QFormLayout(this);
@@ -75,8 +76,10 @@ bool CameraTypePage::validatePage() {
     wizard()->setEnabled(true);
     if (problem.isEmpty())
         return true;
-    Questions::instance().warn(QCoreApplication::applicationName(),
-                               QString("Driver %1 failed to load!\n\n%2").arg(module, problem));
+    // It went to "Back" meanwhile.
+    m_models->setFocus();
+    Questions::instance().complain(QCoreApplication::applicationName(),
+                                   QString("Driver %1 failed to load!\n\n%2").arg(module, problem));
     return false;
 }
 

@@ -5,7 +5,6 @@
 #include "application/engine/application.h"
 #include "application/shell/splash_screen.h"
 #include "application/shell/window_manager.h"
-#include "common/common_qt/qt_helper.h"
 
 #include <QApplication>
 #include <QDesktopServices>
@@ -26,36 +25,9 @@ QWidget* parentWindow() {
     return windows ? windows->controlWindow() : nullptr;
 }
 
-/// While a dialog is open: nothing hides it, and the cursor is ready to click.
-class DialogScope {
-public:
-    DialogScope() : m_splash(visibleSplash()) {
-        if (m_splash)
-            m_splash->hide();
-    }
-    ~DialogScope() {
-        if (m_splash)
-            m_splash->show();
-    }
-    DialogScope(const DialogScope&) = delete;
-    DialogScope& operator=(const DialogScope&) = delete;
-
-private:
-    static SplashScreen* visibleSplash() {
-        for (QWidget* window : QApplication::topLevelWidgets())
-            if (auto* splash = qobject_cast<SplashScreen*>(window); splash && splash->isVisible())
-                return splash;
-        return nullptr;
-    }
-
-    const QPointer<SplashScreen> m_splash;
-    const CommonQt::OverrideCursor m_arrow{Qt::ArrowCursor};
-};
-
 QMessageBox::StandardButton showBox(QMessageBox::Icon icon, const QString& title, const QString& text,
                                     QMessageBox::StandardButtons buttons = QMessageBox::Ok,
                                     QMessageBox::StandardButton defaultButton = QMessageBox::Ok) {
-    const DialogScope scope;
     QMessageBox box(icon, title, text, buttons, parentWindow());
     box.setWindowModality(Qt::WindowModal);
     box.setDefaultButton(defaultButton);
@@ -82,7 +54,6 @@ public:
     bool isCancelled() const override { return m_dialog.wasCanceled(); }
 
 private:
-    const DialogScope m_scope;
     QProgressDialog m_dialog;
 };
 
@@ -122,9 +93,12 @@ void MessageBoxes::warn(const QString& title, const QString& text) {
     showBox(QMessageBox::Warning, title, text);
 }
 
+void MessageBoxes::complain(const QString& title, const QString& text) {
+    showBox(QMessageBox::Critical, title, text);
+}
+
 std::optional<QString> MessageBoxes::enterText(const QString& title, const QString& label,
                                                const QString& text) {
-    const DialogScope scope;
     bool accepted = false;
     const QString entered =
         QInputDialog::getText(parentWindow(), title, label, QLineEdit::Normal, text, &accepted);
@@ -152,7 +126,6 @@ QString MessageBoxes::findModule(const QString& module) {
     if (!ask(QCoreApplication::applicationName(),
              "Can't find module \"" + module + "\". Do you want to search for this module?", true))
         return {};
-    const DialogScope scope;
     return QFileDialog::getOpenFileName(parentWindow(), QCoreApplication::applicationName(),
                                         QCoreApplication::applicationDirPath(), "Modules (*.so)");
 }
@@ -163,7 +136,6 @@ bool MessageBoxes::openDocument(const QString& path) {
 
 bool MessageBoxes::editSettings(QWidget* parent, QWidget* widget, ExportFilterWrapper& filter) {
     auto* form = widget ? nullptr : new FileFilterSettings(filter.shared_from_this(), true);
-    const DialogScope scope;
     const GenericFileFilterDialog dialog(parent, widget ? widget : form);
     if (dialog.wasAccepted() && form)
         form->apply();

@@ -18,6 +18,7 @@ public:
     bool ask(const QString& title, const QString& text, bool defaultAnswer) override;
     void inform(const QString& title, const QString& text) override;
     void warn(const QString& title, const QString& text) override;
+    void complain(const QString& title, const QString& text) override;
     std::optional<QString> enterText(const QString& title, const QString& label,
                                      const QString& text) override;
     std::unique_ptr<Progress> showProgress(const QString& title, const QString& cancelText) override;

@@ -21,6 +21,7 @@ NamePage::NamePage(const Texts& texts, std::function<QString()> propose,
     m_message->setFrameShape(QFrame::Box);
     m_message->setFrameShadow(QFrame::Sunken);
     m_message->setMinimumHeight(30);
+    m_message->setMargin(4);
     m_message->setAlignment(Qt::AlignCenter);
     m_message->setWordWrap(true);
     m_message->hide();
@@ -44,6 +45,8 @@ QString NamePage::name() const {
 
 void NamePage::initializePage() {
     m_edit->setText(m_propose());
+    // Typing replaces it.
+    m_edit->selectAll();
 }
 
 bool NamePage::isComplete() const {

@@ -5,22 +5,15 @@
 #include "application/engine/questions.h"
 #include "application/shell/group_members_page.h"
 #include "application/shell/name_page.h"
-#include "application/shell/window_manager.h"
-
-#include <QWizard>
+#include "application/shell/video_window.h"
+#include "application/shell/wizard_window.h"
 
 namespace Ostrel {
 
-class NewCameraGroupWizard::Wizard : public QWizard {
+class NewCameraGroupWizard::Wizard : public WizardWindow {
 public:
     explicit Wizard(const std::set<CameraKey>& members)
-        : QWizard(theApplication->windowManager()->controlWindow()),
-          m_members(new GroupMembersPage(members)) {
-        setWindowModality(Qt::WindowModal);
-        setWindowTitle("New Camera Group Wizard");
-        setWizardStyle(ModernStyle);
-        setOption(NoBackButtonOnStartPage);
-
+        : WizardWindow("New Camera Group Wizard"), m_members(new GroupMembersPage(members)) {
         const CameraManager* cameras = theApplication->cameraManager();
         m_name = new NamePage(
             {.title = "Camera Group Name",

@@ -4,16 +4,16 @@
 #include "application/engine/hosting/streaming_device.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/new_camera.h"
+#include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "application/shell/camera_record_page.h"
 #include "application/shell/camera_type_page.h"
 #include "application/shell/name_page.h"
-#include "application/shell/window_manager.h"
+#include "application/shell/wizard_window.h"
 
 #include <QCheckBox>
 #include <QLabel>
 #include <QVBoxLayout>
-#include <QWizard>
 
 namespace Ostrel {
 
@@ -42,7 +42,7 @@ QWizardPage* makeIntroduction(bool startedAtStartup) {
 
 } // namespace
 
-class NewCameraWizard::Wizard : public QWizard {
+class NewCameraWizard::Wizard : public WizardWindow {
 public:
     explicit Wizard(bool startedAtStartup);
 
@@ -55,12 +55,7 @@ private:
     CameraRecordPage* m_record;
 };
 
-NewCameraWizard::Wizard::Wizard(bool startedAtStartup)
-    : QWizard(theApplication->windowManager()->controlWindow()) {
-    setWindowModality(Qt::WindowModal);
-    setWindowTitle("New Camera Wizard");
-    setWizardStyle(ModernStyle);
-    setOption(NoBackButtonOnStartPage);
+NewCameraWizard::Wizard::Wizard(bool startedAtStartup) : WizardWindow("New Camera Wizard") {
     setOption(DisabledBackButtonOnLastPage);
 
     const CameraManager* cameras = theApplication->cameraManager();
@@ -96,6 +91,7 @@ NewCameraWizard::~NewCameraWizard() = default;
 CameraKey NewCameraWizard::exec() {
     if (m_wizard->exec() != QDialog::Accepted)
         return 0;
+    const WaitCursor wait;
     const Camera::Settings settings = m_wizard->cameraSettings();
     // The camera opens the driver anew, and some can be opened only once.
     m_wizard->closeDriver();

@@ -8,7 +8,7 @@ namespace Ostrel {
 /// Lets windows be drawn and timers fire for a while, but nothing that the user does.
 inline void serveEvents(int milliseconds) {
     QEventLoop loop;
-    QTimer::singleShot(milliseconds, &loop, &QEventLoop::quit);
+    QTimer::singleShot(milliseconds, Qt::PreciseTimer, &loop, &QEventLoop::quit);
     loop.exec(QEventLoop::ExcludeUserInputEvents);
 }
 

@@ -2,7 +2,6 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
-#include "common/common_qt/qt_helper.h"
 
 #include <QCryptographicHash>
 #include <QDataStream>
@@ -137,7 +136,6 @@ bool SingleApplication::notify(QObject* receiver, QEvent* event) {
         return false;
     }
     Common::report(Common::Log::Error, "Unhandled exception: " + text.toStdString());
-    const CommonQt::OverrideCursor arrow(Qt::ArrowCursor);
     QMessageBox::critical(activeWindow(), applicationName(),
                           "An unhandled software exception has occurred!\n\n  Error: " + text + "\n" + place +
                               "\nPlease report this error to Ventrock.\n\n" + applicationName() +

@@ -7,11 +7,11 @@
 #include "application/recordings/recordings_manager.h"
 #include "application/shell/message_boxes.h"
 #include "application/shell/new_camera_wizard.h"
+#include "application/shell/open_dialogs.h"
 #include "application/shell/single_application.h"
 #include "application/shell/splash_screen.h"
 #include "application/shell/window_displays.h"
 #include "application/shell/window_manager.h"
-#include "common/common_qt/qt_helper.h"
 #include "common/system/raise.h"
 
 #include <boost/make_shared.hpp>
@@ -64,18 +64,19 @@ void offerFirstCamera() {
 }
 
 int run(SingleApplication& application) {
-    SplashScreen splash;
-    Questions::install(std::make_unique<MessageBoxes>(&splash));
+    auto splash = std::make_unique<SplashScreen>();
+    Questions::install(std::make_unique<MessageBoxes>(splash.get()));
     {
         const WaitCursor wait;
-        splash.show();
+        splash->show();
         theApplication->showSplashMessage("Initializing interface", 0);
         // A question on the way is the last window for a moment.
         QApplication::setQuitOnLastWindowClosed(false);
         initialise();
         QApplication::setQuitOnLastWindowClosed(true);
         application.setActivationWindow(theApplication->windowManager()->videoWindow(0));
-        splash.finishSplash();
+        splash->finishSplash();
+        splash.reset();
         if (theApplication->recordSettings().FileSinkSettings.isEmpty())
             theApplication->setDefaultRecordFormat();
     }
@@ -116,10 +117,12 @@ int runApplication(int argc, char** argv) {
     QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     SingleApplication application(argc, argv);
+    const OpenDialogs openDialogs;
     nameApplication();
     // The icons are made for a light ground, whatever the desktop's colours.
     QApplication::setStyle("Fusion");
     QApplication::setPalette(QApplication::style()->standardPalette());
+    QApplication::setWindowIcon(QIcon(":/images/icons/ostrel.ico"));
     QFont::insertSubstitution("TimesNewRoman", "Liberation Serif");
 
     theApplication = boost::make_shared<Application>();
@@ -128,7 +131,6 @@ int runApplication(int argc, char** argv) {
         if (becomeTheOne(application))
             result = run(application);
     } catch (...) {
-        const CommonQt::OverrideCursor arrow(Qt::ArrowCursor);
         QMessageBox::critical(QApplication::activeWindow(), QCoreApplication::applicationName(),
                               "Ostrel cannot continue due to the following software exception ...\n\n" +
                                   QString::fromStdString(Common::currentExceptionText()));

@@ -98,7 +98,6 @@ void VideoWindow::Impl::build() {
     theApplication->showSplashMessage("Creating video window \"" + settings.name + "\"", 0);
     HelpFilter::addHelp(&window, "Video Window");
     window.setAttribute(Qt::WA_DeleteOnClose);
-    window.setWindowIcon(QIcon(":/images/icons/ostrel.ico"));
     window.setStatusBar(statusBar = new WindowStatusBar);
 
     leftPane = new LeftPane(&window);

@@ -20,6 +20,7 @@ WindowSettingsPage::WindowSettingsPage(VideoWindow* window) : m_window(window), 
     m_message->setFrameShape(QFrame::Box);
     m_message->setFrameShadow(QFrame::Sunken);
     m_message->setMinimumHeight(30);
+    m_message->setMargin(4);
     m_message->setAlignment(Qt::AlignCenter);
     m_message->setWordWrap(true);
     m_message->hide();

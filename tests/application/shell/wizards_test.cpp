@@ -7,10 +7,12 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QPushButton>
 #include <QTimer>
 #include <QWizard>
 
@@ -91,6 +93,48 @@ TEST(NewCameraWizard, MakesTheCameraThatTheUserDescribes) {
     EXPECT_EQ(settings.FrameSkip, 3);
     EXPECT_EQ(theApplication->settings().WizLastModel, "Zoom");
     EXPECT_TRUE(program.control().isCameraVisible(key));
+}
+
+TEST(NewCameraWizard, CompressesWithTheFilterAsItWasConfigured) {
+    const DriverDescription description("Name=Fake\nModel=Zoom\n");
+    RunningProgram program;
+    const FakeCodec before = std::exchange(fakeCodec(), {});
+    fakeCodec().config = 7;
+    const CameraKey key = withWizard(
+        [&](QWizard& wizard) {
+            for (int page = 0; page < 3; ++page)
+                wizard.next();
+            auto& filters = onPage<QComboBox>(wizard);
+            auto& configure = onPage<QPushButton>(wizard);
+            EXPECT_FALSE(configure.isEnabled()) << "without a filter";
+            filters.setCurrentIndex(filters.findData("fake_codec.dll"));
+            configure.click();
+
+            QAbstractButton* finish = wizard.button(QWizard::FinishButton);
+            fakeCodec().opens = false;
+            finish->click();
+            EXPECT_TRUE(wizard.isVisible()) << "The filter doesn't open.";
+            fakeCodec().opens = true;
+            fakeCodec().config = 0;
+            finish->click();
+        },
+        [] { return NewCameraWizard(false).exec(); });
+    fakeCodec() = before;
+
+    EXPECT_THAT(program.questions.heard, ElementsAre(testing::Truly([](const QString& text) {
+                    return text.contains("did not open properly");
+                })));
+    ASSERT_NE(key, 0);
+    const Camera::Settings settings = program.cameras().camera(key)->settings();
+    EXPECT_EQ(settings.CompressionFilterModule, "fake_codec.dll");
+    EXPECT_EQ(settings.CompressionFilterSettings[0], 7);
+}
+
+TEST(NewCameraWizard, IsNotOfferedAtTheNextStartWhenTheUserSaysSo) {
+    RunningProgram program;
+    withWizard([](QWizard& wizard) { onPage<QCheckBox>(wizard).click(); },
+               [] { return NewCameraWizard(true).exec(); });
+    EXPECT_FALSE(theApplication->settings().UseCameraWizard);
 }
 
 TEST(NewCameraWizard, TellsWhatIsWrongWithAName) {

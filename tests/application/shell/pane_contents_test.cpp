@@ -1,0 +1,72 @@
+#include "application/shell/about_dialog.h"
+#include "application/shell/left_pane.h"
+#include "application/shell/left_pane_banner.h"
+#include "application/shell/video_window_settings.h"
+#include "application/shell/window_settings_page.h"
+#include "tests/application/shell/running_program.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDir>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMouseEvent>
+#include <QPushButton>
+
+using namespace Ostrel;
+
+TEST(LeftPaneBanner, BringsThePaneBackAtAPlainClick) {
+    RunningProgram program;
+    VideoWindow& window = program.control();
+    auto* banner = window.findChild<LeftPaneBanner*>();
+    ASSERT_TRUE(banner);
+    window.setLeftPaneVisible(false);
+    EXPECT_TRUE(banner->isVisible());
+    const auto click = [&](Qt::MouseButton button, Qt::KeyboardModifiers modifiers) {
+        QMouseEvent press(QEvent::MouseButtonPress, QPointF(5, 5), button, button, modifiers);
+        QApplication::sendEvent(banner, &press);
+        return window.leftPane()->isVisible();
+    };
+    EXPECT_FALSE(click(Qt::RightButton, Qt::NoModifier));
+    EXPECT_FALSE(click(Qt::LeftButton, Qt::ShiftModifier));
+    EXPECT_TRUE(click(Qt::LeftButton, Qt::NoModifier));
+    EXPECT_FALSE(banner->isVisible());
+}
+
+TEST(WindowSettingsPage, TakesOnlyANameOfTheWindowsOwn) {
+    RunningProgram program;
+    VideoWindow::Settings settings;
+    settings.control = false;
+    settings.name = "Wall";
+    program.windows().createWindow(settings);
+    WindowSettingsPage page(&program.control());
+    auto* edit = page.findChild<QLineEdit*>();
+    struct Case {
+        const char *typed, *message, *name;
+    };
+    const Case cases[] = {
+        {"Wall", "A window with this name already exists! Please enter a different name", "Control"},
+        {"  ", "Window name cannot be empty", "Control"},
+        {"Wall 2", "", "Wall 2"},
+    };
+    for (const Case& expected : cases) {
+        emit edit->textEdited(expected.typed);
+        QString message;
+        for (const QLabel* label : page.findChildren<QLabel*>())
+            if (label->frameShape() == QFrame::Box && !label->isHidden())
+                message = label->text();
+        EXPECT_EQ(message, expected.message);
+        EXPECT_EQ(program.control().name(), expected.name);
+    }
+    EXPECT_EQ(RunningProgram::stored("Windows/1/Name"), "Wall 2");
+}
+
+TEST(AboutDialog, OffersTheDocumentsThatAreThere) {
+    QDir folder(QCoreApplication::applicationDirPath());
+    ASSERT_TRUE(folder.mkdir("Legal"));
+    AboutDialog dialog(nullptr);
+    for (const QPushButton* button : dialog.findChildren<QPushButton*>())
+        EXPECT_EQ(button->isEnabled(), button->text() == "Licenses") << button->text().toStdString();
+    folder.rmdir("Legal");
+}
