@@ -1,0 +1,226 @@
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/memory_file_sink.h"
+#include "tests/application/recordings/library/library_test.h"
+
+using namespace Ostrel;
+using namespace testing;
+
+namespace {
+
+/// A recording in memory without a frame.
+struct InMemory : MemoryFileSink {
+    InMemory() : MemoryFileSink(nullptr) {}
+    bool supportsReview() override { return true; }
+    bool openForReading(const QString&) override { return true; }
+    Lumetra::ExportFilter::CameraDataList cameraData() override { return {}; }
+};
+
+} // namespace
+
+// Which are found
+
+TEST_F(LibraryTest, FindsFilesAndFoldersThatHoldOneRecording) {
+    for (const char* name : {"b.vl", "a.vl", "R1/Ostrel Video Library/R1.vl", "P/x.vl", "P/y.vl", "D/E/m.vl",
+                             "D/E/F/z.vl", "../Q/q.vl", "notes.txt", "b.second.vl"})
+        touch(name);
+    recordings.loadRecordings();
+    EXPECT_THAT(listed(), ElementsAre("R1", "a", "b", "m"));
+    // Of those that share a name the first one, in the order of the names.
+    EXPECT_EQ(recordings.recordingInfo("b")->path, path("Library/b.second.vl"));
+
+    QFile::remove(path("Library/a.vl"));
+    recordings.loadRecordings();
+    EXPECT_THAT(listed(), ElementsAre("R1", "b", "m"));
+    EXPECT_EQ(recordings.nextRecording("R1"), "b");
+    EXPECT_TRUE(recordings.nextRecording("m").isNull());
+    EXPECT_EQ(recordings.previousRecording("b"), "R1");
+    EXPECT_TRUE(recordings.previousRecording("R1").isNull());
+}
+
+TEST_F(LibraryTest, DirectoriesFollowTheSettings) {
+    touch("mine.vl");
+    for (const char* name : {"../Exported/out.vl", "../Recorded/run.vl"})
+        touch(name);
+    recordings.loadRecordings();
+    int changes = 0;
+    QObject::connect(&recordings, &RecordingsManager::sigReviewDirsChanged, [&] { ++changes; });
+    const int mine = recordings.reviewDirectoryIndex(path("Library"));
+    recordings.setReviewFilter(mine);
+
+    change([this](Application::Settings& settings) {
+        settings.Export.Folder = path("Exported");
+        settings.Record.FileSinkSettings = {{"None", path("Library")}, {"None", path("Recorded")}};
+    });
+    EXPECT_THAT(listed(), ElementsAre("mine", "run"));
+    // One folder for two reasons stays until both are gone.
+    EXPECT_THAT(recordings.reviewDirectories().at(path("Library")).kinds,
+                ElementsAre(RecordingsManager::RecordDirectory, RecordingsManager::UserDirectory));
+    change([this](Application::Settings& settings) {
+        settings.Review.UserReviewDirs[path("Library")] = false;
+        settings.Review.ExportDirEnable = true;
+    });
+    EXPECT_THAT(listed(), ElementsAre("mine", "out", "run"));
+    EXPECT_EQ(recordings.reviewDirectoryIndex(path("Library")), mine);
+    EXPECT_EQ(recordings.reviewFilterIndex(), mine);
+    EXPECT_EQ(changes, 2);
+
+    QList<int> filters;
+    QObject::connect(&recordings, &RecordingsManager::sigReviewFilterChanged,
+                     [&](int filter) { filters += filter; });
+    change([this](Application::Settings& settings) {
+        settings.Review.RecordDirs = {{path("Library"), false}};
+        settings.Export.Folder.clear();
+    });
+    EXPECT_THAT(listed(), ElementsAre("run"));
+    EXPECT_EQ(recordings.reviewDirectoryPath(
+                  recordings.reviewDirectoryIndex(Application::directory(Application::Export))),
+              Application::directory(Application::Export));
+    EXPECT_EQ(recordings.reviewFilterIndex(), -1);
+    EXPECT_THAT(filters, ElementsAre(-1));
+    // Back again, it is another one.
+    change([this](Application::Settings& settings) { settings.Review.RecordDirs.clear(); });
+    EXPECT_GT(recordings.reviewDirectoryIndex(path("Library")), mine);
+}
+
+// What is open
+
+TEST_F(LibraryTest, OpenRecordingHasItsCamerasAndEvents) {
+    record("run.vl", {100, 50});
+    record("other.vl", {1});
+    recordings.loadRecordings();
+    QStringList opened;
+    QObject::connect(&recordings, &RecordingsManager::sigActiveRecordingChanged,
+                     [&](const RecordingKey& key) { opened += key; });
+    ASSERT_TRUE(recordings.openRecording("run"));
+    const auto run = recordings.activeRecordingInfo();
+    EXPECT_EQ(run->start, at(0));
+    EXPECT_EQ(run->stop, at(990));
+    ASSERT_EQ(program.cameras().cameras(true).size(), 2);
+    EXPECT_EQ(program.cameras().reviewCamera(2)->name(), "Camera 2");
+    EXPECT_EQ(RunningProgram::stored("RecordingsManager/ActiveRecording"), "run");
+
+    recordings.addEvent(at(100), true, "Start");
+    recordings.addEvent(at(100), true, "Again");
+    recordings.addEvent(at(200), false, "Not asked for");
+    recordings.removeEvent(at(300));
+    QString name;
+    EXPECT_TRUE(recordings.eventName(at(100), name));
+    EXPECT_EQ(name, "Start");
+    EXPECT_TRUE(recordings.eventName(at(200), name));
+    EXPECT_EQ(name, "");
+    recordings.removeEvent(at(200));
+    EXPECT_FALSE(recordings.eventName(at(200), name));
+
+    ASSERT_TRUE(recordings.openRecording("other"));
+    EXPECT_EQ(program.cameras().cameras(true).size(), 1);
+    // Read anew from the file.
+    recordings.loadRecordings();
+    ASSERT_TRUE(recordings.openRecording("run"));
+    EXPECT_THAT(recordings.activeRecordingInfo()->events, ElementsAre(Pair(at(100), "Start")));
+
+    QFile::remove(path("Library/other.vl"));
+    EXPECT_FALSE(recordings.openRecording("other"));
+    EXPECT_FALSE(recordings.openRecording("unknown"));
+    EXPECT_EQ(recordings.activeRecordingKey(), "");
+    EXPECT_TRUE(program.cameras().cameras(true).empty());
+    EXPECT_THAT(messages, ElementsAre("Failed to open recording file.\n\nFile does not exist."));
+    EXPECT_THAT(opened, ElementsAre("run", "other", "other", "run", ""));
+}
+
+TEST_F(LibraryTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
+    QFile file(touch("torn.vl"));
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write(QByteArray(10'000, 'x'));
+    file.close();
+    recordings.loadRecordings();
+    EXPECT_FALSE(recordings.openRecording("torn"));
+    EXPECT_EQ(recordings.activeRecordingKey(), "");
+    ASSERT_FALSE(messages.empty());
+    EXPECT_THAT(messages.back().toStdString(),
+                HasSubstr("Failed to open recording file \"" + path("Library/torn.vl").toStdString() + '"'));
+}
+
+// In memory
+
+TEST_F(LibraryTest, RecordingInMemoryIsNeverDroppedUnasked) {
+    record("run.vl", {1});
+    recordings.loadRecordings();
+    recordings.addMemoryRecording(boost::make_shared<InMemory>(), at(0), true);
+    EXPECT_EQ(recordings.activeRecordingKey(), MEMORY_RECORDING_KEY);
+    EXPECT_THAT(recordings.recordingName(MEMORY_RECORDING_KEY).toStdString(),
+                StartsWith("MEMORY_RECORDING_20"));
+    EXPECT_EQ(recordings.recordingInfo(MEMORY_RECORDING_KEY)->directoryIndex, -1);
+    recordings.loadRecordings();
+    EXPECT_EQ(recordings.activeRecordingKey(), MEMORY_RECORDING_KEY);
+
+    program.questions.answer = false;
+    EXPECT_TRUE(recordings.openRecording("run"));
+    EXPECT_TRUE(recordings.containsRecording(MEMORY_RECORDING_KEY));
+    // Nor is it when another one is open.
+    EXPECT_FALSE(program.windows().closeAllWindows());
+    EXPECT_EQ(program.questions.heard.size(), 2);
+    program.questions.answer = true;
+    QStringList gone;
+    QObject::connect(&recordings, &RecordingsManager::sigRecordingsDeleted,
+                     [&](const RecordingKeySet& keys) { gone += *keys.begin(); });
+    EXPECT_TRUE(recordings.closeMemoryRecording());
+    EXPECT_THAT(gone, ElementsAre(MEMORY_RECORDING_KEY));
+    EXPECT_EQ(recordings.activeRecordingKey(), "run");
+}
+
+// On the disk
+
+TEST_F(LibraryTest, RenamingTakesTheRecordingsFolderAlong) {
+    record("R1/Ostrel Video Library/R1.vl", {10});
+    record("plain.vl", {10});
+    touch("R1/TIFF/R1.tif");
+    recordings.loadRecordings();
+    recordings.openRecording("R1");
+    const QStringList before = onDisk();
+    for (const char* name : {"Run.1", "", " ", "../R2", "plain", "R1", "Größe"})
+        EXPECT_FALSE(recordings.renameRecording("R1", name)) << name;
+    EXPECT_EQ(onDisk(), before);
+    EXPECT_EQ(messages.size(), 6);
+
+    EXPECT_TRUE(recordings.renameRecording("R1", "Run 1"));
+    EXPECT_THAT(onDisk(),
+                ElementsAre("Run 1", "Run 1/Ostrel Video Library", "Run 1/Ostrel Video Library/Run 1.vl",
+                            "Run 1/TIFF", "Run 1/TIFF/R1.tif", "plain.vl"));
+    EXPECT_EQ(recordings.activeRecordingKey(), "Run 1");
+    EXPECT_EQ(recordings.activeRecordingInfo()->path, path("Library/Run 1/Ostrel Video Library/Run 1.vl"));
+    EXPECT_TRUE(recordings.renameRecording("plain", "simple"));
+    EXPECT_THAT(listed(), ElementsAre("Run 1", "simple"));
+}
+
+TEST_F(LibraryTest, RenamingOutsideTheReviewDirectoriesLeavesFoldersAlone) {
+    const QString file = record("../Elsewhere/Deep/run.vl", {1});
+    const auto reader = boost::make_shared<FileSink>(
+        FileSink::Settings{ExportFilterManager::nativeFormatName(), path("Written")}, Operation::Review);
+    recordings.addRecording(QFileInfo(file).path(), reader, false, -1);
+    EXPECT_TRUE(recordings.renameRecording("run", "walk"));
+    EXPECT_TRUE(QFile::exists(path("Elsewhere/Deep/walk.vl")));
+}
+
+TEST_F(LibraryTest, DeletingTakesEmptyFoldersAlong) {
+    record("R1/Ostrel Video Library/R1.vl", {10});
+    touch("R2/Ostrel Video Library/R2.vl");
+    touch("R2/TIFF/R2.tif");
+    touch("Library.vl");
+    recordings.loadRecordings();
+    recordings.openRecording("R1");
+    EXPECT_TRUE(recordings.deleteRecordings({"R1"}));
+    EXPECT_EQ(recordings.activeRecordingKey(), "");
+    EXPECT_TRUE(recordings.deleteAllRecordings());
+    EXPECT_THAT(onDisk(), ElementsAre("R2", "R2/TIFF", "R2/TIFF/R2.tif"));
+    EXPECT_TRUE(listed().empty());
+}
+
+TEST_F(LibraryTest, WhatCantBeDeletedStaysListed) {
+    touch("a.vl");
+    touch("b.vl");
+    recordings.loadRecordings();
+    QFile::remove(path("Library/a.vl"));
+    EXPECT_FALSE(recordings.deleteRecordings({"a", "b"}));
+    EXPECT_THAT(listed(), ElementsAre("a"));
+    EXPECT_THAT(messages, ElementsAre("Failed to delete file \"a.vl\". The file could not be removed."));
+}

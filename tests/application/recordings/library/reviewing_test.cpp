@@ -1,0 +1,134 @@
+#include "application/cameras/camera_window.h"
+#include "application/cameras/video_area.h"
+#include "application/engine/hosting/export_filter_wrapper.h"
+#include "application/recordings/frame_locator.h"
+#include "application/shell/bottom_pane.h"
+#include "application/shell/right_pane.h"
+#include "tests/application/recordings/library/library_test.h"
+
+using namespace Ostrel;
+using namespace testing;
+
+namespace {
+
+/// A recording of two seconds in the review perspective.
+class ReviewingTest : public LibraryTest {
+protected:
+    ReviewingTest() {
+        record("run.vl", {200, 200, 100});
+        record("other.vl", {10});
+        change([](Application::Settings& settings) { settings.Review.FrameRateLimit = 100; });
+        recordings.loadRecordings();
+        theApplication->setPerspective(Application::ReviewPerspective, false);
+        recordings.openRecording("run");
+    }
+
+    /// Of the frame in a camera's window.
+    int shown(CameraKey camera = 1) const {
+        const auto time =
+            program.control().rightPane()->videoArea()->cameraWindow(camera)->displayedTimestamp();
+        return time ? int((*time - at(0)) * 1000 / Common::Timestamp::ticksPerSecond) : -1;
+    }
+    bool isReviewing() const { return operations.isReviewing(0); }
+
+    FrameLocator& locator = *program.control().bottomPane()->frameLocator();
+};
+
+} // namespace
+
+TEST_F(ReviewingTest, GoesOnWhereItStoppedAndFromTheStartAfterTheEnd) {
+    operations.startReview(true);
+    ASSERT_TRUE(waitFor([&] { return shown() >= 500; }));
+    operations.stop(false);
+    const Common::Timestamp stopped = *locator.currentTime();
+    EXPECT_GE(stopped, at(450));
+
+    operations.startReview(true);
+    ASSERT_TRUE(waitFor([&] { return *locator.currentTime() != stopped; }));
+    EXPECT_GT(*locator.currentTime(), stopped);
+    EXPECT_LT(*locator.currentTime(), at(1500));
+    // The third one has ended long before.
+    ASSERT_TRUE(waitFor([&] { return !isReviewing(); }));
+    EXPECT_EQ(shown(1), 1990);
+    EXPECT_EQ(shown(2), 1990);
+    EXPECT_EQ(*locator.currentTime(), at(1990));
+
+    operations.startReview(true);
+    ASSERT_TRUE(waitFor([&] { return shown() >= 100 && shown() < 1000; }));
+    change([](Application::Settings& settings) { settings.Review.StartFromBeginning = true; });
+    ASSERT_TRUE(waitFor([&] { return shown() >= 1200; }));
+    operations.stop(false);
+    operations.startReview(true);
+    EXPECT_TRUE(waitFor([&] { return shown() < 1000; }));
+}
+
+TEST_F(ReviewingTest, ResizingAndHidingInterruptNothing) {
+    change([](Application::Settings& settings) { settings.Review.Continuous = true; });
+    operations.startReview(true);
+    int size = 700;
+    std::set<int> frames;
+    ASSERT_TRUE(waitFor([&] {
+        program.control().resize(size++, 600);
+        frames.insert(shown());
+        return frames.size() > 60;
+    }));
+    // Each alone goes on, whoever was hidden.
+    for (const CameraKey camera : {1, 2, 3}) {
+        program.control().hideAllCameras();
+        program.control().setCameraVisible(camera, true);
+        const int before = shown(camera);
+        EXPECT_TRUE(waitFor([&] { return shown(camera) != before; })) << camera;
+    }
+    EXPECT_TRUE(isReviewing());
+    // The end of the only one that is seen is the end of all.
+    change([](Application::Settings& settings) { settings.Review.Continuous = false; });
+    EXPECT_TRUE(waitFor([&] { return !isReviewing(); }));
+}
+
+TEST_F(ReviewingTest, TimeLineShowsItsMomentWhetherItPlaysOrNot) {
+    locator.setCurrentTime(at(1234), true);
+    EXPECT_EQ(shown(), 1230);
+    EXPECT_EQ(shown(2), 1230);
+    operations.startReview(true);
+    ASSERT_TRUE(waitFor([&] { return shown() > 1300; }));
+    locator.setCurrentTime(at(200), true);
+    EXPECT_TRUE(waitFor([&] { return shown() >= 200 && shown() < 600; }));
+    EXPECT_TRUE(isReviewing());
+}
+
+TEST_F(ReviewingTest, OpeningAnotherRecordingEndsTheReview) {
+    operations.startReview(true);
+    // As the "Windows" button does.
+    EXPECT_TRUE(recordings.openRecording("run"));
+    recordings.loadRecordings();
+    EXPECT_TRUE(isReviewing());
+    ASSERT_TRUE(waitFor([&] { return shown() > 100; }));
+    EXPECT_TRUE(recordings.openRecording("other"));
+    EXPECT_FALSE(isReviewing());
+    EXPECT_TRUE(recordings.renameRecording("other", "another"));
+    EXPECT_EQ(recordings.activeRecordingKey(), "another");
+    EXPECT_TRUE(messages.empty()) << messages.join('\n').toStdString();
+}
+
+TEST_F(ReviewingTest, NothingChangesDuringAnExport) {
+    const auto request = boost::make_shared<ExportSettings>();
+    request->format = ExportFilterManager::nativeFormatName();
+    request->filter = boost::make_shared<ExportFilterWrapper>(
+        request->format, theApplication->exportFilterManager()->modulePath(request->format),
+        theApplication.get(), Operation::Export);
+    request->folder = folder.path();
+    request->cameras = {1, 2};
+    operations.startExport(request);
+    ASSERT_TRUE(operations.isExporting(0));
+    EXPECT_TRUE(recordings.openRecording("run"));
+    recordings.loadRecordings();
+    EXPECT_FALSE(recordings.openRecording("other"));
+    EXPECT_FALSE(recordings.closeActiveRecording());
+    EXPECT_FALSE(recordings.renameRecording("run", "walk"));
+    EXPECT_FALSE(recordings.deleteRecordings({"other"}));
+    EXPECT_EQ(messages.size(), 4);
+    EXPECT_EQ(recordings.activeRecordingKey(), "run");
+    ASSERT_TRUE(waitFor([&] { return !operations.isExporting(0); }));
+    EXPECT_FALSE(operations.exportFailed());
+    EXPECT_TRUE(recordings.openRecording("other"));
+}
