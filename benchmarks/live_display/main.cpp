@@ -7,8 +7,8 @@
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/engine/recordings.h"
 #include "application/engine/settings.h"
+#include "application/recordings/recordings_manager.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/serve_events.h"
 #include "application/shell/start_up.h"
@@ -19,7 +19,6 @@
 #include <boost/make_shared.hpp>
 
 #include <QApplication>
-#include <QDir>
 #include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <QThread>
@@ -39,21 +38,6 @@ namespace {
 
 constexpr int cameraCount = 8;
 constexpr int seconds = 10;
-
-/// Keeps the recording that was made.
-class LastRecording : public Recordings {
-public:
-    explicit LastRecording(boost::shared_ptr<FileSink>& reader, QString& folder)
-        : m_reader(reader), m_folder(folder) {}
-    void addRecording(const QString& folder, const boost::shared_ptr<FileSink>& reader, bool, int) override {
-        m_reader = reader;
-        m_folder = folder;
-    }
-
-private:
-    boost::shared_ptr<FileSink>& m_reader;
-    QString& m_folder;
-};
 
 void addCameras() {
     CameraManager& cameras = *theApplication->cameraManager();
@@ -76,15 +60,12 @@ std::vector<double> measureWaiting(const std::atomic<bool>& isOver) {
 }
 
 /// Pictures that the recording lacks between its first and its last one.
-int countLost(FileSink& reader, const QString& folder, std::uint64_t& recorded) {
-    const QFileInfoList files = QDir(folder).entryInfoList(QDir::Files);
-    if (files.isEmpty() || !reader.openForReading(files[0].filePath()))
-        return -1;
+int countLost(const RecordingInfo& recording, std::uint64_t& recorded) {
     int lost = 0;
-    for (const auto& stream : *reader.cameraData()) {
+    for (const auto& stream : *recording.cameraData) {
         int last = -1;
         for (std::uint64_t number = 0; number < stream->frameCount; ++number) {
-            const int picture = clipNumber(*reader.readFrame(int(stream->stream), number));
+            const int picture = clipNumber(*recording.reader->readFrame(int(stream->stream), number));
             if (last >= 0)
                 lost += (picture - last - 1 + TestClip::pictureCount) % TestClip::pictureCount;
             last = picture;
@@ -107,9 +88,6 @@ int main(int argc, char** argv) {
     qputenv("HOME", home.path().toLocal8Bit());
     QApplication application(argc, argv);
     theApplication = boost::make_shared<Application>();
-    boost::shared_ptr<FileSink> reader;
-    QString folder;
-    Recordings::install(std::make_unique<LastRecording>(reader, folder));
     initialise();
     theApplication->setDefaultRecordFormat();
     VideoWindow& window = *theApplication->windowManager()->controlWindow();
@@ -145,7 +123,8 @@ int main(int argc, char** argv) {
 
     std::ranges::sort(waits);
     std::uint64_t recorded = 0;
-    const int lost = reader ? countLost(*reader, folder, recorded) : -1;
+    const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
+    const int lost = recording ? countLost(*recording, recorded) : -1;
     const double rate = shown.size() == cameraCount ? slowest / time : 0;
     std::printf("%d cameras of %d x %d, 30 pictures a second each\n", cameraCount, TestClip::width,
                 TestClip::height);
@@ -154,7 +133,6 @@ int main(int argc, char** argv) {
     std::printf("a click waits                %6.1f ms at most, half of them %.1f  (at most 100)\n",
                 waits.back(), waits[waits.size() / 2]);
     std::printf("lost in the recording        %6d of %llu  (none)\n", lost, (unsigned long long)recorded);
-    reader.reset();
     theApplication->windowManager()->closeAllWindows();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     shutDown();

@@ -1,11 +1,9 @@
 #pragma once
 
-#include "application/engine/hosting/export_filter_manager.h"
-#include "application/engine/operations/file_sink.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/recordings/recordings_manager.h"
-#include "common/data/video_data_type.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/native_recording.h"
 #include "tests/print_qt.h"
 
 #include <gmock/gmock.h>
@@ -44,33 +42,13 @@ protected:
         return file;
     }
     static Common::Timestamp at(int milliseconds) {
-        return Common::Timestamp(133590447125000000) +
-               milliseconds * (Common::Timestamp::ticksPerSecond / 1000);
+        return NativeRecording::start + milliseconds * (Common::Timestamp::ticksPerSecond / 1000);
     }
     /// A real one, below the library: each camera has so many frames, 100 in a second.
     QString record(const QString& name, const std::vector<int>& frameCounts) const {
-        static const auto type = Common::VideoDataType::create(8, 8, 8, 8, Common::VideoFormat::Monochrome);
-        Ostrel::FileSink recorder(
-            {Ostrel::ExportFilterManager::nativeFormatName(), path("Written"), 0, false, false},
-            Ostrel::Operation::Record);
-        Ostrel::CameraDescriptions cameras;
-        for (std::size_t i = 0; i < frameCounts.size(); ++i) {
-            cameras[i + 1].name = QString("Camera %1").arg(i + 1);
-            cameras[i + 1].dataType = type;
-        }
-        const QDir written = recorder.start(cameras, at(0));
-        for (int number = 0; number < *std::ranges::max_element(frameCounts); ++number) {
-            const auto frame =
-                Common::Frame::create(type, Common::Buffer::create(64), at(number * 10), number);
-            for (std::size_t i = 0; i < frameCounts.size(); ++i)
-                if (number < frameCounts[i])
-                    recorder.writeFrame(boost::make_shared<Ostrel::CameraFrame>(
-                        Ostrel::CameraFrame::Live, frame, Ostrel::CameraKey(i + 1)));
-        }
-        recorder.stop();
         const QString file = path("Library/" + name);
         QDir().mkpath(QFileInfo(file).path());
-        EXPECT_TRUE(QFile::rename(written.entryInfoList(QDir::Files).value(0).filePath(), file));
+        EXPECT_TRUE(QFile::rename(NativeRecording{.frameCounts = frameCounts}.write(path("Written")), file));
         return file;
     }
     QStringList listed() const {

@@ -1,0 +1,157 @@
+// Reviews recordings of four cameras in the window: how long does a click on the time line of
+// an hour take, and do the pictures keep up with real time, in step?
+//     benchmark_review [folder to record to]
+// Without a screen it makes one with xvfb-run.
+
+#include "application/cameras/camera_window.h"
+#include "application/cameras/video_area.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/settings.h"
+#include "application/recordings/frame_locator.h"
+#include "application/recordings/recordings_manager.h"
+#include "application/shell/bottom_pane.h"
+#include "application/shell/right_pane.h"
+#include "application/shell/serve_events.h"
+#include "application/shell/start_up.h"
+#include "application/shell/window_manager.h"
+#include "tests/native_recording.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QTemporaryDir>
+
+#include <algorithm>
+#include <climits>
+#include <cstdio>
+#include <map>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+using namespace Ostrel;
+
+namespace {
+
+constexpr int cameraCount = 4;
+constexpr int framesPerSecond = 30;
+constexpr int clicks = 100;
+
+/// What the drive has to read.
+void dropFromMemory(const QString& path) {
+    const int file = open(path.toLocal8Bit(), O_RDONLY);
+    fsync(file);
+    posix_fadvise(file, 0, 0, POSIX_FADV_DONTNEED);
+    close(file);
+}
+
+/// The only one.
+void openRecording(const NativeRecording& recording, const QString& folder) {
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    recordings.deleteAllRecordings();
+    const QString path = recording.write(folder);
+    dropFromMemory(path);
+    recordings.loadRecordings();
+    recordings.openRecording(QFileInfo(path).baseName());
+}
+
+/// Milliseconds until the pictures of another moment are on the screen.
+std::vector<double> click(VideoWindow& window, int seconds) {
+    FrameLocator& timeLine = *window.bottomPane()->frameLocator();
+    std::vector<double> times;
+    for (int number = 0; number < clicks; ++number) {
+        const std::int64_t second = std::int64_t(number) * 7919 % seconds;
+        QElapsedTimer elapsed;
+        elapsed.start();
+        timeLine.setCurrentTime(NativeRecording::start + second * Common::Timestamp::ticksPerSecond, true);
+        QCoreApplication::processEvents();
+        times.push_back(double(elapsed.nsecsElapsed()) / 1e6);
+    }
+    std::ranges::sort(times);
+    return times;
+}
+
+struct Playback {
+    /// By the slowest window, of those that are due.
+    double shown = 0;
+    /// Seconds between the pictures of two windows, half of the time at most.
+    double apart = 0;
+};
+
+Playback play(VideoWindow& window, int seconds) {
+    std::map<CameraKey, int> shown;
+    std::map<CameraKey, Common::Timestamp> times;
+    std::vector<double> apart;
+    for (const auto& [key, cameraWindow] : window.rightPane()->videoArea()->cameraWindows())
+        QObject::connect(
+            cameraWindow, &CameraWindow::sigFrameReceived,
+            [&](CameraKey camera, const Common::FrameHandle& frame, Operation) {
+                ++shown[camera];
+                times[camera] = frame->getTimestamp();
+                const auto [first, last] =
+                    std::ranges::minmax_element(times, {}, [](const auto& entry) { return entry.second; });
+                apart.push_back(double(last->second - first->second) / Common::Timestamp::ticksPerSecond);
+            });
+    OperationManager& operations = *theApplication->operationManager();
+    QElapsedTimer elapsed;
+    elapsed.start();
+    operations.startReview(true);
+    serveEvents(seconds * 1000);
+    const double due = double(elapsed.elapsed()) / 1000 * framesPerSecond;
+    operations.stop(false);
+    int slowest = shown.size() == cameraCount ? INT_MAX : 0;
+    for (const auto& [key, count] : shown)
+        slowest = std::min(slowest, count);
+    std::ranges::sort(apart);
+    return {slowest / due, apart.empty() ? 0 : apart[apart.size() / 2]};
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (!qEnvironmentVariableIsSet("DISPLAY")) {
+        execlp("xvfb-run", "xvfb-run", "-a", "-s", "-screen 0 1920x1080x24", argv[0],
+               argc > 1 ? argv[1] : nullptr, nullptr);
+        std::perror("xvfb-run");
+        return 1;
+    }
+    const QTemporaryDir home(argc > 1 ? QString(argv[1]) + "/XXXXXX" : QString());
+    qputenv("HOME", home.path().toLocal8Bit());
+    QApplication application(argc, argv);
+    theApplication = boost::make_shared<Application>();
+    initialise();
+    Application::Settings settings = theApplication->settings();
+    settings.Review.UserReviewDirs = {{home.path() + "/Library", true}};
+    settings.Review.Mode = Application::ReviewSettings::RealTime;
+    theApplication->setSettings(settings);
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    VideoWindow& window = *theApplication->windowManager()->controlWindow();
+    window.resize(1920, 1080);
+
+    constexpr int hour = 3600;
+    openRecording({64, 64, framesPerSecond, std::vector<int>(cameraCount, hour * framesPerSecond)},
+                  home.path() + "/Library");
+    serveEvents(1000);
+    const std::vector<double> times = click(window, hour);
+    std::printf("%d cameras, an hour of %d pictures a second\n", cameraCount, framesPerSecond);
+    std::printf("a click on the time line shows its pictures after %5.1f ms, the slowest of %d after %.1f  "
+                "(at most 100)\n",
+                times[times.size() / 2], clicks, times.back());
+
+    constexpr int seconds = 10;
+    openRecording({640, 480, framesPerSecond, std::vector<int>(cameraCount, 2 * seconds * framesPerSecond)},
+                  home.path() + "/Library");
+    serveEvents(1000);
+    const Playback playback = play(window, seconds);
+    std::printf("%d cameras of 640 x 480 in real time\n", cameraCount);
+    std::printf("shown by the slowest window %5.2f of the pictures that are due  (at least 0.98)\n",
+                playback.shown);
+    std::printf("windows are apart by        %5.2f pictures  (at most 1)\n",
+                playback.apart * framesPerSecond);
+
+    theApplication->windowManager()->closeAllWindows();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    shutDown();
+    return 0;
+}
