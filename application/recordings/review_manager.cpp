@@ -76,9 +76,11 @@ std::optional<ReviewManager::Turn> ReviewManager::awaitTurn(CameraKey key, const
             if (!camera.hasEnded && !isInTurns) {
                 skipGap();
                 wakeUp = dueTime(camera);
-                if (Clock::now() >= wakeUp)
+                const Clock::time_point now = Clock::now();
+                if (now >= wakeUp)
                     return Turn{Turn::Next, currentTime(), interval};
-                if (m_settings.LimitDelay)
+                // Behind it another camera's frame is under way.
+                if (m_settings.LimitDelay && now < gapEnd())
                     wakeUp = std::min(wakeUp, gapEnd());
             }
         }
@@ -141,7 +143,8 @@ Common::Timestamp ReviewManager::currentTime() const {
 /// The next frame takes the place of the one that is shown when its time has come.
 ReviewManager::Clock::time_point ReviewManager::dueTime(const Camera& camera) const {
     const Ticks distance(double(*camera.time - m_anchorTime) / speed());
-    return *m_anchor + std::chrono::duration_cast<Clock::duration>(distance);
+    constexpr Ticks longest = std::chrono::years(1);
+    return *m_anchor + std::chrono::duration_cast<Clock::duration>(std::min(distance, longest));
 }
 
 ReviewManager::Clock::time_point ReviewManager::gapEnd() const {

@@ -13,6 +13,7 @@
 #include "application/shell/serve_events.h"
 #include "application/shell/start_up.h"
 #include "application/shell/window_manager.h"
+#include "benchmarks/screen.h"
 #include "tests/clip_number.h"
 #include "tests/virtual_camera.h"
 
@@ -29,8 +30,6 @@
 #include <climits>
 #include <cstdio>
 #include <map>
-
-#include <unistd.h>
 
 using namespace Ostrel;
 
@@ -78,12 +77,7 @@ int countLost(const RecordingInfo& recording, std::uint64_t& recorded) {
 } // namespace
 
 int main(int argc, char** argv) {
-    if (!qEnvironmentVariableIsSet("DISPLAY")) {
-        execlp("xvfb-run", "xvfb-run", "-a", "-s", "-screen 0 1920x1080x24", argv[0],
-               argc > 1 ? argv[1] : nullptr, nullptr);
-        std::perror("xvfb-run");
-        return 1;
-    }
+    provideScreen(argv);
     const QTemporaryDir home(argc > 1 ? QString(argv[1]) + "/XXXXXX" : QString());
     qputenv("HOME", home.path().toLocal8Bit());
     QApplication application(argc, argv);
