@@ -17,7 +17,6 @@ namespace Ostrel {
 CameraTypePage::CameraTypePage(std::function<QString()> cameraName)
     : m_cameraName(std::move(cameraName)), m_models(new QComboBox) {
     setTitle("Camera Identification");
-    setSubTitle("Please choose the camera type which best represents your camera");
     m_models->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     m_models->setToolTip("Select your camera type from the list provided");
     auto* notes = new QPushButton("Driver notes...");
@@ -29,6 +28,10 @@ CameraTypePage::CameraTypePage(std::function<QString()> cameraName)
         notes->setEnabled(true);
         notes->setFocus();
     });
+
+    notes->setEnabled(false);
+    connect(m_models, QOverload<int>::of(&QComboBox::currentIndexChanged), notes,
+            [notes](int index) { notes->setEnabled(index >= 0); });
 
     auto* form = new QFormLayout(this);
     form->addRow("Camera Type", m_models);
@@ -46,6 +49,9 @@ void CameraTypePage::initializePage() {
         addModels(module);
     m_models->setCurrentIndex(
         std::max(0, m_models->findText(model, Qt::MatchExactly | Qt::MatchCaseSensitive)));
+    setSubTitle(m_models->count() > 0
+                    ? "Please choose the camera type which best represents your camera"
+                    : "There is no camera type to choose from: no camera driver is installed");
     emit completeChanged();
 }
 

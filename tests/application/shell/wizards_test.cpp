@@ -155,6 +155,9 @@ TEST(NewCameraWizard, TellsWhatIsWrongWithAName) {
                 EXPECT_EQ(wizard.currentPage()->isComplete(), !*refusal) << name;
                 EXPECT_TRUE(onPage<QLabel>(wizard).text().contains(refusal)) << name;
             }
+            wizard.next();
+            EXPECT_FALSE(wizard.currentPage()->isComplete()) << "No driver describes its models.";
+            EXPECT_TRUE(wizard.currentPage()->subTitle().contains("no camera driver is installed"));
         },
         [] { return NewCameraWizard(true).exec(); });
     EXPECT_EQ(program.cameras().cameraCount(false), 1);
