@@ -47,6 +47,8 @@ struct RecordingsManager::Impl {
     void restore();
     void save();
 
+    bool isFree(const QString& whatChanges) const;
+    void endReview() const;
     bool mayChange(const QString& whatChanges) const;
     bool isNeeded() const;
     bool insert(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
@@ -258,20 +260,27 @@ bool RecordingsManager::Impl::isNeeded() const {
     return operations && (operations->isReviewing(0) || operations->isExporting(0));
 }
 
-/// Ends the review. False, with a message, while a recording or an export needs the files.
-bool RecordingsManager::Impl::mayChange(const QString& whatChanges) const {
-    OperationManager* operations = theApplication->operationManager();
-    if (!operations)
+/// False, with a message, while a recording or an export needs the files.
+bool RecordingsManager::Impl::isFree(const QString& whatChanges) const {
+    const OperationManager* operations = theApplication->operationManager();
+    if (!operations || !(operations->isRecording(0) || operations->isExporting(0)))
         return true;
-    if (operations->isRecording(0) || operations->isExporting(0)) {
-        announce(Common::Log::Warning,
-                 whatChanges.toStdString() + (operations->isExporting(0)
-                                                  ? " while a recording is being exported."
-                                                  : " while the cameras are recorded."));
-        return false;
-    }
-    if (operations->isReviewing(0))
+    announce(Common::Log::Warning,
+             whatChanges.toStdString() + (operations->isExporting(0) ? " while a recording is being exported."
+                                                                     : " while the cameras are recorded."));
+    return false;
+}
+
+void RecordingsManager::Impl::endReview() const {
+    OperationManager* operations = theApplication->operationManager();
+    if (operations && operations->isReviewing(0))
         operations->stop(false);
+}
+
+bool RecordingsManager::Impl::mayChange(const QString& whatChanges) const {
+    if (!isFree(whatChanges))
+        return false;
+    endReview();
     return true;
 }
 
@@ -373,7 +382,7 @@ bool RecordingsManager::closeActiveRecording() {
 
 bool RecordingsManager::closeMemoryRecording() {
     return !containsRecording(MEMORY_RECORDING_KEY) ||
-           (m_impl->mayChange("The recording in memory can't be closed") && m_impl->dropMemoryRecording());
+           (m_impl->isFree("The recording in memory can't be closed") && m_impl->dropMemoryRecording());
 }
 
 bool RecordingsManager::Impl::dropMemoryRecording() {
@@ -382,8 +391,10 @@ bool RecordingsManager::Impl::dropMemoryRecording() {
                                    "will be lost. Continue anyway?",
                                    false))
         return false;
-    if (manager.activeRecordingKey() == MEMORY_RECORDING_KEY)
+    if (manager.activeRecordingKey() == MEMORY_RECORDING_KEY) {
+        endReview();
         close();
+    }
     erase(MEMORY_RECORDING_KEY);
     emit manager.sigRecordingsDeleted({MEMORY_RECORDING_KEY});
     return true;

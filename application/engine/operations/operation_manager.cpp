@@ -111,6 +111,8 @@ bool OperationManager::canClose(bool ask) {
         if (!mayEnd("The application is exporting a recording!", "this operation", "exporting"))
             return false;
         stopExport();
+        // It may read the recording that the user is asked about next.
+        awaitEvents([this] { return !isExporting(0); });
     }
     if (isRecording(0)) {
         if (!mayEnd("The application is still recording!", "recording", "recording"))

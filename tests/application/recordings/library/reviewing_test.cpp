@@ -31,6 +31,17 @@ protected:
     }
     bool isReviewing() const { return operations.isReviewing(0); }
 
+    void startExport() {
+        const auto request = boost::make_shared<ExportSettings>();
+        request->format = ExportFilterManager::nativeFormatName();
+        request->filter = boost::make_shared<ExportFilterWrapper>(
+            request->format, theApplication->exportFilterManager()->modulePath(request->format),
+            theApplication.get(), Operation::Export);
+        request->folder = folder.path();
+        request->cameras = {1, 2};
+        operations.startExport(request);
+    }
+
     FrameLocator& locator = *program.control().bottomPane()->frameLocator();
 };
 
@@ -111,14 +122,7 @@ TEST_F(ReviewingTest, OpeningAnotherRecordingEndsTheReview) {
 }
 
 TEST_F(ReviewingTest, NothingChangesDuringAnExport) {
-    const auto request = boost::make_shared<ExportSettings>();
-    request->format = ExportFilterManager::nativeFormatName();
-    request->filter = boost::make_shared<ExportFilterWrapper>(
-        request->format, theApplication->exportFilterManager()->modulePath(request->format),
-        theApplication.get(), Operation::Export);
-    request->folder = folder.path();
-    request->cameras = {1, 2};
-    operations.startExport(request);
+    startExport();
     ASSERT_TRUE(operations.isExporting(0));
     EXPECT_TRUE(recordings.openRecording("run"));
     recordings.loadRecordings();
@@ -131,4 +135,14 @@ TEST_F(ReviewingTest, NothingChangesDuringAnExport) {
     ASSERT_TRUE(waitFor([&] { return !operations.isExporting(0); }));
     EXPECT_FALSE(operations.exportFailed());
     EXPECT_TRUE(recordings.openRecording("other"));
+}
+
+TEST_F(ReviewingTest, QuittingEndsAnExport) {
+    startExport();
+    program.questions.answer = false;
+    EXPECT_FALSE(program.windows().closeAllWindows());
+    program.questions.answer = true;
+    EXPECT_TRUE(program.windows().closeAllWindows());
+    EXPECT_FALSE(operations.isExporting(0));
+    EXPECT_THAT(messages, IsEmpty());
 }
