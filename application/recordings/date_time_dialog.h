@@ -23,6 +23,8 @@ public:
     Common::Timestamp time() const;
 
 private:
+    void onClick_Ok();
+
     struct Impl;
     std::unique_ptr<Impl> m_impl;
 };

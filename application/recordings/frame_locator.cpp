@@ -1,110 +1,281 @@
 #include "application/recordings/frame_locator.h"
 
-#include "application/engine/application.h"
+#include "application/cameras/status_bar_label.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/settings.h"
+#include "application/recordings/recording_line.h"
 #include "application/recordings/recordings_manager.h"
+#include "application/recordings/time_line.h"
 #include "application/shell/connections.h"
+#include "application/shell/video_window.h"
+#include "common/system/time_span.h"
 
-#include <algorithm>
+#include <QKeyEvent>
+#include <QSettings>
 
 namespace Ostrel {
 
-struct FrameLocator::Impl {
-    Common::OptTimestamp rangeStart;
-    Common::OptTimestamp rangeStop;
-    Common::OptTimestamp currentTime;
-    Common::OptTimestamp firstMark;
-    Common::OptTimestamp secondMark;
-    Connections connections;
-};
+FrameLocator::FrameLocator(VideoWindow* window) : m_impl(new Impl(*this, window)) {
+    const QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
+    if (const qlonglong time = file.value("FrameLocator/Time").toLongLong())
+        m_impl->current = Common::Timestamp(time);
+    m_impl->build();
+}
 
-FrameLocator::FrameLocator(VideoWindow*) : m_impl(new Impl) {}
-FrameLocator::~FrameLocator() = default;
+FrameLocator::~FrameLocator() {
+    m_impl->saveTime();
+}
+
+void FrameLocator::Impl::saveTime() const {
+    QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
+    file.setValue("FrameLocator/Time", qlonglong(current ? current->ticks() : 0));
+}
 
 void FrameLocator::connectSignals() {
-    if (!m_impl->connections.isEmpty())
+    Connections& connections = m_impl->connections;
+    if (!connections.isEmpty())
         return;
-    RecordingsManager* recordings = theApplication->recordingsManager();
-    m_impl->connections += connect(recordings, &RecordingsManager::sigActiveRecordingChanged, this,
-                                   [this, recordings](const RecordingKey& key) {
-                                       if (!theApplication->isReviewPerspective())
-                                           return;
-                                       reset();
-                                       if (const auto recording = recordings->recordingInfo(key)) {
-                                           setRange(recording->start, recording->stop);
-                                           setCurrentTime(recording->start, true);
-                                       }
-                                   });
+    const auto updateButtons = [this] { m_impl->updateButtons(); };
+    const OperationManager* operations = theApplication->operationManager();
+    connections +=
+        connect(operations, &OperationManager::sigStartOperation, this, [this](Operation operation) {
+            if (operation == Operation::Live)
+                m_impl->forget();
+            m_impl->updateButtons();
+        });
+    connections += connect(operations, &OperationManager::sigStopOperation, this, updateButtons);
+    const RecordingsManager* recordings = theApplication->recordingsManager();
+    connections += connect(recordings, &RecordingsManager::sigActiveRecordingChanged, this,
+                           [this](const RecordingKey& key) {
+                               if (theApplication->isReviewPerspective())
+                                   m_impl->openRecording(key);
+                           });
+    connections +=
+        connect(recordings, &RecordingsManager::sigRecordingChanged, this, [this](const RecordingKey& key) {
+            if (m_impl->recording && key == m_impl->recordingKey)
+                setRange(m_impl->recording->start, m_impl->recording->stop);
+        });
+    connections += connect(recordings, &RecordingsManager::sigNewEvent, this, updateButtons);
+    connections += connect(theApplication.get(), &Application::sigSettingsChanged, this,
+                           &FrameLocator::updateTimeLabels);
+    if (m_impl->window)
+        connections += connect(m_impl->window, &VideoWindow::sigHotkeys, this,
+                               [this](const QKeyEvent* event) { m_impl->onKeyPressEvent(*event); });
 }
 
 void FrameLocator::disconnectSignals() {
     m_impl->connections.clear();
 }
 
+// What it shows
+
 Common::OptTimestamp FrameLocator::rangeStart() const {
-    return m_impl->rangeStart;
+    return m_impl->range ? Common::OptTimestamp(m_impl->range->start) : boost::none;
 }
 Common::OptTimestamp FrameLocator::rangeStop() const {
-    return m_impl->rangeStop;
+    return m_impl->range ? Common::OptTimestamp(m_impl->range->stop) : boost::none;
 }
 Common::OptTimestamp FrameLocator::currentTime() const {
-    return m_impl->currentTime;
+    return m_impl->current;
 }
 Common::OptTimestamp FrameLocator::selectionStart() const {
-    return hasSelection() ? std::min(m_impl->firstMark, m_impl->secondMark) : m_impl->firstMark;
+    return m_impl->selection ? Common::OptTimestamp(m_impl->selection->range().start) : boost::none;
 }
 Common::OptTimestamp FrameLocator::selectionStop() const {
-    return hasSelection() ? std::max(m_impl->firstMark, m_impl->secondMark) : m_impl->secondMark;
+    return m_impl->selection ? Common::OptTimestamp(m_impl->selection->range().stop) : boost::none;
 }
 bool FrameLocator::hasSelection() const {
-    return m_impl->firstMark && m_impl->secondMark;
+    return m_impl->selection.has_value();
 }
+
+bool FrameLocator::Impl::isIdle() const {
+    return theApplication->operationManager()->isIdle(0);
+}
+
+std::optional<QString> FrameLocator::Impl::eventAt(Common::Timestamp time) const {
+    if (!recording)
+        return {};
+    const auto event = recording->events.find(time);
+    return event == recording->events.end() ? std::nullopt : std::optional(event->second);
+}
+
+QString FrameLocator::Impl::timeText(Common::Timestamp time) const {
+    const Application::Settings settings = theApplication->settings();
+    if (settings.UseRelativeTime && (recording || range))
+        return durationText({recording ? recording->start : range->start, time});
+    return Application::timestampToString(time, settings);
+}
+
+QString FrameLocator::Impl::durationText(const TimeRange& shown) const {
+    const int digits = std::clamp(theApplication->settings().TimestampPrecision, 0, 6);
+    return QString::fromUtf8(
+        Common::TimeSpan(shown.start, shown.stop).toString(unsigned(digits), false).c_str());
+}
+
+void FrameLocator::updateTimeLabels() {
+    m_impl->updateLabels();
+}
+
+void FrameLocator::Impl::updateLabels() {
+    const auto text = [this](const Common::OptTimestamp& time, const char* none) {
+        return time ? timeText(*time) : QString(none);
+    };
+    startLabel->setValue(text(locator.rangeStart(), "[No start time]"), Qt::ElideLeft);
+    currentLabel->setValue(text(current, "[No current time]"), Qt::ElideLeft);
+    stopLabel->setValue(text(locator.rangeStop(), "[No stop time]"), Qt::ElideLeft);
+}
+
+void FrameLocator::Impl::updateLines() {
+    recordingLine->update();
+    timeLine->update();
+}
+
+// What changes it
 
 bool FrameLocator::setRange(Common::Timestamp start, Common::Timestamp stop) {
-    if (stop < start)
+    TimeRange range{start, stop};
+    if (m_impl->recording) {
+        // What lies this close to an end is meant to be it.
+        constexpr std::int64_t tolerance = 10;
+        const TimeRange whole = m_impl->whole();
+        if (range.start < whole.start + tolerance)
+            range.start = whole.start;
+        if (range.stop > whole.stop - tolerance)
+            range.stop = whole.stop;
+    }
+    if (stop < start || range.stop < range.start)
         return false;
-    m_impl->rangeStart = start;
-    m_impl->rangeStop = stop;
-    emit sigRangeChanged(start, stop);
+    m_impl->range = range;
+    if (theApplication->operationManager()->isAcquiring(0))
+        m_impl->current = range.stop;
+    else if (m_impl->current && !range.contains(*m_impl->current))
+        m_impl->moveTo(range.start, false);
+    if (auto& selection = m_impl->selection) {
+        if (range.overlaps(selection->range()))
+            selection = Impl::Marks{range.clamped(selection->first), range.clamped(selection->second)};
+        else
+            selection.reset();
+    }
+    m_impl->updateLabels();
+    m_impl->updateButtons();
+    m_impl->emitSelection();
+    emit sigRangeChanged(range.start, range.stop);
     return true;
 }
 
-bool FrameLocator::setCurrentTime(Common::Timestamp time, bool) {
-    if (!m_impl->rangeStart || !m_impl->rangeStop)
+bool FrameLocator::setCurrentTime(Common::Timestamp time, bool updateEvents) {
+    const bool isSet = m_impl->moveTo(time, true);
+    if (isSet && updateEvents)
+        m_impl->updateButtons();
+    return isSet;
+}
+
+void FrameLocator::onReviewTimeChanged(Common::Timestamp time) {
+    m_impl->moveTo(time, false);
+}
+
+bool FrameLocator::Impl::moveTo(Common::Timestamp time, bool tell) {
+    if (!range)
         return false;
-    m_impl->currentTime = std::clamp(time, *m_impl->rangeStart, *m_impl->rangeStop);
-    emit sigCurrentTimeChanged(*m_impl->currentTime);
+    time = recording ? whole().clamped(time) : range->clamped(time);
+    current = anchor = time;
+    if (recording && !range->contains(time)) {
+        const TimeRange page = range->turnedTo(whole(), time);
+        locator.setRange(page.start, page.stop);
+    }
+    updateLabels();
+    updateLines();
+    if (!tell)
+        return true;
+    emit locator.sigCurrentTimeChanged(time);
+    const std::optional<QString> event = eventAt(time);
+    QString text;
+    if (event)
+        text = (event->isEmpty() ? QString("Event") : "Event \"" + *event + '"') + " at " + timeText(time);
+    if (window)
+        window->showStatusMessage(text);
     return true;
+}
+
+void FrameLocator::Impl::show(const TimeRange& shown, Common::Timestamp time) {
+    if (locator.setRange(shown.start, shown.stop))
+        locator.setCurrentTime(range->clamped(time), true);
 }
 
 bool FrameLocator::setSelection(Common::Timestamp first, Common::Timestamp second) {
-    if (!m_impl->rangeStart || second < first)
+    const std::optional<TimeRange>& range = m_impl->range;
+    if (!range || second < first || !range->contains(first) || !range->contains(second))
         return false;
-    m_impl->firstMark = first;
-    m_impl->secondMark = second;
-    emit sigSelectionChanged(first, second);
+    m_impl->selection = Impl::Marks{first, second};
+    m_impl->updateButtons();
+    m_impl->emitSelection();
     return true;
 }
 
-void FrameLocator::clearSelection() {
-    m_impl->firstMark.reset();
-    m_impl->secondMark.reset();
-    emit sigSelectionChanged({}, {});
+void FrameLocator::Impl::select(const Marks& marks, bool tell) {
+    if (!range || !isIdle())
+        return;
+    selection = Marks{whole().clamped(marks.first), whole().clamped(marks.second)};
+    const TimeRange selected = selection->range();
+    // All of it is seen.
+    if (!range->contains(selected.start) || !range->contains(selected.stop))
+        locator.setRange(std::min(range->start, selected.start), std::max(range->stop, selected.stop));
+    moveTo(selection->second, tell);
+    anchor = selection->first;
+    if (!tell)
+        return;
+    updateButtons();
+    emitSelection();
 }
 
-void FrameLocator::addEvent() {}
+void FrameLocator::clearSelection() {
+    m_impl->selection.reset();
+    m_impl->updateButtons();
+    m_impl->emitSelection();
+}
+
+void FrameLocator::Impl::emitSelection() {
+    updateLines();
+    if (selection)
+        emit locator.sigSelectionChanged(selection->first, selection->second);
+    else
+        emit locator.sigSelectionChanged({}, {});
+}
 
 void FrameLocator::reset() {
-    m_impl->rangeStart.reset();
-    m_impl->rangeStop.reset();
-    m_impl->currentTime.reset();
-    clearSelection();
+    m_impl->forget();
+    m_impl->saveTime();
 }
 
-void FrameLocator::updateTimeLabels() {}
-void FrameLocator::setReviewing(bool) {}
+void FrameLocator::Impl::forget() {
+    recording.reset();
+    range.reset();
+    current.reset();
+    updateLabels();
+    locator.clearSelection();
+}
 
-void FrameLocator::onReviewTimeChanged(Common::Timestamp time) {
-    m_impl->currentTime = time;
+void FrameLocator::Impl::openRecording(const RecordingKey& key) {
+    const Common::OptTimestamp last = current;
+    const auto opened = theApplication->recordingsManager()->recordingInfo(key);
+    if (!opened || opened->start == Common::Timestamp()) {
+        forget();
+        return;
+    }
+    recordingKey = key;
+    recording = opened;
+    show(whole(), last && whole().contains(*last) ? *last : recording->start);
+}
+
+void FrameLocator::setReviewing(bool reviewing) {
+    m_impl->isReviewing = reviewing;
+    m_impl->updateButtons();
+}
+
+void FrameLocator::addEvent() {
+    if (m_impl->current && !m_impl->eventAt(*m_impl->current))
+        theApplication->recordingsManager()->addEvent(*m_impl->current, false, "");
+    m_impl->updateButtons();
 }
 
 } // namespace Ostrel

@@ -2,24 +2,10 @@
 
 #include "application/shell/video_window.h"
 
-#include <QMouseEvent>
-#include <QPainter>
-
 namespace Ostrel {
 
-BottomPaneBanner::BottomPaneBanner(VideoWindow* window) : m_window(window) {
-    setFixedHeight(30);
-    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    setToolTip("Click to show Pellix tools");
-}
-
-void BottomPaneBanner::mousePressEvent(QMouseEvent* event) {
-    if (event->button() == Qt::LeftButton && event->modifiers() == Qt::NoModifier)
-        m_window->setBottomPaneVisible(true);
-}
-
-void BottomPaneBanner::paintEvent(QPaintEvent*) {
-    QPainter(this).drawText(rect(), Qt::AlignCenter, "Pellix Tools");
-}
+BottomPaneBanner::BottomPaneBanner(VideoWindow* window)
+    : PaneBanner(Qt::Horizontal, "Pellix Tools", "Click to show Pellix tools",
+                 [window] { window->setBottomPaneVisible(true); }) {}
 
 } // namespace Ostrel

@@ -1,0 +1,274 @@
+#include "application/cameras/status_bar_label.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/questions.h"
+#include "application/engine/settings.h"
+#include "application/recordings/date_time_dialog.h"
+#include "application/recordings/recording_line.h"
+#include "application/recordings/recordings_manager.h"
+#include "application/recordings/time_line.h"
+
+#include <QCoreApplication>
+#include <QGridLayout>
+#include <QGuiApplication>
+#include <QKeyEvent>
+#include <QPushButton>
+
+// What the user does with the frame locator: its buttons, dialogs and keys.
+
+namespace Ostrel {
+
+void FrameLocator::Impl::build() {
+    locator.setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    const auto button = [this](const QString& icon, const QString& toolTip, auto clicked) {
+        auto* created = new QPushButton(QIcon(":/images/icons/" + icon), {});
+        created->setToolTip(toolTip);
+        created->setFocusPolicy(Qt::NoFocus);
+        created->setEnabled(false);
+        connect(created, &QPushButton::clicked, &locator, clicked);
+        return created;
+    };
+    const auto panButton = [&](const QString& icon, const QString& toolTip, auto clicked) {
+        QPushButton* created = button(icon, toolTip, clicked);
+        created->setFixedSize(15, 15);
+        created->setFlat(true);
+        created->setAutoRepeat(true);
+        created->setStyleSheet("QPushButton:flat { border: none; }");
+        return created;
+    };
+    panBack = panButton("backward.ico", "Pan back in time (Ctrl+Alt+Left)", [this] {
+        const TimeRange shown = range->pannedBack(whole());
+        show(shown, shown.start);
+    });
+    panForward = panButton("forward.ico", "Pan forward in time (Ctrl+Alt+Right)", [this] {
+        const TimeRange shown = range->pannedForward(whole());
+        show(shown, shown.start);
+    });
+
+    auto* grid = new QGridLayout;
+    grid->setSpacing(2);
+    int cell = 0;
+    const auto gridButton = [&](const QString& icon, const QString& toolTip, auto clicked) {
+        QPushButton* created = button(icon, toolTip, clicked);
+        created->setFixedSize(24, 19);
+        grid->addWidget(created, cell / 3, cell % 3);
+        ++cell;
+        return created;
+    };
+    const auto isShiftHeld = [] { return QGuiApplication::keyboardModifiers().testFlag(Qt::ShiftModifier); };
+    zoomIn = gridButton("zoom_in.ico", "Zoom in (Ctrl+Alt+Plus)",
+                        [this] { show(range->zoomedIn(whole(), *current), *current); });
+    zoomOut = gridButton("zoom_out.ico", "Zoom out (Ctrl+Alt+Minus)",
+                         [this] { show(range->zoomedOut(whole(), *current), *current); });
+    zoomNone = gridButton("zoom_none.ico", "No zoom (Ctrl+Alt+N)", [this] { show(whole(), *current); });
+    setTime = gridButton("set_time.ico", "Set the time", [this] {
+        enterTime("Enter time", *current,
+                  [this](Common::Timestamp time) { locator.setCurrentTime(time, true); });
+    });
+    setStartTime = gridButton("set_start_time.ico", "Set the start time", [this] {
+        enterTime("Enter start time", range->start, [this](Common::Timestamp time) {
+            showEntered({time, range->stop});
+        });
+    });
+    setStopTime = gridButton("set_stop_time.ico", "Set the stop time", [this] {
+        enterTime("Enter stop time", recording->stop, [this](Common::Timestamp time) {
+            showEntered({range->start, time});
+        });
+    });
+    addEvent = gridButton("add_event.ico", "Add event marker (Ctrl+E)", [this] { locator.addEvent(); });
+    removeEvent =
+        gridButton("remove_event.ico", "Remove event marker (Ctrl+D)", [this] { removeCurrentEvent(); });
+    editEvent = gridButton("edit_event.ico", "Edit event marker", [this] { editCurrentEvent(); });
+    previousEvent = gridButton("last_event.ico", "Previous event (Ctrl+Left, Hold Shift to Select)",
+                               [this, isShiftHeld] { stepToEvent(false, isShiftHeld()); });
+    nextEvent = gridButton("next_event.ico", "Next event (Ctrl+Right, Hold Shift to Select)",
+                           [this, isShiftHeld] { stepToEvent(true, isShiftHeld()); });
+    clearSelection = gridButton("clear_selection.ico", "Clear the selected recording (Ctrl+H)", [this] {
+        locator.clearSelection();
+        anchor = *current;
+    });
+
+    auto* upper = new QHBoxLayout;
+    upper->setSpacing(1);
+    upper->addWidget(panBack);
+    upper->addWidget(recordingLine = new RecordingLine(*this));
+    upper->addWidget(panForward);
+    auto* labels = new QHBoxLayout;
+    labels->setSpacing(10);
+    const auto label = [&](const QString& name, Qt::Alignment alignment) {
+        auto* created = new StatusBarLabel(name, 0, true);
+        created->setFont(QFont("TimesNewRoman", 8));
+        created->setAlignment(alignment | Qt::AlignVCenter);
+        created->setFixedHeight(created->fontMetrics().height());
+        labels->addWidget(created);
+        return created;
+    };
+    startLabel = label("Start time", Qt::AlignLeft);
+    currentLabel = label("Current time", Qt::AlignHCenter);
+    stopLabel = label("Stop time", Qt::AlignRight);
+
+    auto* lines = new QVBoxLayout;
+    lines->setSpacing(2);
+    lines->addLayout(upper);
+    lines->addWidget(timeLine = new TimeLine(*this));
+    lines->addLayout(labels);
+    auto* layout = new QHBoxLayout(&locator);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(2);
+    layout->addLayout(lines);
+    layout->addLayout(grid);
+    updateLabels();
+}
+
+/// A button can only be clicked while all that its action needs is there.
+void FrameLocator::Impl::updateButtons() {
+    const OperationManager& operations = *theApplication->operationManager();
+    const bool isOpen = recording && range && current;
+    const bool isFree = isOpen && isIdle();
+    const bool isEvent = isOpen && eventAt(*current);
+    for (QPushButton* button : {panBack, panForward, zoomNone})
+        button->setEnabled(isFree && *range != whole());
+    for (QPushButton* button : {zoomIn, zoomOut, setTime, setStartTime, setStopTime})
+        button->setEnabled(isFree);
+    addEvent->setEnabled(isOpen && (!isEvent || isReviewing));
+    for (QPushButton* button : {removeEvent, editEvent})
+        button->setEnabled(isEvent && !isReviewing);
+    for (QPushButton* button : {previousEvent, nextEvent})
+        button->setEnabled(isOpen && !recording->events.empty());
+    clearSelection->setEnabled(isFree && selection);
+    recordingLine->setEnabled(isOpen && !operations.isRecording(0));
+    timeLine->setEnabled(isOpen && !operations.isRecording(0));
+    updateLines();
+}
+
+// Events
+
+void FrameLocator::Impl::stepToEvent(bool forward, bool select) {
+    if (!recording || recording->events.empty())
+        return;
+    const auto& events = recording->events;
+    const auto next = forward ? events.upper_bound(*current) : events.lower_bound(*current);
+    const bool isLast = next == (forward ? events.end() : events.begin());
+    if (isLast) {
+        // Round to the other end.
+        if (select && isIdle())
+            locator.clearSelection();
+        locator.setCurrentTime(forward ? events.begin()->first : events.rbegin()->first, true);
+        return;
+    }
+    const Common::Timestamp time = forward ? next->first : std::prev(next)->first;
+    if (!select || !isIdle()) {
+        locator.setCurrentTime(time, true);
+        return;
+    }
+    const TimeRange selected = selection ? selection->range() : TimeRange{*current, *current};
+    this->select({forward ? std::min(selected.start, *current) : std::max(selected.stop, *current), time},
+                 true);
+}
+
+void FrameLocator::Impl::editCurrentEvent() {
+    const Common::Timestamp time = *current;
+    const auto name = Questions::instance().enterText("Edit Event", "Please enter a name for this event",
+                                                      eventAt(time).value_or(""));
+    if (!name || !eventAt(time))
+        return;
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    recordings.removeEvent(time);
+    recordings.addEvent(time, true, *name);
+    updateButtons();
+}
+
+void FrameLocator::Impl::removeCurrentEvent() {
+    const Common::Timestamp time = *current;
+    const QString name = eventAt(time).value_or("");
+    const QString event = name.isEmpty() ? "\n  Time: " + timeText(time) : "\n  Name: " + name;
+    if (!Questions::instance().ask(QCoreApplication::applicationName(),
+                                   "Are you sure you want to delete the following event:\n" + event, false))
+        return;
+    theApplication->recordingsManager()->removeEvent(time);
+    updateButtons();
+}
+
+// Dialogs
+
+void FrameLocator::Impl::enterTime(const QString& title, Common::Timestamp initial,
+                                   const std::function<void(Common::Timestamp)>& use) {
+    const Application::Settings settings = theApplication->settings();
+    DateTimeDialog dialog(&locator, title, initial, settings.TimestampPrecision > 3, recording->start,
+                          recording->stop, settings.UseRelativeTime);
+    if (dialog.exec() == QDialog::Accepted && recording && range)
+        use(dialog.time());
+}
+
+void FrameLocator::Impl::showEntered(const TimeRange& entered) {
+    if (entered.stop < entered.start)
+        Questions::instance().warn("Warning",
+                                   "Invalid time specified: Start time is greater than stop time.");
+    else
+        show(entered, *current);
+}
+
+// Keys
+
+void FrameLocator::Impl::onKeyPressEvent(const QKeyEvent& event) {
+    if (!range || !current || !timeLine->isEnabled())
+        return;
+    const bool isForward = event.key() == Qt::Key_Right || event.key() == Qt::Key_End;
+    // The plus sign may need Shift, or be one of the number pad's.
+    Qt::KeyboardModifiers modifiers = event.modifiers() & ~Qt::KeypadModifier;
+    if (event.key() == Qt::Key_Plus)
+        modifiers &= ~Qt::ShiftModifier;
+    const bool isShift = modifiers.testFlag(Qt::ShiftModifier);
+    const bool isControl = modifiers == Qt::ControlModifier;
+    const bool isControlAlt = modifiers == (Qt::ControlModifier | Qt::AltModifier);
+
+    // Clicks that do nothing while the button is disabled.
+    const std::tuple<int, bool, QPushButton*> buttons[] = {
+        {Qt::Key_Left, isControlAlt, panBack},  {Qt::Key_Right, isControlAlt, panForward},
+        {Qt::Key_Plus, isControlAlt, zoomIn},   {Qt::Key_Minus, isControlAlt, zoomOut},
+        {Qt::Key_N, isControlAlt, zoomNone},    {Qt::Key_D, isControl, removeEvent},
+        {Qt::Key_H, isControl, clearSelection},
+    };
+    for (const auto& [key, applies, button] : buttons)
+        if (event.key() == key && applies) {
+            button->click();
+            return;
+        }
+
+    switch (event.key()) {
+    case Qt::Key_Left:
+    case Qt::Key_Right:
+        if ((modifiers & ~Qt::ShiftModifier) == Qt::ControlModifier) {
+            stepToEvent(isForward, isShift);
+        } else if ((modifiers & ~Qt::ShiftModifier) == Qt::NoModifier) {
+            const auto step = std::int64_t(theApplication->reviewSettings().StepInterval *
+                                           Common::Timestamp::ticksPerSecond / 1000);
+            const Common::Timestamp time = isForward ? *current + step : *current - step;
+            if (isShift && isIdle())
+                select({anchor, time}, true);
+            else
+                locator.setCurrentTime(time, true);
+        }
+        break;
+    case Qt::Key_Home:
+    case Qt::Key_End:
+        if (isControl) {
+            locator.setCurrentTime(isForward ? range->stop : range->start, true);
+        } else if (isControlAlt && isIdle()) {
+            const TimeRange shown = range->turnedTo(whole(), isForward ? whole().stop : whole().start);
+            show(shown, shown.start);
+        }
+        break;
+    case Qt::Key_PageUp:
+    case Qt::Key_PageDown:
+        if (isControl) {
+            const std::int64_t step = range->length() / 20;
+            const bool isUp = event.key() == Qt::Key_PageUp;
+            locator.setCurrentTime(range->clamped(isUp ? *current + step : *current - step), true);
+        }
+        break;
+    default:
+        break;
+    }
+}
+
+} // namespace Ostrel

@@ -1,0 +1,104 @@
+#include "application/recordings/recording_combo_box.h"
+
+#include "application/engine/application.h"
+#include "application/engine/questions.h"
+#include "application/recordings/recordings_manager.h"
+
+namespace Ostrel {
+
+namespace {
+
+RecordingsManager& manager() {
+    return *theApplication->recordingsManager();
+}
+
+} // namespace
+
+RecordingComboBox::RecordingComboBox() {
+    setFocusPolicy(Qt::NoFocus);
+    setToolTip("Selected Recording");
+    setFont(QFont("TimesNewRoman", 10, QFont::Normal));
+    setSizeAdjustPolicy(AdjustToContents);
+    refill();
+
+    const RecordingsManager* recordings = &manager();
+    connect(recordings, &RecordingsManager::sigRecordingMapChanged, this, &RecordingComboBox::refill);
+    connect(recordings, &RecordingsManager::sigActiveRecordingChanged, this, &RecordingComboBox::showActive);
+    connect(recordings, &RecordingsManager::sigRecordingAdded, this, &RecordingComboBox::onAdded);
+    connect(recordings, &RecordingsManager::sigRecordingsDeleted, this, &RecordingComboBox::onDeleted);
+    connect(recordings, &RecordingsManager::sigRecordingChanged, this, &RecordingComboBox::onChanged);
+    connect(recordings, &RecordingsManager::sigReviewFilterChanged, this,
+            &RecordingComboBox::onFilterChanged);
+    connect(this, qOverload<int>(&QComboBox::activated), this, &RecordingComboBox::onActivated);
+}
+
+void RecordingComboBox::refill() {
+    RecordingsManager& recordings = manager();
+    const int directory = recordings.reviewFilterIndex();
+    clear();
+    addItem("No Selected Recording");
+    const RecordingsManager::RecordingMap& all = recordings.recordingMap();
+    for (auto recording = all.rbegin(); recording != all.rend(); ++recording)
+        if (directory < 0 || recording->second->directoryIndex == directory)
+            addItem(recording->second->name, recording->first);
+    showActive();
+}
+
+void RecordingComboBox::showActive() {
+    const RecordingKey key = manager().activeRecordingKey();
+    int item = manager().containsRecording(key) ? findData(key) : 0;
+    if (item < 0) {
+        item = count();
+        addItem(manager().recordingName(key), key);
+    }
+    setCurrentIndex(item);
+}
+
+void RecordingComboBox::onActivated() {
+    const WaitCursor wait;
+    const RecordingKey key = selectedRecording();
+    if (key.isEmpty())
+        manager().closeActiveRecording();
+    else
+        manager().openRecording(key);
+    // Not the chosen one, when that was refused.
+    showActive();
+}
+
+void RecordingComboBox::onAdded(const RecordingKey& key) {
+    insertItem(1, manager().recordingName(key), key);
+}
+
+void RecordingComboBox::onDeleted(const RecordingKeySet& keys) {
+    for (const RecordingKey& key : keys)
+        if (const int item = findData(key); item >= 0)
+            removeItem(item);
+    showActive();
+}
+
+void RecordingComboBox::onChanged(const RecordingKey& key) {
+    if (const int item = findData(key); item >= 0)
+        setItemText(item, manager().recordingName(key));
+}
+
+void RecordingComboBox::onFilterChanged(int directory) {
+    const auto active = manager().activeRecordingInfo();
+    if (active && directory >= 0 && active->directoryIndex != directory)
+        manager().closeActiveRecording();
+    refill();
+}
+
+RecordingKey RecordingComboBox::neighbour(const RecordingKey& key) const {
+    const auto isListed = [this](const RecordingKey& other) { return findData(other) >= 0; };
+    RecordingKey other = manager().nextRecording(key);
+    while (!other.isNull() && !isListed(other))
+        other = manager().nextRecording(other);
+    if (!other.isNull())
+        return other;
+    other = manager().previousRecording(key);
+    while (!other.isNull() && !isListed(other))
+        other = manager().previousRecording(other);
+    return other;
+}
+
+} // namespace Ostrel

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "application/recordings/frame_locator_impl.h"
+
+#include "application/recordings/drag_pace.h"
+
+namespace Ostrel {
+
+/// The whole recording as a thin line, with the part that the time line shows. A click moves the
+/// current time; dragging shows what was dragged over.
+class FrameLocator::Impl::RecordingLine : public QWidget {
+public:
+    explicit RecordingLine(Impl& locator);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+
+private:
+    struct Drag {
+        int from;
+        int to;
+        bool hasMoved;
+    };
+
+    QRect strip() const { return rect().adjusted(1, 1, -1, -1); }
+    Common::Timestamp timeAt(int x) const;
+    void showDragged(int current);
+    QString toolTipAt(const QPoint& place) const;
+
+    Impl& m_locator;
+    std::optional<Drag> m_drag;
+    DragPace m_pace;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "common/system/timestamp.h"
+
+#include <algorithm>
+
+namespace Ostrel {
+
+/// A stretch of time, as a strip of pixels shows it, and the stretches that zooming and panning
+/// show next: parts of `whole`, the recording.
+struct TimeRange {
+    Common::Timestamp start;
+    Common::Timestamp stop;
+
+    bool operator==(const TimeRange&) const = default;
+    std::int64_t length() const { return stop - start; }
+    bool contains(Common::Timestamp time) const { return time >= start && time <= stop; }
+    Common::Timestamp clamped(Common::Timestamp time) const { return std::clamp(time, start, stop); }
+    bool overlaps(const TimeRange& other) const { return other.start <= stop && other.stop >= start; }
+
+    /// The place counts from the strip's left; one beside the strip is its edge.
+    Common::Timestamp timeAt(int place, int width) const;
+    /// The middle, where the range has no length.
+    double placeOf(Common::Timestamp time, int width) const;
+
+    // With the current time a tenth from the left
+
+    TimeRange zoomedIn(const TimeRange& whole, Common::Timestamp current) const;
+    TimeRange zoomedOut(const TimeRange& whole, Common::Timestamp current) const;
+
+    /// By its own length.
+    TimeRange pannedBack(const TimeRange& whole) const;
+    TimeRange pannedForward(const TimeRange& whole) const;
+    /// As long as this one, with the time in it: turns the page when it isn't.
+    TimeRange turnedTo(const TimeRange& whole, Common::Timestamp time) const;
+
+private:
+    TimeRange startingAt(const TimeRange& whole, Common::Timestamp first, std::int64_t length) const;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "application/shell/video_window.h"
+
+#include <QPushButton>
+
+namespace Ostrel {
+
+/// Both pages of the bottom pane have one.
+class HidePaneButton : public QPushButton {
+public:
+    explicit HidePaneButton(VideoWindow* window) : QPushButton(QIcon(":/images/icons/down_arrow.ico"), {}) {
+        setFocusPolicy(Qt::NoFocus);
+        setToolTip("Hide the Pellix tools");
+        connect(this, &QPushButton::clicked, window, [window] { window->setBottomPaneVisible(false); });
+    }
+};
+
+} // namespace Ostrel

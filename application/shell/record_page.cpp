@@ -1,0 +1,158 @@
+#include "application/shell/record_page.h"
+
+#include "application/engine/operations/record.h"
+#include "application/recordings/time_clock.h"
+#include "application/shell/gauge_widget.h"
+#include "application/shell/hide_pane_button.h"
+#include "application/shell/status_icon.h"
+#include "application/shell/storage_meter.h"
+
+#include <QGridLayout>
+#include <QLabel>
+
+#include <filesystem>
+
+namespace Ostrel {
+
+RecordPage::RecordPage(VideoWindow* window) {
+    const Application::Settings settings = theApplication->settings();
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    auto* layout = new QHBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+
+    auto* meters = new QVBoxLayout;
+    meters->setSpacing(0);
+    meters->addWidget(m_drive = new StorageMeter(!settings.ShowDriveUsageAsPercentFull, this));
+    auto* clocks = new QHBoxLayout;
+    clocks->setSpacing(0);
+    clocks->addWidget(m_start = new TimeClock("Start", "Record start time", this));
+    clocks->addWidget(m_elapsed = new TimeClock("Elapsed", "Elapsed record time", this));
+    clocks->addWidget(m_remaining = new TimeClock("Remaining", "Estimated remaining record time", this));
+    clocks->addWidget(m_memory = new GaugeWidget(40, "Memory", 0, 100, settings.Record.MemoryLimit, "%"));
+    m_memory->setDecimals(0);
+    meters->addLayout(clocks, 1);
+    layout->addLayout(meters, 1);
+
+    auto* column = new QGridLayout;
+    column->setSpacing(0);
+    column->setAlignment(Qt::AlignTop);
+    column->addWidget(new HidePaneButton(window), 0, 0);
+    column->addWidget(m_status = new StatusIcon, 2, 0, Qt::AlignHCenter);
+    m_addEvent = new QPushButton(QIcon(":/images/icons/add_event.ico"), {});
+    m_addEvent->setToolTip("Mark an event (Ctrl+E)");
+    m_addEvent->setFocusPolicy(Qt::NoFocus);
+    connect(m_addEvent, &QPushButton::clicked, this, &RecordPage::sigAddEvent);
+    column->addWidget(m_addEvent, 3, 0);
+    m_eventCount = new QLabel;
+    m_eventCount->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Expanding);
+    m_eventCount->setStyleSheet("background-color: white");
+    m_eventCount->setAlignment(Qt::AlignCenter);
+    m_eventCount->setFrameShape(QFrame::Panel);
+    m_eventCount->setFrameShadow(QFrame::Sunken);
+    m_eventCount->setToolTip("Event counter");
+    column->addWidget(m_eventCount, 4, 0);
+    layout->addLayout(column);
+    m_addEvent->hide();
+    m_eventCount->hide();
+
+    // Else the elapsed time would now and then skip a second.
+    m_everySecond.setTimerType(Qt::PreciseTimer);
+    m_everySecond.setInterval(1000);
+    connect(&m_everySecond, &QTimer::timeout, this, [this] {
+        if (isVisible())
+            refresh();
+    });
+    refresh();
+}
+
+void RecordPage::setWatching(bool watching) {
+    if (!watching) {
+        m_everySecond.stop();
+        return;
+    }
+    refresh();
+    m_everySecond.start();
+}
+
+void RecordPage::applySettings(const Application::Settings& settings) {
+    m_drive->setShowFree(!settings.ShowDriveUsageAsPercentFull);
+    m_memory->setLimit(settings.Record.MemoryLimit);
+}
+
+void RecordPage::recordingStarted(bool supportsEvents) {
+    m_start->setTime(Common::Timestamp::now());
+    m_elapsed->setSeconds(0);
+    m_remaining->clear();
+    m_recordingTime.restart();
+    m_remainingTime.begin();
+    m_everySecond.start();
+    m_addEvent->setVisible(supportsEvents);
+    m_eventCount->setVisible(supportsEvents);
+    m_eventCount->clear();
+}
+
+void RecordPage::recordingStopped() {
+    for (TimeClock* clock : {m_start, m_elapsed, m_remaining})
+        clock->clear();
+    m_recordingTime.reset();
+    m_addEvent->hide();
+    m_eventCount->hide();
+}
+
+void RecordPage::showState(int recording, int paused) {
+    if (recording == 0 && paused == 0) {
+        m_status->clear();
+        m_status->setToolTip({});
+    } else if (paused == 0) {
+        m_status->setIcon(":/images/icons/record.ico");
+        m_status->setToolTip("All active cameras are recording");
+    } else if (recording == 0) {
+        m_status->setIcon(":/images/icons/pause.ico");
+        m_status->setToolTip("All active cameras are paused");
+    } else {
+        m_status->setIcon(":/images/icons/partial_record.ico");
+        m_status->setToolTip(
+            QString("Total cameras paused: [%1]\nTotal cameras recording: [%2]").arg(paused).arg(recording));
+    }
+}
+
+void RecordPage::showEventCount(int count) {
+    m_eventCount->setNum(count);
+}
+
+bool RecordPage::canAddEvent() const {
+    return !m_addEvent->isHidden();
+}
+
+void RecordPage::refresh() {
+    double usedMemory = 0;
+    Record::checkMemoryLimit(true, &usedMemory);
+    m_memory->setValue(usedMemory);
+    sampleDrive();
+    if (!m_recordingTime.isRunning())
+        return;
+    m_elapsed->setSeconds(std::uint64_t(m_recordingTime.elapsedSeconds()));
+    if (theApplication->recordSettings().UseMemoryRecording)
+        return;
+    if (const auto remaining = m_remainingTime.seconds())
+        m_remaining->setSeconds(*remaining);
+    else
+        m_remaining->clear();
+}
+
+/// Of the first format's folder. One that can't be asked changes nothing.
+void RecordPage::sampleDrive() {
+    const QVector<FileSink::Settings> formats = theApplication->recordSettings().FileSinkSettings;
+    if (formats.isEmpty())
+        return;
+    std::error_code error;
+    const std::filesystem::space_info drive =
+        std::filesystem::space(formats.front().destination.toStdString(), error);
+    if (error || drive.capacity == 0)
+        return;
+    m_remainingTime.addSample(drive.available, Common::Timestamp::now());
+    m_drive->setUsedFraction(1 - double(drive.available) / double(drive.capacity));
+}
+
+} // namespace Ostrel

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "common/system/timestamp.h"
+
+#include <optional>
+
+namespace Ostrel {
+
+/// How long a drive has room for the recording that runs, at the rate at which it has filled
+/// up since the recording began.
+class RemainingTime {
+public:
+    /// A new recording.
+    void begin() { m_consumed = m_seconds = 0; }
+
+    void addSample(std::uint64_t available, Common::Timestamp now) {
+        if (m_time != Common::Timestamp() && now > m_time) {
+            // It grows when another program makes room.
+            m_consumed += double(m_available) - double(available);
+            m_seconds += double(now - m_time) / Common::Timestamp::ticksPerSecond;
+        }
+        m_available = available;
+        m_time = now;
+    }
+
+    /// In seconds; nothing while the drive doesn't fill up.
+    std::optional<std::uint64_t> seconds() const {
+        if (m_consumed <= 0 || m_seconds <= 0)
+            return {};
+        return std::uint64_t(double(m_available) / (m_consumed / m_seconds));
+    }
+
+private:
+    std::uint64_t m_available = 0;
+    Common::Timestamp m_time;
+    double m_consumed = 0;
+    double m_seconds = 0;
+};
+
+} // namespace Ostrel
