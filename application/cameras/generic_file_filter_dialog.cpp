@@ -16,8 +16,10 @@ GenericFileFilterDialog::GenericFileFilterDialog(QWidget* parent, QWidget* setti
         auto* button = new QPushButton(text);
         connect(button, &QPushButton::clicked, this, slot);
         buttons->addWidget(button);
+        return button;
     };
-    add("OK", &QDialog::accept);
+    // Else the Return key presses the first button of the settings.
+    add("OK", &QDialog::accept)->setDefault(true);
     add("Cancel", &QDialog::reject);
     exec();
 }

@@ -9,6 +9,7 @@ class VideoViewer::Impl::DefaultViewer : public QWidget {
 public:
     explicit DefaultViewer(Impl& impl);
     void setMessage(const QString& text);
+    const QString& message() const { return m_message; }
 
 protected:
     void paintEvent(QPaintEvent* event) override;

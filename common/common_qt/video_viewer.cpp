@@ -81,6 +81,10 @@ void VideoViewer::setMessage(const QString& text) {
     m_impl->defaultView->setMessage(text);
 }
 
+const QString& VideoViewer::message() const {
+    return m_impl->defaultView->message();
+}
+
 void VideoViewer::setDisplayMode(DisplayMode mode) {
     if (mode == m_impl->displayMode)
         return;

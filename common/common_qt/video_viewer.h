@@ -41,6 +41,7 @@ public:
     boost::shared_ptr<QImage> currentImage() const;
     /// What stands in the view while there is no frame.
     void setMessage(const QString& text);
+    const QString& message() const;
 
     void setDisplayMode(DisplayMode mode);
 

@@ -11,7 +11,7 @@
 #include <vector>
 
 /// The other end of the module "fake_export_filter": what its filters were called with, and how
-/// they are to answer. They write no files; single settings are "Level" (0 to 10) and "Mode".
+/// they are to answer. They write no files, and have a setting of each type.
 struct FakeExportFilter {
     // Set before the filter is used.
     /// Results of operations by their names, in place of the usual ones; 0 refuses.

@@ -5,6 +5,9 @@
 
 #include <boost/make_shared.hpp>
 
+#include <QMap>
+#include <QPoint>
+
 namespace {
 
 std::string toText(const QString& text) {
@@ -50,6 +53,7 @@ public:
     bool supportsReview() override { return fact("supportsReview", true); }
     bool hasSettingsDialog() override { return fact("hasSettingsDialog", false); }
     bool wantsCameraData() override { return fact("wantsCameraData", false); }
+    bool canCalculateRequiredSpace() override { return fact("canCalculateRequiredSpace", true); }
 
     bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,
                          const std::vector<Common::Conversion::Sequence>&, const std::vector<QString>& names,
@@ -95,36 +99,42 @@ public:
     }
     bool showSettingsDialog(QWidget*) override { return answer("showSettingsDialog"); }
     QList<QString> settingNames() override {
-        return fact("settingNames", true) ? QList<QString>{"Level", "Mode"} : QList<QString>{};
+        if (!fact("settingNames", true))
+            return {};
+        return {"Level", "Mode", "Include_Header", "Gone", "Scale", "Title", "Count", "Corner"};
     }
     bool getSetting(QString name, QVariant* value, QList<QString>* choices, QVariant* minimum,
                     QVariant* maximum, QVariant* defaultValue) override {
+        if (!m_values.contains(name))
+            return false;
+        *value = m_values[name];
+        *defaultValue = defaults[name];
         if (name == "Level") {
-            *value = m_level;
             *minimum = 0;
             *maximum = 10;
-            *defaultValue = 5;
+        } else if (name == "Scale") {
+            *minimum = 0.0;
+            *maximum = 1.0;
         } else if (name == "Mode") {
-            *value = m_mode;
             *choices << "Slow"
                      << "Fast";
-            *defaultValue = 0;
-        } else {
-            return false;
         }
         return true;
     }
     bool setSetting(QString name, QVariant value) override {
         if (!answer("setSetting", name, value.toString()))
             return false;
-        (name == "Level" ? m_level : m_mode) = value.toInt();
+        m_values[name] = value;
         emit sigSettingsChanged();
         return true;
     }
 
 private:
-    int m_level = 5;
-    int m_mode = 0;
+    const QMap<QString, QVariant> defaults{
+        {"Level", 5},       {"Mode", 0},   {"Include_Header", true}, {"Scale", 0.5},
+        {"Title", "Title"}, {"Count", 12}, {"Corner", QPoint(1, 2)},
+    };
+    QMap<QString, QVariant> m_values = defaults;
 };
 
 } // namespace

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "application/engine/settings.h"
+
+#include <QGroupBox>
+
+class QCheckBox;
+class QLineEdit;
+class QPushButton;
+
+namespace Ostrel {
+
+/// The folder that exports go to.
+class ExportFolder : public QGroupBox {
+    Q_OBJECT
+
+public:
+    explicit ExportFolder(const Application::ExportSettings& settings);
+
+    QString path() const;
+    bool hasCameraFolders() const;
+    /// In the desktop's file browser.
+    void open();
+    /// Nothing but `open` is possible while the program is busy.
+    void setIdle(bool idle);
+
+signals:
+    void sigChanged();
+
+private:
+    void setPath(const QString& path);
+    void browse();
+
+    QLineEdit* const m_path;
+    QCheckBox* const m_cameraFolders;
+    QPushButton* m_browse;
+    QPushButton* m_default;
+};
+
+} // namespace Ostrel

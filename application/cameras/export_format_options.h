@@ -1,0 +1,60 @@
+#pragma once
+
+#include "application/engine/operations/export_settings.h"
+#include "application/engine/settings.h"
+
+#include <QGroupBox>
+
+class QCheckBox;
+class QComboBox;
+class QPushButton;
+
+namespace Ostrel {
+
+/// The file format of an export, and how its files are made and named.
+class ExportFormatOptions : public QGroupBox {
+    Q_OBJECT
+
+public:
+    /// The format's own dialogs open over that window.
+    ExportFormatOptions(const Application::ExportSettings& settings, QWidget* window);
+
+    /// Lists the formats anew; the chosen one stays.
+    void refreshFormats();
+    /// Its label; empty without any format.
+    QString format() const;
+    /// Empty when the format can't be used.
+    const ExportFilterWrapper::Handle& filter() const { return m_filter; }
+
+    /// Adds its part to a request, or to what is stored.
+    void addTo(ExportSettings& request) const;
+    void addTo(Application::ExportSettings& settings) const;
+
+    /// Before an export: shows the format's settings, if the user wants that. False: cancelled.
+    bool confirmSettings();
+    void setIdle(bool idle);
+
+signals:
+    /// The format, or what it writes.
+    void sigFormatChanged();
+    /// Anything that is stored.
+    void sigChanged();
+
+private:
+    void loadFormat();
+    bool configure();
+    void ensureDifferentNames();
+    void updateControls();
+
+    QWidget* const m_window;
+    QComboBox* const m_formats;
+    QPushButton* const m_configure;
+    QCheckBox* const m_showConfiguration;
+    QCheckBox* const m_oneFramePerFile;
+    QCheckBox* const m_frameNumber;
+    QComboBox* const m_timestamp;
+    ExportFilterWrapper::Handle m_filter;
+    bool m_isIdle = true;
+};
+
+} // namespace Ostrel

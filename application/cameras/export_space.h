@@ -1,0 +1,59 @@
+#pragma once
+
+#include "application/engine/operations/export_settings.h"
+
+#include <QGroupBox>
+#include <QTimer>
+
+#include <memory>
+#include <optional>
+
+class QLabel;
+class QLineEdit;
+
+namespace Ostrel {
+
+class SpaceRequiredUpdater;
+
+/// Compares the space that an export needs with what its folder has left. It only tells: an
+/// export may start whatever comes out.
+class ExportSpace : public QGroupBox {
+    Q_OBJECT
+
+public:
+    ExportSpace();
+    ~ExportSpace() override;
+
+    /// Of several calls in a row the last one counts.
+    void estimate(const ExportSettingsHandle& request);
+    bool isEstimating() const { return m_updater != nullptr; }
+    /// Without a result. `sigFinished` follows soon.
+    void stop();
+
+signals:
+    void sigFinished();
+
+private:
+    void start(const ExportSettings& request);
+    void onFinished();
+    void showFree(const QString& folder);
+    void showRequired(const std::optional<double>& bytes, const QString& error);
+    void showStatus();
+    void showIcon(const QString& name);
+
+    QLineEdit* const m_required;
+    QLineEdit* const m_free;
+    QLabel* const m_status;
+    std::optional<double> m_requiredBytes;
+    std::optional<double> m_freeBytes;
+
+    std::unique_ptr<SpaceRequiredUpdater> m_updater;
+    /// To be estimated once the updater has ended.
+    ExportSettingsHandle m_next;
+    /// Shows that the updater is busy. Its first picture comes late enough that a quick estimate
+    /// doesn't flicker.
+    QTimer m_busy;
+    int m_busyPicture = 0;
+};
+
+} // namespace Ostrel
