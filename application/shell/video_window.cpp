@@ -37,9 +37,9 @@ std::set<CameraKey> keysOf(bool review) {
 
 struct VideoWindow::Impl {
     Impl(VideoWindow& owner, Id itsId) : window(owner), id(itsId) {
-        saveTimer.setSingleShot(true);
-        saveTimer.setInterval(200);
-        connect(&saveTimer, &QTimer::timeout, &window, [this] { save(); });
+        moved.setSingleShot(true);
+        moved.setInterval(200);
+        connect(&moved, &QTimer::timeout, &window, [this] { notePlace(); });
     }
 
     VideoWindow& window;
@@ -58,15 +58,17 @@ struct VideoWindow::Impl {
     /// The right pane shows its pictures.
     bool isVideoAreaShown = true;
     bool isClosed = false;
-    /// Since its place was noted.
-    bool hasMoved = false;
-    QTimer saveTimer;
+    /// Runs until its new place is noted. That is a little later: on X11 a window that is
+    /// maximised learns of its size before it learns why.
+    QTimer moved;
     Connections connections;
 
     void build();
-    void save();
-    /// For what changes often or together: a save waits for the drive.
-    void saveSoon() { saveTimer.start(); }
+    /// Its place in the file belongs to another one once it has closed.
+    void save() {
+        if (!isClosed)
+            settings.save(id);
+    }
     void notePlace();
     std::set<CameraKey>& shownCameras() {
         return theApplication->isReviewPerspective() ? settings.visibleCamerasReview
@@ -150,23 +152,15 @@ void VideoWindow::Impl::build() {
     inFront->setFocus(Qt::OtherFocusReason);
 }
 
-void VideoWindow::Impl::save() {
-    saveTimer.stop();
-    // Its place in the file belongs to another one then.
-    if (isClosed)
-        return;
-    if (std::exchange(hasMoved, false))
-        notePlace();
-    settings.save(id);
-}
-
 void VideoWindow::Impl::notePlace() {
+    moved.stop();
     if (window.isFullScreen())
         return;
     settings.maximized = window.isMaximized();
     settings.minimized = window.isMinimized();
     if (!settings.maximized && !settings.minimized)
         settings.geometry = window.geometry();
+    save();
 }
 
 void VideoWindow::Impl::showPanes() {
@@ -206,7 +200,7 @@ void VideoWindow::connectSignals() {
                            [this](Id closed) { m_impl->onVideoWindowClosed(closed); });
     connections += connect(m_impl->splitter, &QSplitter::splitterMoved, this, [this] {
         m_impl->settings.leftPaneWidth = unsigned(m_impl->leftPane->width());
-        m_impl->saveSoon();
+        m_impl->save();
     });
     // A later window finds the cameras there.
     if (theApplication->isInitialized())
@@ -335,7 +329,7 @@ void VideoWindow::emitUpdateAutoFit(bool autoFit) {
 void VideoWindow::Impl::setSelection(std::set<CameraKey> cameras) {
     settings.selectedCameras = std::move(cameras);
     emit window.sigSelectedCameraSetChanged();
-    saveSoon();
+    save();
 }
 
 std::set<CameraKey> VideoWindow::selectedCameras() const {
@@ -426,7 +420,7 @@ void VideoWindow::Impl::setShownCameras(std::set<CameraKey> cameras) {
         return;
     shownCameras() = std::move(cameras);
     emit window.sigVisibleCameraSetChanged();
-    saveSoon();
+    save();
 }
 
 void VideoWindow::showAllCameras() {
@@ -460,7 +454,7 @@ void VideoWindow::setCameraOrder(const QVector<CameraKey>& order) {
         return;
     m_impl->settings.cameraOrder = order;
     emit sigCameraOrderChanged();
-    m_impl->saveSoon();
+    m_impl->save();
 }
 
 void VideoWindow::moveCamera(CameraKey camera, CameraKey after) {
@@ -511,22 +505,17 @@ void VideoWindow::keyPressEvent(QKeyEvent* event) {
     QMainWindow::keyPressEvent(event);
 }
 
-// Where a window has come to lie is noted a little later: on X11 one that is maximised learns
-// of its size before it learns why.
-
 void VideoWindow::moveEvent(QMoveEvent* event) {
     QMainWindow::moveEvent(event);
     if (geometry() == m_impl->settings.geometry)
         return;
-    m_impl->hasMoved = true;
-    m_impl->saveSoon();
+    m_impl->moved.start();
     emit sigMoved();
 }
 
 void VideoWindow::resizeEvent(QResizeEvent* event) {
     QMainWindow::resizeEvent(event);
-    m_impl->hasMoved = true;
-    m_impl->saveSoon();
+    m_impl->moved.start();
 }
 
 void VideoWindow::closeEvent(QCloseEvent* event) {
@@ -536,7 +525,7 @@ void VideoWindow::closeEvent(QCloseEvent* event) {
         emit sigRequestQuit();
         return;
     }
-    m_impl->save();
+    m_impl->notePlace();
     m_impl->isClosed = true;
     emit sigWindowClosing(this);
 }
