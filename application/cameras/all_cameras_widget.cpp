@@ -2,13 +2,12 @@
 
 #include "application/cameras/camera_drop.h"
 #include "application/cameras/camera_entries.h"
+#include "application/cameras/camera_list_header.h"
 #include "application/cameras/camera_widget.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/settings.h"
 #include "application/shell/connections.h"
-#include "application/shell/group_name_widget.h"
 #include "application/shell/help_filter.h"
-#include "application/shell/tool_bar.h"
 #include "application/shell/video_window.h"
 
 #include <QDropEvent>
@@ -33,6 +32,7 @@ struct AllCamerasWidget::Impl {
 
     AllCamerasWidget& widget;
     VideoWindow& window;
+    CameraListHeader* header = new CameraListHeader(30, 22);
     CameraEntries* live = new CameraEntries(&window);
     CameraEntries* review = new CameraEntries(&window);
     bool isExpanded;
@@ -43,7 +43,7 @@ struct AllCamerasWidget::Impl {
     QAction* toggleList = nullptr;
     Connections connections;
 
-    QWidget* buildHeader();
+    void buildHeader();
     void refresh();
 
     void onCameraMapChanged();
@@ -67,7 +67,8 @@ AllCamerasWidget::AllCamerasWidget(VideoWindow* window, bool expanded)
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 1);
     layout->setSpacing(1);
-    layout->addWidget(m_impl->buildHeader());
+    m_impl->buildHeader();
+    layout->addWidget(m_impl->header);
     layout->addWidget(m_impl->live);
     layout->addWidget(m_impl->review);
     m_impl->refresh();
@@ -75,21 +76,9 @@ AllCamerasWidget::AllCamerasWidget(VideoWindow* window, bool expanded)
 
 AllCamerasWidget::~AllCamerasWidget() = default;
 
-QWidget* AllCamerasWidget::Impl::buildHeader() {
-    constexpr int height = 30;
-    auto* header = new QWidget;
-    header->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    header->setFixedHeight(height);
-    auto* layout = new QHBoxLayout(header);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(0);
-    auto* name = new GroupNameWidget(height);
-    name->setText("Cameras");
-    layout->addWidget(name);
-
-    auto* toolBar = new ToolBar(22);
-    toolBar->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
-    layout->addWidget(toolBar);
+void AllCamerasWidget::Impl::buildHeader() {
+    header->name()->setText("Cameras");
+    ToolBar* toolBar = header->toolBar();
     toolBar->add("Show All Cameras", "show_camera.ico", "Show all cameras", &widget,
                  [this] { window.showAllCameras(); });
     toolBar->add("Hide All Cameras", "hide_camera.ico", "Hide all cameras", &widget,
@@ -98,11 +87,10 @@ QWidget* AllCamerasWidget::Impl::buildHeader() {
                              [this] { window.selectAllCameras(); });
     selectNone = toolBar->add("Deselect All Cameras", "select_none.ico", "Deselect all cameras", &widget,
                               [this] { window.deselectAllCameras(); });
-    toggleList = toolBar->add("Show Cameras", "up_arrow.ico", "Hide cameras", &widget, [this] {
+    toggleList = header->addToggle("Show Cameras", "cameras", [this] {
         isExpanded = !isExpanded;
         refresh();
     });
-    return header;
 }
 
 /// What depends on the perspective, on the cameras there, and on whether the list is open.
@@ -110,8 +98,7 @@ void AllCamerasWidget::Impl::refresh() {
     const bool isReview = theApplication->isReviewPerspective();
     live->setVisible(isExpanded && !isReview);
     review->setVisible(isExpanded && isReview);
-    toggleList->setIcon(QIcon(isExpanded ? ":/images/icons/up_arrow.ico" : ":/images/icons/down_arrow.ico"));
-    toggleList->setToolTip(isExpanded ? "Hide cameras" : "Show cameras");
+    header->setExpanded(isExpanded);
     toggleList->setVisible(!(isReview ? review : live)->isEmpty());
     for (QAction* action : {selectAll, selectNone})
         action->setEnabled(window.isControlWindow() && !isReview);

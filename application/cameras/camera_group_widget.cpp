@@ -2,15 +2,14 @@
 
 #include "application/cameras/camera_drop.h"
 #include "application/cameras/camera_entries.h"
+#include "application/cameras/camera_list_header.h"
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/questions.h"
 #include "application/shell/connections.h"
-#include "application/shell/group_name_widget.h"
 #include "application/shell/help_filter.h"
 #include "application/shell/name_check.h"
-#include "application/shell/tool_bar.h"
 #include "application/shell/video_window.h"
 
 #include <QCoreApplication>
@@ -32,14 +31,12 @@ struct CameraGroupWidget::Impl {
     const std::uint64_t key;
     const CameraGroup::Handle group;
     CameraEntries* members = new CameraEntries(&window, key);
-    GroupNameWidget* name = nullptr;
+    CameraListHeader* header = new CameraListHeader(25, 18);
     QAction* showCameras = nullptr;
-    QAction* toggle = nullptr;
     Connections connections;
 
-    QWidget* buildHeader();
+    void buildHeader();
     void refresh();
-    void toggleList();
     void showMenu();
     void rename();
     void remove();
@@ -57,7 +54,8 @@ CameraGroupWidget::CameraGroupWidget(VideoWindow* window, std::uint64_t group)
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 1);
     layout->setSpacing(1);
-    layout->addWidget(m_impl->buildHeader());
+    m_impl->buildHeader();
+    layout->addWidget(m_impl->header);
     layout->addWidget(m_impl->members);
     m_impl->members->hide();
     m_impl->refresh();
@@ -65,21 +63,9 @@ CameraGroupWidget::CameraGroupWidget(VideoWindow* window, std::uint64_t group)
 
 CameraGroupWidget::~CameraGroupWidget() = default;
 
-QWidget* CameraGroupWidget::Impl::buildHeader() {
-    constexpr int height = 25;
-    auto* header = new QWidget;
-    header->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    header->setFixedHeight(height);
-    auto* layout = new QHBoxLayout(header);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(0);
-    name = new GroupNameWidget(height);
-    name->setText(group->name());
-    layout->addWidget(name);
-
-    auto* toolBar = new ToolBar(18);
-    toolBar->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
-    layout->addWidget(toolBar);
+void CameraGroupWidget::Impl::buildHeader() {
+    header->name()->setText(group->name());
+    ToolBar* toolBar = header->toolBar();
     const QString show = "Show group's camera windows";
     showCameras =
         toolBar->add(show, "show_camera.ico", show, &widget, [this] { window.showCameraGroup(key); });
@@ -88,9 +74,10 @@ QWidget* CameraGroupWidget::Impl::buildHeader() {
         toolBar->add(select, "select_all.ico", select, &widget, [this] { window.selectCameraGroup(key); });
         toolBar->add("Menu", "menu.ico", "Camera group actions menu", &widget, [this] { showMenu(); });
     }
-    toggle = toolBar->add("Show camera list", "down_arrow.ico", "Show camera list", &widget,
-                          [this] { toggleList(); });
-    return header;
+    header->addToggle("Show camera list", "camera list", [this] {
+        members->setVisible(members->isHidden());
+        header->setExpanded(!members->isHidden());
+    });
 }
 
 void CameraGroupWidget::connectSignals() {
@@ -112,20 +99,13 @@ void CameraGroupWidget::disconnectSignals() {
 }
 
 void CameraGroupWidget::Impl::refresh() {
-    if (name->text() != group->name()) {
-        name->setText(group->name());
+    if (header->name()->text() != group->name()) {
+        header->name()->setText(group->name());
         widget.setToolTip('"' + group->name() + "\" Camera Group");
     }
     members->setCameras(group->cameraKeys());
     members->arrange(window.cameraOrder());
     showCameras->setEnabled(!members->isEmpty());
-}
-
-void CameraGroupWidget::Impl::toggleList() {
-    const bool isExpanded = members->isHidden();
-    members->setVisible(isExpanded);
-    toggle->setIcon(QIcon(isExpanded ? ":/images/icons/up_arrow.ico" : ":/images/icons/down_arrow.ico"));
-    toggle->setToolTip(isExpanded ? "Hide camera list" : "Show camera list");
 }
 
 void CameraGroupWidget::Impl::showMenu() {
