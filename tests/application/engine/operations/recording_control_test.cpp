@@ -64,6 +64,7 @@ TEST_F(RecordingControl, RecordsTheSelectedCameras) {
     operations->startRecording();
     EXPECT_TRUE(operations->isRecording(3) && operations->isRecording(5) && !operations->isRecording(7));
     EXPECT_EQ(raisedText([&] { operations->startRecording(); }), "Ostrel is already recording");
+    EXPECT_FALSE(operations->canClose(false));
     EXPECT_TRUE(waitFor([&] { return recorded(0).size() > 20 && recorded(1).size() > 20; }));
     EXPECT_TRUE(waitFor([&] { return displays->displays[5].recordedFrames > 20; }));
     operations->stop(false);

@@ -7,6 +7,8 @@
 #include <QDir>
 #include <QImage>
 
+#include <tiffio.h>
+
 using namespace Ostrel;
 using namespace std::chrono_literals;
 using namespace testing;
@@ -44,9 +46,24 @@ int fillGap(std::vector<int>& numbers) {
     return missing;
 }
 
-int clipNumber(const QImage& image) {
+/// Qt reads no TIFF.
+QImage readTiff(const QString& path) {
+    TIFFSetWarningHandler(nullptr);
+    const std::unique_ptr<TIFF, decltype(&TIFFClose)> file(TIFFOpen(path.toLocal8Bit(), "r"), &TIFFClose);
+    std::uint32_t width = 0, height = 0;
+    if (!file || !TIFFGetField(file.get(), TIFFTAG_IMAGEWIDTH, &width) ||
+        !TIFFGetField(file.get(), TIFFTAG_IMAGELENGTH, &height))
+        return {};
+    QImage image(int(width), int(height), QImage::Format_RGBA8888);
+    TIFFReadRGBAImageOriented(file.get(), width, height, reinterpret_cast<std::uint32_t*>(image.bits()),
+                              ORIENTATION_TOPLEFT, true);
+    return image;
+}
+
+int clipNumberIn(const QString& path) {
+    const QImage image = path.endsWith(".tif") ? readTiff(path) : QImage(path);
     const QImage gray = image.convertToFormat(QImage::Format_Grayscale8);
-    return ::clipNumber(gray.constBits(), gray.width(), gray.height(), std::size_t(gray.bytesPerLine()), 1);
+    return clipNumber(gray.constBits(), gray.width(), gray.height(), std::size_t(gray.bytesPerLine()), 1);
 }
 
 class RecordingRoad : public OperationsTest {
@@ -153,7 +170,7 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
         EXPECT_NE(std::search(all.begin(), all.end(), counted.begin(), counted.end()), all.end());
     }
 
-    for (const QString format : {"bitmap", "jpeg"}) {
+    for (const QString format : {"bitmap", "jpeg", "tiff"}) {
         const QTemporaryDir exports;
         const ExportSettingsHandle request = exportTo(format, exports.path());
         request->oneFramePerFile = request->addFrameNumber = true;
@@ -166,8 +183,7 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
             EXPECT_NEAR(files.size(), picturesBetween[camera], 1);
             for (const QString& file : files) {
                 const int number = QFileInfo(file).baseName().section('_', -1).toInt();
-                EXPECT_EQ(clipNumber(QImage(exports.filePath(file))), numbers.at(std::size_t(number) - 1))
-                    << file;
+                EXPECT_EQ(clipNumberIn(exports.filePath(file)), numbers.at(std::size_t(number) - 1)) << file;
             }
         }
     }
