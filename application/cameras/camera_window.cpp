@@ -5,6 +5,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/recordings/recordings_manager.h"
 #include "application/shell/help_filter.h"
+#include "application/shell/video_window.h"
 
 #include <QShowEvent>
 
@@ -138,6 +139,9 @@ void CameraWindow::Impl::onFrameReady() {
         return;
     }
     if (frame->source() == CameraFrame::Review && !operations->isReviewing(0))
+        return;
+    // Nobody sees it, and the next one will come.
+    if (frame->source() == CameraFrame::Live && videoWindow.isMinimized())
         return;
     if (!showFrame(frame->frame(), false))
         return;

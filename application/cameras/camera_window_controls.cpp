@@ -277,7 +277,7 @@ void CameraWindow::Impl::onKeyPressEvent(const QKeyEvent& event) {
         break;
     case Qt::Key_B:
         // All windows hear the key: one asks for all.
-        if (isControlAlone && allViews().front() == view)
+        if (const auto views = allViews(); isControlAlone && !views.empty() && views.front() == view)
             chooseBackgroundColor(true);
         break;
     case Qt::Key_Escape:
