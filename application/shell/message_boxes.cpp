@@ -29,6 +29,8 @@ QMessageBox::StandardButton showBox(QMessageBox::Icon icon, const QString& title
                                     QMessageBox::StandardButtons buttons = QMessageBox::Ok,
                                     QMessageBox::StandardButton defaultButton = QMessageBox::Ok) {
     QMessageBox box(icon, title, text, buttons, parentWindow());
+    // File names may look like markup.
+    box.setTextFormat(Qt::PlainText);
     box.setWindowModality(Qt::WindowModal);
     box.setDefaultButton(defaultButton);
     return QMessageBox::StandardButton(box.exec());

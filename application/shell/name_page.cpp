@@ -1,8 +1,8 @@
 #include "application/shell/name_page.h"
 
 #include "application/shell/name_check.h"
+#include "application/shell/refusal_label.h"
 
-#include <QLabel>
 #include <QLineEdit>
 #include <QVBoxLayout>
 
@@ -14,27 +14,18 @@ NamePage::NamePage(const Texts& texts, std::function<QString()> propose,
       m_propose(std::move(propose)),
       m_isTaken(std::move(isTaken)),
       m_edit(new QLineEdit),
-      m_message(new QLabel) {
+      m_message(new RefusalLabel) {
     setTitle(texts.title);
     setSubTitle(texts.subtitle);
     m_edit->setToolTip(texts.toolTip);
-    m_message->setFrameShape(QFrame::Box);
-    m_message->setFrameShadow(QFrame::Sunken);
-    m_message->setMinimumHeight(30);
-    m_message->setMargin(4);
-    m_message->setAlignment(Qt::AlignCenter);
-    m_message->setWordWrap(true);
-    m_message->hide();
 
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(m_edit);
     layout->addWidget(m_message);
     connect(m_edit, &QLineEdit::textChanged, this, [this](const QString& name) {
         // While it is empty, what was said of the last one stays.
-        if (!name.isEmpty()) {
-            m_message->setText(refusal());
-            m_message->setVisible(!m_message->text().isEmpty());
-        }
+        if (!name.isEmpty())
+            m_message->setRefusal(refusal());
         emit completeChanged();
     });
 }

@@ -4,10 +4,11 @@
 
 #include <functional>
 
-class QLabel;
 class QLineEdit;
 
 namespace Ostrel {
+
+class RefusalLabel;
 
 /// A wizard's page that asks for the name of a camera or a group, and tells what is wrong
 /// with it.
@@ -38,7 +39,7 @@ private:
     const std::function<QString()> m_propose;
     const std::function<bool(const QString&)> m_isTaken;
     QLineEdit* const m_edit;
-    QLabel* const m_message;
+    RefusalLabel* const m_message;
 };
 
 } // namespace Ostrel

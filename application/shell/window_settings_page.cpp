@@ -2,28 +2,20 @@
 
 #include "application/engine/application.h"
 #include "application/shell/help_filter.h"
+#include "application/shell/refusal_label.h"
 #include "application/shell/window_manager.h"
 
 #include <QFormLayout>
 #include <QGroupBox>
-#include <QLabel>
 #include <QLineEdit>
 
 namespace Ostrel {
 
-WindowSettingsPage::WindowSettingsPage(VideoWindow* window) : m_window(window), m_message(new QLabel) {
+WindowSettingsPage::WindowSettingsPage(VideoWindow* window) : m_window(window), m_message(new RefusalLabel) {
     HelpFilter::addHelp(this, "Window Settings");
     auto* name = new QLineEdit(window->name());
     name->setToolTip("Window Name");
     connect(name, &QLineEdit::textEdited, this, &WindowSettingsPage::onTextEdited_Name);
-
-    m_message->setFrameShape(QFrame::Box);
-    m_message->setFrameShadow(QFrame::Sunken);
-    m_message->setMinimumHeight(30);
-    m_message->setMargin(4);
-    m_message->setAlignment(Qt::AlignCenter);
-    m_message->setWordWrap(true);
-    m_message->hide();
 
     auto* group = new QGroupBox("Video Window Settings");
     auto* form = new QFormLayout(group);
@@ -45,8 +37,7 @@ void WindowSettingsPage::onTextEdited_Name(const QString& name) {
         refusal = "Window name cannot be empty";
     else
         m_window->setName(name);
-    m_message->setText(refusal);
-    m_message->setVisible(!refusal.isEmpty());
+    m_message->setRefusal(refusal);
 }
 
 } // namespace Ostrel

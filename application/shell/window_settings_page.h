@@ -2,10 +2,9 @@
 
 #include <QWidget>
 
-class QLabel;
-
 namespace Ostrel {
 
+class RefusalLabel;
 class VideoWindow;
 
 /// The left pane's page with the settings of its video window.
@@ -19,7 +18,7 @@ private:
     void onTextEdited_Name(const QString& name);
 
     VideoWindow* const m_window;
-    QLabel* m_message;
+    RefusalLabel* const m_message;
 };
 
 } // namespace Ostrel
