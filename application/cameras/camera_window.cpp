@@ -23,6 +23,8 @@ CameraWindow::CameraWindow(CameraKey key, VideoWindow* videoWindow, QWidget* par
     setFocusPolicy(Qt::StrongFocus);
     setContextMenuPolicy(Qt::ActionsContextMenu);
     m_impl.reset(new Impl(*this, *videoWindow, theApplication->cameraManager()->camera(key)));
+    connect(
+        this, &CameraWindow::sigFrameReady, this, [this] { m_impl->onFrameReady(); }, Qt::QueuedConnection);
 }
 
 CameraWindow::~CameraWindow() {
@@ -117,20 +119,15 @@ void CameraWindow::Impl::updateRates() {
 bool CameraWindow::notifyFrame(CameraFrame::Handle frame) {
     const DisplayQueue::Answer answer = m_impl->queue.offer(frame);
     if (answer.wakesUp)
-        m_impl->wakeUp();
+        emit sigFrameReady({});
     return answer.isTaken;
-}
-
-void CameraWindow::Impl::wakeUp() {
-    QMetaObject::invokeMethod(
-        &window, [this] { onFrameReady(); }, Qt::QueuedConnection);
 }
 
 void CameraWindow::Impl::onFrameReady() {
     bool moreToCome = false;
     const CameraFrame::Handle frame = queue.take(&moreToCome);
     if (moreToCome)
-        wakeUp();
+        emit window.sigFrameReady({});
     const OperationManager* operations = theApplication ? theApplication->operationManager() : nullptr;
     if (!frame || !operations || !window.isVisible())
         return;

@@ -60,6 +60,8 @@ public:
 signals:
     /// Every frame that is shown, as the camera's conversion has made it.
     void sigFrameReceived(Ostrel::CameraKey camera, Common::FrameHandle frame, Ostrel::Operation operation);
+    /// Emitted by whoever delivers the frames.
+    void sigFrameReady(QPrivateSignal);
 
 protected:
     void showEvent(QShowEvent* event) override;

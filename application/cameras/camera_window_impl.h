@@ -45,7 +45,6 @@ struct CameraWindow::Impl {
     Common::FrameHandle frameBeforeExport;
 
     void stopFrames();
-    void wakeUp();
     void onFrameReady();
     /// False for one that was shown before, or that the conversion takes away.
     bool showFrame(const Common::FrameHandle& frame, bool force);

@@ -4,7 +4,8 @@
 #include "application/engine/operations/camera_manager.h"
 #include "common/system/raise.h"
 
-#include <QThreadPool>
+#include <thread>
+#include <vector>
 
 namespace Ostrel {
 
@@ -24,11 +25,11 @@ std::map<CameraKey, Common::FrameHandle> retrieveFrames(const std::set<CameraKey
     std::map<CameraKey, Common::FrameHandle> frames;
     for (const CameraKey camera : cameras)
         frames[camera];
-    QThreadPool readers;
-    readers.setMaxThreadCount(int(cameras.size()));
+    std::vector<std::jthread> readers;
     for (auto& [camera, frame] : frames)
-        readers.start([key = camera, &frame = frame, time] { frame = readFrame(key, time); });
-    readers.waitForDone();
+        readers.emplace_back([key = camera, &frame = frame, time] { frame = readFrame(key, time); });
+    // Waits for all.
+    readers.clear();
     return frames;
 }
 

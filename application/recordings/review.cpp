@@ -20,10 +20,11 @@ void pauseUntil(ReviewManager::Clock::time_point time, const std::stop_token& st
 
 Review::Review(const boost::shared_ptr<ReviewManager>& clock, const CameraHandle& camera,
                std::uint64_t frameCount)
-    : m_clock(clock),
-      m_camera(camera),
-      m_frameCount(frameCount),
-      m_thread([this](const std::stop_token& stop) { run(stop); }) {}
+    : m_clock(clock), m_camera(camera), m_frameCount(frameCount) {
+    connect(
+        this, &Review::sigEnded, this, [this] { emit sigFinished(m_camera->key()); }, Qt::QueuedConnection);
+    m_thread = std::jthread([this](const std::stop_token& stop) { run(stop); });
+}
 
 Review::~Review() {
     m_thread.request_stop();
@@ -59,8 +60,7 @@ void Review::run(const std::stop_token& stop) {
         m_clock->cameraReachedEnd(camera);
     }
     if (!stop.stop_requested())
-        QMetaObject::invokeMethod(
-            this, [this, camera] { emit sigFinished(camera); }, Qt::QueuedConnection);
+        emit sigEnded({});
 }
 
 /// False when there is no such frame.

@@ -12,6 +12,8 @@ namespace Ostrel {
 /// Plays one stream of the recording under review on a thread of its own, as long as somebody
 /// watches. Lives in the main thread.
 class Review : public Playback {
+    Q_OBJECT
+
 public:
     Review(const boost::shared_ptr<ReviewManager>& clock, const CameraHandle& camera,
            std::uint64_t frameCount);
@@ -20,6 +22,10 @@ public:
 
     void addFrameListener(NotifyCameraFrame* receiver) override;
     void removeFrameListener(NotifyCameraFrame* receiver) override;
+
+signals:
+    /// Emitted by the thread, at its end.
+    void sigEnded(QPrivateSignal);
 
 private:
     using Clock = ReviewManager::Clock;

@@ -20,6 +20,8 @@ using Ticks = std::chrono::duration<double, std::ratio<1, Common::Timestamp::tic
 ReviewManager::ReviewManager(const Span& span)
     : m_span(span), m_settings(theApplication->reviewSettings()), m_reviewTime(span.current) {
     connect(theApplication.get(), &Application::sigSettingsChanged, this, &ReviewManager::onSettingsChanged);
+    connect(this, &ReviewManager::sigReviewTimeNew, this, &ReviewManager::tellReviewTime,
+            Qt::QueuedConnection);
 }
 
 boost::shared_ptr<Playback>
@@ -216,8 +218,7 @@ void ReviewManager::updateReviewTime() {
 void ReviewManager::setReviewTime(Common::Timestamp time) {
     m_reviewTime = time;
     if (!std::exchange(m_isReviewTimeNew, true))
-        QMetaObject::invokeMethod(
-            this, [this] { tellReviewTime(); }, Qt::QueuedConnection);
+        emit sigReviewTimeNew({});
 }
 
 void ReviewManager::tellReviewTime() {

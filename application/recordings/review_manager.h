@@ -70,6 +70,8 @@ public:
 signals:
     /// All cameras have come so far. Emitted in the main thread, at most once in a pass of its events.
     void sigReviewTimeChanged(Common::Timestamp time);
+    /// Has the main thread tell it.
+    void sigReviewTimeNew(QPrivateSignal);
 
 private:
     struct Camera {
