@@ -4,6 +4,7 @@
 #include "application/shell/tool_bar.h"
 
 #include <QHBoxLayout>
+#include <QToolButton>
 
 namespace Ostrel {
 
@@ -37,16 +38,19 @@ CameraStatusBarBottom::CameraStatusBarBottom() : m_navigation(new ToolBar(16)) {
     }
 
     m_navigation->setStyleSheet(m_navigation->styleSheet() + "QToolBar { background-color: lightGrey; }");
-    static constexpr const char* buttons[][3] = {{"First frame", "first.ico", "First frame"},
-                                                 {"Previous frame", "backward.ico", "Previous frame"},
-                                                 {"Next frame", "forward.ico", "Next frame"},
-                                                 {"Last frame", "last.ico", "Last frame"},
-                                                 {"Go to frame", "navigate.ico", "Go to frame..."}};
-    for (const auto& [text, icon, toolTip] : buttons) {
-        QAction* const action = m_navigation->add(text, icon, toolTip, this, [] {});
-        m_navigation->widgetForAction(action)->setFixedSize(buttonSize);
-        // They move the time line, which isn't there yet.
-        action->setEnabled(false);
+    static constexpr const char* buttons[StepCount][3] = {
+        {"First frame", "first.ico", "First frame"},
+        {"Previous frame", "backward.ico", "Previous frame"},
+        {"Next frame", "forward.ico", "Next frame"},
+        {"Last frame", "last.ico", "Last frame"},
+        {"Go to frame", "navigate.ico", "Go to frame..."}};
+    for (int step = First; step < StepCount; ++step) {
+        const auto& [text, icon, toolTip] = buttons[step];
+        QAction* const action =
+            m_navigation->add(text, icon, toolTip, this, [this, step] { emit sigStep(Step(step)); });
+        auto* button = qobject_cast<QToolButton*>(m_navigation->widgetForAction(action));
+        button->setFixedSize(buttonSize);
+        button->setAutoRepeat(step == Previous || step == Next);
     }
     // The labels shrink first.
     m_navigation->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
@@ -60,8 +64,10 @@ void CameraStatusBarBottom::setValue(Value value, const QString& text, bool isSh
                               value == Timestamp ? Qt::ElideLeft : Qt::ElideRight);
 }
 
-void CameraStatusBarBottom::setNavigationVisible(bool visible) {
-    m_navigation->setVisible(visible);
+void CameraStatusBarBottom::setNavigation(bool isShown, bool isEnabled) {
+    m_navigation->setVisible(isShown);
+    for (QAction* action : m_navigation->actions())
+        action->setEnabled(isEnabled);
 }
 
 } // namespace Ostrel

@@ -21,7 +21,12 @@ public:
 
     /// Hidden values and empty counts take no room.
     void setValue(Value value, const QString& text, bool isShown);
-    void setNavigationVisible(bool visible);
+    /// Frame by frame through a recording: disabled while none is shown.
+    enum Step { First, Previous, Next, Last, GoTo, StepCount };
+    void setNavigation(bool isShown, bool isEnabled);
+
+signals:
+    void sigStep(Step step);
 
 private:
     std::array<StatusBarLabel*, ValueCount> m_values;

@@ -2,13 +2,17 @@
 #include "application/cameras/camera_window_impl.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/operation_manager.h"
+#include "application/engine/questions.h"
+#include "application/recordings/frame_locator.h"
+#include "application/shell/bottom_pane.h"
 #include "application/shell/right_pane.h"
-#include "application/shell/video_window.h"
+#include "application/shell/window_manager.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
 #include "common/system/time_span.h"
 
 #include <QColorDialog>
+#include <QCoreApplication>
 #include <QMenu>
 #include <QVBoxLayout>
 
@@ -68,6 +72,9 @@ void CameraWindow::Impl::connectControls() {
     connect(topBar, &CameraStatusBarTop::sigZoomOut, view, &CameraView::zoomOut);
     connect(topBar, &CameraStatusBarTop::sigHide, &window,
             [this] { videoWindow.setCameraVisible(key, false); });
+
+    connect(bottomBar, &CameraStatusBarBottom::sigStep, &window,
+            [this](CameraStatusBarBottom::Step step) { stepTo(step); });
 
     connect(&videoWindow, &VideoWindow::sigHotkeys, &window,
             [this](const QKeyEvent* event) { onKeyPressEvent(*event); });
@@ -131,7 +138,7 @@ void CameraWindow::Impl::refreshBars() {
     bottomBar->setValue(Bar::FrameCount, framesRecorded ? QString::number(*framesRecorded) : QString(),
                         settings.frameCount);
     bottomBar->setValue(Bar::Position, position(frame), settings.framePosition);
-    bottomBar->setNavigationVisible(settings.navigationButtons);
+    bottomBar->setNavigation(settings.navigationButtons, recordedFrameCount() > 0);
     refreshPoint();
 }
 
@@ -182,12 +189,16 @@ QString CameraWindow::Impl::timestamp(const Common::FrameHandle& frame) const {
 }
 
 QString CameraWindow::Impl::position(const Common::FrameHandle& frame) const {
-    if (!frame || !recording || !recording->cameraData || recording->cameraData->size() < key ||
-        theApplication->operationManager()->isAcquiring(0))
+    if (!frame || recordedFrameCount() == 0)
         return {};
-    return QString("%1/%2")
-        .arg(frame->getFrameNumber() + 1)
-        .arg((*recording->cameraData)[key - 1]->frameCount);
+    return QString("%1/%2").arg(frame->getFrameNumber() + 1).arg(recordedFrameCount());
+}
+
+std::uint64_t CameraWindow::Impl::recordedFrameCount() const {
+    if (!recording || !recording->cameraData || recording->cameraData->size() < key ||
+        theApplication->operationManager()->isAcquiring(0))
+        return 0;
+    return (*recording->cameraData)[key - 1]->frameCount;
 }
 
 // What the user does
@@ -208,6 +219,47 @@ void CameraWindow::Impl::toggleFullScreen() {
     const bool isFullScreen = videoWindow.fullScreenCamera() == key;
     videoWindow.setFullScreen(isFullScreen ? 0 : key);
     window.setFocus();
+}
+
+void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
+    using Bar = CameraStatusBarBottom;
+    const std::uint64_t count = recordedFrameCount();
+    const VideoWindow* control = theApplication->windowManager()->controlWindow();
+    if (count == 0 || !control)
+        return;
+    const Common::FrameHandle frame = view->currentFrame();
+    std::optional<std::uint64_t> number = frame ? frame->getFrameNumber() : 0;
+    if (step == Bar::First)
+        number = 0;
+    else if (step == Bar::Previous)
+        number = std::max<std::uint64_t>(*number, 1) - 1;
+    else if (step == Bar::Next)
+        number = std::min(*number + 1, count - 1);
+    else if (step == Bar::Last)
+        number = count - 1;
+    else
+        number = enterFrameNumber();
+    Common::Timestamp time;
+    if (number && camera->frameTime(*number, &time))
+        control->bottomPane()->frameLocator()->setCurrentTime(time, true);
+}
+
+std::optional<std::uint64_t> CameraWindow::Impl::enterFrameNumber() const {
+    const std::uint64_t count = recordedFrameCount();
+    const Common::FrameHandle frame = view->currentFrame();
+    const std::uint64_t next = frame ? std::min(frame->getFrameNumber() + 2, count) : 1;
+    const std::optional<QString> entry =
+        Questions::instance().enterText("Navigation", "Please enter a frame index:", QString::number(next));
+    if (!entry)
+        return {};
+    bool isNumber = false;
+    const std::uint64_t index = entry->toULongLong(&isNumber);
+    if (isNumber && index <= count)
+        return std::max<std::uint64_t>(index, 1) - 1;
+    Questions::instance().warn(
+        QCoreApplication::applicationName(),
+        QString("Not a valid frame index. Must be an integer between 1 and %1.").arg(count));
+    return {};
 }
 
 void CameraWindow::Impl::showSettingsMenu() {

@@ -70,10 +70,16 @@ struct CameraWindow::Impl {
     QString status() const;
     QString timestamp(const Common::FrameHandle& frame) const;
     QString position(const Common::FrameHandle& frame) const;
+    /// Of the recorded stream; 0: none is shown.
+    std::uint64_t recordedFrameCount() const;
     void refreshPoint();
 
     void toggleSelection();
     void toggleFullScreen();
+    /// Moves the time line to another frame of this camera.
+    void stepTo(CameraStatusBarBottom::Step step);
+    /// Of the stream, from 0.
+    std::optional<std::uint64_t> enterFrameNumber() const;
     void showSettingsMenu();
     void showActionsMenu();
     void onKeyPressEvent(const QKeyEvent& event);

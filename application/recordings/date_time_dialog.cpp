@@ -5,6 +5,7 @@
 #include "common/common_qt/qt_helper.h"
 
 #include <QDateTimeEdit>
+#include <QFocusEvent>
 #include <QFormLayout>
 #include <QPushButton>
 #include <QSpinBox>
@@ -14,6 +15,17 @@ namespace Ostrel {
 namespace {
 
 constexpr std::int64_t ticksPerMillisecond = Common::Timestamp::ticksPerSecond / 1000;
+
+/// Opens with its current section selected, not with the first one.
+class TimeEdit : public QDateTimeEdit {
+protected:
+    void focusInEvent(QFocusEvent* event) override {
+        const Section section = currentSection();
+        QDateTimeEdit::focusInEvent(event);
+        if (event->reason() == Qt::ActiveWindowFocusReason)
+            setSelectedSection(section);
+    }
+};
 
 } // namespace
 
@@ -55,7 +67,7 @@ DateTimeDialog::DateTimeDialog(QWidget* parent, const QString& title, Common::Op
     setWindowTitle(title);
     auto* layout = new QVBoxLayout(this);
     auto* form = new QFormLayout;
-    m_impl->edit = new QDateTimeEdit;
+    m_impl->edit = new TimeEdit;
     m_impl->edit->setTimeSpec(Qt::UTC);
     m_impl->edit->setDisplayFormat(m_impl->isRelative ? "hh:mm:ss.zzz" : "yyyy-MMM-d hh:mm:ss.zzz");
     m_impl->edit->setCurrentSection(QDateTimeEdit::SecondSection);

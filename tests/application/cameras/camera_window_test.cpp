@@ -9,7 +9,9 @@
 #include "application/recordings/recordings_manager.h"
 #include "application/shell/right_pane.h"
 #include "common/data/video_data_type.h"
+#include "tests/application/recordings/played_recording.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/print_qt.h"
 
 #include <gmock/gmock.h>
 
@@ -279,6 +281,35 @@ TEST_F(CameraWindowTest, WhatIsNotThereYetIsDisabled) {
         EXPECT_FALSE(entry("Settings", path)->isEnabled());
         openMenu->close();
     }
-    for (const char* text : {"First frame", "Previous frame", "Next frame", "Last frame", "Go to frame"})
-        EXPECT_FALSE(button(text)->isEnabled()) << text;
+}
+
+TEST_F(CameraWindowTest, ButtonsGoFromFrameToFrame) {
+    EXPECT_FALSE(button("Next frame")->isEnabled());
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    recordings.addRecording("run", PlayedRecording::create("run", 100));
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    recordings.openRecording("run");
+    const CameraWindow& review = windowOf(1);
+    const auto step = [&](const char* text) {
+        for (QAction* action : review.findChildren<QAction*>())
+            if (action->text() == text)
+                action->trigger();
+        return review.view().currentFrame()->getFrameNumber();
+    };
+    EXPECT_EQ(step("Previous frame"), 0);
+    EXPECT_EQ(step("Next frame"), 1);
+    EXPECT_EQ(step("Next frame"), 2);
+    EXPECT_EQ(step("Last frame"), 99);
+    EXPECT_EQ(step("Next frame"), 99);
+    EXPECT_EQ(step("Previous frame"), 98);
+    EXPECT_EQ(step("First frame"), 0);
+    const std::pair<const char*, std::uint64_t> entries[] = {
+        {"100", 99}, {"1", 0}, {"50", 49}, {"101", 49}, {"-1", 49}, {"ten", 49}, {"0", 0}};
+    for (const auto& [entry, number] : entries) {
+        program.questions.text = entry;
+        EXPECT_EQ(step("Go to frame"), number) << entry;
+    }
+    program.questions.heard.removeAll("Please enter a frame index:");
+    const QString warning = "Not a valid frame index. Must be an integer between 1 and 100.";
+    EXPECT_THAT(program.questions.heard, ElementsAre(warning, warning, warning));
 }

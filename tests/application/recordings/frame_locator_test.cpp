@@ -1,0 +1,295 @@
+#include "application/recordings/frame_locator.h"
+
+#include "application/recordings/date_time_dialog.h"
+#include "application/recordings/recordings_manager.h"
+#include "application/shell/bottom_pane.h"
+#include "tests/application/recordings/played_recording.h"
+#include "tests/application/shell/running_program.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QPushButton>
+#include <QStatusBar>
+#include <QTest>
+#include <QTimer>
+
+using namespace Ostrel;
+using namespace testing;
+
+namespace {
+
+Common::Timestamp at(double seconds) {
+    return RecordedFrames::firstTime + std::int64_t(seconds * Common::Timestamp::ticksPerSecond);
+}
+double secondsOf(const Common::OptTimestamp& time) {
+    return time ? std::round(double(*time - RecordedFrames::firstTime) / 1000) / 10'000 : -1;
+}
+
+/// Ten minutes in the review perspective.
+class FrameLocatorTest : public Test {
+protected:
+    FrameLocatorTest() {
+        program.control().resize(1400, 900);
+        recordings.addRecording("run", PlayedRecording::create("run", 60'001));
+        theApplication->setPerspective(Application::ReviewPerspective, false);
+        recordings.openRecording("run");
+        QCoreApplication::processEvents();
+        QObject::connect(&locator, &FrameLocator::sigCurrentTimeChanged,
+                         [this](Common::Timestamp time) { told.push_back(secondsOf(time)); });
+    }
+
+    QPushButton& button(const QString& toolTip) const {
+        for (QPushButton* button : locator.findChildren<QPushButton*>())
+            if (button->toolTip().startsWith(toolTip))
+                return *button;
+        throw std::runtime_error("no button");
+    }
+    void press(int key, Qt::KeyboardModifiers modifiers) const {
+        QTest::keyClick(&program.control(), Qt::Key(key), modifiers);
+    }
+    using Span = std::pair<double, double>;
+    Span range() const { return {secondsOf(locator.rangeStart()), secondsOf(locator.rangeStop())}; }
+    Span selection() const {
+        return {secondsOf(locator.selectionStart()), secondsOf(locator.selectionStop())};
+    }
+    double current() const { return secondsOf(locator.currentTime()); }
+    QWidget& line(const char* name) const { return *locator.findChild<QWidget*>(name); }
+    /// Where a line shows the part from 0 to 1 of its time.
+    static QPoint place(const QWidget& line, double part) {
+        const int margin = line.objectName() == "TimeLine" ? 8 : 1;
+        return {margin + int(std::lround(part * (line.width() - 2 * margin))), line.height() / 2};
+    }
+    /// Answers the next dialog for a time.
+    static void answerDialog(const std::function<void(DateTimeDialog&)>& answer) {
+        QTimer::singleShot(0, [answer] {
+            auto* dialog = qobject_cast<DateTimeDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            answer(*dialog);
+            dialog->findChild<QPushButton*>()->click();
+            if (dialog->isVisible())
+                dialog->reject();
+        });
+    }
+
+    RunningProgram program;
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    FrameLocator& locator = *program.control().bottomPane()->frameLocator();
+    std::vector<double> told;
+};
+
+constexpr auto controlAlt = Qt::ControlModifier | Qt::AltModifier;
+constexpr auto controlShift = Qt::ControlModifier | Qt::ShiftModifier;
+
+} // namespace
+
+TEST_F(FrameLocatorTest, ZoomsAboutTheCurrentTimeAndPans) {
+    EXPECT_EQ(range(), Span(0, 600));
+    EXPECT_FALSE(button("No zoom").isEnabled());
+    locator.setCurrentTime(at(60), true);
+    button("Zoom in").click();
+    EXPECT_EQ(range(), Span(30, 330));
+    press(Qt::Key_Plus, controlAlt | Qt::ShiftModifier);
+    EXPECT_EQ(range(), Span(45, 195));
+    button("Zoom out").click();
+    EXPECT_EQ(range(), Span(30, 330));
+    EXPECT_EQ(current(), 60);
+    press(Qt::Key_Minus, controlAlt);
+    EXPECT_EQ(range(), Span(0, 600));
+
+    locator.setRange(at(100), at(300));
+    EXPECT_EQ(current(), 100);
+    const std::tuple<int, Span, double> steps[] = {
+        {Qt::Key_Right, {300, 500}, 300}, {Qt::Key_Right, {400, 600}, 400}, {Qt::Key_Left, {200, 400}, 200},
+        {Qt::Key_End, {400, 600}, 400},   {Qt::Key_Home, {0, 200}, 0},      {Qt::Key_N, {0, 600}, 0}};
+    for (const auto& [key, expectedRange, expectedTime] : steps) {
+        press(key, controlAlt);
+        EXPECT_EQ(range(), expectedRange) << key;
+        EXPECT_EQ(current(), expectedTime) << key;
+    }
+
+    // However far one zooms in, the way back is open.
+    for (int i = 0; i < 60; ++i)
+        button("Zoom in").click();
+    button("Zoom out").click();
+    for (int i = 0; i < 40; ++i)
+        button("Zoom out").click();
+    EXPECT_EQ(range(), Span(0, 600));
+}
+
+TEST_F(FrameLocatorTest, RefusesRangesAndSelectionsThatCanNotBe) {
+    EXPECT_FALSE(locator.setRange(at(20), at(10)));
+    EXPECT_FALSE(locator.setRange(at(700), at(800)));
+    EXPECT_FALSE(locator.setSelection(at(20), at(10)));
+    EXPECT_FALSE(locator.setSelection(at(20), at(601)));
+    EXPECT_EQ(range(), Span(0, 600));
+    EXPECT_FALSE(locator.hasSelection());
+    // A microsecond beside an end is the end.
+    EXPECT_TRUE(locator.setRange(at(0) + 9, at(600) - 9));
+    EXPECT_EQ(*locator.rangeStart(), at(0));
+    EXPECT_EQ(*locator.rangeStop(), at(600));
+
+    recordings.closeActiveRecording();
+    EXPECT_EQ(range(), Span(-1, -1));
+    EXPECT_FALSE(locator.setCurrentTime(at(3), true));
+    EXPECT_FALSE(locator.setSelection(at(1), at(2)));
+    EXPECT_FALSE(button("Set the time").isEnabled());
+}
+
+TEST_F(FrameLocatorTest, TurnsThePageForATimeBesideTheRange) {
+    locator.setRange(at(100), at(200));
+    locator.setCurrentTime(at(250), true);
+    EXPECT_EQ(range(), Span(250, 350));
+    locator.setCurrentTime(at(90), true);
+    EXPECT_EQ(range(), Span(0, 100));
+    locator.setCurrentTime(at(10'000), true);
+    EXPECT_EQ(range(), Span(500, 600));
+    EXPECT_EQ(current(), 600);
+    EXPECT_THAT(told, ElementsAre(250, 90, 600));
+    // The review's own time comes back to nobody.
+    locator.onReviewTimeChanged(at(20));
+    EXPECT_EQ(current(), 20);
+    EXPECT_EQ(told.size(), 3);
+}
+
+TEST_F(FrameLocatorTest, KeepsTheTimeWhenTheRecordingIsOpenedAgain) {
+    recordings.addRecording("other", PlayedRecording::create("other", 101));
+    locator.setCurrentTime(at(60), true);
+    recordings.openRecording("run");
+    EXPECT_EQ(current(), 60);
+    recordings.openRecording("other");
+    EXPECT_EQ(current(), 0);
+    EXPECT_EQ(range(), Span(0, 1));
+    theApplication->setPerspective(Application::RecordPerspective, false);
+    EXPECT_EQ(current(), -1);
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    EXPECT_EQ(range(), Span(0, 1));
+}
+
+TEST_F(FrameLocatorTest, SelectsWithShift) {
+    QWidget& timeLine = line("TimeLine");
+    const auto click = [&](double part, Qt::KeyboardModifiers modifiers = {},
+                           Qt::MouseButton mouseButton = Qt::LeftButton) {
+        QTest::mouseClick(&timeLine, mouseButton, modifiers, place(timeLine, part));
+    };
+    click(0.5);
+    EXPECT_NEAR(current(), 300, 1);
+    click(0.25, Qt::ShiftModifier);
+    EXPECT_NEAR(selection().first, 150, 1);
+    EXPECT_NEAR(selection().second, 300, 1);
+    EXPECT_EQ(current(), selection().first);
+    // From where it began.
+    click(0.75, Qt::ShiftModifier);
+    EXPECT_NEAR(selection().first, 300, 1);
+    EXPECT_NEAR(selection().second, 450, 1);
+    click(0.1, {}, Qt::RightButton);
+    EXPECT_TRUE(locator.hasSelection());
+    click(0.6, {}, Qt::RightButton);
+    EXPECT_FALSE(locator.hasSelection());
+
+    Application::Settings settings = theApplication->settings();
+    settings.Review.StepInterval = 500;
+    theApplication->setSettings(settings);
+    locator.setCurrentTime(at(10), true);
+    press(Qt::Key_Right, Qt::ShiftModifier);
+    press(Qt::Key_Right, Qt::ShiftModifier);
+    EXPECT_EQ(selection(), Span(10, 11));
+    press(Qt::Key_H, Qt::ControlModifier);
+    EXPECT_FALSE(locator.hasSelection());
+    press(Qt::Key_Left, Qt::ShiftModifier);
+    EXPECT_EQ(selection(), Span(10.5, 11));
+
+    // It is cut with the range, and goes with the last of it.
+    locator.setSelection(at(20), at(40));
+    locator.setRange(at(30), at(100));
+    EXPECT_EQ(selection(), Span(30, 40));
+    locator.setRange(at(50), at(100));
+    EXPECT_FALSE(locator.hasSelection());
+    // And what is selected by key is seen.
+    locator.setCurrentTime(at(100), true);
+    press(Qt::Key_Right, Qt::ShiftModifier);
+    EXPECT_EQ(selection(), Span(100, 100.5));
+    EXPECT_EQ(range(), Span(50, 100.5));
+}
+
+TEST_F(FrameLocatorTest, DraggingOnTheRecordingLineZooms) {
+    QWidget& recordingLine = line("RecordingLine");
+    const auto drag = [&](double from, double to) {
+        QTest::mousePress(&recordingLine, Qt::LeftButton, {}, place(recordingLine, from));
+        QMouseEvent move(QEvent::MouseMove, place(recordingLine, to), Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(&recordingLine, &move);
+        QTest::mouseRelease(&recordingLine, Qt::LeftButton, {}, place(recordingLine, to));
+    };
+    drag(0.5, 0.502);
+    EXPECT_EQ(range(), Span(0, 600));
+    EXPECT_NEAR(current(), 300, 2);
+    drag(0.75, 0.25);
+    EXPECT_NEAR(range().first, 150, 2);
+    EXPECT_NEAR(range().second, 450, 2);
+    EXPECT_EQ(current(), range().first);
+}
+
+TEST_F(FrameLocatorTest, DraggingOnTheTimeLineShowsTheLastPlace) {
+    QWidget& timeLine = line("TimeLine");
+    QTest::mousePress(&timeLine, Qt::LeftButton, {}, place(timeLine, 0.1));
+    for (const double part : {0.2, 0.3, 0.4, 0.5}) {
+        QMouseEvent move(QEvent::MouseMove, place(timeLine, part), Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(&timeLine, &move);
+        EXPECT_NEAR(current(), 600 * part, 1);
+    }
+    QTest::mouseRelease(&timeLine, Qt::LeftButton, {}, place(timeLine, 0.5));
+    // Those in between came too fast for the pictures.
+    EXPECT_THAT(told, ElementsAre(DoubleNear(60, 1), DoubleNear(300, 1)));
+}
+
+TEST_F(FrameLocatorTest, StepsBetweenEventsAndEditsThem) {
+    for (const double time : {100, 200, 300}) {
+        locator.setCurrentTime(at(time), true);
+        EXPECT_TRUE(button("Add event").isEnabled());
+        press(Qt::Key_E, Qt::ControlModifier);
+        EXPECT_FALSE(button("Add event").isEnabled());
+    }
+    press(Qt::Key_Right, Qt::ControlModifier);
+    EXPECT_EQ(current(), 100);
+    press(Qt::Key_Right, controlShift);
+    press(Qt::Key_Right, controlShift);
+    EXPECT_EQ(selection(), Span(100, 300));
+    press(Qt::Key_Right, controlShift);
+    EXPECT_EQ(current(), 100);
+    EXPECT_FALSE(locator.hasSelection());
+    locator.setCurrentTime(at(250), true);
+    press(Qt::Key_Left, controlShift);
+    EXPECT_EQ(selection(), Span(200, 250));
+    EXPECT_EQ(current(), 200);
+
+    program.questions.text = "Splash";
+    button("Edit event").click();
+    locator.setCurrentTime(at(200), true);
+    EXPECT_THAT(program.control().statusBar()->currentMessage().toStdString(),
+                StartsWith("Event \"Splash\" at 2024-05-01 "));
+    program.questions.answer = false;
+    press(Qt::Key_D, Qt::ControlModifier);
+    program.questions.answer = true;
+    press(Qt::Key_D, Qt::ControlModifier);
+    EXPECT_FALSE(button("Edit event").isEnabled());
+    const QString question = "Are you sure you want to delete the following event:\n\n  Name: Splash";
+    EXPECT_THAT(program.questions.heard,
+                ElementsAre("Please enter a name for this event", question, question));
+    EXPECT_EQ(recordings.recordingInfo("run")->events.size(), 2);
+}
+
+TEST_F(FrameLocatorTest, TimesCanBeEntered) {
+    answerDialog([](DateTimeDialog& dialog) { dialog.setTime(at(120)); });
+    button("Set the time").click();
+    EXPECT_EQ(current(), 120);
+    answerDialog([](DateTimeDialog& dialog) { dialog.setTime(at(200)); });
+    button("Set the start time").click();
+    EXPECT_EQ(range(), Span(200, 600));
+    // The pictures follow.
+    EXPECT_THAT(told, ElementsAre(120, 200));
+    answerDialog([](DateTimeDialog& dialog) { dialog.setTime(at(100)); });
+    button("Set the stop time").click();
+    EXPECT_EQ(range(), Span(200, 600));
+    EXPECT_THAT(program.questions.heard,
+                ElementsAre("Invalid time specified: Start time is greater than stop time."));
+}

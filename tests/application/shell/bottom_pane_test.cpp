@@ -1,0 +1,237 @@
+#include "application/shell/bottom_pane.h"
+
+#include "application/engine/operations/operation_manager.h"
+#include "application/recordings/recordings_manager.h"
+#include "application/shell/remaining_time.h"
+#include "application/shell/right_pane.h"
+#include "application/shell/status_icon.h"
+#include "common/data/video_data_type.h"
+#include "tests/application/recordings/played_recording.h"
+#include "tests/application/shell/running_program.h"
+#include "tests/modules/fake_export_filter.h"
+#include "tests/modules/fake_modules.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QComboBox>
+#include <QLabel>
+#include <QPushButton>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QToolBar>
+
+using namespace Ostrel;
+using namespace testing;
+
+namespace {
+
+class BottomPaneTest : public Test {
+protected:
+    template <typename Condition>
+    static bool waitFor(Condition condition) {
+        return QTest::qWaitFor(condition, 20'000);
+    }
+    static void change(const std::function<void(Application::Settings&)>& change) {
+        Application::Settings settings = theApplication->settings();
+        change(settings);
+        theApplication->setSettings(settings);
+    }
+    QPushButton& button(const QString& toolTip) const {
+        for (QPushButton* button : pane.findChildren<QPushButton*>())
+            if (button->toolTip().startsWith(toolTip))
+                return *button;
+        throw std::runtime_error("no button");
+    }
+    /// The large buttons that can be clicked.
+    QStringList usable() const {
+        QStringList names;
+        for (const char* name : {"Record", "Pause", "Review", "Stop"})
+            if (button(name).isEnabled() && !button(name).isHidden())
+                names += name;
+        return names;
+    }
+    QAction& action(const QString& text) const {
+        for (QToolBar* toolBar : pane.findChildren<QToolBar*>())
+            for (QAction* action : toolBar->actions())
+                if (action->text() == text)
+                    return *action;
+        throw std::runtime_error("no action");
+    }
+    QComboBox& list(const QString& toolTip) const {
+        for (QComboBox* box : pane.findChildren<QComboBox*>())
+            if (box->toolTip() == toolTip)
+                return *box;
+        throw std::runtime_error("no list");
+    }
+    QStringList listed() const {
+        QStringList texts;
+        for (int item = 0; item < list("Selected Recording").count(); ++item)
+            texts += list("Selected Recording").itemText(item);
+        return texts;
+    }
+    void press(int key) { QTest::keyClick(&program.control(), Qt::Key(key), Qt::ControlModifier); }
+
+    RunningProgram program;
+    BottomPane& pane = *program.control().bottomPane();
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    OperationManager& operations = *theApplication->operationManager();
+};
+
+/// With three cameras that deliver a hundred frames in a second, and a format for them.
+class RecordingPaneTest : public BottomPaneTest {
+protected:
+    RecordingPaneTest() {
+        fakeExportFilter.reset();
+        change([this](Application::Settings& settings) {
+            settings.Record.FileSinkSettings = {{"fake export filter", folder.path(), 0, false, false}};
+        });
+        for (const char* name : {"A", "B", "C"}) {
+            fakeCamera(name).setFormat(RecordedFrames::dataType());
+            fakeCamera(name).period = std::chrono::milliseconds(10);
+            keys.push_back(program.addCamera(name));
+        }
+        program.control().selectAllCameras();
+        QCoreApplication::processEvents();
+    }
+    QString status() const {
+        for (const QLabel* label : pane.findChildren<QLabel*>())
+            if (dynamic_cast<const StatusIcon*>(label))
+                return label->toolTip();
+        return "no icon";
+    }
+
+    const QTemporaryDir folder;
+    std::vector<CameraKey> keys;
+};
+
+} // namespace
+
+TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
+    EXPECT_THAT(usable(), ElementsAre("Record"));
+    program.control().deselectAllCameras();
+    EXPECT_THAT(usable(), IsEmpty());
+    press(Qt::Key_R);
+    EXPECT_FALSE(operations.isRecording(0));
+    program.control().selectAllCameras();
+    program.control().rightPane()->setPage(RightPane::Log);
+    EXPECT_THAT(usable(), IsEmpty());
+    program.control().rightPane()->setPage(RightPane::Video);
+
+    button("Record").click();
+    QCoreApplication::processEvents();
+    EXPECT_THAT(usable(), ElementsAre("Pause", "Stop"));
+    EXPECT_EQ(status(), "All active cameras are recording");
+
+    const auto& pause = button("Pause");
+    program.control().deselectCamera(keys[2]);
+    press(Qt::Key_T);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(status(), "Total cameras paused: [2]\nTotal cameras recording: [1]");
+    EXPECT_TRUE(pause.isChecked());
+    program.control().selectCamera(keys[2], true);
+    button("Pause").click();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(status(), "All active cameras are paused");
+    EXPECT_TRUE(pause.isChecked());
+    program.control().selectAllCameras();
+    press(Qt::Key_T);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(status(), "All active cameras are recording");
+    EXPECT_FALSE(pause.isChecked());
+
+    // One that is stopped while it is paused leaves nothing behind.
+    press(Qt::Key_T);
+    press(Qt::Key_S);
+    ASSERT_TRUE(waitFor([this] { return !operations.isRecording(0); }));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(status(), "");
+    EXPECT_FALSE(pause.isChecked());
+    EXPECT_THAT(usable(), ElementsAre("Record"));
+}
+
+TEST_F(BottomPaneTest, ListFollowsTheRecordings) {
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    for (const char* name : {"2026-01", "2026-03", "2026-02"})
+        recordings.addRecording(name, PlayedRecording::create(name, 10));
+    EXPECT_THAT(listed(), ElementsAre("No Selected Recording", "2026-02", "2026-03", "2026-01"));
+    emit recordings.sigRecordingMapChanged();
+    EXPECT_THAT(listed(), ElementsAre("No Selected Recording", "2026-03", "2026-02", "2026-01"));
+    EXPECT_THAT(usable(), IsEmpty());
+    EXPECT_FALSE(action("Delete").isEnabled());
+
+    QComboBox& box = list("Selected Recording");
+    const auto choose = [&](int item) {
+        box.setCurrentIndex(item);
+        emit box.activated(item);
+    };
+    choose(2);
+    EXPECT_EQ(recordings.activeRecordingKey(), "2026-02");
+    EXPECT_THAT(usable(), ElementsAre("Review"));
+    recordings.openRecording("2026-01");
+    EXPECT_EQ(box.currentText(), "2026-01");
+    // One that can't be opened isn't shown as the open one.
+    recordings.recordingInfo("2026-03")->path = "/nowhere";
+    choose(1);
+    EXPECT_EQ(box.currentText(), "No Selected Recording");
+    EXPECT_THAT(usable(), IsEmpty());
+    choose(3);
+    choose(0);
+    EXPECT_EQ(recordings.activeRecordingKey(), "");
+}
+
+TEST_F(BottomPaneTest, DeletingOpensTheNextRecording) {
+    const QTemporaryDir folder;
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    for (const char* name : {"a", "b", "c"}) {
+        const auto info = PlayedRecording::create(name, 10);
+        info->path = folder.filePath(QString(name) + ".vl");
+        ASSERT_TRUE(QFile(info->path).open(QFile::WriteOnly));
+        recordings.addRecording(name, info);
+    }
+    recordings.openRecording("b");
+    program.questions.answer = false;
+    action("Delete").trigger();
+    EXPECT_EQ(recordings.activeRecordingKey(), "b");
+    program.questions.answer = true;
+    for (const char* next : {"c", "a", ""}) {
+        action("Delete").trigger();
+        EXPECT_EQ(recordings.activeRecordingKey(), next);
+    }
+    EXPECT_THAT(listed(), ElementsAre("No Selected Recording"));
+    EXPECT_FALSE(action("Delete").isEnabled());
+    EXPECT_EQ(program.questions.heard.first(),
+              "Are you absolutely sure that you want to delete recording \"b\"?");
+}
+
+TEST_F(BottomPaneTest, ReviewOptionsAreSettings) {
+    action("Loop").trigger();
+    action("Restart").trigger();
+    action("Real-Time").trigger();
+    const Application::ReviewSettings review = theApplication->reviewSettings();
+    EXPECT_TRUE(review.Continuous && review.StartFromBeginning);
+    EXPECT_EQ(review.Mode, Application::ReviewSettings::RealTime);
+    change([](Application::Settings& settings) { settings.Review = {}; });
+    for (const char* option : {"Loop", "Restart", "Real-Time"})
+        EXPECT_FALSE(action(option).isChecked()) << option;
+}
+
+TEST(RemainingTime, NeedsADriveThatFillsUp) {
+    const auto at = [](int seconds) {
+        return Common::Timestamp(1'000'000'000 + seconds * Common::Timestamp::ticksPerSecond);
+    };
+    RemainingTime remaining;
+    remaining.addSample(5000, at(0));
+    remaining.begin();
+    EXPECT_EQ(remaining.seconds(), std::nullopt);
+    remaining.addSample(5000, at(1));
+    EXPECT_EQ(remaining.seconds(), std::nullopt);
+    remaining.addSample(4000, at(2));
+    EXPECT_EQ(remaining.seconds(), 8);
+    // Somebody makes room, more than was used.
+    remaining.addSample(9000, at(3));
+    EXPECT_EQ(remaining.seconds(), std::nullopt);
+    remaining.begin();
+    remaining.addSample(8000, at(4));
+    EXPECT_EQ(remaining.seconds(), 8);
+}
