@@ -148,7 +148,7 @@ bool ExportFilterWrapper::mayWriteTo(const QString& path) {
     const auto answer = std::make_shared<std::optional<bool>>();
     const auto ask = [filter = weak_from_this(), path, answer] {
         const Handle self = filter.lock();
-        if (!self)
+        if (!self || self->isAnswered(*answer))
             return;
         const bool accepted = self->askInMainThread(path);
         std::lock_guard lock(self->m_mutex);
@@ -158,7 +158,14 @@ bool ExportFilterWrapper::mayWriteTo(const QString& path) {
     QMetaObject::invokeMethod(QCoreApplication::instance(), ask, Qt::QueuedConnection);
     std::unique_lock lock(m_mutex);
     m_answered.wait(lock, [&] { return *answer || m_cancelled; });
-    return answer->value_or(false);
+    // Also tells the main thread not to ask any more.
+    *answer = answer->value_or(false);
+    return **answer;
+}
+
+bool ExportFilterWrapper::isAnswered(const std::optional<bool>& answer) {
+    std::lock_guard lock(m_mutex);
+    return answer.has_value();
 }
 
 std::optional<bool> ExportFilterWrapper::rememberedAnswer() {

@@ -125,6 +125,7 @@ private:
     bool mayWriteTo(const QString& path);
     bool askInMainThread(const QString& path);
     std::optional<bool> rememberedAnswer();
+    bool isAnswered(const std::optional<bool>& answer);
 
     const QString m_label;
     const Operation m_operation;

@@ -323,8 +323,8 @@ TEST_F(ExportFilterWrapperTest, TheMainThreadMayJoinAWorkerThatAsks) {
     filter->cancelWriting();
     EXPECT_TRUE(worker.get());
     EXPECT_TRUE(fakeExportFilter.frames.empty());
-    // The question that nobody waits for any more is never put.
-    filter.reset();
+    // The question that nobody waits for any more is never put, not in the next operation either.
+    filter->resetOverwriteAnswers();
     QCoreApplication::processEvents();
     EXPECT_EQ(person->asked, QStringList());
 }
