@@ -3,6 +3,10 @@
 #include "common/data/archive.h"
 #include "common/system/text.h"
 
+#include <boost/archive/impl/archive_serializer_map.ipp>
+#include <boost/archive/impl/basic_text_iarchive.ipp>
+#include <boost/archive/impl/text_iarchive_impl.ipp>
+
 #include <QDir>
 #include <QTemporaryFile>
 
@@ -134,6 +138,24 @@ std::string archiveText(const Conversion::Sequence& sequence) {
     return stream.str();
 }
 
+/// For text from foreign files: the library makes room for a string of whatever length the
+/// text tells before it reads it.
+class ForeignArchive : public boost::archive::text_iarchive_impl<ForeignArchive> {
+public:
+    explicit ForeignArchive(std::istream& stream) : text_iarchive_impl(stream, 0) { init(); }
+
+    using text_iarchive_impl::load;
+    void load(std::string& text) {
+        std::size_t size = 0;
+        *this >> size;
+        if (size > sizeof(StreamingDeviceInfo::entry1Settings))
+            throw boost::archive::archive_exception(boost::archive::archive_exception::input_stream_error);
+        is.get(); // the blank before the text
+        text.resize(size);
+        is.read(text.data(), static_cast<std::streamsize>(size));
+    }
+};
+
 /// The name of a new file with this content; empty when it can't be written.
 QString writeTemporaryFile(const std::string& content) {
     QTemporaryFile file(QDir::tempPath() + "/bastraConvertXXXXXX");
@@ -258,7 +280,7 @@ Conversion::Sequence readConversionEntries(const StreamingDeviceInfo& info) {
     try {
         const char* text = reinterpret_cast<const char*>(info.entry1Settings);
         std::istringstream stream(std::string(text, strnlen(text, sizeof info.entry1Settings)));
-        boost::archive::text_iarchive archive(stream);
+        ForeignArchive archive(stream);
         archive >> boost::serialization::make_nvp("conversion sequence", sequence);
     } catch (const std::exception&) {
         // What was read before the damage is what there is.

@@ -10,6 +10,8 @@
 #include <cstring>
 #include <memory>
 
+#include <sys/resource.h>
+
 using namespace Common;
 
 namespace {
@@ -193,6 +195,27 @@ TEST(ConversionEntries, KeepTheStepsThatFitWhole) {
     EXPECT_TRUE(readConversionEntries(*info) == firstStep);
     info->entry1Settings[0] = 0;
     EXPECT_TRUE(readConversionEntries(*info).empty());
+}
+
+TEST(ConversionEntries, MakeNoRoomForTextsThatAreNotThere) {
+    Conversion::Sequence sequence;
+    sequence.push_back({"Step"});
+    const InfoHandle info(new StreamingDeviceInfo{});
+    writeConversionEntries(info.get(), sequence, nullptr);
+    std::string text(reinterpret_cast<const char*>(info->entry1Settings));
+    const auto name = text.find("4 Step");
+    ASSERT_NE(name, std::string::npos);
+    text.replace(name, 1, "2000000000");
+    std::copy_n(text.c_str(), text.size() + 1, info->entry1Settings);
+
+    const auto peakMemory = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss; // in KiB
+    };
+    const long before = peakMemory();
+    EXPECT_TRUE(readConversionEntries(*info).empty());
+    EXPECT_LT(peakMemory() - before, 1'000'000);
 }
 
 } // namespace
