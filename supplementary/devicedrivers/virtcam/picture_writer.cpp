@@ -19,6 +19,8 @@ int grayOf(const std::uint8_t* pixel) {
 
 PictureWriter::ChannelBits channelBits(PixelFormat::Channel channel) {
     PictureWriter::ChannelBits all{};
+    if (channel.bits == 0) // may begin behind the last bit
+        return all;
     for (std::uint64_t value = 0; value < all.size(); ++value) {
         const std::uint64_t scaled = channel.bits < 8 ? value >> (8 - channel.bits) : value;
         const int position = channel.start + std::max(0, channel.bits - 8);

@@ -65,6 +65,19 @@ TEST_F(Frames, ComeInEveryPixelFormat) {
     EXPECT_THAT(messages, IsEmpty());
 }
 
+TEST_F(Frames, LeaveOutChannelsWithoutBits) {
+    AviFile file;
+    file.addPicture(QByteArray("\x1E\x14\xFF"));
+    CameraConfig config = configFor(write(file.bytes()), 12);
+    config.bytesPerPixel = 24;
+    config.redBits = config.greenBits = 0;
+    config.redStart = 192;
+    config.blueBits = 8;
+    const DeviceHandle device = open(config);
+    ASSERT_TRUE(device->prepareRecord(false));
+    EXPECT_EQ(hex(nextFrame(*device), 0, 25), "1e" + QByteArray(" 00").repeated(23).toStdString() + " 1e");
+}
+
 TEST_F(Frames, FollowTheClipOverItsEnd) {
     const DeviceHandle gray = open(configFor(foxClip(), 0)), color = open(configFor(foxClip()));
     ASSERT_TRUE(gray->prepareRecord(false) && color->prepareRecord(false));
