@@ -40,7 +40,7 @@ std::string GenericConversionFilterImpl::applicationDirectoryCopy() {
     return applicationDirectory();
 }
 std::string GenericConversionFilterImpl::configDirectory() {
-    return theApplication ? theApplication->directory(Application::Config).toStdString() : std::string();
+    return Application::directory(Application::Config).toStdString();
 }
 
 bool GenericConversionFilterImpl::isInteractive() {
