@@ -1,11 +1,10 @@
 #include "software/file_export_filters/reelfile/unclosed_recording.h"
 
 #include "software/file_export_filters/reelfile/file_layout.h"
-#include "software/file_export_filters/reelfile/recording_structure.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 
 #include <algorithm>
-#include <memory>
+#include <cerrno>
 
 using namespace FileLayout;
 
@@ -30,20 +29,27 @@ bool isNext(const RecordingStructure& structure, const FrameBlock& block) {
            block.number == structure.nextFrame(block.stream, 0, 0).number;
 }
 
+/// Of what the file must have.
+void read(const VideoLibraryFile& file, std::uint64_t position, void* data, std::uint64_t size) {
+    if (!file.read(position, data, size))
+        file.fail("read", errno);
+}
+
 /// Steps from block to block, with one small read for each.
 void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure) {
     const std::uint64_t fileSize = file.size();
     FrameBlock block;
-    if (!file.read(structure.position(), block))
+    if (structure.position() + sizeof block > fileSize)
         return;
+    read(file, structure.position(), &block, sizeof block);
     while (isNext(structure, block)) {
         const std::uint64_t end = structure.position() + frameBlockSize(block.payloadSize);
         if (end > fileSize)
             return;
         Seam seam;
         const std::uint64_t seamOffset = end - sizeof seam.offset;
-        if (!file.read(seamOffset, &seam, std::min<std::uint64_t>(sizeof seam, fileSize - seamOffset)) ||
-            seam.offset != structure.position())
+        read(file, seamOffset, &seam, std::min<std::uint64_t>(sizeof seam, fileSize - seamOffset));
+        if (seam.offset != structure.position())
             return;
         if (structure.hasFullTable())
             structure.addFullTable();
@@ -55,14 +61,8 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure)
 
 } // namespace
 
-std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file) {
-    const auto header = std::make_unique<VLFileHeader>();
-    if (!file.read(0, *header))
-        return {};
-    auto streams =
-        RecordingStructure::readStreams(file, DeviceDescriptionBlock::firstPlace, header->streamCount);
-    if (streams.empty() || streams.size() < header->streamCount)
-        return {};
+std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file,
+                                                    std::vector<RecordingStructure::Stream> streams) {
     auto structure = std::make_unique<RecordingStructure>(file, std::move(streams));
     addWholeBlocks(file, *structure);
     return structure->hasFrames() ? std::move(structure) : nullptr;

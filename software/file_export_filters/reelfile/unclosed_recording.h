@@ -1,11 +1,9 @@
 #pragma once
 
-#include <memory>
+#include "software/file_export_filters/reelfile/recording_structure.h"
 
-class RecordingStructure;
-class VideoLibraryFile;
-
-/// What an unclosed file holds: that of a recording whose program died, or whose writing
-/// failed. Null when it has no whole frame. Changes nothing; to close what was found finishes
-/// the file.
-std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file);
+/// What an unclosed file with these streams holds: that of a recording whose program died, or
+/// whose writing failed. Null when it has no whole frame. Changes nothing; to close what was found
+/// finishes the file. Raises when the drive can't be read: there may be frames in that place.
+std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file,
+                                                    std::vector<RecordingStructure::Stream> streams);

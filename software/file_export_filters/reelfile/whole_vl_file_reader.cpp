@@ -27,7 +27,7 @@ bool WholeVLFileReader::open() {
     }
     if (!m_file.lockForWriting())
         return false;
-    finishAndLoad();
+    finishAndLoad(header->streamCount);
     return m_file.lockForReading();
 }
 
@@ -52,8 +52,11 @@ void WholeVLFileReader::load(const VLFileHeader& header) {
     m_markers.load(m_file, *m_scene);
 }
 
-void WholeVLFileReader::finishAndLoad() {
-    std::unique_ptr<RecordingStructure> structure = findWholeFrames(m_file);
+void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount) {
+    m_descriptions = RecordingStructure::readStreams(m_file, DeviceDescriptionBlock::firstPlace, streamCount);
+    std::unique_ptr<RecordingStructure> structure;
+    if (!m_descriptions.empty() && m_descriptions.size() == streamCount)
+        structure = findWholeFrames(m_file, m_descriptions);
     if (!structure)
         raiseDamaged("It was never closed and has no whole frame.");
     m_warning = Common::text("Recording \"", m_file.path().toStdString(),
@@ -63,11 +66,12 @@ void WholeVLFileReader::finishAndLoad() {
     } catch (...) {
         // No room, or no right to write: what was found serves as well, until the next time.
         m_isChangeable = false;
-        structure = findWholeFrames(m_file);
+        structure = findWholeFrames(m_file, m_descriptions);
+        if (!structure)
+            throw;
     }
 
     *m_scene = structure->scene();
-    m_descriptions = structure->streams();
     m_lookup.use(structure->index().streams());
     const auto entry = std::make_unique<StreamEntry>();
     for (std::uint32_t number = 0; number < m_descriptions.size(); ++number) {

@@ -52,7 +52,7 @@ private:
     };
 
     void load(const FileLayout::VLFileHeader& header);
-    void finishAndLoad();
+    void finishAndLoad(std::uint32_t streamCount);
     void addStream(const FileLayout::StreamEntry& entry);
     /// Takes the data type from the stream's entry.
     void setDataType(Stream& stream) const;

@@ -102,7 +102,7 @@ bool WholeVLFileWriter::finish() {
 
 void WholeVLFileWriter::closeFile() {
     // After a failure only the file tells which frames it has.
-    const auto found = m_hasFailed ? findWholeFrames(m_file) : nullptr;
+    const auto found = m_hasFailed ? findWholeFrames(m_file, m_structure.streams()) : nullptr;
     RecordingStructure* const structure = m_hasFailed ? found.get() : &m_structure;
     if (structure && structure->hasFrames()) {
         structure->close();

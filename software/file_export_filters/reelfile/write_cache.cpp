@@ -129,6 +129,8 @@ void WriteCache::write(std::uint64_t chunkNumber, std::uint64_t size) {
         std::lock_guard lock(m_mutex);
         m_error = Common::currentExceptionText();
         m_hasFailed = true;
+        // All chunks may have been filled meanwhile.
+        m_changed.notify_all();
     }
 }
 

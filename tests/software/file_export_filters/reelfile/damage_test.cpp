@@ -2,9 +2,12 @@
 
 #include "tests/raised_text.h"
 
+#include <QDir>
+
 #include <optional>
 #include <random>
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -137,6 +140,29 @@ TEST_F(ReelfileTest, AFailedWriteShowsWithTheFramesAndOnce) {
     // The last frame, cut off, left room to finish the file.
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(50'000'000 / (1024 * 1024 + 4096));
+}
+
+/// Makes all reading of a file fail that this process has open, as when its drive is gone.
+void makeUnreadable(const QString& path) {
+    const QDir descriptors("/proc/self/fd");
+    for (const QString& name : descriptors.entryList(QDir::Files | QDir::System))
+        if (QFile::symLinkTarget(descriptors.filePath(name)) == path) {
+            const int writable = ::open(path.toLocal8Bit(), O_WRONLY);
+            EXPECT_GE(dup2(writable, name.toInt()), 0);
+            ::close(writable);
+        }
+}
+
+TEST_F(ReelfileTest, ADriveThatCantBeReadLosesNoFrames) {
+    ASSERT_TRUE(start());
+    makeUnreadable(file);
+    {
+        const FullDisk disk(framesBegin + 20 * 8192);
+        EXPECT_TRUE(write(0, 30));
+        EXPECT_FALSE(filter->clearInstances());
+    }
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(20);
 }
 
 TEST_F(ReelfileTest, AFolderWithoutRights) {
