@@ -15,7 +15,10 @@ FileSink::Settings settingsOf(const boost::shared_ptr<Record>& store) {
 } // namespace
 
 MemoryFileSink::MemoryFileSink(const boost::shared_ptr<Record>& store)
-    : FileSink(settingsOf(store), Operation::Review), m_store(store) {}
+    : FileSink(settingsOf(store), Operation::Review), m_store(store) {
+    if (store)
+        m_markers = store->eventMarkers();
+}
 
 MemoryFileSink::~MemoryFileSink() = default;
 

@@ -63,6 +63,7 @@ struct Record::Impl {
 
     // On the recording thread
     void run();
+    void writeMarkers();
     CameraFrame::Handle nextFrame();
     void write(const CameraFrame::Handle& frame);
     void removeWritten();
@@ -108,6 +109,8 @@ struct Record::Impl {
     std::uint64_t queuedBytes = 0;
     std::map<CameraKey, std::uint64_t> frameCounts;
     std::set<CameraKey> pausedCameras;
+    /// Of a recording in memory.
+    Lumetra::ExportFilter::EventMarkers markers;
     std::uint64_t droppedFrames = 0;
     std::size_t framesAtStop = 0;
     QString recordingPath;
@@ -228,8 +231,10 @@ std::set<CameraKey> Record::togglePause(const std::set<CameraKey>& cameras) {
 
 void Record::Impl::run() {
     try {
-        if (inMemory)
+        if (inMemory) {
             startSink();
+            writeMarkers();
+        }
         while (const CameraFrame::Handle frame = nextFrame()) {
             write(frame);
             removeWritten();
@@ -237,6 +242,11 @@ void Record::Impl::run() {
     } catch (...) {
         fail(Common::currentExceptionText());
     }
+}
+
+void Record::Impl::writeMarkers() {
+    for (const auto& [time, text] : record.eventMarkers())
+        sink->addEventMarker(time, text);
 }
 
 /// Waits for one; empty at the end.
@@ -392,7 +402,12 @@ std::set<CameraKey> Record::cameras() const {
 }
 
 bool Record::addEventMarker(std::uint64_t time, const QString& text) {
-    return m_impl->sink->addEventMarker(time, text);
+    if (!m_impl->inMemory)
+        return m_impl->sink->addEventMarker(time, text);
+    if (!m_impl->staysInMemory && !m_impl->sink->supportsEventMarkers())
+        return false;
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->phase == Impl::Receiving && m_impl->markers.emplace(time, text).second;
 }
 
 const boost::shared_ptr<FileSink>& Record::sink() const {
@@ -444,6 +459,14 @@ void Record::prepareForReading() {
     m_impl->store.clear();
     for (const QueuedFrame& queued : m_impl->queue)
         m_impl->store.add(queued.frame->cameraKey(), queued.frame->frame());
+}
+
+Lumetra::ExportFilter::EventMarkers Record::eventMarkers() const {
+    std::lock_guard lock(m_impl->mutex);
+    if (m_impl->queue.empty())
+        return {};
+    const Common::Timestamp begin = m_impl->queue.front().frame->frame()->getTimestamp();
+    return {m_impl->markers.lower_bound(std::uint64_t(begin.ticks())), m_impl->markers.end()};
 }
 
 std::uint64_t Record::frameCount(CameraKey camera) const {

@@ -48,6 +48,7 @@ public:
 
     /// Those that it is attached to.
     std::set<CameraKey> cameras() const;
+    /// In memory mode it keeps them, until the frames are written out or for their review.
     bool addEventMarker(std::uint64_t time, const QString& text);
     const boost::shared_ptr<FileSink>& sink() const;
     /// Where it writes; empty while nothing has gone to disk.
@@ -69,6 +70,8 @@ public:
     // The frames that it keeps, each camera's numbered from 0. From any thread.
 
     void prepareForReading();
+    /// Those since the first frame.
+    Lumetra::ExportFilter::EventMarkers eventMarkers() const;
     std::uint64_t frameCount(CameraKey camera) const;
     Lumetra::ExportFilter::CameraDataList memoryCameraData() const;
     /// Number -1 stands for the frame after the one read or found last.

@@ -92,6 +92,11 @@ public:
         return {};
     }
 
+    bool supportsEventMarkers() override { return fact("supportsEventMarkers", false); }
+    bool addEventMarker(const std::uint64_t& time, QString text) override {
+        return supportsEventMarkers() && answer("addEventMarker", time, text);
+    }
+
     void saveSettings(QByteArray* block) override {
         answer("saveSettings");
         std::lock_guard lock(fakeExportFilter.mutex);

@@ -80,6 +80,25 @@ TEST_F(MemoryFileSinkTest, DescribesTheCamerasThatHaveFrames) {
     EXPECT_EQ(camera.dataType, frames[0]->frame()->getDataType());
 }
 
+TEST_F(MemoryFileSinkTest, HasTheEventMarkersOfTheRecording) {
+    const auto source = boost::make_shared<FakeFrameSource>();
+    Record running(cameras, openSink(), startTime);
+    running.attach(5, source);
+    source->deliver(frame(5, 0, 200));
+    for (const std::uint64_t time : {100, 200, 300})
+        EXPECT_TRUE(running.addEventMarker(time, QString::number(time)));
+    EXPECT_FALSE(running.addEventMarker(300, "again"));
+    running.stop(false);
+    EXPECT_FALSE(running.addEventMarker(400, "late"));
+
+    // The frames of the first one made room for others.
+    MemoryFileSink sink({&running, [](Record*) {}});
+    ASSERT_TRUE(sink.openForReading({}));
+    Lumetra::ExportFilter::EventMarkers markers;
+    EXPECT_TRUE(sink.eventMarkers(markers));
+    EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{200, "200"}, {300, "300"}}));
+}
+
 TEST_F(MemoryFileSinkTest, KeepsEventMarkers) {
     MemoryFileSink sink(record);
     EXPECT_FALSE(sink.addEventMarker(1, "early"));

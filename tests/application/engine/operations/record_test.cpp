@@ -261,11 +261,15 @@ TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
     const auto record = start();
     for (std::uint64_t i = 0; i < 5; ++i)
         first->deliver(frame(3, i));
+    EXPECT_FALSE(record->addEventMarker(1, "The format has none"));
+    fakeExportFilter.results["supportsEventMarkers"] = true;
+    EXPECT_TRUE(record->addEventMarker(2, "Event"));
     EXPECT_THAT(fakeExportFilter.takeCalls(), IsEmpty());
     record->stop(false);
     ASSERT_TRUE(waitFor([&] { return finished > 0; }));
     EXPECT_EQ(record->queuedFrames(), 0);
     record->close();
+    EXPECT_THAT(fakeExportFilter.takeCalls(), testing::Contains("addEventMarker(2, Event)"));
     EXPECT_EQ(writtenNumbers(0), Numbers({0, 1, 2, 3, 4}));
     EXPECT_FALSE(record->keepsFrames());
     EXPECT_TRUE(QDir(record->recordingPath()).exists());
