@@ -27,7 +27,7 @@ QLineEdit* valueField(const QString& name) {
     auto* field = new QLineEdit;
     field->setObjectName(name);
     field->setReadOnly(true);
-    field->setFixedWidth(75);
+    field->setFixedWidth(qMax(75, field->fontMetrics().horizontalAdvance("1023.9 MB") + 12));
     field->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     return field;
 }
