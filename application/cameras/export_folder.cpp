@@ -34,7 +34,7 @@ ExportFolder::ExportFolder(const Application::ExportSettings& settings)
     m_browse = add("Browse/New...", "Browse for the destination folder or create a new folder",
                    [this] { browse(); });
     m_default = add("Default", "Set the destination folder to the default export folder",
-                    [this] { setPath(Application::directory(Application::Export)); });
+                    [this] { choose(Application::directory(Application::Export)); });
     add("Open", "Open the selected destination folder", [this] { open(); });
 
     auto* layout = new QVBoxLayout(this);
@@ -42,7 +42,6 @@ ExportFolder::ExportFolder(const Application::ExportSettings& settings)
     layout->addWidget(m_path);
     layout->addLayout(buttons);
     layout->addWidget(m_cameraFolders);
-    connect(m_path, &QLineEdit::textChanged, this, &ExportFolder::sigChanged);
     connect(m_cameraFolders, &QCheckBox::toggled, this, &ExportFolder::sigChanged);
 }
 
@@ -69,7 +68,12 @@ void ExportFolder::browse() {
     const QString chosen = QFileDialog::getExistingDirectory(
         this, "Select Export Folder", path(), QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
     if (!chosen.isEmpty())
-        setPath(chosen);
+        choose(chosen);
+}
+
+void ExportFolder::choose(const QString& path) {
+    setPath(path);
+    emit sigChanged();
 }
 
 void ExportFolder::open() {

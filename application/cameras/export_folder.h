@@ -25,11 +25,13 @@ public:
     void setIdle(bool idle);
 
 signals:
+    /// Also when the same folder was chosen again.
     void sigChanged();
 
 private:
     void setPath(const QString& path);
     void browse();
+    void choose(const QString& path);
 
     QLineEdit* const m_path;
     QCheckBox* const m_cameraFolders;

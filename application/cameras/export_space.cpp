@@ -70,7 +70,7 @@ void ExportSpace::estimate(const ExportSettingsHandle& request) {
     showFree(request->folder);
     if (m_updater) {
         m_next = request;
-        m_updater->requestInterruption();
+        m_updater->stop();
         return;
     }
     try {
@@ -108,7 +108,7 @@ void ExportSpace::start(const ExportSettings& request) {
         if (m_busyPicture > 0)
             m_required->setText(QString("%1%").arg(percent, 0, 'f', 0));
     });
-    connect(m_updater.get(), &QThread::finished, this, &ExportSpace::onFinished);
+    connect(m_updater.get(), &SpaceRequiredUpdater::sigFinished, this, &ExportSpace::onFinished);
     m_updater->start();
     m_required->setToolTip("Calculating estimated space required for the export");
     m_busyPicture = 0;
@@ -118,7 +118,7 @@ void ExportSpace::start(const ExportSettings& request) {
 void ExportSpace::stop() {
     m_next.reset();
     if (m_updater)
-        m_updater->requestInterruption();
+        m_updater->stop();
 }
 
 void ExportSpace::onFinished() {
@@ -127,7 +127,7 @@ void ExportSpace::onFinished() {
     if (const ExportSettingsHandle next = std::exchange(m_next, {}))
         estimate(next);
     else
-        showRequired(updater->bytes(), updater->error());
+        showRequired(updater->result().bytes, updater->result().error);
     if (!m_updater)
         emit sigFinished();
 }

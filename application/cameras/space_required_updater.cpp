@@ -6,28 +6,39 @@ namespace Ostrel {
 
 SpaceRequiredUpdater::SpaceRequiredUpdater(const std::vector<Stream>& streams, Common::Timestamp start,
                                            Common::Timestamp stop)
-    : m_streams(streams), m_start(start), m_stop(stop) {
-    setObjectName("SpaceRequiredUpdateThread");
-}
+    : m_streams(streams), m_start(start), m_stop(stop) {}
 
 SpaceRequiredUpdater::~SpaceRequiredUpdater() {
-    requestInterruption();
-    wait();
+    stop();
+    result();
 }
 
-void SpaceRequiredUpdater::run() {
+void SpaceRequiredUpdater::start() {
+    m_thread = std::jthread([this](const std::stop_token& stop) {
+        run(stop);
+        emit sigFinished();
+    });
+}
+
+const SpaceRequiredUpdater::Result& SpaceRequiredUpdater::result() {
+    if (m_thread.joinable())
+        m_thread.join();
+    return m_result;
+}
+
+void SpaceRequiredUpdater::run(const std::stop_token& stop) {
     try {
         std::uint64_t bytes = 0;
         std::size_t done = 0;
         for (const Stream& stream : m_streams) {
             bytes += requiredBytes(stream);
-            if (isInterruptionRequested())
-                return;
+            if (stop.stop_requested())
+                Common::raiseUnlogged("Calculation aborted");
             emit sigProgress(double(++done) * 100 / double(m_streams.size()));
         }
-        m_bytes = double(bytes);
+        m_result.bytes = double(bytes);
     } catch (...) {
-        m_error = QString::fromStdString(Common::currentExceptionText());
+        m_result.error = QString::fromStdString(Common::currentExceptionText());
     }
 }
 

@@ -2,16 +2,14 @@
 
 #include "application/engine/operations/camera.h"
 
-#include <QThread>
-
 #include <optional>
+#include <thread>
 #include <vector>
 
 namespace Ostrel {
 
-/// Sums up, on a thread of its own, how many bytes an export will write. A request for
-/// interruption ends it after the stream that it is at.
-class SpaceRequiredUpdater : public QThread {
+/// Sums up, on a thread of its own, how many bytes an export will write. Used in the main thread.
+class SpaceRequiredUpdater : public QObject {
     Q_OBJECT
 
 public:
@@ -23,26 +21,33 @@ public:
     SpaceRequiredUpdater(const std::vector<Stream>& streams, Common::Timestamp start, Common::Timestamp stop);
     ~SpaceRequiredUpdater() override;
 
-    // Once it has finished
+    void start();
+    /// Ends it, without a result, after the stream that it is at. `sigFinished` follows.
+    void stop() { m_thread.request_stop(); }
 
-    /// Nothing: it could not be told, or was interrupted.
-    std::optional<double> bytes() const { return m_bytes; }
-    QString error() const { return m_error; }
+    struct Result {
+        /// Nothing: it could not be told, or was stopped.
+        std::optional<double> bytes;
+        QString error;
+    };
+    /// Once it has finished; else this waits.
+    const Result& result();
 
 signals:
+    // Emitted by the thread
     void sigProgress(double percent);
-
-protected:
-    void run() override;
+    void sigFinished();
 
 private:
+    void run(const std::stop_token& stop);
     std::uint64_t requiredBytes(const Stream& stream) const;
 
     const std::vector<Stream> m_streams;
     const Common::Timestamp m_start;
     const Common::Timestamp m_stop;
-    std::optional<double> m_bytes;
-    QString m_error;
+    /// The thread's, until it has ended.
+    Result m_result;
+    std::jthread m_thread;
 };
 
 } // namespace Ostrel
