@@ -55,13 +55,17 @@ void TimeClock::paintEvent(QPaintEvent*) {
     font.setPointSize(12);
     painter.setFont(font);
     painter.drawText(inner, Qt::AlignLeft | Qt::AlignTop, m_label);
-    // As large as fits below the label.
+    // As large as fits below the label, and at least as large as that.
+    const QString value = text();
     const int height = inner.height() - QFontMetrics(font).height();
-    for (QFont larger = font; QFontMetrics(larger).height() <= height;
-         larger.setPointSize(larger.pointSize() + 2))
+    const auto fits = [&](const QFont& candidate) {
+        const QFontMetrics metrics(candidate);
+        return metrics.height() <= height && metrics.horizontalAdvance(value) <= inner.width();
+    };
+    for (QFont larger = font; fits(larger); larger.setPointSize(larger.pointSize() + 2))
         font = larger;
     painter.setFont(font);
-    painter.drawText(inner, Qt::AlignCenter, text());
+    painter.drawText(inner, Qt::AlignCenter, value);
 }
 
 } // namespace Ostrel
