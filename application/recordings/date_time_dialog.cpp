@@ -119,15 +119,20 @@ void DateTimeDialog::onClick_Ok() {
 }
 
 DateTimeDialog::Impl::Entry DateTimeDialog::Impl::entryOf(Common::Timestamp time) const {
+    // As the time line's labels.
+    const auto rounded = [this](std::int64_t ticks) {
+        return Common::Timestamp(ticks).roundedTicks(microseconds ? 6 : 3);
+    };
     if (isRelative) {
-        const std::int64_t elapsed = std::max<std::int64_t>(time - lower, 0);
+        const std::int64_t elapsed = rounded(std::max<std::int64_t>(time - lower, 0));
         return {QDateTime(QDate(2000, 1, 1), QTime(0, 0), Qt::UTC).addMSecs(elapsed / ticksPerMillisecond),
-                microseconds ? int(elapsed / 10 % 1000) : 0};
+                int(elapsed / 10 % 1000)};
     }
+    time = Common::Timestamp(rounded(time.ticks()));
     const Common::DateTime fields = isLocal ? time.toLocalDateTime() : time.toUtcDateTime();
     return {QDateTime(QDate(fields.yearsSince1900 + 1900, fields.month + 1, fields.day),
                       QTime(fields.hour, fields.minute, fields.second, fields.milliseconds), Qt::UTC),
-            microseconds ? fields.microseconds : 0};
+            fields.microseconds};
 }
 
 Common::Timestamp DateTimeDialog::Impl::timeOf(const Entry& entry) const {

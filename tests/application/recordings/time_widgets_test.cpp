@@ -27,7 +27,7 @@ TEST(TimeRange, PlacesAndTimesMatch) {
 namespace {
 
 /// With milliseconds that hide some ticks, as a recording's ends have.
-constexpr Common::Timestamp lower(133590447125004321);
+constexpr Common::Timestamp lower(133590447125006543);
 constexpr Common::Timestamp upper = lower + 3600 * Common::Timestamp::ticksPerSecond;
 
 class DateTimeDialogTest : public Test {
@@ -56,14 +56,14 @@ TEST_F(DateTimeDialogTest, TakesTimesWithinTheRecordingOnly) {
     theApplication->setSettings(settings);
     // What is shown stands for all of the time.
     EXPECT_EQ(entered(nullptr, lower), lower.ticks());
-    EXPECT_EQ(shown, "2024-May-1 13:45:12.500");
+    EXPECT_EQ(shown, "2024-May-1 13:45:12.501");
     EXPECT_EQ(entered(nullptr, upper), upper.ticks());
     EXPECT_EQ(entered(nullptr, lower + 12'345, true, true), (lower + 12'345).ticks());
-    EXPECT_EQ(entered("2024-May-1 13:45:12.500", upper), lower.ticks());
-    EXPECT_EQ(entered("2024-May-1 13:45:12.501", upper), 133590447125010000);
+    EXPECT_EQ(entered("2024-May-1 13:45:12.501", upper), lower.ticks());
+    EXPECT_EQ(entered("2024-May-1 13:45:12.502", upper), 133590447125020000);
     EXPECT_THAT(program.questions.heard, IsEmpty());
-    EXPECT_EQ(entered("2024-May-1 13:45:12.499", lower), 0);
-    EXPECT_EQ(entered("2024-May-1 14:45:12.501", lower), 0);
+    EXPECT_EQ(entered("2024-May-1 13:45:12.500", lower), 0);
+    EXPECT_EQ(entered("2024-May-1 14:45:12.502", lower), 0);
     EXPECT_THAT(program.questions.heard, ElementsAre("Invalid time specified", "Invalid time specified"));
 }
 
