@@ -472,7 +472,8 @@ void VideoWindow::Impl::onCameraMapChanged() {
         window.setFullScreen(0);
     if (bottomPane)
         bottomPane->updateControls();
-    if (isReview)
+    // During the start the list of cameras has yet to ask which of them are new.
+    if (isReview || !theApplication->isInitialized())
         return;
     const std::set<CameraKey> cameras = keysOf(false);
     const auto isGone = [&](CameraKey camera) { return !cameras.contains(camera); };

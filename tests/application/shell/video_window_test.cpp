@@ -139,3 +139,14 @@ TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
     emit theApplication->operationManager()->sigNewEvent({}, time);
     EXPECT_EQ(bar.currentMessage(), "Event added at " + Application::timestampToString(time));
 }
+
+TEST(VideoWindow, ShowsTheCamerasThatItFindsAtTheFirstStart) {
+    CameraKey key = 0;
+    {
+        const RunningProgram program;
+        key = program.addCamera("Left");
+    }
+    QSettings(Application::configurationFilePath(), QSettings::IniFormat).remove("Windows");
+    const RunningProgram program(true);
+    EXPECT_TRUE(program.control().isCameraVisible(key));
+}
