@@ -4,12 +4,15 @@
 #include "application/engine/questions.h"
 #include "application/recordings/recordings_manager.h"
 
+#include <QAbstractItemView>
+
 namespace Ostrel {
 
 FilterRecordingsComboBox::FilterRecordingsComboBox() {
     setFocusPolicy(Qt::NoFocus);
     setToolTip("Filter recordings by review directory");
     setFont(QFont("TimesNewRoman", 10, QFont::Normal));
+    view()->setFont(font());
     refill();
 
     RecordingsManager* recordings = theApplication->recordingsManager();

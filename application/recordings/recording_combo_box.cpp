@@ -4,6 +4,8 @@
 #include "application/engine/questions.h"
 #include "application/recordings/recordings_manager.h"
 
+#include <QAbstractItemView>
+
 namespace Ostrel {
 
 namespace {
@@ -18,6 +20,7 @@ RecordingComboBox::RecordingComboBox() {
     setFocusPolicy(Qt::NoFocus);
     setToolTip("Selected Recording");
     setFont(QFont("TimesNewRoman", 10, QFont::Normal));
+    view()->setFont(font());
     setSizeAdjustPolicy(AdjustToContents);
     refill();
 
