@@ -227,6 +227,11 @@ void LeftPane::Impl::showPage(Page newPage) {
         showCameras->setChecked(true);
         pages->setCurrentWidget(cameraArea);
     }
+    // Only the page that is shown needs its width.
+    for (int i = 0; i < pages->count(); ++i)
+        pages->widget(i)->setSizePolicy(i == pages->currentIndex() ? QSizePolicy::Preferred
+                                                                   : QSizePolicy::Ignored,
+                                        QSizePolicy::Preferred);
     page = newPage;
     window.setLeftPaneActiveWidget(page);
 }

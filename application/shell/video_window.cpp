@@ -77,6 +77,8 @@ struct VideoWindow::Impl {
     void setSelection(std::set<CameraKey> cameras);
     void setShownCameras(std::set<CameraKey> cameras);
     void showPanes();
+    /// The pane takes more when its page needs that.
+    void applyLeftPaneWidth();
     void updateTitle();
 
     void onCameraMapChanged();
@@ -136,7 +138,7 @@ void VideoWindow::Impl::build() {
     window.setCentralWidget(central);
 
     window.setGeometry(settings.geometry);
-    splitter->setSizes({int(settings.leftPaneWidth), window.width() - int(settings.leftPaneWidth)});
+    applyLeftPaneWidth();
     splitter->setStretchFactor(0, 0);
     splitter->setStretchFactor(1, 1);
     showPanes();
@@ -161,6 +163,10 @@ void VideoWindow::Impl::notePlace() {
     if (!settings.maximized && !settings.minimized)
         settings.geometry = window.geometry();
     save();
+}
+
+void VideoWindow::Impl::applyLeftPaneWidth() {
+    splitter->setSizes({int(settings.leftPaneWidth), window.width() - int(settings.leftPaneWidth)});
 }
 
 void VideoWindow::Impl::showPanes() {
@@ -264,6 +270,8 @@ void VideoWindow::setBottomPaneVisible(bool visible) {
 void VideoWindow::setLeftPaneActiveWidget(int page) {
     m_impl->settings.leftPaneActiveWidget = page;
     m_impl->save();
+    // The page before may have needed more than the user's width. The layouts come first.
+    QTimer::singleShot(0, this, [this] { m_impl->applyLeftPaneWidth(); });
 }
 
 void VideoWindow::setRightPaneActiveWidget(int page) {

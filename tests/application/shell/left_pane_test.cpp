@@ -63,3 +63,18 @@ TEST(LeftPane, NewDisplayWindowNeedsANameOfItsOwn) {
     EXPECT_EQ(action(*wall->leftPane(), "New camera"), nullptr);
     EXPECT_NE(action(*wall->leftPane(), "Cameras/Groups"), nullptr);
 }
+
+TEST(LeftPane, IsOnlyAsWideAsTheUserWantsUnlessThePageNeedsMore) {
+    RunningProgram program;
+    const LeftPane& pane = *program.control().leftPane();
+    const auto showPage = [&](const QString& text) {
+        action(pane, text)->trigger();
+        for (int pass = 0; pass < 3; ++pass)
+            QCoreApplication::processEvents();
+        return pane.width();
+    };
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    const int width = showPage("Cameras/Groups");
+    EXPECT_GT(showPage("Export"), width);
+    EXPECT_EQ(showPage("Cameras/Groups"), width);
+}
