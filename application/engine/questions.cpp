@@ -29,6 +29,9 @@ void Questions::complain(const QString& title, const QString& text) {
 std::optional<QString> Questions::enterText(const QString&, const QString&, const QString&) {
     return {};
 }
+QString Questions::chooseFolder(const QString&, const QString&) {
+    return {};
+}
 std::unique_ptr<Questions::Progress> Questions::showProgress(const QString&, const QString&) {
     return std::make_unique<Progress>();
 }

@@ -33,6 +33,9 @@ public:
     /// Nothing when the user cancels.
     virtual std::optional<QString> enterText(const QString& title, const QString& label, const QString& text);
 
+    /// An existing folder, first looked for in the one given; empty when the user cancels.
+    virtual QString chooseFolder(const QString& title, const QString& startFolder);
+
     /// How far a long piece of work is, as long as the object lives. This base shows nothing and
     /// is never cancelled.
     class Progress {

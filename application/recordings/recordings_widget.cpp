@@ -1,14 +1,220 @@
 #include "application/recordings/recordings_widget.h"
 
+#include "application/engine/questions.h"
+#include "application/engine/settings.h"
+#include "application/recordings/filter_recordings_combo_box.h"
+#include "application/recordings/recordings_manager.h"
+#include "application/recordings/recordings_table.h"
+#include "application/shell/help_filter.h"
+#include "application/shell/right_pane.h"
+#include "application/shell/tool_bar.h"
+#include "application/shell/video_window.h"
+
+#include <QCoreApplication>
+#include <QFileInfo>
+#include <QLabel>
+#include <QStackedLayout>
+#include <QTimer>
+#include <QVBoxLayout>
+
 namespace Ostrel {
 
-struct RecordingsWidget::Impl {};
+namespace {
 
-RecordingsWidget::RecordingsWidget(VideoWindow*) : m_impl(new Impl) {}
+RecordingsManager& recordings() {
+    return *theApplication->recordingsManager();
+}
+
+bool ask(const QString& question) {
+    return Questions::instance().ask(QCoreApplication::applicationName(), question, false);
+}
+
+/// Where no recording was found.
+QString searchedFolders() {
+    const Application::Settings settings = theApplication->settings();
+    QStringList lines{"No recordings in the following directories:"};
+    for (const FileSink::Settings& format : settings.Record.FileSinkSettings)
+        if (settings.Review.RecordDirs.value(format.destination, true))
+            lines += format.destination;
+    if (settings.Review.ExportDirEnable)
+        lines += settings.Export.Folder.isEmpty() ? Application::directory(Application::Export)
+                                                  : settings.Export.Folder;
+    lines += settings.Review.UserReviewDirs.keys(true);
+    lines.removeDuplicates();
+    return lines.join('\n');
+}
+
+} // namespace
+
+struct RecordingsWidget::Impl {
+    Impl(RecordingsWidget& owner, VideoWindow& videoWindow) : widget(owner), window(videoWindow) {}
+
+    RecordingsWidget& widget;
+    VideoWindow& window;
+    QStackedLayout* pages = new QStackedLayout;
+    QLabel* nothing = new QLabel("There are no recordings.");
+    RecordingsTable* table = new RecordingsTable;
+    /// Runs out in the next pass of the event loop, however many recordings have changed.
+    QTimer refill;
+
+    QAction* open = nullptr;
+    QAction* openFolder = nullptr;
+    QAction* deleteSelected = nullptr;
+    QAction* deleteAll = nullptr;
+    QAction* rename = nullptr;
+    QAction* selectNone = nullptr;
+
+    QWidget* makeToolBar();
+    void connectSignals();
+    void updateActions();
+    void onOpenClicked();
+    void onOpenFolderClicked();
+    void onDeleteClicked();
+    void onRenameClicked();
+};
+
+RecordingsWidget::RecordingsWidget(VideoWindow* window) : m_impl(new Impl(*this, *window)) {
+    HelpFilter::addHelp(this, "Recordings Manager");
+    setToolTip("Recordings manager");
+
+    auto* filter = new FilterRecordingsComboBox;
+    filter->setMaximumWidth(450);
+    filter->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    auto* row = new QHBoxLayout;
+    row->addWidget(m_impl->makeToolBar());
+    row->addSpacing(5);
+    row->addWidget(filter, 1);
+    row->addStretch();
+
+    m_impl->nothing->setWordWrap(true);
+    QFont large = m_impl->nothing->font();
+    large.setPointSize(16);
+    m_impl->nothing->setFont(large);
+    m_impl->nothing->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+    m_impl->nothing->setMargin(6);
+    m_impl->pages->addWidget(m_impl->nothing);
+    m_impl->pages->addWidget(m_impl->table);
+
+    auto* page = new QWidget;
+    auto* layout = new QVBoxLayout(page);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addLayout(row);
+    layout->addLayout(m_impl->pages);
+    addWidget(page);
+
+    m_impl->connectSignals();
+    refresh();
+}
+
 RecordingsWidget::~RecordingsWidget() = default;
 
+QWidget* RecordingsWidget::Impl::makeToolBar() {
+    auto* toolBar = new ToolBar;
+    const auto add = [&](const char* text, const char* icon, const char* toolTip, auto slot) {
+        return toolBar->add(text, icon, toolTip, &widget, slot);
+    };
+    open = add("Open", "open_recording.ico", "Open recording", [this] { onOpenClicked(); });
+    openFolder = add("Open Recording Folder", "open_recording_folder.ico", "Open recording folder",
+                     [this] { onOpenFolderClicked(); });
+    deleteSelected =
+        add("Delete", "delete_recording.ico", "Delete selected recordings", [this] { onDeleteClicked(); });
+    deleteAll = add("Delete All", "delete_all_recordings.ico", "Delete all recordings", [] {
+        if (ask("Are you absolutely sure that you want to delete all recordings?"))
+            recordings().deleteAllRecordings();
+    });
+    rename = add("Rename", "rename_recording.ico", "Rename recording", [this] { onRenameClicked(); });
+    selectNone = add("Select None", "select_no_recordings.ico", "Deselect all recordings",
+                     [this] { table->clearSelection(); });
+    add("Refresh", "refresh_recordings.ico", "Refresh recordings list", [] {
+        const WaitCursor wait;
+        recordings().loadRecordings();
+    });
+    return toolBar;
+}
+
+void RecordingsWidget::Impl::connectSignals() {
+    refill.setSingleShot(true);
+    connect(&refill, &QTimer::timeout, &widget, &RecordingsWidget::refresh);
+    const auto refillSoon = [this] { refill.start(0); };
+    const RecordingsManager& manager = recordings();
+    connect(&manager, &RecordingsManager::sigRecordingAdded, &widget, refillSoon);
+    connect(&manager, &RecordingsManager::sigRecordingsDeleted, &widget, refillSoon);
+    connect(&manager, &RecordingsManager::sigRecordingMapChanged, &widget, refillSoon);
+    connect(&manager, &RecordingsManager::sigReviewDirsChanged, &widget, refillSoon);
+    connect(&manager, &RecordingsManager::sigReviewFilterChanged, &widget, refillSoon);
+    connect(&manager, &RecordingsManager::sigActiveRecordingChanged, table, &RecordingsTable::markActive);
+
+    connect(table, &RecordingsTable::itemSelectionChanged, &widget, [this] {
+        updateActions();
+        emit widget.sigSelectedRecordingListChanged();
+    });
+    connect(table, &RecordingsTable::sigOpen, &widget, [this] { onOpenClicked(); });
+}
+
 int RecordingsWidget::refresh() {
-    return 0;
+    const WaitCursor wait;
+    m_impl->table->fill(recordings());
+    const int count = m_impl->table->rowCount();
+    if (count > 0)
+        m_impl->pages->setCurrentWidget(m_impl->table);
+    else
+        m_impl->pages->setCurrentWidget(m_impl->nothing);
+    m_impl->nothing->setToolTip(searchedFolders());
+    m_impl->updateActions();
+    return count;
+}
+
+void RecordingsWidget::Impl::updateActions() {
+    const std::size_t selected = table->selectedKeys().size();
+    for (QAction* action : {open, openFolder, rename})
+        action->setEnabled(selected == 1);
+    for (QAction* action : {deleteSelected, selectNone})
+        action->setEnabled(selected > 0);
+    deleteAll->setEnabled(table->rowCount() > 0);
+}
+
+void RecordingsWidget::Impl::onOpenClicked() {
+    const RecordingKeySet selected = table->selectedKeys();
+    if (selected.size() != 1)
+        return;
+    window.rightPane()->setPage(RightPane::Video);
+    recordings().openRecording(*selected.begin());
+}
+
+void RecordingsWidget::Impl::onOpenFolderClicked() {
+    const RecordingKeySet selected = table->selectedKeys();
+    const auto recording = selected.empty() ? nullptr : recordings().recordingInfo(*selected.begin());
+    if (!recording)
+        return;
+    const QString folder = QFileInfo(recording->path).absolutePath();
+    Questions& questions = Questions::instance();
+    const QString title = QCoreApplication::applicationName();
+    if (!QFileInfo::exists(folder))
+        questions.complain(title, "Folder \"" + folder + "\" does not exist!");
+    else if (!questions.openDocument(folder))
+        questions.complain(title, "Folder \"" + folder + "\" can't be opened: no file browser was found.");
+}
+
+void RecordingsWidget::Impl::onDeleteClicked() {
+    const RecordingKeySet selected = table->selectedKeys();
+    if (selected.empty() || (selected.size() == 1 && !recordings().containsRecording(*selected.begin())))
+        return;
+    if (ask(selected.size() == 1 ? "Are you absolutely sure that you want to delete recording \"" +
+                                       recordings().recordingName(*selected.begin()) + "\"?"
+                                 : "Are you absolutely sure you want to delete the selected recordings?"))
+        recordings().deleteRecordings(selected);
+}
+
+void RecordingsWidget::Impl::onRenameClicked() {
+    const RecordingKeySet selected = table->selectedKeys();
+    if (selected.size() != 1)
+        return;
+    const RecordingKey key = *selected.begin();
+    const std::optional<QString> name = Questions::instance().enterText(
+        "Rename Recording", "Please enter a new name for the recording", recordings().recordingName(key));
+    if (name)
+        recordings().renameRecording(key, *name);
 }
 
 } // namespace Ostrel

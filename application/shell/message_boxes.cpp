@@ -107,6 +107,10 @@ std::optional<QString> MessageBoxes::enterText(const QString& title, const QStri
     return accepted ? std::optional(entered) : std::nullopt;
 }
 
+QString MessageBoxes::chooseFolder(const QString& title, const QString& startFolder) {
+    return QFileDialog::getExistingDirectory(parentWindow(), title, startFolder);
+}
+
 std::unique_ptr<Questions::Progress> MessageBoxes::showProgress(const QString& title,
                                                                 const QString& cancelText) {
     return std::make_unique<ProgressDialog>(title, cancelText);

@@ -21,6 +21,7 @@ public:
     void complain(const QString& title, const QString& text) override;
     std::optional<QString> enterText(const QString& title, const QString& label,
                                      const QString& text) override;
+    QString chooseFolder(const QString& title, const QString& startFolder) override;
     std::unique_ptr<Progress> showProgress(const QString& title, const QString& cancelText) override;
     void showSplashMessage(const QString& text, int minimumSeconds) override;
     void setWaitCursor(bool waiting) override;

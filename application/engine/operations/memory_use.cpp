@@ -45,6 +45,11 @@ double usedPercent(std::int64_t total, std::int64_t free) {
 
 } // namespace
 
+PhysicalMemory physicalMemory() {
+    const MemoryStatus status = readMemoryStatus();
+    return {status.MemTotal * 1024, status.MemAvailable * 1024};
+}
+
 double usedMemoryPercent() {
     // Every frame of every camera asks.
     static const std::int64_t keptCounts = Common::Stopwatch::queryFrequency() / 50;

@@ -22,6 +22,7 @@ public:
     struct Script {
         bool answer = true;
         std::optional<QString> text;
+        QString folder;
         QStringList heard;
     };
     explicit TestQuestions(Script& script) : m_script(script) {}
@@ -34,6 +35,14 @@ public:
     std::optional<QString> enterText(const QString&, const QString& label, const QString&) override {
         m_script.heard += label;
         return m_script.text;
+    }
+    QString chooseFolder(const QString& title, const QString&) override {
+        m_script.heard += title;
+        return m_script.folder;
+    }
+    bool openDocument(const QString& path) override {
+        m_script.heard += path;
+        return true;
     }
 
 private:

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "application/recordings/recordings_manager.h"
+
+#include <QTableWidget>
+
+namespace Ostrel {
+
+/// A row for each recording on the disk. Its name can be edited.
+class RecordingsTable : public QTableWidget {
+    Q_OBJECT
+
+public:
+    RecordingsTable();
+
+    /// With those that the manager's filter lets pass. Nothing is selected.
+    void fill(RecordingsManager& recordings);
+    RecordingKeySet selectedKeys() const;
+    /// The open recording stands out.
+    void markActive(const Ostrel::RecordingKey& key);
+
+    /// "2.5 MB": what users see of a number of bytes.
+    static QString sizeText(quint64 bytes);
+
+signals:
+    /// The selected one is to be opened.
+    void sigOpen();
+
+private:
+    enum Column : int { Name, Size, Location };
+
+    void addRow(int row, const RecordingKey& key, const RecordingInfo& recording);
+    void onItemChanged(const QTableWidgetItem& item);
+
+    /// The items' changes are not the user's.
+    bool m_isFilling = false;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,100 @@
+#pragma once
+
+#include "application/engine/settings.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QSpinBox>
+
+#include <algorithm>
+#include <functional>
+#include <limits>
+#include <type_traits>
+
+namespace Ostrel {
+
+/// What the tabs of the settings have in common: it makes controls that are tied to a field. They
+/// show it at `sigLoad`, and what the user changes in them is stored at once.
+class SettingsControls : public QObject {
+    Q_OBJECT
+
+public:
+    using Settings = Application::Settings;
+
+    /// Shows what is set.
+    void load();
+    /// For the handlers of controls: does nothing while they are loaded.
+    void change(const std::function<void(Settings&)>& change);
+
+    template <typename Group>
+    QCheckBox* addCheck(const QString& text, const QString& toolTip, bool Group::*field) {
+        auto* box = prepare(new QCheckBox(text), toolTip);
+        connect(this, &SettingsControls::sigLoad, box,
+                [=](const Settings& settings) { box->setChecked(group<Group>(settings).*field); });
+        connect(box, &QCheckBox::toggled, this, [=, this](bool checked) { set(field, checked); });
+        return box;
+    }
+
+    /// The field holds the position of the item.
+    template <typename Group, typename Field>
+    QComboBox* addChoice(const QStringList& items, const QString& toolTip, Field Group::*field) {
+        auto* box = prepare(new QComboBox, toolTip);
+        box->addItems(items);
+        connect(this, &SettingsControls::sigLoad, box,
+                [=](const Settings& settings) { box->setCurrentIndex(int(group<Group>(settings).*field)); });
+        connect(box, qOverload<int>(&QComboBox::activated), this,
+                [=, this](int index) { set(field, index); });
+        return box;
+    }
+
+    template <typename Group, typename Field>
+    QSpinBox* addNumber(int minimum, int maximum, const QString& suffix, const QString& toolTip,
+                        Field Group::*field) {
+        auto* box = addNumber(minimum, maximum, suffix, toolTip);
+        connect(this, &SettingsControls::sigLoad, box, [=](const Settings& settings) {
+            // Shown within the limits, but left as it is.
+            constexpr qint64 largest = std::numeric_limits<int>::max();
+            box->setValue(int(std::min<qint64>(group<Group>(settings).*field, largest)));
+        });
+        connect(box, qOverload<int>(&QSpinBox::valueChanged), this,
+                [=, this](int value) { set(field, value); });
+        return box;
+    }
+    /// Tied to nothing.
+    QSpinBox* addNumber(int minimum, int maximum, const QString& suffix, const QString& toolTip);
+
+    /// Scrolling a page changes no control that it passes.
+    template <typename Control>
+    Control* prepare(Control* control, const QString& toolTip) {
+        control->setToolTip(toolTip);
+        control->setFocusPolicy(Qt::StrongFocus);
+        control->installEventFilter(this);
+        return control;
+    }
+
+    bool eventFilter(QObject* object, QEvent* event) override;
+
+signals:
+    void sigLoad(const Ostrel::Application::Settings& settings);
+    /// After each load and each change by the user: for what depends on several settings.
+    void sigShown(const Ostrel::Application::Settings& settings);
+
+private:
+    template <typename Group>
+    static auto& group(auto& settings) {
+        if constexpr (std::is_same_v<Group, Application::RecordSettings>)
+            return settings.Record;
+        else if constexpr (std::is_same_v<Group, Application::ReviewSettings>)
+            return settings.Review;
+        else
+            return settings;
+    }
+    template <typename Group, typename Field, typename Value>
+    void set(Field Group::*field, Value value) {
+        change([&](Settings& settings) { group<Group>(settings).*field = Field(value); });
+    }
+
+    bool m_isLoading = false;
+};
+
+} // namespace Ostrel

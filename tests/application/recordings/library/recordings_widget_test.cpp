@@ -1,0 +1,180 @@
+#include "application/recordings/recordings_table.h"
+#include "application/recordings/recordings_widget.h"
+#include "tests/application/recordings/library/library_test.h"
+
+#include <QAction>
+#include <QComboBox>
+#include <QLabel>
+
+using namespace Ostrel;
+using namespace testing;
+
+namespace {
+
+class RecordingsWidgetTest : public LibraryTest {
+protected:
+    QString rows() const {
+        QStringList names;
+        for (int row = 0; row < table.rowCount(); ++row)
+            names += table.item(row, 0)->text();
+        return names.join(", ");
+    }
+    void load() {
+        recordings.loadRecordings();
+        QCoreApplication::processEvents();
+    }
+    void select(const QStringList& names) {
+        table.clearSelection();
+        for (int row = 0; row < table.rowCount(); ++row)
+            for (int column = 0; column < 3; ++column)
+                table.item(row, column)->setSelected(names.contains(table.item(row, 0)->text()));
+    }
+    QAction& action(const QString& text) const {
+        for (QAction* action : page.findChildren<QAction*>())
+            if (action->text() == text)
+                return *action;
+        throw std::runtime_error("no such action");
+    }
+
+    RecordingsWidget page{&program.control()};
+    RecordingsTable& table = *page.findChild<RecordingsTable*>();
+};
+
+} // namespace
+
+TEST(RecordingsTable, SizesAreDecimal) {
+    const std::pair<quint64, const char*> sizes[] = {
+        {999, "999 Bytes"},       {1000, "1000 Bytes"},  {1001, "1.0 KB"},
+        {1'000'000, "1000.0 KB"}, {2'500'000, "2.5 MB"}, {3'200'000'000, "3.2 GB"},
+    };
+    for (const auto& [bytes, text] : sizes)
+        EXPECT_EQ(RecordingsTable::sizeText(bytes), text);
+}
+
+TEST_F(RecordingsWidgetTest, ListsWhatTheFilterLetsPass) {
+    EXPECT_EQ(page.refresh(), 0);
+    const QLabel& nothing = *page.findChild<QLabel*>();
+    EXPECT_FALSE(nothing.isHidden());
+    EXPECT_EQ(nothing.toolTip(), "No recordings in the following directories:\n" + path("Library"));
+
+    for (const char* name : {"a.vl", "b.vl", "../Other/c.vl"})
+        touch(name);
+    // Sorted by size, not by its text.
+    QFile::resize(path("Library/a.vl"), 2'500'000);
+    QFile::resize(path("Library/b.vl"), 300'000);
+    recordings.addRecording(MEMORY_RECORDING_KEY, boost::make_shared<RecordingInfo>());
+    change([&](Application::Settings& settings) { settings.Review.UserReviewDirs[path("Other")] = true; });
+    load();
+    EXPECT_EQ(rows(), "c, b, a");
+    table.sortByColumn(1, Qt::AscendingOrder);
+    EXPECT_EQ(rows(), "c, b, a");
+    table.sortByColumn(1, Qt::DescendingOrder);
+    EXPECT_EQ(rows(), "a, b, c");
+
+    recordings.setReviewFilter(recordings.reviewDirectoryIndex(path("Other")));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(rows(), "c");
+    EXPECT_EQ(page.findChild<QComboBox*>()->currentText(), path("Other"));
+}
+
+TEST_F(RecordingsWidgetTest, IsFilledOnceForAllChanges) {
+    for (int i = 0; i < 200; ++i)
+        touch(QString("run %1.vl").arg(i));
+    int fills = 0;
+    QObject::connect(table.model(), &QAbstractItemModel::rowsInserted, [&] { ++fills; });
+    load();
+    EXPECT_EQ(table.rowCount(), 200);
+    EXPECT_EQ(fills, 1);
+}
+
+TEST_F(RecordingsWidgetTest, ActionsFollowTheSelection) {
+    for (const char* name : {"a.vl", "b.vl"})
+        touch(name);
+    load();
+    const auto enabled = [&] {
+        QStringList texts;
+        for (const char* text :
+             {"Open", "Open Recording Folder", "Delete", "Delete All", "Rename", "Select None", "Refresh"})
+            if (action(text).isEnabled())
+                texts += text;
+        return texts.join(", ");
+    };
+    EXPECT_EQ(enabled(), "Delete All, Refresh");
+    select({"a"});
+    EXPECT_EQ(enabled(), "Open, Open Recording Folder, Delete, Delete All, Rename, Select None, Refresh");
+    select({"a", "b"});
+    EXPECT_EQ(enabled(), "Delete, Delete All, Select None, Refresh");
+    action("Select None").trigger();
+    EXPECT_THAT(table.selectedItems(), IsEmpty());
+    EXPECT_EQ(enabled(), "Delete All, Refresh");
+}
+
+TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
+    touch("R1/Ostrel Video Library/R1.vl");
+    load();
+    const QStringList before = onDisk();
+    for (const char* refused : {"Run.1", "", "R1"}) {
+        table.item(0, 0)->setText(refused);
+        EXPECT_EQ(rows(), "R1") << refused;
+        EXPECT_EQ(onDisk(), before);
+    }
+    EXPECT_EQ(messages.size(), 2);
+
+    table.item(0, 0)->setText("Run 1");
+    QCoreApplication::processEvents();
+    EXPECT_EQ(rows(), "Run 1");
+    EXPECT_THAT(onDisk(), Contains("Run 1/Ostrel Video Library/Run 1.vl"));
+    // The new row can be edited as the old one.
+    select({"Run 1"});
+    program.questions.text = "R2";
+    action("Rename").trigger();
+    QCoreApplication::processEvents();
+    table.item(0, 0)->setText("R3");
+    QCoreApplication::processEvents();
+    EXPECT_THAT(onDisk(), Contains("R3/Ostrel Video Library/R3.vl"));
+}
+
+TEST_F(RecordingsWidgetTest, OpenRecordingStandsOut) {
+    record("a.vl", {2});
+    record("b.vl", {2});
+    load();
+    const auto bold = [&] {
+        QStringList names;
+        for (int row = 0; row < table.rowCount(); ++row)
+            if (table.item(row, 0)->font().bold())
+                names += table.item(row, 0)->text();
+        return names.join(", ");
+    };
+    for (const char* name : {"a", "b"}) {
+        select({name});
+        action("Open").trigger();
+        EXPECT_EQ(recordings.activeRecordingKey(), name);
+        EXPECT_EQ(bold(), name);
+    }
+    recordings.closeActiveRecording();
+    EXPECT_EQ(bold(), "");
+}
+
+TEST_F(RecordingsWidgetTest, DeletesWhatTheUserHasConfirmed) {
+    for (const char* name : {"a.vl", "b.vl", "c.vl"})
+        touch(name);
+    load();
+    select({"a"});
+    action("Open Recording Folder").trigger();
+    program.questions.answer = false;
+    action("Delete").trigger();
+    EXPECT_THAT(
+        program.questions.heard,
+        ElementsAre(path("Library"), "Are you absolutely sure that you want to delete recording \"a\"?"));
+    EXPECT_THAT(onDisk(), SizeIs(3));
+
+    program.questions.answer = true;
+    select({"a", "c"});
+    action("Delete").trigger();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(rows(), "b");
+    EXPECT_THAT(onDisk(), ElementsAre("b.vl"));
+    action("Delete All").trigger();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(rows(), "");
+}
