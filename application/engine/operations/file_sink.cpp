@@ -8,6 +8,7 @@
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/operations/file_names.h"
 #include "application/engine/operations/recording_folder.h"
+#include "common/data/video_data_type.h"
 
 #include <boost/make_shared.hpp>
 
@@ -15,6 +16,7 @@
 
 #include <atomic>
 #include <optional>
+#include <tuple>
 
 namespace Ostrel {
 
@@ -25,11 +27,31 @@ using ConversionSequence = Bastra::DataConversionWrapper::Sequence;
 /// One camera of a recording.
 struct Stream {
     int number = 0;
+    QString name;
     /// As files are called after it.
     QString fileName;
     std::unique_ptr<ConversionSequence> conversion;
     std::uint64_t writtenFrames = 0;
+    /// Of the first frame.
+    Common::DataTypeHandle dataType = {};
+    bool isLeftOut = false;
+
+    /// The native format tells once for a stream what its pixels are. Later frames may only have
+    /// fewer rows.
+    bool fits(const Common::DataTypeHandle& type);
 };
+
+bool Stream::fits(const Common::DataTypeHandle& type) {
+    if (!dataType)
+        dataType = type;
+    if (type == dataType || !type)
+        return true;
+    const auto layout = [](const Common::DataTypeHandle& of) {
+        return std::tuple(Common::getVideoFormat(of), Common::getPackType(of), Common::getBitDepth(of),
+                          Common::getWidth(of), Common::getStride(of));
+    };
+    return layout(type) == layout(dataType);
+}
 
 ExportFilterWrapper::Handle openFilter(const QString& format, Operation operation) {
     try {
@@ -163,7 +185,7 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras) {
     streams.clear();
     for (const auto& [key, camera] : cameras) {
         const int number = int(streams.size());
-        streams[key] = {number, fileNames[number],
+        streams[key] = {number, camera.name, fileNames[number],
                         appliesConversion ? makeConversion(key, camera.conversion) : nullptr};
     }
 
@@ -201,6 +223,16 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
     Common::FrameHandle image = frame->frame();
     if (stream.conversion)
         stream.conversion->process(image);
+    if (!stream.fits(image->getDataType()) && isNativeFormat()) {
+        if (!std::exchange(stream.isLeftOut, true))
+            announce(Common::Log::Error,
+                     Common::text("The images of camera \"", stream.name.toStdString(),
+                                  "\" have changed to \"", image->getDataType()->toString(),
+                                  "\". They are not recorded until they are \"", stream.dataType->toString(),
+                                  "\" again, or another recording begins."));
+        return true;
+    }
+    stream.isLeftOut = false;
     if (!m_impl->filter->writeFrame(path, image, stream.number))
         return false;
     emit sigRecordStatus(frame->cameraKey(), ++stream.writtenFrames);
@@ -238,6 +270,13 @@ std::optional<std::string> FileSink::Impl::closeOutputs() {
 void FileSink::cancelWriting() {
     if (m_impl->filter)
         m_impl->filter->cancelWriting();
+}
+
+bool FileSink::removeEmpty() {
+    for (const auto& [key, stream] : m_impl->streams)
+        if (stream.writtenFrames > 0)
+            return false;
+    return m_impl->folder.removeEmpty();
 }
 
 QString FileSink::rename(const QString& newName) {

@@ -64,6 +64,8 @@ public:
     /// Ends every wait for the user's answer about an existing file, and skips all further
     /// frames, so that the main thread may join the thread that writes.
     void cancelWriting();
+    /// Takes the last recording's folder away when no frame came. True when it has.
+    bool removeEmpty();
     /// Gives the last recording's folder, and all its files, another name. Returns the folder.
     QString rename(const QString& newName);
     QString defaultRecordingName() const;

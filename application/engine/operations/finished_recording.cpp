@@ -62,13 +62,16 @@ void handOverRecording(const Records& records, bool mayAsk) {
     boost::shared_ptr<Record> kept;
     for (const auto& record : records) {
         const QString path = record->recordingPath();
-        if (!path.isEmpty())
+        const bool isEmpty = path.isEmpty() || record->sink()->removeEmpty();
+        if (!isEmpty)
             parts.push_back({record, path});
         // They hold the same frames; one may have been able to write more of them.
         if (record->keepsFrames() && (!kept || record->queuedFrames() > kept->queuedFrames()))
             kept = record;
     }
 
+    if (parts.empty() && !kept)
+        announce(Common::Log::Warning, "Nothing has been recorded.");
     if (mayAsk && !parts.empty() && theApplication && theApplication->settings().UseNamedRecordings) {
         const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
         if (!name.isEmpty())

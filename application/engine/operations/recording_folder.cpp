@@ -64,9 +64,11 @@ void RecordingFolder::create(Common::Timestamp startTime) {
     testAccess(m_path);
 }
 
-void RecordingFolder::removeEmpty() const {
-    if (QDir().rmdir(m_path))
-        QDir().rmdir(QFileInfo(m_path).path());
+bool RecordingFolder::removeEmpty() const {
+    if (!QDir().rmdir(m_path))
+        return false;
+    QDir().rmdir(QFileInfo(m_path).path());
+    return true;
 }
 
 void RecordingFolder::rename(const QString& newName, const QString& extension) {

@@ -232,6 +232,17 @@ TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
     EXPECT_THAT(person->asked, IsEmpty());
 }
 
+TEST_F(RecordingControl, WithoutAFrameNothingIsLeft) {
+    driver(3).period = driver(5).period = std::chrono::hours(1);
+    operations->startRecording();
+    EXPECT_FALSE(QDir(folder.path()).isEmpty());
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(QDir(folder.path()).isEmpty());
+    EXPECT_THAT(recordings->paths, IsEmpty());
+    EXPECT_THAT(application.messages(), ElementsAre("Nothing has been recorded."));
+}
+
 TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;
@@ -240,6 +251,7 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     operations->startRecording();
     EXPECT_TRUE(waitFor([&] { return recordings->paths.size() == 2; }));
     EXPECT_TRUE(operations->isRecording(0));
+    recordFrames(1);
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
     EXPECT_EQ(QSet<QString>(recordings->paths.begin(), recordings->paths.end()).size(), 3);

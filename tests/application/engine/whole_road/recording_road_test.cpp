@@ -220,6 +220,28 @@ TEST_F(RecordingRoad, ACameraExportedAloneStaysItself) {
     EXPECT_THAT(application.messages(), IsEmpty());
 }
 
+TEST_F(RecordingRoad, OtherImagesThanTheFirstDontSpoilTheRecording) {
+    FileSink recorder(format(formatName), Operation::Record);
+    const auto type = [](std::uint32_t width, std::uint32_t height) {
+        return Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome);
+    };
+    CameraDescriptions cameras;
+    cameras[1].name = "Cam 1";
+    cameras[1].dataType = type(8, 8);
+    const QDir written = recorder.start(cameras, Common::Timestamp::now());
+    std::int64_t time = 0;
+    for (const auto& [width, height] : {std::pair(8, 8), {4, 4}, {4, 4}, {8, 8}, {8, 2}}) {
+        const auto frame = Common::Frame::create(type(width, height), Common::Buffer::create(width * height),
+                                                 Common::Timestamp(++time), 0);
+        EXPECT_TRUE(recorder.writeFrame(boost::make_shared<CameraFrame>(CameraFrame::Live, frame, 1)));
+    }
+    recorder.stop();
+    ASSERT_TRUE(recorder.openForReading(written.entryInfoList(QDir::Files).value(0).filePath()));
+    EXPECT_EQ(recorder.cameraData()->front()->frameCount, 3u);
+    EXPECT_EQ(recorder.readFrame(0, 1)->getTimestamp().ticks(), 4);
+    EXPECT_EQ(application.messages().size(), 1);
+}
+
 TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     changeSettings([this](Application::Settings& settings) {
         settings.UseNamedRecordings = true;
