@@ -40,7 +40,7 @@ void FrameLocator::connectSignals() {
     connections +=
         connect(operations, &OperationManager::sigStartOperation, this, [this](Operation operation) {
             if (operation == Operation::Live)
-                m_impl->forget();
+                reset();
             m_impl->updateButtons();
         });
     connections += connect(operations, &OperationManager::sigStopOperation, this, updateButtons);
@@ -243,6 +243,9 @@ void FrameLocator::Impl::emitSelection() {
 }
 
 void FrameLocator::reset() {
+    // Until a recording is opened the stored time waits for it.
+    if (!m_impl->range)
+        return;
     m_impl->forget();
     m_impl->saveTime();
 }

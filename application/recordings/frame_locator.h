@@ -16,7 +16,7 @@ class FrameLocator : public QWidget {
     Q_OBJECT
 
 public:
-    /// Opens with the current time that it was closed with.
+    /// The first recording opens at the time at which the last program was left.
     explicit FrameLocator(VideoWindow* window);
     ~FrameLocator() override;
 

@@ -1,5 +1,6 @@
 #include "application/recordings/frame_locator.h"
 
+#include "application/engine/operations/operation_manager.h"
 #include "application/recordings/date_time_dialog.h"
 #include "application/recordings/recordings_manager.h"
 #include "application/shell/bottom_pane.h"
@@ -292,4 +293,23 @@ TEST_F(FrameLocatorTest, TimesCanBeEntered) {
     EXPECT_EQ(range(), Span(200, 600));
     EXPECT_THAT(program.questions.heard,
                 ElementsAre("Invalid time specified: Start time is greater than stop time."));
+}
+
+TEST(FrameLocator, GoesOnWhereTheProgramWasLeft) {
+    const auto open = [] {
+        RecordingsManager& recordings = *theApplication->recordingsManager();
+        recordings.addRecording("run", PlayedRecording::create("run", 60'001));
+        theApplication->setPerspective(Application::ReviewPerspective, false);
+        recordings.openRecording("run");
+    };
+    {
+        const RunningProgram program;
+        open();
+        program.control().bottomPane()->frameLocator()->setCurrentTime(at(60), true);
+    }
+    const RunningProgram program(true);
+    program.addCamera("Live");
+    ASSERT_TRUE(theApplication->operationManager()->isAcquiring(0));
+    open();
+    EXPECT_EQ(secondsOf(program.control().bottomPane()->frameLocator()->currentTime()), 60);
 }
