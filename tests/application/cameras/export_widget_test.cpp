@@ -12,13 +12,13 @@
 #include "tests/application/engine/operations/recorded_frames.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/modules/fake_export_filter.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
 #include <QAction>
 #include <QCheckBox>
 #include <QComboBox>
-#include <QElapsedTimer>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -92,15 +92,6 @@ protected:
         recordings.addRecording(name, recording);
         ASSERT_TRUE(recordings.openRecording(name));
         QCoreApplication::processEvents();
-    }
-
-    template <typename Condition>
-    static bool waitFor(Condition condition) {
-        QElapsedTimer elapsed;
-        for (elapsed.start(); !condition(); QCoreApplication::processEvents(QEventLoop::AllEvents, 10))
-            if (elapsed.hasExpired(20000))
-                return false;
-        return true;
     }
 
     template <typename Button>

@@ -2,6 +2,7 @@
 #include "application/recordings/review_manager.h"
 #include "common/data/video_data_type.h"
 #include "tests/application/engine/running_application.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
@@ -103,15 +104,6 @@ struct Window : NotifyCameraFrame {
         return true;
     }
 };
-
-template <typename Condition>
-bool waitFor(Condition condition) {
-    QElapsedTimer elapsed;
-    elapsed.start();
-    while (!condition() && elapsed.elapsed() < 20'000)
-        QCoreApplication::processEvents(QEventLoop::AllEvents, 5);
-    return condition();
-}
 
 void change(const std::function<void(Settings&)>& change) {
     Application::Settings settings = theApplication->settings();

@@ -11,6 +11,7 @@
 #include "tests/modules/fake_export_filter.h"
 #include "tests/modules/fake_modules.h"
 #include "tests/print_qt.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
@@ -28,10 +29,6 @@ namespace {
 
 class BottomPaneTest : public Test {
 protected:
-    template <typename Condition>
-    static bool waitFor(Condition condition) {
-        return QTest::qWaitFor(condition, 20'000);
-    }
     static void change(const std::function<void(Application::Settings&)>& change) {
         Application::Settings settings = theApplication->settings();
         change(settings);

@@ -11,10 +11,10 @@
 #include "tests/application/engine/running_application.h"
 #include "tests/modules/fake_export_filter.h"
 #include "tests/print_qt.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
-#include <QElapsedTimer>
 #include <QTemporaryDir>
 
 #include <chrono>
@@ -151,15 +151,6 @@ protected:
                                                    key);
         if (isSelected)
             displays->selected.insert(key);
-    }
-    /// Serves events until it holds, for ten seconds at most.
-    template <typename Condition>
-    static bool waitFor(Condition condition) {
-        QElapsedTimer elapsed;
-        elapsed.start();
-        while (!condition() && elapsed.elapsed() < 10'000)
-            QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
-        return condition();
     }
     /// The first words of a camera's recorded images.
     static std::vector<std::uint32_t> recorded(int instance) {

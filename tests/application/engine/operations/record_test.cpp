@@ -8,6 +8,7 @@
 #include <atomic>
 #include <future>
 #include <numeric>
+#include <thread>
 
 using namespace Ostrel;
 using testing::ElementsAre;

@@ -6,6 +6,7 @@
 #include "application/engine/settings.h"
 #include "common/data/video_data_type.h"
 #include "tests/modules/fake_export_filter.h"
+#include "tests/wait_for.h"
 
 #include <boost/make_shared.hpp>
 #include <gmock/gmock.h>
@@ -17,7 +18,6 @@
 
 #include <functional>
 #include <set>
-#include <thread>
 
 /// A camera as a recording knows it.
 struct FakeRecordedCamera : Ostrel::RecordedCamera {
@@ -75,17 +75,6 @@ protected:
                 Common::VideoDataType::create(8, size / 2, size / 2, 2, Common::VideoFormat::Monochrome),
                 Common::Buffer::create(size), Common::Timestamp(time), number),
             camera);
-    }
-    /// Serves this thread's events until something holds.
-    template <typename Condition>
-    static bool waitFor(Condition condition) {
-        for (int i = 0; i < 10'000; ++i) {
-            if (condition())
-                return true;
-            QCoreApplication::processEvents();
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        return false;
     }
     static QString shownMessage() {
         QString text;

@@ -5,12 +5,12 @@
 #include "tests/application/shell/running_program.h"
 #include "tests/native_recording.h"
 #include "tests/print_qt.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
 #include <QDir>
 #include <QDirIterator>
-#include <QElapsedTimer>
 #include <QTemporaryDir>
 
 /// The program with one review directory: the user's, which is new and empty.
@@ -66,14 +66,6 @@ protected:
             entries += QDir(path("Library")).relativeFilePath(entry.next());
         entries.sort();
         return entries;
-    }
-    template <typename Condition>
-    static bool waitFor(Condition condition) {
-        QElapsedTimer elapsed;
-        elapsed.start();
-        while (!condition() && elapsed.elapsed() < 20'000)
-            QCoreApplication::processEvents(QEventLoop::AllEvents, 5);
-        return condition();
     }
 
     const QTemporaryDir folder;
