@@ -58,15 +58,22 @@ std::vector<double> measureWaiting(const std::atomic<bool>& isOver) {
     return waits;
 }
 
-/// Pictures that the recording lacks between its first and its last one.
+/// Pictures that the recording lacks between its first and its last one, and frames that show none.
 int countLost(const RecordingInfo& recording, std::uint64_t& recorded) {
     int lost = 0;
     for (const auto& stream : *recording.cameraData) {
         int last = -1;
         for (std::uint64_t number = 0; number < stream->frameCount; ++number) {
-            const int picture = clipNumber(*recording.reader->readFrame(int(stream->stream), number));
-            if (last >= 0)
+            const Common::FrameHandle frame = recording.reader->readFrame(int(stream->stream), number);
+            const int picture = frame ? clipNumber(*frame) : -1;
+            if (picture < 0) {
+                std::printf("%s: frame %llu of %llu %s\n", qPrintable(stream->name),
+                            (unsigned long long)number + 1, (unsigned long long)stream->frameCount,
+                            frame ? "shows no picture" : "can't be read");
+                ++lost;
+            } else if (last >= 0) {
                 lost += (picture - last - 1 + TestClip::pictureCount) % TestClip::pictureCount;
+            }
             last = picture;
         }
         recorded += stream->frameCount;
