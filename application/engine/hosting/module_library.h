@@ -31,7 +31,6 @@ class ModuleLibrary {
 public:
     /// False when the file can't be loaded; `errorString` tells why.
     bool load(const QString& path);
-    bool isLoaded() const { return m_handle; }
     const QString& errorString() const { return m_errorString; }
 
     /// The function that the module exports under this name, or null.
