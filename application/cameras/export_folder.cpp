@@ -1,11 +1,10 @@
 #include "application/cameras/export_folder.h"
 
 #include "application/engine/questions.h"
+#include "application/shell/show_folder.h"
 
 #include <QCheckBox>
-#include <QCoreApplication>
 #include <QDir>
-#include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QVBoxLayout>
@@ -65,8 +64,7 @@ void ExportFolder::setPath(const QString& path) {
 }
 
 void ExportFolder::browse() {
-    const QString chosen = QFileDialog::getExistingDirectory(
-        this, "Select Export Folder", path(), QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
+    const QString chosen = Questions::instance().chooseFolder("Select Export Folder", path());
     if (!chosen.isEmpty())
         choose(chosen);
 }
@@ -77,13 +75,7 @@ void ExportFolder::choose(const QString& path) {
 }
 
 void ExportFolder::open() {
-    Questions& questions = Questions::instance();
-    const QString title = QCoreApplication::applicationName();
-    if (!QDir(path()).exists())
-        questions.warn(title, "Folder \"" + m_path->text() + "\" does not exist!");
-    else if (!questions.openDocument(path()))
-        questions.warn(title,
-                       "Folder \"" + m_path->text() + "\" can't be opened: no file browser was found.");
+    showFolder(path());
 }
 
 } // namespace Ostrel

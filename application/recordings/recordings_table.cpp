@@ -36,7 +36,7 @@ RecordingsTable::RecordingsTable() : QTableWidget(0, 3) {
     verticalHeader()->hide();
     setSelectionBehavior(SelectRows);
     setSelectionMode(ExtendedSelection);
-    horizontalHeader()->setStretchLastSection(true);
+    setTextElideMode(Qt::ElideMiddle);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     setSortingEnabled(true);
     connect(this, &QTableWidget::itemChanged, this, [this](const QTableWidgetItem* item) {
@@ -102,9 +102,11 @@ void RecordingsTable::markActive(const RecordingKey& key) {
             for (int column = 0; column < columnCount(); ++column)
                 item(row, column)->setData(Qt::FontRole, isActive ? QVariant(bold) : QVariant());
     }
+    // The last column takes what the others leave.
+    horizontalHeader()->setStretchLastSection(false);
     resizeColumnsToContents();
-    resizeRowsToContents();
     horizontalHeader()->setStretchLastSection(true);
+    resizeRowsToContents();
 }
 
 /// The user has edited a name.

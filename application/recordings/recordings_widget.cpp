@@ -7,6 +7,7 @@
 #include "application/recordings/recordings_table.h"
 #include "application/shell/help_filter.h"
 #include "application/shell/right_pane.h"
+#include "application/shell/show_folder.h"
 #include "application/shell/tool_bar.h"
 #include "application/shell/video_window.h"
 
@@ -185,15 +186,8 @@ void RecordingsWidget::Impl::onOpenClicked() {
 void RecordingsWidget::Impl::onOpenFolderClicked() {
     const RecordingKeySet selected = table->selectedKeys();
     const auto recording = selected.empty() ? nullptr : recordings().recordingInfo(*selected.begin());
-    if (!recording)
-        return;
-    const QString folder = QFileInfo(recording->path).absolutePath();
-    Questions& questions = Questions::instance();
-    const QString title = QCoreApplication::applicationName();
-    if (!QFileInfo::exists(folder))
-        questions.complain(title, "Folder \"" + folder + "\" does not exist!");
-    else if (!questions.openDocument(folder))
-        questions.complain(title, "Folder \"" + folder + "\" can't be opened: no file browser was found.");
+    if (recording)
+        showFolder(QFileInfo(recording->path).absolutePath());
 }
 
 void RecordingsWidget::Impl::onDeleteClicked() {

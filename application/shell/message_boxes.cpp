@@ -108,7 +108,8 @@ std::optional<QString> MessageBoxes::enterText(const QString& title, const QStri
 }
 
 QString MessageBoxes::chooseFolder(const QString& title, const QString& startFolder) {
-    return QFileDialog::getExistingDirectory(parentWindow(), title, startFolder);
+    return QFileDialog::getExistingDirectory(parentWindow(), title, startFolder,
+                                             QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
 }
 
 std::unique_ptr<Questions::Progress> MessageBoxes::showProgress(const QString& title,

@@ -37,7 +37,6 @@ ReviewDirectoriesWidget::ReviewDirectoriesWidget(SettingsControls& controls)
     m_table->verticalHeader()->hide();
     m_table->setSelectionBehavior(QAbstractItemView::SelectRows);
     m_table->setSelectionMode(QAbstractItemView::ExtendedSelection);
-    m_table->horizontalHeader()->setStretchLastSection(true);
 
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -84,9 +83,11 @@ void ReviewDirectoriesWidget::show(const QVector<Directory>& directories) {
             m_table->setItem(row, i + 1, item);
         }
     }
+    // The last column takes what the others leave.
+    m_table->horizontalHeader()->setStretchLastSection(false);
     m_table->resizeColumnsToContents();
-    m_table->resizeRowsToContents();
     m_table->horizontalHeader()->setStretchLastSection(true);
+    m_table->resizeRowsToContents();
 }
 
 void ReviewDirectoriesWidget::onEnabledChanged(int row) {

@@ -267,9 +267,8 @@ TEST_F(ExportWidgetTest, TellsWhyItCantTellTheSpace) {
 TEST_F(ExportWidgetTest, ExportsWhatWasChosenAndStoresIt) {
     chooseFolder(folder.filePath("new/folder"));
     choose("Custom Range");
-    EXPECT_EQ(exportAll(), "Export complete!\n\nWould you like to open the export directory?|Folder \"" +
-                               folder.filePath("new/folder").toStdString() +
-                               "\" can't be opened: no file browser was found.");
+    EXPECT_EQ(exportAll(), "Export complete!\n\nWould you like to open the export directory?|" +
+                               folder.filePath("new/folder").toStdString());
     EXPECT_EQ(fakeExportFilter.frames[0].size(), 101u);
     EXPECT_EQ(fakeExportFilter.frames[1].size(), 101u);
 

@@ -155,6 +155,17 @@ TEST_F(RecordingsWidgetTest, OpenRecordingStandsOut) {
     EXPECT_EQ(bold(), "");
 }
 
+TEST_F(RecordingsWidgetTest, FolderThatIsGoneIsNotShown) {
+    touch("D/E/m.vl");
+    load();
+    select({"m"});
+    action("Open Recording Folder").trigger();
+    QDir(path("Library/D")).removeRecursively();
+    action("Open Recording Folder").trigger();
+    const QString gone = path("Library/D/E");
+    EXPECT_THAT(program.questions.heard, ElementsAre(gone, "Folder \"" + gone + "\" does not exist!"));
+}
+
 TEST_F(RecordingsWidgetTest, DeletesWhatTheUserHasConfirmed) {
     for (const char* name : {"a.vl", "b.vl", "c.vl"})
         touch(name);
