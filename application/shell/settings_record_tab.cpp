@@ -124,6 +124,7 @@ QWidget* makeMemoryGroup(SettingsControls& controls) {
     QLineEdit* size = makeMemorySizeEdit(controls);
     auto* time = new QLineEdit;
     time->setReadOnly(true);
+    time->setFocusPolicy(Qt::ClickFocus);
     time->setFixedWidth(75);
     time->setToolTip("The estimated amount of time available for a memory recording based on the detected "
                      "frame rate of selected cameras and the current record memory settings");
