@@ -1,4 +1,5 @@
 #include "common/data/video_data_type.h"
+#include "common/video_processor/pixel_rows.h"
 #include "software/file_export_filters/common_qt/general_export_filter.h"
 #include "software/file_export_filters/common_qt/output_file.h"
 
@@ -66,7 +67,7 @@ private:
         const std::uint32_t stride = Common::getStride(type), bitDepth = Common::getBitDepth(type);
         const std::uint32_t rowLength = width * bitDepth / 8;
         const std::uint32_t padding = (4 - rowLength % 4) % 4;
-        const std::uint8_t* pixels = frame->getBuffer()->getData();
+        const auto rows = Common::VideoProcessor::pixelRows(frame, bitDepth / 8);
 
         BitmapHeader header;
         header.width = std::int32_t(width);
@@ -87,13 +88,13 @@ private:
             return fail("Failed to write header to file.");
 
         if (padding == 0 && stride == rowLength && !bottomUp) {
-            if (!file.write(pixels, std::uint64_t(rowLength) * height))
+            if (!file.write(rows.row(0), std::uint64_t(rowLength) * height))
                 return fail("Failed to write image data to file.");
             return true;
         }
         for (std::uint32_t line = 1; line <= height; ++line) {
-            const std::uint64_t y = bottomUp ? height - line : line - 1;
-            if (!file.write(pixels + y * stride, rowLength))
+            const std::uint32_t y = bottomUp ? height - line : line - 1;
+            if (!file.write(rows.row(y), rowLength))
                 return fail(QStringLiteral("Failed to write image data for line %1 to file.").arg(line));
             if (!file.write("\0\0\0", padding))
                 return fail(QStringLiteral("Failed to extra data for line %1 to file.").arg(line));
