@@ -2,6 +2,7 @@
 #include "application/engine/questions.h"
 #include "common/system/system.h"
 #include "tests/print_qt.h"
+#include "tests/program_folder_lock.h"
 
 #include <gtest/gtest.h>
 
@@ -51,6 +52,7 @@ protected:
         return files.back();
     }
 
+    const ProgramFolderLock lock;
     const QString program = QCoreApplication::applicationDirPath();
     const QString drivers = program + "/DeviceDrivers/";
     QStringList asked, files;

@@ -1,5 +1,6 @@
 #include "application/engine/application.h"
 #include "tests/print_qt.h"
+#include "tests/program_folder_lock.h"
 #include "tests/raised_text.h"
 
 #include <gmock/gmock.h>
@@ -16,6 +17,7 @@ namespace {
 using Module = QPair<QString, QString>;
 
 TEST(ApplicationModules, ListsModulesWithTheirLabels) {
+    const ProgramFolderLock lock;
     const QString program = QCoreApplication::applicationDirPath();
     const QString description = program + "/DeviceDrivers/bare_driver.inf";
     const QString addedFilter = program + "/FileFilters/added_later.so";

@@ -2,6 +2,7 @@
 #include "application/shell/new_camera_wizard.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/modules/fake_modules.h"
+#include "tests/program_folder_lock.h"
 
 #include <gmock/gmock.h>
 
@@ -51,6 +52,7 @@ public:
     ~DriverDescription() { m_file.remove(); }
 
 private:
+    ProgramFolderLock m_lock;
     QFile m_file{QCoreApplication::applicationDirPath() + "/DeviceDrivers/fake_frame_camera.inf"};
 };
 
@@ -138,6 +140,7 @@ TEST(NewCameraWizard, IsNotOfferedAtTheNextStartWhenTheUserSaysSo) {
 }
 
 TEST(NewCameraWizard, TellsWhatIsWrongWithAName) {
+    const ProgramFolderLock withoutDescriptions;
     RunningProgram program;
     program.addCamera("Taken");
     const std::pair<const char*, const char*> names[] = {
