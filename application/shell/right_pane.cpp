@@ -114,7 +114,7 @@ void RightPane::connectSignals() {
     connections +=
         connect(theApplication.get(), &Application::sigPerspectiveChanged, this, [this](bool autoChanged) {
             if (!autoChanged)
-                m_impl->showVideoPage();
+                setPage(Video);
         });
     const auto onOperation = [this] { m_impl->onOperation(); };
     const OperationManager* operations = theApplication->operationManager();
@@ -232,7 +232,8 @@ void RightPane::Impl::onKeyPressEvent(const QKeyEvent& event) {
     const std::pair<int, QAction*> keys[] = {
         {Qt::Key_A, showSettings}, {Qt::Key_J, showRecordings}, {Qt::Key_L, showLog}, {Qt::Key_W, showVideo}};
     for (const auto& [key, action] : keys)
-        if (event.key() == key)
+        // A disabled action could still be triggered.
+        if (event.key() == key && action->isEnabled())
             action->trigger();
 }
 

@@ -1,7 +1,9 @@
 #include "application/shell/bottom_pane.h"
 
+#include "application/cameras/video_area.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/recordings/recordings_manager.h"
+#include "application/shell/left_pane.h"
 #include "application/shell/remaining_time.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/status_icon.h"
@@ -145,6 +147,30 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_EQ(status(), "");
     EXPECT_FALSE(pause.isChecked());
     EXPECT_THAT(usable(), ElementsAre("Record"));
+}
+
+TEST_F(RecordingPaneTest, NoKeyLeadsAwayFromTheRecording) {
+    const RightPane& pages = *program.control().rightPane();
+    button("Record").click();
+    QCoreApplication::processEvents();
+    ASSERT_TRUE(operations.isRecording(0));
+    press(Qt::Key_A);
+    press(Qt::Key_J);
+    EXPECT_EQ(pages.settingsViewer(), nullptr);
+    EXPECT_TRUE(theApplication->isRecordPerspective());
+    EXPECT_TRUE(pages.videoArea()->isVisible());
+}
+
+TEST_F(RecordingPaneTest, RecordingThatOpensBesideTheLogBringsTheLeftPaneBack) {
+    change([](Application::Settings& settings) { settings.Record.OpenForReview = true; });
+    button("Record").click();
+    QCoreApplication::processEvents();
+    program.control().rightPane()->setPage(RightPane::Log);
+    EXPECT_FALSE(program.control().leftPane()->isEnabled());
+    operations.stop(true);
+    ASSERT_TRUE(waitFor([] { return theApplication->isReviewPerspective(); }));
+    EXPECT_TRUE(program.control().rightPane()->videoArea()->isVisible());
+    EXPECT_TRUE(program.control().leftPane()->isEnabled());
 }
 
 TEST_F(BottomPaneTest, ListFollowsTheRecordings) {
