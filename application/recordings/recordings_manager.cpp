@@ -424,7 +424,7 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
     if (wasActive)
         m_impl->close();
     const QString path =
-        renameRecordingFile(recording->path, reviewDirectoryPath(recording->directoryIndex), newName);
+        renameRecordingFile(recording->path, m_impl->folders.pathAround(recording->path), newName);
     if (path.isEmpty()) {
         if (wasActive)
             openRecording(key);
@@ -453,7 +453,7 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
         const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
         if (recording && key == activeRecordingKey())
             m_impl->close();
-        if (recording && deleteRecordingFile(*recording, reviewDirectoryPath(recording->directoryIndex))) {
+        if (recording && deleteRecordingFile(*recording, m_impl->folders.pathAround(recording->path))) {
             m_impl->erase(key);
             deleted.insert(key);
         }
@@ -491,16 +491,26 @@ void RecordingsManager::addEvent(Common::Timestamp time, bool edit, const QStrin
     }
     // Another one may be open since the question.
     const boost::shared_ptr<RecordingInfo> recording = m_impl->openRecording;
-    if (!recording || !recording->reader->addEventMarker(std::uint64_t(time.ticks()), text))
+    if (!recording || recording->events.contains(time))
         return;
+    if (!recording->reader->addEventMarker(std::uint64_t(time.ticks()), text)) {
+        announce(Common::Log::Warning,
+                 "The event marker can't be stored in recording \"" + recording->name.toStdString() + "\".");
+        return;
+    }
     recording->events.emplace(time, text);
     emit sigNewEvent(text, time);
 }
 
 void RecordingsManager::removeEvent(Common::Timestamp time) {
     const boost::shared_ptr<RecordingInfo>& recording = m_impl->openRecording;
-    if (recording && recording->reader->removeEventMarker(std::uint64_t(time.ticks())))
+    if (!recording || !recording->events.contains(time))
+        return;
+    if (recording->reader->removeEventMarker(std::uint64_t(time.ticks())))
         recording->events.erase(time);
+    else
+        announce(Common::Log::Warning, "The event marker can't be removed from recording \"" +
+                                           recording->name.toStdString() + "\".");
 }
 
 bool RecordingsManager::eventName(Common::Timestamp time, QString& name) const {

@@ -2,6 +2,8 @@
 
 #include "application/engine/settings.h"
 
+#include <QDir>
+
 #include <algorithm>
 
 namespace Ostrel {
@@ -54,6 +56,16 @@ QString ReviewFolders::pathOf(int index) const {
     const auto folder =
         std::ranges::find(m_folders, index, [](const auto& entry) { return entry.second.index; });
     return folder == m_folders.end() ? QString() : folder->first;
+}
+
+QString ReviewFolders::pathAround(const QString& file) const {
+    QString innermost;
+    for (const auto& [path, folder] : m_folders) {
+        const QString absolute = QDir(path).absolutePath();
+        if (file.startsWith(absolute + '/') && absolute.size() > innermost.size())
+            innermost = absolute;
+    }
+    return innermost;
 }
 
 } // namespace Ostrel

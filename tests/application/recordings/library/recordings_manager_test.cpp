@@ -15,6 +15,12 @@ struct InMemory : MemoryFileSink {
     Lumetra::ExportFilter::CameraDataList cameraData() override { return {}; }
 };
 
+/// One whose file can't be written.
+struct WriteProtected : InMemory {
+    bool addEventMarker(std::uint64_t, const QString&) override { return false; }
+    bool removeEventMarker(std::uint64_t) override { return false; }
+};
+
 } // namespace
 
 // Which are found
@@ -127,6 +133,21 @@ TEST_F(LibraryTest, OpenRecordingHasItsCamerasAndEvents) {
     EXPECT_THAT(opened, ElementsAre("run", "other", "other", "run", ""));
 }
 
+TEST_F(LibraryTest, EventsThatTheFileRefusesAreTold) {
+    const auto info = boost::make_shared<RecordingInfo>();
+    info->name = "run";
+    info->path = touch("run.vl");
+    info->reader = boost::make_shared<WriteProtected>();
+    info->events[at(0)] = "Start";
+    recordings.addRecording("run", info);
+    ASSERT_TRUE(recordings.openRecording("run"));
+    recordings.removeEvent(at(0));
+    recordings.addEvent(at(10), true, "Stop");
+    EXPECT_THAT(info->events, ElementsAre(Pair(at(0), "Start")));
+    EXPECT_THAT(messages, ElementsAre("The event marker can't be removed from recording \"run\".",
+                                      "The event marker can't be stored in recording \"run\"."));
+}
+
 TEST_F(LibraryTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
     QFile file(touch("torn.vl"));
     ASSERT_TRUE(file.open(QFile::WriteOnly));
@@ -199,6 +220,18 @@ TEST_F(LibraryTest, RenamingOutsideTheReviewDirectoriesLeavesFoldersAlone) {
     recordings.addRecording(QFileInfo(file).path(), reader, false, -1);
     EXPECT_TRUE(recordings.renameRecording("run", "walk"));
     EXPECT_TRUE(QFile::exists(path("Elsewhere/Deep/walk.vl")));
+}
+
+TEST_F(LibraryTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
+    touch("Exports/run.vl");
+    touch("Exports/other.tif");
+    change([this](Application::Settings& settings) {
+        settings.Review.UserReviewDirs[path("Library/Exports")] = true;
+    });
+    EXPECT_THAT(listed(), ElementsAre("run"));
+    recordings.loadRecordings();
+    EXPECT_TRUE(recordings.renameRecording("run", "walk"));
+    EXPECT_THAT(onDisk(), ElementsAre("Exports", "Exports/other.tif", "Exports/walk.vl"));
 }
 
 TEST_F(LibraryTest, DeletingTakesEmptyFoldersAlong) {
