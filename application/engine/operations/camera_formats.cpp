@@ -168,6 +168,7 @@ void Camera::setCompressionFilter(const QString& module) {
     }
     const bool isAccepted = m_impl->device && m_impl->compression.setDeviceInfo(m_impl->device->info());
     m_impl->settings.CompressionFilterModule = module;
+    m_impl->keepCompressionConfig();
     m_impl->emitChanged();
     if (!isAccepted)
         announce(Common::Log::Warning,
@@ -185,12 +186,16 @@ void Camera::clearCompressionFilter() {
 
 void Camera::configureCompressionFilter() {
     m_impl->compression.showDialog();
-    const Common::BufferHandle config = compressionFilterConfig();
-    if (!config)
-        return;
-    Settings::Block& stored = m_impl->settings.CompressionFilterSettings;
-    std::copy_n(config->getData(), stored.size(), stored.begin());
-    m_impl->emitChanged();
+    if (m_impl->keepCompressionConfig())
+        m_impl->emitChanged();
+}
+
+bool Camera::Impl::keepCompressionConfig() {
+    const Common::BufferHandle config = compression.config();
+    if (config)
+        std::copy_n(config->getData(), settings.CompressionFilterSettings.size(),
+                    settings.CompressionFilterSettings.begin());
+    return config != nullptr;
 }
 
 Common::FrameHandle Camera::compressFrame(const Common::FrameHandle& frame) {

@@ -60,6 +60,8 @@ struct Camera::Impl {
     void updateState();
 
     CameraCompressor compression;
+    /// Into `settings`; false without a filter.
+    bool keepCompressionConfig();
 
     Common::DataTypeHandle convertedType(const Common::DataTypeHandle& dataType,
                                          const Common::Conversion::Sequence& conversion) const;

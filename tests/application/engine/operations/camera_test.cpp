@@ -254,6 +254,8 @@ TEST(ACamera, CompressesWhatItsFilterAccepts) {
     EXPECT_EQ(camera->compressionFilterName(), "Fake codec");
     ASSERT_TRUE(camera->description().compression);
     EXPECT_EQ(camera->description().compression->module, "fake_codec.dll");
+    EXPECT_EQ(camera->settings().CompressionFilterSettings, camera->description().compression->config)
+        << "those of the filter before it";
     EXPECT_EQ(camera->compressFrame(frame)->getBuffer()->getSize(), 8u);
     EXPECT_EQ(application.messages(), QStringList());
 
