@@ -82,6 +82,8 @@ struct VideoWindow::Impl {
     void updateTitle();
 
     void onCameraMapChanged();
+    /// Forgets those that have gone, and gives new ones a place in the order.
+    void followLiveCameras();
     void onVideoWindowClosed(Id closed);
 };
 
@@ -478,21 +480,25 @@ void VideoWindow::Impl::onCameraMapChanged() {
     const bool isReview = theApplication->isReviewPerspective();
     if (!theApplication->cameraManager()->cameras(isReview).contains(fullScreenCamera))
         window.setFullScreen(0);
+    // During the start the list of cameras has yet to ask which of them are new.
+    if (!isReview && theApplication->isInitialized())
+        followLiveCameras();
+    // Which asks what is selected.
     if (bottomPane)
         bottomPane->updateControls();
-    // During the start the list of cameras has yet to ask which of them are new.
-    if (isReview || !theApplication->isInitialized())
-        return;
+}
+
+void VideoWindow::Impl::followLiveCameras() {
     const std::set<CameraKey> cameras = keysOf(false);
     const auto isGone = [&](CameraKey camera) { return !cameras.contains(camera); };
+    std::erase_if(settings.selectedCameras, isGone);
+    std::erase_if(settings.visibleCamerasRecord, isGone);
     QVector<CameraKey> order = settings.cameraOrder;
     for (const CameraKey camera : cameras)
         if (!order.contains(camera))
             order += camera;
     order.erase(std::remove_if(order.begin(), order.end(), isGone), order.end());
     window.setCameraOrder(order);
-    std::erase_if(settings.selectedCameras, isGone);
-    std::erase_if(settings.visibleCamerasRecord, isGone);
 }
 
 void VideoWindow::Impl::onVideoWindowClosed(Id closed) {

@@ -173,6 +173,15 @@ TEST_F(RecordingPaneTest, RecordingThatOpensBesideTheLogBringsTheLeftPaneBack) {
     EXPECT_TRUE(program.control().leftPane()->isEnabled());
 }
 
+TEST_F(BottomPaneTest, DeletedCamerasCannotBeRecorded) {
+    const CameraKey camera = program.addCamera("A");
+    QCoreApplication::processEvents();
+    ASSERT_THAT(usable(), ElementsAre("Record"));
+    program.cameras().deleteCameras({camera});
+    EXPECT_THAT(usable(), IsEmpty());
+    EXPECT_EQ(RunningProgram::stored("Windows/1/Selected_Cameras/size").toInt(), 0);
+}
+
 TEST_F(BottomPaneTest, ListFollowsTheRecordings) {
     theApplication->setPerspective(Application::ReviewPerspective, false);
     for (const char* name : {"2026-01", "2026-03", "2026-02"})
