@@ -29,6 +29,7 @@ struct SingleApplication::Impl {
     std::unique_ptr<QLockFile> lock;
     QLocalServer server;
     QPointer<QWidget> activationWindow;
+    bool hasFailed = false;
 
     void listen(SingleApplication& application);
 };
@@ -120,6 +121,10 @@ QWidget* SingleApplication::activationWindow() const {
     return m_impl->activationWindow;
 }
 
+bool SingleApplication::hasFailed() const {
+    return m_impl->hasFailed;
+}
+
 bool SingleApplication::notify(QObject* receiver, QEvent* event) {
     QString place;
     QString text;
@@ -136,6 +141,9 @@ bool SingleApplication::notify(QObject* receiver, QEvent* event) {
         return false;
     }
     Common::report(Common::Log::Error, "Unhandled exception: " + text.toStdString());
+    // What fails again while the message is there needs no other one.
+    if (std::exchange(m_impl->hasFailed, true))
+        return false;
     QMessageBox::critical(activeWindow(), applicationName(),
                           "An unhandled software exception has occurred!\n\n  Error: " + text + "\n" + place +
                               "\nPlease report this error to Ventrock.\n\n" + applicationName() +

@@ -24,6 +24,8 @@ public:
     void setActivationWindow(QWidget* window);
     QWidget* activationWindow() const;
 
+    /// An exception was let through, maybe before `exec`, which then must not begin.
+    bool hasFailed() const;
     bool notify(QObject* receiver, QEvent* event) override;
 
 signals:

@@ -80,8 +80,9 @@ int run(SingleApplication& application) {
         if (theApplication->recordSettings().FileSinkSettings.isEmpty())
             theApplication->setDefaultRecordFormat();
     }
-    offerFirstCamera();
-    return application.exec();
+    if (!application.hasFailed())
+        offerFirstCamera();
+    return application.hasFailed() ? -1 : application.exec();
 }
 
 } // namespace
