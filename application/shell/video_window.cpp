@@ -203,6 +203,8 @@ void VideoWindow::connectSignals() {
     connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this, [this] {
         setFullScreen(0);
         statusBar()->clearMessage();
+        // What came or went during the review.
+        m_impl->onCameraMapChanged();
     });
     connections += connect(theApplication->windowManager(), &WindowManager::sigVideoWindowClosed, this,
                            [this](Id closed) { m_impl->onVideoWindowClosed(closed); });

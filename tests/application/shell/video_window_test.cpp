@@ -88,6 +88,20 @@ TEST(VideoWindow, MovesACameraBehindAnother) {
     EXPECT_THAT(window.cameraOrder(), ElementsAre(c, a));
 }
 
+TEST(VideoWindow, OneMadeDuringAReviewKnowsTheCamerasAfterIt) {
+    RunningProgram program;
+    const CameraKey a = program.addCamera("A");
+    const CameraKey b = program.addCamera("B");
+    const CameraKey c = program.addCamera("C");
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    VideoWindow::Settings settings;
+    settings.control = false;
+    VideoWindow& window = *program.windows().createWindow(settings);
+    theApplication->setPerspective(Application::RecordPerspective, false);
+    window.moveCamera(a, b);
+    EXPECT_THAT(window.cameraOrder(), ElementsAre(b, a, c));
+}
+
 TEST(VideoWindow, StoresWhatChangesBeforeItCloses) {
     RunningProgram program;
     const CameraKey camera = program.addCamera("A");
