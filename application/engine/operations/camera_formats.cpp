@@ -12,6 +12,7 @@
 #include <QCoreApplication>
 
 #include <algorithm>
+#include <utility>
 
 // What a camera's frames are, and what is done with them: conversion and compression.
 
@@ -106,12 +107,23 @@ void Camera::setConversion(const Common::Conversion::Sequence& conversion) {
             setExportConversion(conversion);
         if (!(conversion == m_impl->stream->conversion)) {
             m_impl->stream->conversion = conversion;
-            if (m_impl->reader)
-                m_impl->reader->updateCameraData(m_impl->stream);
+            m_impl->storeConversion();
         }
     }
     m_impl->settings.Conversion = conversion;
     emit sigConversionChanged(conversion);
+}
+
+void Camera::Impl::storeConversion() {
+    if (!reader)
+        return;
+    const bool wasStored = std::exchange(isConversionStored, reader->updateCameraData(stream));
+    // Once: while the user drags a slider there are many changes a second.
+    if (wasStored && !isConversionStored)
+        announce(
+            Common::Log::Warning,
+            Common::text("The conversion of camera ", settings.Name.toStdString(),
+                         " cannot be stored in its recording. It is lost when the recording is closed."));
 }
 
 void Camera::setExportConversion(const Common::Conversion::Sequence& conversion) {

@@ -290,11 +290,13 @@ struct CompressedRecording : FileSink {
         return frameNumber == 3 ? frame : nullptr;
     }
     bool updateCameraData(const Lumetra::ExportFilter::CameraDataHandle& stream) override {
-        stored.push_back(stream->conversion.front().name.c_str());
-        return true;
+        if (isWritable)
+            stored.push_back(stream->conversion.front().name.c_str());
+        return isWritable;
     }
 
     Common::FrameHandle frame;
+    bool isWritable = true;
     std::vector<std::string> stored;
 };
 
@@ -354,6 +356,14 @@ TEST_F(AReviewCamera, StoresItsConversionInTheRecording) {
     camera->setConversion(conversion("second"));
     EXPECT_TRUE(camera->exportConversion() == conversion("own"));
     EXPECT_THAT(recording->stored, ElementsAre("first", "second"));
+    EXPECT_EQ(application.messages(), QStringList());
+
+    recording->isWritable = false;
+    camera->setConversion(conversion("third"));
+    camera->setConversion(conversion("fourth"));
+    EXPECT_EQ(application.messages(),
+              QStringList("The conversion of camera recorded cannot be stored in its recording. It is lost "
+                          "when the recording is closed."));
 }
 
 } // namespace
