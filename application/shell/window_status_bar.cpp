@@ -22,10 +22,15 @@ QString timeOfDay() {
 
 } // namespace
 
-WindowStatusBar::WindowStatusBar() : m_formats(new QLabel), m_clock(new QLabel) {
+WindowStatusBar::WindowStatusBar() : m_problem(new QLabel), m_formats(new QLabel), m_clock(new QLabel) {
     QFont large = font();
     large.setPointSize(14);
     setFont(large);
+    // A long one is cut off: it doesn't widen the window.
+    m_problem->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    m_problem->setTextFormat(Qt::PlainText);
+    m_problem->setIndent(8);
+    addWidget(m_problem, 1);
     m_formats->setToolTip("Recording formats");
     m_clock->setToolTip("Current time");
     for (QLabel* label : {m_formats, m_clock}) {
@@ -50,12 +55,24 @@ void WindowStatusBar::connectSignals() {
                         Application::timestampToString(time),
                     duration);
     };
+    m_connections += connect(theApplication.get(), &Application::sigMessageLogged, this,
+                             &WindowStatusBar::onMessageLogged);
     m_connections +=
         connect(theApplication.get(), &Application::sigSettingsChanged, this, [this] { showFormats(); });
     m_connections +=
         connect(theApplication->operationManager(), &OperationManager::sigNewEvent, this, showEvent);
     m_connections +=
         connect(theApplication->recordingsManager(), &RecordingsManager::sigNewEvent, this, showEvent);
+}
+
+void WindowStatusBar::onMessageLogged(Application::Status status, const QString& text) {
+    const bool isCleared = text.isEmpty();
+    // Nothing hides a graver one: often it follows from it.
+    if (!isCleared && (status == Application::Status::Information || status < m_problemStatus))
+        return;
+    m_problemStatus = status;
+    m_problem->setText(text.simplified());
+    m_problem->setToolTip(text);
 }
 
 void WindowStatusBar::showFormats() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/engine/application.h"
 #include "application/shell/connections.h"
 
 #include <QStatusBar>
@@ -8,8 +9,8 @@ class QLabel;
 
 namespace Ostrel {
 
-/// A video window's last line: messages, and at the right the formats that are recorded and
-/// the time.
+/// A video window's last line: what went wrong, until the log is read; messages; and at the right
+/// the formats that are recorded and the time.
 class WindowStatusBar : public QStatusBar {
     Q_OBJECT
 
@@ -20,10 +21,13 @@ public:
     void disconnectSignals() { m_connections.clear(); }
 
 private:
+    QLabel* m_problem;
+    Application::Status m_problemStatus = Application::Status::Information;
     QLabel* m_formats;
     QLabel* m_clock;
     Connections m_connections;
 
+    void onMessageLogged(Application::Status status, const QString& text);
     void showFormats();
     void showTime();
 };

@@ -1,4 +1,5 @@
 #include "application/engine/operations/operation_manager.h"
+#include "application/shell/right_pane.h"
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_status_bar.h"
 #include "tests/application/shell/running_program.h"
@@ -152,6 +153,24 @@ TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
     EXPECT_EQ(bar.currentMessage(), "Event \"Impact\" added at " + Application::timestampToString(time));
     emit theApplication->operationManager()->sigNewEvent({}, time);
     EXPECT_EQ(bar.currentMessage(), "Event added at " + Application::timestampToString(time));
+}
+
+TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsRead) {
+    RunningProgram program;
+    const auto& bar = *program.control().findChild<WindowStatusBar*>();
+    const auto isShown = [&](const QString& text) {
+        const auto labels = bar.findChildren<QLabel*>();
+        return std::any_of(labels.begin(), labels.end(), [&](auto* label) { return label->text() == text; });
+    };
+    using Status = Application::Status;
+    theApplication->clearStatus();
+    theApplication->logMessage(Status::Warning, "The drive is slow.");
+    EXPECT_TRUE(isShown("The drive is slow."));
+    theApplication->logMessage(Status::Error, "Recording has failed.\n\nThe drive is full.");
+    theApplication->logMessage(Status::Warning, "Nothing has been recorded.");
+    EXPECT_TRUE(isShown("Recording has failed. The drive is full."));
+    program.control().rightPane()->setPage(RightPane::Log);
+    EXPECT_FALSE(isShown("Recording has failed. The drive is full."));
 }
 
 TEST(VideoWindow, ShowsTheCamerasThatItFindsAtTheFirstStart) {
