@@ -87,8 +87,14 @@ boost::shared_ptr<ReviewClock> RecordingsAccess::createReviewClock(bool applySta
     for (const VideoWindow* window : theApplication->windowManager()->videoWindows())
         QObject::connect(clock.get(), &ReviewManager::sigReviewTimeChanged, window->rightPane()->videoArea(),
                          &VideoArea::onReviewTimeChanged);
-    QObject::connect(locator, &FrameLocator::sigCurrentTimeChanged, clock.get(),
-                     &ReviewManager::onFrameLocatorChanged);
+    QObject::connect(
+        locator, &FrameLocator::sigCurrentTimeChanged, clock.get(),
+        [locator, review = clock.get(), isSelection = locator->hasSelection()](Common::Timestamp time) {
+            // Beside the range that was shown the time line has turned the page.
+            if (!isSelection && locator->rangeStart())
+                review->setSpan(*locator->rangeStart(), *locator->rangeStop());
+            review->onFrameLocatorChanged(time);
+        });
     return clock;
 }
 

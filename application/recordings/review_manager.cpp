@@ -203,6 +203,17 @@ void ReviewManager::onFrameLocatorChanged(Common::Timestamp time) {
     wakeAll();
 }
 
+void ReviewManager::setSpan(Common::Timestamp start, Common::Timestamp stop) {
+    const std::lock_guard lock(m_mutex);
+    m_span.start = start;
+    m_span.stop = stop;
+}
+
+Common::Timestamp ReviewManager::spanStop() const {
+    const std::lock_guard lock(m_mutex);
+    return m_span.stop;
+}
+
 void ReviewManager::jump(const Turn& turn) {
     for (auto& [key, camera] : m_cameras)
         camera = {turn, {}, false};

@@ -38,6 +38,8 @@ public:
 
     /// The user has moved the time line: all go on from there.
     void onFrameLocatorChanged(Common::Timestamp time);
+    /// The user has moved to another part of the recording: that is reviewed from now on.
+    void setSpan(Common::Timestamp start, Common::Timestamp stop);
 
     // For the playbacks
 
@@ -65,7 +67,7 @@ public:
     void frameDelivered(CameraKey camera, Common::Timestamp time);
     /// There is no next frame. True when the camera is to wait for its turn in a loop.
     bool cameraReachedEnd(CameraKey camera);
-    Common::Timestamp spanStop() const { return m_span.stop; }
+    Common::Timestamp spanStop() const;
 
 signals:
     /// All cameras have come so far. Emitted in the main thread, at most once in a pass of its events.
@@ -102,11 +104,10 @@ private:
     void tellReviewTime();
     void onSettingsChanged();
 
-    const Span m_span;
-
-    std::mutex m_mutex;
+    mutable std::mutex m_mutex;
     std::condition_variable_any m_changed;
     // Guarded by `m_mutex`.
+    Span m_span;
     unsigned m_changes = 0;
     Application::ReviewSettings m_settings;
     /// Those that somebody watches.

@@ -107,6 +107,21 @@ TEST_F(ReviewingTest, TimeLineShowsItsMomentWhetherItPlaysOrNot) {
     EXPECT_TRUE(isReviewing());
 }
 
+TEST_F(ReviewingTest, GoesOnBesideTheRangeThatWasShown) {
+    for (const int mode : {0, 1}) {
+        change([mode](Application::Settings& settings) { settings.Review.Mode = mode; });
+        locator.setRange(at(0), at(500));
+        locator.setCurrentTime(at(100), true);
+        operations.startReview(true);
+        ASSERT_TRUE(waitFor([&] { return shown() > 150; }));
+        locator.setCurrentTime(at(1005), true);
+        EXPECT_TRUE(waitFor([&] { return shown() > 1100; })) << mode;
+        EXPECT_TRUE(waitFor([&] { return !isReviewing(); }));
+        // As far as the range that is shown now; real time may skip its last frames.
+        EXPECT_LE(shown(), 1500) << mode;
+    }
+}
+
 TEST_F(ReviewingTest, OpeningAnotherRecordingEndsTheReview) {
     operations.startReview(true);
     // As the "Windows" button does.
