@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 
 using namespace Ostrel;
 using namespace testing;
@@ -94,9 +95,12 @@ struct Window : NotifyCameraFrame {
     /// So many offers are refused before a frame is taken.
     std::atomic<int> refusals = 0;
     std::atomic<int> offers = 0;
+    /// For each frame.
+    std::atomic<std::chrono::milliseconds> effort{};
 
     bool notifyFrame(CameraFrame::Handle frame) override {
         ++offers;
+        std::this_thread::sleep_for(effort.load());
         if (refusals > 0 && refusals-- > 0)
             return false;
         screen.add({frame->cameraKey(), millisecondsOf(frame->frame()->getTimestamp()),
@@ -306,7 +310,8 @@ TEST_F(ReviewTest, RealTimeFollowsTheSpeedAndSkipsFrames) {
         settings.SpeedFactor = 400;
     });
     TestReview review({every(1, 0, 2000), every(100, 0, 2000)}, 0, 2000, 0);
-    // Each frame takes its time.
+    // Each frame takes longer than it is shown.
+    review.windows.at(1).effort = std::chrono::milliseconds(1);
     QElapsedTimer elapsed;
     elapsed.start();
     review.watchAll();
