@@ -164,6 +164,9 @@ bool FrameLocator::setRange(Common::Timestamp start, Common::Timestamp stop) {
 }
 
 bool FrameLocator::setCurrentTime(Common::Timestamp time, bool updateEvents) {
+    // A review of the selection would end there.
+    if (m_impl->isReviewing && m_impl->selection && !m_impl->selection->range().contains(time))
+        return false;
     const bool isSet = m_impl->moveTo(time, true);
     if (isSet && updateEvents)
         m_impl->updateButtons();

@@ -155,8 +155,6 @@ void FrameLocator::Impl::TimeLine::drag(const QMouseEvent& event, bool mayJump) 
 void FrameLocator::Impl::TimeLine::jumpTo(Common::Timestamp time) {
     if (!m_locator.range || (!m_locator.isIdle() && !m_locator.isReviewing))
         return;
-    if (m_locator.isReviewing && m_locator.selection && !m_locator.selection->range().contains(time))
-        return;
     m_locator.locator.setCurrentTime(time, true);
 }
 

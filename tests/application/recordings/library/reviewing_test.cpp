@@ -122,6 +122,18 @@ TEST_F(ReviewingTest, GoesOnBesideTheRangeThatWasShown) {
     }
 }
 
+TEST_F(ReviewingTest, StaysWithinTheSelection) {
+    locator.setSelection(at(200), at(1800));
+    operations.startReview(true);
+    ASSERT_TRUE(waitFor([&] { return shown() > 250; }));
+    EXPECT_FALSE(locator.setCurrentTime(at(1900), true));
+    const int before = shown();
+    EXPECT_TRUE(waitFor([&] { return shown() > before; }));
+    EXPECT_TRUE(locator.setCurrentTime(at(1700), true));
+    EXPECT_TRUE(waitFor([&] { return !isReviewing(); }));
+    EXPECT_EQ(shown(), 1800);
+}
+
 TEST_F(ReviewingTest, OpeningAnotherRecordingEndsTheReview) {
     operations.startReview(true);
     // As the "Windows" button does.
