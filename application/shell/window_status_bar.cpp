@@ -71,7 +71,7 @@ void WindowStatusBar::onMessageLogged(Application::Status status, const QString&
     if (!isCleared && (status == Application::Status::Information || status < m_problemStatus))
         return;
     m_problemStatus = status;
-    m_problem->setText(text.simplified());
+    m_problem->setText(isCleared ? QString() : timeOfDay() + "  " + text.simplified());
     m_problem->setToolTip(text);
 }
 

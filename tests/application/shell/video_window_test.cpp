@@ -160,7 +160,8 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsRead) {
     const auto& bar = *program.control().findChild<WindowStatusBar*>();
     const auto isShown = [&](const QString& text) {
         const auto labels = bar.findChildren<QLabel*>();
-        return std::any_of(labels.begin(), labels.end(), [&](auto* label) { return label->text() == text; });
+        return std::any_of(labels.begin(), labels.end(),
+                           [&](auto* label) { return label->text().endsWith(text); });
     };
     using Status = Application::Status;
     theApplication->clearStatus();
