@@ -163,8 +163,6 @@ void Camera::prepare() {
     m_preparedFormat = m_describedFormat;
     m_isPrepared = true;
     m_isStopped = false;
-    // Nobody has missed the frames since the last stop.
-    m_latestTurn = now();
 }
 
 void Camera::stop() {
@@ -187,8 +185,8 @@ int Camera::recordFrame(void* const* buffers, int& index) {
     return skipTurn(lock) ? 0 : DeviceDriver::stopped;
 }
 
-/// Frames keep their distance from the moment when the host began to ask for them: whoever
-/// comes late gets frames at once until that is made up for.
+/// Frames keep their distance from the moment when the file was opened: whoever comes late
+/// gets frames at once until that is made up for.
 bool Camera::awaitTurn(std::unique_lock<std::mutex>& lock) {
     const auto nextTurn = [this] {
         return std::chrono::time_point_cast<std::chrono::milliseconds>(m_latestTurn + m_source->period);

@@ -124,21 +124,6 @@ TEST_F(ACamera, KeepsThePaceOfItsFileOrItsOwn) {
     }
 }
 
-TEST_F(ACamera, DoesNotMakeUpForAPause) {
-    CameraConfig config = configFor(write(smallFile().bytes()));
-    config.frameRate = 50;
-    const DeviceHandle device = open(config);
-    ASSERT_TRUE(device->prepareRecord(false));
-    ASSERT_TRUE(nextFrame(*device));
-    device->endRecord();
-    std::this_thread::sleep_for(200ms);
-    const auto before = steady_clock::now();
-    ASSERT_TRUE(device->prepareRecord(false));
-    for (int i = 1; i <= 5; ++i)
-        ASSERT_TRUE(nextFrame(*device));
-    EXPECT_GT(steady_clock::now() - before, 5 * 20ms - 1ms);
-}
-
 TEST_F(ACamera, StopsWhileItWaits) {
     CameraConfig slow = configFor(slowClip());
     slow.useFileRate = 1;
