@@ -6,7 +6,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/shell/connections.h"
 #include "application/shell/help_filter.h"
-#include "application/shell/name_check.h"
+#include "application/engine/name_check.h"
 
 #include <QFormLayout>
 #include <QGroupBox>

@@ -9,7 +9,7 @@
 #include "application/engine/questions.h"
 #include "application/shell/connections.h"
 #include "application/shell/help_filter.h"
-#include "application/shell/name_check.h"
+#include "application/engine/name_check.h"
 #include "application/shell/video_window.h"
 
 #include <QCoreApplication>

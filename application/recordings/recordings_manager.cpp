@@ -10,7 +10,7 @@
 #include "application/engine/settings.h"
 #include "application/recordings/recording_files.h"
 #include "application/recordings/review_folders.h"
-#include "application/shell/name_check.h"
+#include "application/engine/name_check.h"
 
 #include <boost/make_shared.hpp>
 

@@ -1,6 +1,6 @@
 #include "application/shell/name_page.h"
 
-#include "application/shell/name_check.h"
+#include "application/engine/name_check.h"
 #include "application/shell/refusal_label.h"
 
 #include <QLineEdit>

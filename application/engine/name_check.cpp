@@ -1,4 +1,4 @@
-#include "application/shell/name_check.h"
+#include "application/engine/name_check.h"
 
 #include <algorithm>
 
