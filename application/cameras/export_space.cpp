@@ -4,7 +4,7 @@
 #include "application/engine/application.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "common/common_qt/qt_helper.h"
 #include "common/system/raise.h"
 

@@ -4,7 +4,7 @@
 #include "application/engine/settings.h"
 #include "application/recordings/date_time_dialog.h"
 #include "application/recordings/recording_line.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/recordings/time_line.h"
 
 #include <QCoreApplication>

@@ -3,7 +3,7 @@
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "application/recordings/filter_recordings_combo_box.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/recordings/recordings_table.h"
 #include "application/shell/help_filter.h"
 #include "application/shell/right_pane.h"

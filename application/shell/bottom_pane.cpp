@@ -5,7 +5,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/recordings/frame_locator.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/shell/connections.h"
 #include "application/shell/help_filter.h"
 #include "application/shell/pellix_button.h"

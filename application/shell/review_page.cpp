@@ -5,7 +5,7 @@
 #include "application/recordings/filter_recordings_combo_box.h"
 #include "application/recordings/frame_locator.h"
 #include "application/recordings/recording_combo_box.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/shell/hide_pane_button.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/settings_viewer.h"

@@ -4,7 +4,7 @@
 #include "application/engine/application.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/recordings/recordings_widget.h"
 #include "application/shell/about_dialog.h"
 #include "application/shell/connections.h"

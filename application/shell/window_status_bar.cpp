@@ -2,7 +2,7 @@
 
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/settings.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 
 #include <QLabel>
 #include <QTimer>

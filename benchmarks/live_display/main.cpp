@@ -8,7 +8,7 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/settings.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/serve_events.h"
 #include "application/shell/start_up.h"

@@ -6,7 +6,7 @@
 #include "application/cameras/status_bar_label.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/shell/right_pane.h"
 #include "common/data/video_data_type.h"
 #include "tests/application/recordings/played_recording.h"

@@ -6,7 +6,7 @@
 #include "application/cameras/video_streams_list.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/recordings/frame_locator.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/shell/bottom_pane.h"
 #include "application/shell/right_pane.h"
 #include "tests/application/engine/operations/recorded_frames.h"

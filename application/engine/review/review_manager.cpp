@@ -1,7 +1,7 @@
-#include "application/recordings/review_manager.h"
+#include "application/engine/review/review_manager.h"
 
 #include "application/engine/operations/camera_manager.h"
-#include "application/recordings/review.h"
+#include "application/engine/review/review.h"
 
 #include <boost/make_shared.hpp>
 

@@ -1,4 +1,4 @@
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 
 #include "application/engine/announce.h"
 #include "application/engine/hosting/export_filter_manager.h"
@@ -8,8 +8,8 @@
 #include "application/engine/questions.h"
 #include "application/engine/save_report.h"
 #include "application/engine/settings.h"
-#include "application/recordings/recording_files.h"
-#include "application/recordings/review_folders.h"
+#include "application/engine/review/recording_files.h"
+#include "application/engine/review/review_folders.h"
 #include "application/engine/name_check.h"
 
 #include <boost/make_shared.hpp>

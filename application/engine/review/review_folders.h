@@ -1,7 +1,7 @@
 #pragma once
 
 #include "application/engine/application.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 
 #include <vector>
 

@@ -2,7 +2,7 @@
 
 #include "application/engine/operations/camera.h"
 #include "application/engine/operations/frame_receivers.h"
-#include "application/recordings/review_manager.h"
+#include "application/engine/review/review_manager.h"
 
 #include <optional>
 #include <thread>

@@ -1,4 +1,4 @@
-#include "application/recordings/review.h"
+#include "application/engine/review/review.h"
 
 #include "application/engine/announce.h"
 

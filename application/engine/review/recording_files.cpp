@@ -1,4 +1,4 @@
-#include "application/recordings/recording_files.h"
+#include "application/engine/review/recording_files.h"
 
 #include "application/engine/announce.h"
 #include "application/engine/file_error_text.h"

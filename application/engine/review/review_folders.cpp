@@ -1,4 +1,4 @@
-#include "application/recordings/review_folders.h"
+#include "application/engine/review/review_folders.h"
 
 #include "application/engine/settings.h"
 
