@@ -1,7 +1,7 @@
 #include "application/cameras/export_folder.h"
 
 #include "application/engine/questions.h"
-#include "application/shell/show_folder.h"
+#include "application/widgets/show_folder.h"
 
 #include <QCheckBox>
 #include <QDir>

@@ -3,7 +3,7 @@
 #include "application/engine/settings.h"
 #include "application/recordings/frame_locator.h"
 #include "application/engine/review/recordings_manager.h"
-#include "application/shell/connections.h"
+#include "application/widgets/connections.h"
 #include "common/system/time_span.h"
 
 #include <QCheckBox>

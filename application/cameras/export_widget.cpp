@@ -10,9 +10,9 @@
 #include "application/recordings/frame_locator.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/shell/bottom_pane.h"
-#include "application/shell/connections.h"
-#include "application/shell/help_filter.h"
-#include "application/shell/tool_bar.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
+#include "application/widgets/tool_bar.h"
 #include "application/shell/video_window.h"
 #include "common/system/raise.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "application/engine/hosting/camera_services.h"
-#include "application/shell/connections.h"
+#include "application/widgets/connections.h"
 
 #include <QListWidget>
 

@@ -1,4 +1,4 @@
-#include "application/cameras/status_bar_label.h"
+#include "application/widgets/status_bar_label.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"

@@ -2,7 +2,7 @@
 
 #include "application/shell/file_sink_settings_widget.h"
 #include "application/shell/settings_controls.h"
-#include "application/shell/tool_bar.h"
+#include "application/widgets/tool_bar.h"
 
 #include <QTabWidget>
 #include <QVBoxLayout>

@@ -1,6 +1,6 @@
 #include "application/shell/review_directories_widget.h"
 
-#include "application/cameras/tree_widget_control.h"
+#include "application/widgets/tree_widget_control.h"
 #include "application/engine/questions.h"
 #include "application/shell/settings_controls.h"
 

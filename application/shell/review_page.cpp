@@ -9,7 +9,7 @@
 #include "application/shell/hide_pane_button.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/settings_viewer.h"
-#include "application/shell/tool_bar.h"
+#include "application/widgets/tool_bar.h"
 
 #include <QCoreApplication>
 #include <QHBoxLayout>

@@ -1,6 +1,6 @@
 #include "application/shell/settings_viewer.h"
 
-#include "application/shell/help_filter.h"
+#include "application/widgets/help_filter.h"
 #include "application/shell/settings_widget.h"
 
 #include <QVBoxLayout>

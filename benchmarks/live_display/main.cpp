@@ -10,7 +10,7 @@
 #include "application/engine/settings.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/shell/right_pane.h"
-#include "application/shell/serve_events.h"
+#include "application/widgets/serve_events.h"
 #include "application/shell/start_up.h"
 #include "application/shell/window_manager.h"
 #include "benchmarks/screen.h"

@@ -3,7 +3,7 @@
 #include "application/cameras/camera_status_bar_bottom.h"
 #include "application/cameras/camera_status_bar_top.h"
 #include "application/cameras/camera_view.h"
-#include "application/cameras/status_bar_label.h"
+#include "application/widgets/status_bar_label.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"

@@ -1,4 +1,4 @@
-#include "application/cameras/file_filter_settings.h"
+#include "application/widgets/file_filter_settings.h"
 
 #include "application/cameras/generic_file_filter_dialog.h"
 #include "application/shell/message_boxes.h"

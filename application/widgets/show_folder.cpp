@@ -1,4 +1,4 @@
-#include "application/shell/show_folder.h"
+#include "application/widgets/show_folder.h"
 
 #include "application/engine/questions.h"
 

@@ -1,4 +1,4 @@
-#include "application/shell/refusal_label.h"
+#include "application/widgets/refusal_label.h"
 
 namespace Ostrel {
 

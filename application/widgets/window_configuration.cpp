@@ -1,4 +1,4 @@
-#include "application/shell/window_configuration.h"
+#include "application/widgets/window_configuration.h"
 
 #include "application/engine/application.h"
 #include "application/engine/save_report.h"

@@ -1,4 +1,4 @@
-#include "application/shell/frame_skip_edit.h"
+#include "application/widgets/frame_skip_edit.h"
 
 #include <QIntValidator>
 

@@ -1,4 +1,4 @@
-#include "application/cameras/status_bar_label.h"
+#include "application/widgets/status_bar_label.h"
 
 namespace Ostrel {
 

@@ -1,4 +1,4 @@
-#include "application/shell/info_tip.h"
+#include "application/widgets/info_tip.h"
 
 #include <QLabel>
 #include <QVBoxLayout>

@@ -1,4 +1,4 @@
-#include "application/shell/help_filter.h"
+#include "application/widgets/help_filter.h"
 
 #include "common/system/log.h"
 

@@ -1,4 +1,4 @@
-#include "application/shell/group_name_widget.h"
+#include "application/widgets/group_name_widget.h"
 
 #include "common/common_qt/qt_helper.h"
 

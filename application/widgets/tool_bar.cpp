@@ -1,4 +1,4 @@
-#include "application/shell/tool_bar.h"
+#include "application/widgets/tool_bar.h"
 
 namespace Ostrel {
 

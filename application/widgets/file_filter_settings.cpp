@@ -1,4 +1,4 @@
-#include "application/cameras/file_filter_settings.h"
+#include "application/widgets/file_filter_settings.h"
 
 #include "common/system/raise.h"
 
