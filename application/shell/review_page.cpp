@@ -8,7 +8,7 @@
 #include "application/engine/review/recordings_manager.h"
 #include "application/shell/hide_pane_button.h"
 #include "application/shell/right_pane.h"
-#include "application/shell/settings_viewer.h"
+#include "application/settings/settings_viewer.h"
 #include "application/widgets/tool_bar.h"
 
 #include <QCoreApplication>

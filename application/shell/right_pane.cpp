@@ -10,7 +10,7 @@
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/shell/left_pane.h"
-#include "application/shell/settings_viewer.h"
+#include "application/settings/settings_viewer.h"
 #include "application/shell/status_tool_bar.h"
 #include "application/shell/window_manager.h"
 #include "common/common_qt/log_viewer.h"

@@ -1,7 +1,7 @@
-#include "application/shell/record_formats_widget.h"
+#include "application/settings/record_formats_widget.h"
 
-#include "application/shell/file_sink_settings_widget.h"
-#include "application/shell/settings_controls.h"
+#include "application/settings/file_sink_settings_widget.h"
+#include "application/settings/settings_controls.h"
 #include "application/widgets/tool_bar.h"
 
 #include <QTabWidget>

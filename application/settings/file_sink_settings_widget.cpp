@@ -1,4 +1,4 @@
-#include "application/shell/file_sink_settings_widget.h"
+#include "application/settings/file_sink_settings_widget.h"
 
 #include "application/engine/announce.h"
 #include "application/engine/hosting/export_filter_manager.h"

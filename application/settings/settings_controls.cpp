@@ -1,4 +1,4 @@
-#include "application/shell/settings_controls.h"
+#include "application/settings/settings_controls.h"
 
 #include <QEvent>
 #include <QScopedValueRollback>

@@ -1,6 +1,6 @@
-#include "application/shell/review_directories_widget.h"
-#include "application/shell/settings_controls.h"
-#include "application/shell/settings_tabs.h"
+#include "application/settings/review_directories_widget.h"
+#include "application/settings/settings_controls.h"
+#include "application/settings/settings_tabs.h"
 
 #include <QDoubleValidator>
 #include <QFormLayout>

@@ -1,9 +1,9 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/memory_use.h"
 #include "application/recordings/time_entry_widget.h"
-#include "application/shell/record_formats_widget.h"
-#include "application/shell/settings_controls.h"
-#include "application/shell/settings_tabs.h"
+#include "application/settings/record_formats_widget.h"
+#include "application/settings/settings_controls.h"
+#include "application/settings/settings_tabs.h"
 #include "application/shell/window_manager.h"
 #include "common/system/time_span.h"
 

@@ -1,5 +1,5 @@
-#include "application/shell/settings_controls.h"
-#include "application/shell/settings_tabs.h"
+#include "application/settings/settings_controls.h"
+#include "application/settings/settings_tabs.h"
 
 #include <QButtonGroup>
 #include <QGridLayout>

@@ -1,7 +1,7 @@
-#include "application/shell/settings_widget.h"
+#include "application/settings/settings_widget.h"
 
-#include "application/shell/settings_controls.h"
-#include "application/shell/settings_tabs.h"
+#include "application/settings/settings_controls.h"
+#include "application/settings/settings_tabs.h"
 
 #include <QPushButton>
 #include <QShowEvent>

@@ -1,7 +1,7 @@
-#include "application/shell/settings_viewer.h"
+#include "application/settings/settings_viewer.h"
 
 #include "application/widgets/help_filter.h"
-#include "application/shell/settings_widget.h"
+#include "application/settings/settings_widget.h"
 
 #include <QVBoxLayout>
 
