@@ -1,7 +1,7 @@
 #include "application/shell/left_pane.h"
 
 #include "application/cameras/camera_area.h"
-#include "application/cameras/export_widget.h"
+#include "application/export/export_widget.h"
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"

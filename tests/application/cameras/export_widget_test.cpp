@@ -1,9 +1,9 @@
-#include "application/cameras/export_widget.h"
+#include "application/export/export_widget.h"
 
 #include "application/cameras/camera_view.h"
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
-#include "application/cameras/video_streams_list.h"
+#include "application/export/video_streams_list.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/recordings/frame_locator.h"
 #include "application/engine/review/recordings_manager.h"

@@ -1,4 +1,4 @@
-#include "application/cameras/export_time_range.h"
+#include "application/export/export_time_range.h"
 
 #include "application/engine/settings.h"
 #include "application/recordings/frame_locator.h"

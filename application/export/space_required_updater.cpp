@@ -1,4 +1,4 @@
-#include "application/cameras/space_required_updater.h"
+#include "application/export/space_required_updater.h"
 
 #include "common/system/raise.h"
 

@@ -1,4 +1,4 @@
-#include "application/cameras/video_streams_list.h"
+#include "application/export/video_streams_list.h"
 
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"

@@ -1,4 +1,4 @@
-#include "application/cameras/export_folder.h"
+#include "application/export/export_folder.h"
 
 #include "application/engine/questions.h"
 #include "application/widgets/show_folder.h"

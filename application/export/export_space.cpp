@@ -1,6 +1,6 @@
-#include "application/cameras/export_space.h"
+#include "application/export/export_space.h"
 
-#include "application/cameras/space_required_updater.h"
+#include "application/export/space_required_updater.h"
 #include "application/engine/application.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/camera_manager.h"

@@ -1,4 +1,4 @@
-#include "application/cameras/export_format_options.h"
+#include "application/export/export_format_options.h"
 
 #include "application/engine/announce.h"
 #include "application/engine/hosting/export_filter_manager.h"
