@@ -3,7 +3,7 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/settings.h"
-#include "application/recordings/recordings_access.h"
+#include "application/shell/recordings_access.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/shell/message_boxes.h"
 #include "application/shell/new_camera_wizard.h"

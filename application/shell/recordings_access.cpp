@@ -1,4 +1,4 @@
-#include "application/recordings/recordings_access.h"
+#include "application/shell/recordings_access.h"
 
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/camera_manager.h"

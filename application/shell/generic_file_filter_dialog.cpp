@@ -1,4 +1,4 @@
-#include "application/cameras/generic_file_filter_dialog.h"
+#include "application/shell/generic_file_filter_dialog.h"
 
 #include <QPushButton>
 #include <QVBoxLayout>
