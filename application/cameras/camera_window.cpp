@@ -4,8 +4,8 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
-#include "application/widgets/help_filter.h"
 #include "application/shell/video_window.h"
+#include "application/widgets/help_filter.h"
 
 #include <QShowEvent>
 

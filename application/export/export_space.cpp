@@ -1,10 +1,10 @@
 #include "application/export/export_space.h"
 
-#include "application/export/space_required_updater.h"
 #include "application/engine/application.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/review/recordings_manager.h"
+#include "application/export/space_required_updater.h"
 #include "common/common_qt/qt_helper.h"
 #include "common/system/raise.h"
 

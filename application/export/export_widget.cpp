@@ -1,19 +1,19 @@
 #include "application/export/export_widget.h"
 
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/questions.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/export/export_folder.h"
 #include "application/export/export_format_options.h"
 #include "application/export/export_space.h"
 #include "application/export/export_time_range.h"
 #include "application/export/video_streams_list.h"
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/questions.h"
 #include "application/recordings/frame_locator.h"
-#include "application/engine/review/recordings_manager.h"
 #include "application/shell/bottom_pane.h"
+#include "application/shell/video_window.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/tool_bar.h"
-#include "application/shell/video_window.h"
 #include "common/system/raise.h"
 
 #include <boost/make_shared.hpp>

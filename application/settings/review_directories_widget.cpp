@@ -1,8 +1,8 @@
 #include "application/settings/review_directories_widget.h"
 
-#include "application/widgets/tree_widget_control.h"
 #include "application/engine/questions.h"
 #include "application/settings/settings_controls.h"
+#include "application/widgets/tree_widget_control.h"
 
 #include <QDir>
 #include <QHeaderView>

@@ -1,7 +1,7 @@
 #include "application/settings/settings_viewer.h"
 
-#include "application/widgets/help_filter.h"
 #include "application/settings/settings_widget.h"
+#include "application/widgets/help_filter.h"
 
 #include <QVBoxLayout>
 

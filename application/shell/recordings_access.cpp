@@ -2,9 +2,9 @@
 
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/recordings/frame_locator.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/engine/review/review_manager.h"
+#include "application/recordings/frame_locator.h"
 #include "application/shell/bottom_pane.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/window_manager.h"

@@ -6,13 +6,13 @@
 #include "application/engine/questions.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/recordings/recordings_widget.h"
-#include "application/shell/about_dialog.h"
-#include "application/widgets/connections.h"
-#include "application/widgets/help_filter.h"
-#include "application/shell/left_pane.h"
 #include "application/settings/settings_viewer.h"
+#include "application/shell/about_dialog.h"
+#include "application/shell/left_pane.h"
 #include "application/shell/status_tool_bar.h"
 #include "application/shell/window_manager.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
 #include "common/common_qt/log_viewer.h"
 
 #include <QActionGroup>

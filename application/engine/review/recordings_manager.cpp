@@ -2,15 +2,15 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/name_check.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/memory_file_sink.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
-#include "application/engine/save_report.h"
-#include "application/engine/settings.h"
 #include "application/engine/review/recording_files.h"
 #include "application/engine/review/review_folders.h"
-#include "application/engine/name_check.h"
+#include "application/engine/save_report.h"
+#include "application/engine/settings.h"
 
 #include <boost/make_shared.hpp>
 
