@@ -2,7 +2,7 @@
 
 #include "common/ffmpeg/pixel_converter.h"
 #include "common/system/raise.h"
-#include "supplementary/devicedrivers/virtcam/problem.h"
+#include "supplementary/devicedrivers/common/problem.h"
 
 #include <algorithm>
 #include <array>
@@ -13,6 +13,7 @@ namespace VirtualCamera {
 
 using Common::avAllocated;
 using Common::AvPointer;
+using DeviceDriver::Problem;
 
 namespace {
 
