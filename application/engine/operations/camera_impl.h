@@ -89,4 +89,6 @@ struct Camera::Impl {
     void checkDrops(const Common::Frame& frame);
 };
 
+    /// After a call that brought no frame.
+    void pauseAcquisition() const;
 } // namespace Ostrel
