@@ -6,9 +6,9 @@
 #include "application/cameras/camera_widget.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/settings.h"
-#include "application/shell/connections.h"
-#include "application/shell/help_filter.h"
 #include "application/shell/video_window.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
 
 #include <QDropEvent>
 #include <QVBoxLayout>

@@ -4,8 +4,8 @@
 #include "application/cameras/camera_group_widget.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/shell/connections.h"
-#include "application/shell/help_filter.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
 #include "common/system/raise.h"
 
 #include <QKeyEvent>

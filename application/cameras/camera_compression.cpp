@@ -2,9 +2,9 @@
 
 #include "application/engine/application.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/shell/connections.h"
-#include "application/shell/frame_skip_edit.h"
-#include "application/shell/help_filter.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/frame_skip_edit.h"
+#include "application/widgets/help_filter.h"
 
 #include <QComboBox>
 #include <QFormLayout>

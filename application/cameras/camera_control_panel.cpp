@@ -2,7 +2,7 @@
 
 #include "application/cameras/camera_compression.h"
 #include "application/cameras/camera_driver_widget.h"
-#include "application/shell/help_filter.h"
+#include "application/widgets/help_filter.h"
 
 #include <QPointer>
 #include <QSignalBlocker>

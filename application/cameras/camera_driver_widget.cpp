@@ -2,11 +2,11 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/name_check.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/shell/connections.h"
-#include "application/shell/help_filter.h"
-#include "application/shell/name_check.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
 
 #include <QFormLayout>
 #include <QGroupBox>

@@ -5,12 +5,12 @@
 #include "application/cameras/camera_list_header.h"
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/name_check.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/questions.h"
-#include "application/shell/connections.h"
-#include "application/shell/help_filter.h"
-#include "application/shell/name_check.h"
 #include "application/shell/video_window.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
 
 #include <QCoreApplication>
 #include <QDropEvent>

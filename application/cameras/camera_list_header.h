@@ -1,7 +1,7 @@
 #pragma once
 
-#include "application/shell/group_name_widget.h"
-#include "application/shell/tool_bar.h"
+#include "application/widgets/group_name_widget.h"
+#include "application/widgets/tool_bar.h"
 
 namespace Ostrel {
 

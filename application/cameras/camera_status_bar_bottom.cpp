@@ -1,7 +1,7 @@
 #include "application/cameras/camera_status_bar_bottom.h"
 
-#include "application/cameras/status_bar_label.h"
-#include "application/shell/tool_bar.h"
+#include "application/widgets/status_bar_label.h"
+#include "application/widgets/tool_bar.h"
 
 #include <QHBoxLayout>
 #include <QToolButton>

@@ -1,8 +1,8 @@
 #include "application/cameras/camera_status_bar_top.h"
 
 #include "application/cameras/camera_state_icon.h"
-#include "application/cameras/status_bar_label.h"
-#include "application/shell/tool_bar.h"
+#include "application/widgets/status_bar_label.h"
+#include "application/widgets/tool_bar.h"
 #include "common/common_qt/qt_helper.h"
 
 #include <QHBoxLayout>

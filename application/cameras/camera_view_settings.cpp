@@ -1,6 +1,6 @@
 #include "application/cameras/camera_view_settings.h"
 
-#include "application/shell/window_configuration.h"
+#include "application/widgets/window_configuration.h"
 
 namespace Ostrel {
 

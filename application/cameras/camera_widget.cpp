@@ -5,11 +5,11 @@
 #include "application/cameras/camera_info_bar.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/shell/connections.h"
-#include "application/shell/help_filter.h"
-#include "application/shell/tool_bar.h"
 #include "application/shell/video_window.h"
-#include "application/shell/window_configuration.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
+#include "application/widgets/tool_bar.h"
+#include "application/widgets/window_configuration.h"
 
 #include <QHBoxLayout>
 #include <QMouseEvent>

@@ -3,9 +3,9 @@
 #include "application/cameras/camera_window_impl.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/recordings/recordings_manager.h"
-#include "application/shell/help_filter.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/shell/video_window.h"
+#include "application/widgets/help_filter.h"
 
 #include <QShowEvent>
 

@@ -8,7 +8,7 @@
 #include "application/cameras/display_queue.h"
 #include "application/cameras/display_rate.h"
 #include "application/engine/settings.h"
-#include "application/shell/connections.h"
+#include "application/widgets/connections.h"
 
 #include <QElapsedTimer>
 #include <QKeyEvent>

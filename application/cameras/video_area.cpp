@@ -6,12 +6,12 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/shell/bottom_pane.h"
-#include "application/shell/connections.h"
-#include "application/shell/help_filter.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/window_manager.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
 #include "common/system/raise.h"
 
 #include <QPainter>

@@ -2,7 +2,7 @@
 
 #include "application/engine/application.h"
 #include "application/engine/questions.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 
 #include <QAbstractItemView>
 

@@ -1,13 +1,13 @@
 #include "application/recordings/frame_locator.h"
 
-#include "application/cameras/status_bar_label.h"
 #include "application/engine/operations/operation_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "application/recordings/recording_line.h"
-#include "application/recordings/recordings_manager.h"
 #include "application/recordings/time_line.h"
-#include "application/shell/connections.h"
 #include "application/shell/video_window.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/status_bar_label.h"
 #include "common/system/time_span.h"
 
 #include <QKeyEvent>

@@ -1,11 +1,11 @@
-#include "application/cameras/status_bar_label.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "application/recordings/date_time_dialog.h"
 #include "application/recordings/recording_line.h"
-#include "application/recordings/recordings_manager.h"
 #include "application/recordings/time_line.h"
+#include "application/widgets/status_bar_label.h"
 
 #include <QCoreApplication>
 #include <QGridLayout>

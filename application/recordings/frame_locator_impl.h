@@ -3,7 +3,7 @@
 #include "application/engine/recording_info.h"
 #include "application/recordings/frame_locator.h"
 #include "application/recordings/time_range.h"
-#include "application/shell/connections.h"
+#include "application/widgets/connections.h"
 
 #include <QColor>
 

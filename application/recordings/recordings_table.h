@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 
 #include <QTableWidget>
 

@@ -1,15 +1,15 @@
 #include "application/recordings/recordings_widget.h"
 
 #include "application/engine/questions.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "application/recordings/filter_recordings_combo_box.h"
-#include "application/recordings/recordings_manager.h"
 #include "application/recordings/recordings_table.h"
-#include "application/shell/help_filter.h"
 #include "application/shell/right_pane.h"
-#include "application/shell/show_folder.h"
-#include "application/shell/tool_bar.h"
 #include "application/shell/video_window.h"
+#include "application/widgets/help_filter.h"
+#include "application/widgets/show_folder.h"
+#include "application/widgets/tool_bar.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>

@@ -4,14 +4,14 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/recordings/frame_locator.h"
-#include "application/recordings/recordings_manager.h"
-#include "application/shell/connections.h"
-#include "application/shell/help_filter.h"
 #include "application/shell/pellix_button.h"
 #include "application/shell/record_page.h"
 #include "application/shell/review_page.h"
 #include "application/shell/window_manager.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
 
 #include <QHBoxLayout>
 #include <QKeyEvent>

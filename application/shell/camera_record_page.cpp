@@ -3,7 +3,7 @@
 #include "application/engine/application.h"
 #include "application/engine/hosting/compression_filter.h"
 #include "application/engine/questions.h"
-#include "application/shell/frame_skip_edit.h"
+#include "application/widgets/frame_skip_edit.h"
 #include "common/system/raise.h"
 
 #include <QComboBox>

@@ -2,7 +2,7 @@
 
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/shell/info_tip.h"
+#include "application/widgets/info_tip.h"
 
 #include <QHBoxLayout>
 #include <QLabel>

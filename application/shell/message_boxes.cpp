@@ -1,10 +1,10 @@
 #include "application/shell/message_boxes.h"
 
-#include "application/cameras/file_filter_settings.h"
-#include "application/cameras/generic_file_filter_dialog.h"
 #include "application/engine/application.h"
+#include "application/shell/generic_file_filter_dialog.h"
 #include "application/shell/splash_screen.h"
 #include "application/shell/window_manager.h"
+#include "application/widgets/file_filter_settings.h"
 
 #include <QApplication>
 #include <QDesktopServices>

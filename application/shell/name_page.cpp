@@ -1,7 +1,7 @@
 #include "application/shell/name_page.h"
 
-#include "application/shell/name_check.h"
-#include "application/shell/refusal_label.h"
+#include "application/engine/name_check.h"
+#include "application/widgets/refusal_label.h"
 
 #include <QLineEdit>
 #include <QVBoxLayout>

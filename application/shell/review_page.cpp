@@ -2,14 +2,14 @@
 
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/recordings/filter_recordings_combo_box.h"
 #include "application/recordings/frame_locator.h"
 #include "application/recordings/recording_combo_box.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/settings/settings_viewer.h"
 #include "application/shell/hide_pane_button.h"
 #include "application/shell/right_pane.h"
-#include "application/shell/settings_viewer.h"
-#include "application/shell/tool_bar.h"
+#include "application/widgets/tool_bar.h"
 
 #include <QCoreApplication>
 #include <QHBoxLayout>

@@ -1,6 +1,6 @@
 #include "application/shell/splash_screen.h"
 
-#include "application/shell/serve_events.h"
+#include "application/widgets/serve_events.h"
 
 #include <QCoreApplication>
 #include <QDate>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "application/engine/application.h"
-#include "application/shell/tool_bar.h"
+#include "application/widgets/tool_bar.h"
 
 #include <QTimer>
 

@@ -1,6 +1,6 @@
 #include "application/shell/tiling.h"
 
-#include "application/shell/serve_events.h"
+#include "application/widgets/serve_events.h"
 
 #include <QDeadlineTimer>
 #include <QGuiApplication>

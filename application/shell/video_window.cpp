@@ -5,14 +5,14 @@
 #include "application/engine/settings.h"
 #include "application/shell/bottom_pane.h"
 #include "application/shell/bottom_pane_banner.h"
-#include "application/shell/connections.h"
-#include "application/shell/help_filter.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/left_pane_banner.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_manager.h"
 #include "application/shell/window_status_bar.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
 
 #include <QCloseEvent>
 #include <QCoreApplication>

@@ -2,7 +2,7 @@
 
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/settings.h"
-#include "application/shell/window_configuration.h"
+#include "application/widgets/window_configuration.h"
 
 #include <QGuiApplication>
 #include <QScreen>

@@ -11,7 +11,7 @@
 #include "application/shell/right_pane.h"
 #include "application/shell/single_application.h"
 #include "application/shell/video_window_settings.h"
-#include "application/shell/window_configuration.h"
+#include "application/widgets/window_configuration.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #include "application/shell/window_settings_page.h"
 
 #include "application/engine/application.h"
-#include "application/shell/help_filter.h"
-#include "application/shell/refusal_label.h"
 #include "application/shell/window_manager.h"
+#include "application/widgets/help_filter.h"
+#include "application/widgets/refusal_label.h"
 
 #include <QFormLayout>
 #include <QGroupBox>

@@ -1,8 +1,8 @@
 #include "application/shell/window_status_bar.h"
 
 #include "application/engine/operations/operation_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
-#include "application/recordings/recordings_manager.h"
 
 #include <QLabel>
 #include <QTimer>

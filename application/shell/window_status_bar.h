@@ -1,7 +1,7 @@
 #pragma once
 
 #include "application/engine/application.h"
-#include "application/shell/connections.h"
+#include "application/widgets/connections.h"
 
 #include <QStatusBar>
 

@@ -47,16 +47,21 @@ void flush(const QString& path) {
     close(file);
 }
 
-} // namespace
+/// The engine, recording into a folder.
+class Engine {
+public:
+    explicit Engine(const std::string& folder);
+    ~Engine();
+    double record(const RandomData& data, const Video& video);
 
-struct EngineRecording::Impl {
-    AllSelected* displays = new AllSelected;
-    LastRecording* recordings = new LastRecording;
+private:
+    AllSelected* const m_displays = new AllSelected;
+    LastRecording* const m_recordings = new LastRecording;
 };
 
-EngineRecording::EngineRecording(const std::string& folder) : m_impl(new Impl) {
-    Displays::install(std::unique_ptr<Displays>(m_impl->displays));
-    Recordings::install(std::unique_ptr<Recordings>(m_impl->recordings));
+Engine::Engine(const std::string& folder) {
+    Displays::install(std::unique_ptr<Displays>(m_displays));
+    Recordings::install(std::unique_ptr<Recordings>(m_recordings));
     theApplication = boost::make_shared<Application>();
     const QString format = ExportFilterManager::nativeFormatName();
     const auto filter =
@@ -73,17 +78,17 @@ EngineRecording::EngineRecording(const std::string& folder) : m_impl(new Impl) {
     theApplication->cameraManager()->connectSignals();
 }
 
-EngineRecording::~EngineRecording() {
+Engine::~Engine() {
     theApplication->close();
     theApplication.reset();
     Recordings::install(nullptr);
     Displays::install(nullptr);
 }
 
-double EngineRecording::record(const RandomData& data, std::uint32_t width, std::uint32_t height,
-                               std::uint64_t frames, int cameras) {
-    tirelessCameras.dataType =
-        Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome);
+double Engine::record(const RandomData& data, const Video& video) {
+    const std::uint64_t frames = video.frames / video.cameras;
+    tirelessCameras.dataType = Common::VideoDataType::create(8, video.width, video.width, video.height,
+                                                             Common::VideoFormat::Monochrome);
     const std::uint64_t frameSize = tirelessCameras.dataType->getSize(true);
     tirelessCameras.images.clear();
     for (std::uint64_t i = 0; i < data.size() / frameSize; ++i)
@@ -92,8 +97,8 @@ double EngineRecording::record(const RandomData& data, std::uint32_t width, std:
     tirelessCameras.finished = 0;
 
     CameraManager& manager = *theApplication->cameraManager();
-    std::set<CameraKey>& keys = m_impl->displays->selected;
-    for (int i = 0; i < cameras; ++i) {
+    std::set<CameraKey>& keys = m_displays->selected;
+    for (int i = 0; i < video.cameras; ++i) {
         Camera::Settings settings;
         settings.Name = QStringLiteral("Camera %1").arg(i + 1);
         settings.DriverModule = "tireless_camera.dll";
@@ -103,23 +108,28 @@ double EngineRecording::record(const RandomData& data, std::uint32_t width, std:
     OperationManager& operations = *theApplication->operationManager();
     Common::Stopwatch stopwatch(true);
     operations.startRecording();
-    while (tirelessCameras.finished < cameras)
+    while (tirelessCameras.finished < video.cameras)
         QCoreApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
     operations.stop(false);
     while (operations.isRecording(0))
         QCoreApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
-    flush(m_impl->recordings->file);
+    flush(m_recordings->file);
     const double seconds = stopwatch.elapsedSeconds();
 
     manager.deleteCameras(keys);
     keys.clear();
-    FileSink& reader = *m_impl->recordings->sink;
-    reader.openForReading(m_impl->recordings->file);
+    FileSink& reader = *m_recordings->sink;
+    reader.openForReading(m_recordings->file);
     const auto streams = reader.cameraData();
     reader.closeReading();
-    QDir(QFileInfo(m_impl->recordings->file).path() + "/..").removeRecursively();
     for (const auto& stream : *streams)
         if (stream->frameCount != frames)
             Common::raise("Frames are missing.");
     return seconds;
+}
+
+} // namespace
+
+double recordThroughEngine(const RandomData& data, const std::string& folder, const Video& video) {
+    return Engine(folder).record(data, video);
 }

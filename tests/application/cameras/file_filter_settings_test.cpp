@@ -1,6 +1,6 @@
-#include "application/cameras/file_filter_settings.h"
+#include "application/widgets/file_filter_settings.h"
 
-#include "application/cameras/generic_file_filter_dialog.h"
+#include "application/shell/generic_file_filter_dialog.h"
 #include "application/shell/message_boxes.h"
 #include "tests/application/engine/running_application.h"
 #include "tests/modules/fake_export_filter.h"

@@ -1,4 +1,4 @@
-#include "application/cameras/tree_widget_control.h"
+#include "application/widgets/tree_widget_control.h"
 
 #include <gmock/gmock.h>
 

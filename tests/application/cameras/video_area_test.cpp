@@ -1,6 +1,6 @@
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/shell/right_pane.h"
 #include "tests/application/engine/operations/recorded_frames.h"
 #include "tests/application/shell/running_program.h"

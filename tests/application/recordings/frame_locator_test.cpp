@@ -1,8 +1,8 @@
 #include "application/recordings/frame_locator.h"
 
 #include "application/engine/operations/operation_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/recordings/date_time_dialog.h"
-#include "application/recordings/recordings_manager.h"
 #include "application/shell/bottom_pane.h"
 #include "tests/application/recordings/played_recording.h"
 #include "tests/application/shell/running_program.h"

@@ -1,4 +1,4 @@
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "tests/application/engine/running_application.h"
 
 #include <gmock/gmock.h>

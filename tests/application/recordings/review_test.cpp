@@ -1,5 +1,5 @@
 #include "application/engine/operations/camera_manager.h"
-#include "application/recordings/review_manager.h"
+#include "application/engine/review/review_manager.h"
 #include "common/data/video_data_type.h"
 #include "tests/application/engine/running_application.h"
 #include "tests/wait_for.h"

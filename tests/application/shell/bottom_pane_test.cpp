@@ -2,7 +2,7 @@
 
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/remaining_time.h"
 #include "application/shell/right_pane.h"

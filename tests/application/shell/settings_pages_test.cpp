@@ -1,5 +1,5 @@
+#include "application/settings/settings_viewer.h"
 #include "application/shell/right_pane.h"
-#include "application/shell/settings_viewer.h"
 #include "tests/application/shell/running_program.h"
 
 #include <gmock/gmock.h>

@@ -1,5 +1,5 @@
 #include "application/shell/video_window_settings.h"
-#include "application/shell/window_configuration.h"
+#include "application/widgets/window_configuration.h"
 #include "tests/application/shell/running_program.h"
 
 #include <gmock/gmock.h>

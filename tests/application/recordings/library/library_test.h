@@ -1,7 +1,7 @@
 #pragma once
 
 #include "application/engine/operations/operation_manager.h"
-#include "application/recordings/recordings_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/native_recording.h"
 #include "tests/print_qt.h"

@@ -1,5 +1,5 @@
-#include "application/shell/file_sink_settings_widget.h"
-#include "application/shell/record_formats_widget.h"
+#include "application/settings/file_sink_settings_widget.h"
+#include "application/settings/record_formats_widget.h"
 #include "application/shell/right_pane.h"
 #include "tests/application/recordings/library/library_test.h"
 

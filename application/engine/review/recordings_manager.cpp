@@ -1,0 +1,576 @@
+#include "application/engine/review/recordings_manager.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/name_check.h"
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/memory_file_sink.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/questions.h"
+#include "application/engine/review/recording_files.h"
+#include "application/engine/review/review_folders.h"
+#include "application/engine/save_report.h"
+#include "application/engine/settings.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QSettings>
+
+#include <mutex>
+
+namespace Ostrel {
+
+struct RecordingsManager::Impl {
+    explicit Impl(RecordingsManager& owner) : manager(owner) {}
+
+    RecordingsManager& manager;
+
+    mutable std::mutex mutex;
+    // Changed by the main thread under `mutex`.
+    RecordingMap recordings;
+    RecordingKey activeKey;
+
+    // The main thread's own
+
+    /// The one whose reader is open.
+    boost::shared_ptr<RecordingInfo> openRecording;
+    /// Empty when its module is missing: then nothing is found.
+    boost::shared_ptr<FileSink> nativeReader;
+    ReviewFolders folders;
+    /// The path of one of them; empty: all.
+    QString filter;
+    bool isConnected = false;
+    SaveReport saveReport{"The open recording"};
+
+    void restore();
+    void save();
+
+    bool isFree(const QString& whatChanges) const;
+    void endReview() const;
+    bool mayChange(const QString& whatChanges) const;
+    bool isNeeded() const;
+    bool insert(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
+    void erase(const RecordingKey& key);
+    void search(const QString& folder, int index);
+    void removeRecordingsOf(int directory);
+    void onSettingsChanged();
+
+    bool dropMemoryRecording();
+    void open(const RecordingKey& key);
+    void close();
+    void activate(const RecordingKey& key);
+};
+
+RecordingsManager::RecordingsManager() : m_impl(new Impl(*this)) {
+    m_impl->restore();
+    FileSink::Settings format;
+    format.format = ExportFilterManager::nativeFormatName();
+    format.destination = Application::directory(Application::Docs);
+    try {
+        m_impl->nativeReader = boost::make_shared<FileSink>(format, Operation::Review);
+    } catch (...) {
+        // The log has it.
+    }
+    m_impl->folders.follow(theApplication->settings());
+}
+
+RecordingsManager::~RecordingsManager() = default;
+
+void RecordingsManager::connectSignals() {
+    if (std::exchange(m_impl->isConnected, true))
+        return;
+    const Application* application = theApplication.get();
+    connect(application, &Application::sigStateChanged, this, [this] {
+        if (theApplication->isInitialized())
+            emit sigRecordingMapChanged();
+    });
+    connect(application, &Application::sigSettingsChanged, this, [this] { m_impl->onSettingsChanged(); });
+    connect(application, &Application::sigPerspectiveChanged, this, [this] {
+        if (theApplication->isReviewPerspective())
+            openRecording(activeRecordingKey());
+    });
+}
+
+// What is stored
+
+void RecordingsManager::Impl::restore() {
+    QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
+    file.beginGroup("RecordingsManager");
+    activeKey = file.value("ActiveRecording").toString();
+    filter = file.value("ReviewFilter").toString();
+}
+
+void RecordingsManager::Impl::save() {
+    QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
+    file.beginGroup("RecordingsManager");
+    file.setValue("ActiveRecording", activeKey);
+    file.setValue("ReviewFilter", filter);
+    file.sync();
+    saveReport.note(file.status() != QSettings::AccessError, file.fileName().toStdString());
+}
+
+// The registry
+
+bool RecordingsManager::Impl::insert(const RecordingKey& key,
+                                     const boost::shared_ptr<RecordingInfo>& recording) {
+    const std::lock_guard lock(mutex);
+    return recordings.emplace(key, recording).second;
+}
+
+void RecordingsManager::Impl::erase(const RecordingKey& key) {
+    const std::lock_guard lock(mutex);
+    recordings.erase(key);
+}
+
+bool RecordingsManager::addRecording(const RecordingKey& key,
+                                     const boost::shared_ptr<RecordingInfo>& recording) {
+    const bool isNew = m_impl->insert(key, recording);
+    if (isNew && theApplication->isInitialized())
+        emit sigRecordingAdded(key);
+    return isNew;
+}
+
+boost::shared_ptr<RecordingInfo> RecordingsManager::recordingInfo(const RecordingKey& key) const {
+    const std::lock_guard lock(m_impl->mutex);
+    const auto found = m_impl->recordings.find(key);
+    return found == m_impl->recordings.end() ? nullptr : found->second;
+}
+
+boost::shared_ptr<RecordingInfo> RecordingsManager::activeRecordingInfo() const {
+    return recordingInfo(activeRecordingKey());
+}
+
+RecordingKey RecordingsManager::activeRecordingKey() const {
+    const std::lock_guard lock(m_impl->mutex);
+    return m_impl->activeKey;
+}
+
+bool RecordingsManager::containsRecording(const RecordingKey& key) const {
+    return recordingInfo(key) != nullptr;
+}
+
+int RecordingsManager::recordingCount() const {
+    const std::lock_guard lock(m_impl->mutex);
+    return int(m_impl->recordings.size());
+}
+
+QString RecordingsManager::recordingName(const RecordingKey& key) const {
+    const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
+    return recording ? recording->name : "[Recording Key: " + key + "]";
+}
+
+const RecordingsManager::RecordingMap& RecordingsManager::recordingMap() const {
+    return m_impl->recordings;
+}
+
+RecordingKeySet RecordingsManager::recordingsInDirectory(int index) const {
+    RecordingKeySet keys;
+    for (const auto& [key, recording] : m_impl->recordings)
+        if (recording->directoryIndex == index)
+            keys.insert(key);
+    return keys;
+}
+
+RecordingKey RecordingsManager::nextRecording(const RecordingKey& key) const {
+    const auto found = m_impl->recordings.find(key);
+    return found == m_impl->recordings.end() || std::next(found) == m_impl->recordings.end()
+               ? RecordingKey()
+               : std::next(found)->first;
+}
+
+RecordingKey RecordingsManager::previousRecording(const RecordingKey& key) const {
+    const auto found = m_impl->recordings.find(key);
+    return found == m_impl->recordings.end() || found == m_impl->recordings.begin() ? RecordingKey()
+                                                                                    : std::prev(found)->first;
+}
+
+RecordingKey RecordingsManager::lastRecording() const {
+    return m_impl->recordings.empty() ? RecordingKey() : m_impl->recordings.rbegin()->first;
+}
+
+// The search
+
+void RecordingsManager::loadRecordings() {
+    theApplication->showSplashMessage("Loading recordings", 0);
+    const boost::shared_ptr<RecordingInfo> open = m_impl->openRecording;
+    const RecordingKey activeKey = activeRecordingKey();
+    {
+        // The one in memory is nowhere else, and what runs needs the one that it plays.
+        const bool isKept = open && m_impl->isNeeded();
+        const std::lock_guard lock(m_impl->mutex);
+        std::erase_if(m_impl->recordings, [&](const auto& entry) {
+            return entry.first != MEMORY_RECORDING_KEY && !(isKept && entry.first == activeKey);
+        });
+    }
+    for (const auto& [path, folder] : m_impl->folders.all())
+        m_impl->search(path, folder.index);
+    if (containsRecording(activeKey))
+        openRecording(activeKey);
+    else
+        closeActiveRecording();
+    if (theApplication->isInitialized())
+        emit sigRecordingMapChanged();
+}
+
+void RecordingsManager::Impl::search(const QString& folder, int index) {
+    if (nativeReader && nativeReader->supportsReview())
+        for (const QFileInfo& file : findRecordingFiles(folder, *nativeReader))
+            manager.addRecording(file.absoluteFilePath(), nativeReader, false, index);
+}
+
+void RecordingsManager::addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader,
+                                     bool open, int directoryIndex) {
+    if (!reader->supportsReview())
+        return;
+    const QFileInfo given(path);
+    const QFileInfoList files =
+        given.isFile() ? QFileInfoList{given} : QDir(path).entryInfoList(QDir::Files, QDir::Name);
+    for (const QFileInfo& file : files) {
+        FileInfo description;
+        description.name = description.key = file.baseName();
+        description.size = file.size();
+        description.path = file.absoluteFilePath();
+        const auto recording = boost::make_shared<RecordingInfo>(description);
+        recording->directoryIndex = directoryIndex;
+        recording->reader = reader;
+        addRecording(description.key, recording);
+    }
+    if (open && !files.isEmpty())
+        openRecording(files.front().baseName());
+}
+
+void RecordingsManager::addMemoryRecording(const boost::shared_ptr<MemoryFileSink>& frames,
+                                           Common::Timestamp start, bool open) {
+    const auto recording = boost::make_shared<RecordingInfo>();
+    recording->name = "MEMORY_RECORDING_" + QString::fromUtf8(start.toLocalString(0).c_str());
+    recording->name.replace(' ', '_').replace(':', '_');
+    recording->reader = frames;
+    addRecording(MEMORY_RECORDING_KEY, recording);
+    if (open)
+        openRecording(MEMORY_RECORDING_KEY);
+}
+
+// What is open
+
+/// A review or an export reads the open recording.
+bool RecordingsManager::Impl::isNeeded() const {
+    const OperationManager* operations = theApplication->operationManager();
+    return operations && (operations->isReviewing(0) || operations->isExporting(0));
+}
+
+/// False, with a message, while a recording or an export needs the files.
+bool RecordingsManager::Impl::isFree(const QString& whatChanges) const {
+    const OperationManager* operations = theApplication->operationManager();
+    if (!operations || !(operations->isRecording(0) || operations->isExporting(0)))
+        return true;
+    announce(Common::Log::Warning,
+             whatChanges.toStdString() + (operations->isExporting(0) ? " while a recording is being exported."
+                                                                     : " while the cameras are recorded."));
+    return false;
+}
+
+void RecordingsManager::Impl::endReview() const {
+    OperationManager* operations = theApplication->operationManager();
+    if (operations && operations->isReviewing(0))
+        operations->stop(false);
+}
+
+bool RecordingsManager::Impl::mayChange(const QString& whatChanges) const {
+    if (!isFree(whatChanges))
+        return false;
+    endReview();
+    return true;
+}
+
+bool RecordingsManager::openRecording(const RecordingKey& key) {
+    const RecordingKey active = activeRecordingKey();
+    if (!containsRecording(key))
+        return false;
+    if (key == active && m_impl->isNeeded())
+        return true;
+    if (!m_impl->mayChange("Another recording can't be opened"))
+        return false;
+    // Whatever the answer: who keeps the one in memory can open it again.
+    if (active == MEMORY_RECORDING_KEY && key != active)
+        m_impl->dropMemoryRecording();
+    const WaitCursor wait;
+    try {
+        m_impl->open(key);
+        return true;
+    } catch (...) {
+        announce(Common::Log::Error, Common::currentExceptionText());
+        m_impl->close();
+        return false;
+    }
+}
+
+namespace {
+
+/// Takes over what the file tells of its streams and events.
+void describe(RecordingInfo& recording) {
+    const auto streams = recording.reader->cameraData();
+    if (!streams)
+        return;
+    recording.cameraData = streams;
+    for (const auto& stream : *streams) {
+        if (stream->frameCount == 0)
+            continue;
+        const bool isFirst = recording.start == Common::Timestamp();
+        recording.start = isFirst ? stream->firstTime : std::min(recording.start, stream->firstTime);
+        recording.stop = std::max(recording.stop, stream->lastTime);
+    }
+    Lumetra::ExportFilter::EventMarkers events;
+    recording.reader->eventMarkers(events);
+    for (const auto& [time, name] : events)
+        recording.events.emplace(Common::Timestamp(std::int64_t(time)), name);
+}
+
+} // namespace
+
+void RecordingsManager::Impl::open(const RecordingKey& key) {
+    if (openRecording)
+        openRecording->reader->closeReading();
+    openRecording.reset();
+
+    const boost::shared_ptr<RecordingInfo> recording = manager.recordingInfo(key);
+    FileSink& reader = *recording->reader;
+    const std::string path = recording->path.toStdString();
+    if (key != MEMORY_RECORDING_KEY && !QFile::exists(recording->path))
+        Common::raiseUnlogged("Failed to open recording file.\n\nFile does not exist.");
+    if (!reader.supportsReview())
+        Common::raiseUnlogged("Can't open recording file:\n\n" + path +
+                              "\n\nReview is not supported for this file type.");
+    if (!reader.openForReading(recording->path))
+        Common::raiseUnlogged("Failed to open recording file \"" + path + "\"");
+    openRecording = recording;
+    if (recording->start == Common::Timestamp())
+        describe(*recording);
+
+    CameraManager& cameras = *theApplication->cameraManager();
+    cameras.clearReviewCameras();
+    if (recording->cameraData)
+        for (const auto& stream : *recording->cameraData)
+            cameras.addReviewCamera(stream, recording->reader);
+    activate(key);
+}
+
+/// Nothing is open any more.
+void RecordingsManager::Impl::close() {
+    if (const auto closed = std::exchange(openRecording, nullptr))
+        closed->reader->closeReading();
+    theApplication->cameraManager()->clearReviewCameras();
+    activate({});
+}
+
+void RecordingsManager::Impl::activate(const RecordingKey& key) {
+    {
+        const std::lock_guard lock(mutex);
+        activeKey = key;
+    }
+    save();
+    emit manager.sigActiveRecordingChanged(key);
+}
+
+bool RecordingsManager::closeActiveRecording() {
+    if (m_impl->openRecording && !m_impl->mayChange("The recording can't be closed"))
+        return false;
+    m_impl->close();
+    return true;
+}
+
+bool RecordingsManager::closeMemoryRecording() {
+    return !containsRecording(MEMORY_RECORDING_KEY) ||
+           (m_impl->isFree("The recording in memory can't be closed") && m_impl->dropMemoryRecording());
+}
+
+bool RecordingsManager::Impl::dropMemoryRecording() {
+    if (!Questions::instance().ask(QCoreApplication::applicationName(),
+                                   "You are about to close the memory recording. If you continue this data "
+                                   "will be lost. Continue anyway?",
+                                   false))
+        return false;
+    if (manager.activeRecordingKey() == MEMORY_RECORDING_KEY) {
+        endReview();
+        close();
+    }
+    erase(MEMORY_RECORDING_KEY);
+    emit manager.sigRecordingsDeleted({MEMORY_RECORDING_KEY});
+    return true;
+}
+
+// What is on the disk
+
+bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& newName) {
+    const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
+    if (!recording || newName == recording->name)
+        return false;
+    if (newName.trimmed().isEmpty() || !hasOnlyNameCharacters(newName)) {
+        announce(Common::Log::Warning, "Failed to rename file \"" + recording->path.toStdString() +
+                                           "\". Recording names must only contain numbers, letters, "
+                                           "spaces, underscores, or dashes.");
+        return false;
+    }
+    if (std::ranges::any_of(recordingMap(),
+                            [&](const auto& entry) { return entry.second->name == newName; })) {
+        announce(Common::Log::Warning, "Failed to rename file. There is already a recording with that name.");
+        return false;
+    }
+    if (!m_impl->mayChange("A recording can't be renamed"))
+        return false;
+
+    const bool wasActive = key == activeRecordingKey();
+    if (wasActive)
+        m_impl->close();
+    const QString path =
+        renameRecordingFile(recording->path, m_impl->folders.pathAround(recording->path), newName);
+    if (path.isEmpty()) {
+        if (wasActive)
+            openRecording(key);
+        return false;
+    }
+    m_impl->erase(key);
+    emit sigRecordingsDeleted({key});
+    addRecording(path, recording->reader, wasActive, recording->directoryIndex);
+    return true;
+}
+
+bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
+    if (keys.empty() || !m_impl->mayChange("Recordings can't be deleted"))
+        return false;
+    std::optional<WaitCursor> wait;
+    std::unique_ptr<Questions::Progress> progress;
+    if (keys.size() == 1)
+        wait.emplace();
+    else
+        progress = Questions::instance().showProgress(QCoreApplication::applicationName(), "Cancel");
+
+    RecordingKeySet deleted;
+    int handled = 0;
+    for (const RecordingKey& key : keys) {
+        // Progress serves events: what was there a moment ago may be gone.
+        const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
+        if (recording && key == activeRecordingKey())
+            m_impl->close();
+        if (recording && deleteRecordingFile(*recording, m_impl->folders.pathAround(recording->path))) {
+            m_impl->erase(key);
+            deleted.insert(key);
+        }
+        if (!progress)
+            continue;
+        progress->update("Deleting recordings ...", ++handled, int(keys.size()));
+        if (progress->isCancelled())
+            break;
+    }
+    if (!deleted.empty())
+        emit sigRecordingsDeleted(deleted);
+    return deleted.size() == keys.size();
+}
+
+bool RecordingsManager::deleteAllRecordings() {
+    RecordingKeySet keys;
+    for (const auto& [key, recording] : recordingMap())
+        if (key != MEMORY_RECORDING_KEY)
+            keys.insert(key);
+    return deleteRecordings(keys);
+}
+
+// Event markers
+
+void RecordingsManager::addEvent(Common::Timestamp time, bool edit, const QString& name) {
+    if (!m_impl->openRecording)
+        return;
+    QString text = edit ? name : QString();
+    if (!edit && theApplication->settings().UseNamedEvents) {
+        const std::optional<QString> entry =
+            Questions::instance().enterText("Add New Event", "Please enter a name for this event", "");
+        if (!entry)
+            return;
+        text = *entry;
+    }
+    // Another one may be open since the question.
+    const boost::shared_ptr<RecordingInfo> recording = m_impl->openRecording;
+    if (!recording || recording->events.contains(time))
+        return;
+    if (!recording->reader->addEventMarker(std::uint64_t(time.ticks()), text)) {
+        announce(Common::Log::Warning,
+                 "The event marker can't be stored in recording \"" + recording->name.toStdString() + "\".");
+        return;
+    }
+    recording->events.emplace(time, text);
+    emit sigNewEvent(text, time);
+}
+
+void RecordingsManager::removeEvent(Common::Timestamp time) {
+    const boost::shared_ptr<RecordingInfo>& recording = m_impl->openRecording;
+    if (!recording || !recording->events.contains(time))
+        return;
+    if (recording->reader->removeEventMarker(std::uint64_t(time.ticks())))
+        recording->events.erase(time);
+    else
+        announce(Common::Log::Warning, "The event marker can't be removed from recording \"" +
+                                           recording->name.toStdString() + "\".");
+}
+
+bool RecordingsManager::eventName(Common::Timestamp time, QString& name) const {
+    if (!m_impl->openRecording)
+        return false;
+    const auto& events = m_impl->openRecording->events;
+    const auto event = events.find(time);
+    if (event != events.end())
+        name = event->second;
+    return event != events.end();
+}
+
+// Review directories
+
+RecordingsManager::ReviewDirectories RecordingsManager::reviewDirectories() const {
+    return m_impl->folders.all();
+}
+
+int RecordingsManager::reviewDirectoryIndex(const QString& path) const {
+    return m_impl->folders.indexOf(path);
+}
+
+QString RecordingsManager::reviewDirectoryPath(int index) const {
+    return m_impl->folders.pathOf(index);
+}
+
+int RecordingsManager::reviewFilterIndex() {
+    const int index = reviewDirectoryIndex(m_impl->filter);
+    if (index < 0)
+        setReviewFilter(-1);
+    return index;
+}
+
+void RecordingsManager::setReviewFilter(int index) {
+    const QString path = reviewDirectoryPath(index);
+    if (path == m_impl->filter)
+        return;
+    m_impl->filter = path;
+    m_impl->save();
+    emit sigReviewFilterChanged(index);
+}
+
+void RecordingsManager::Impl::onSettingsChanged() {
+    const ReviewFolders::Changes changes = folders.follow(theApplication->settings());
+    for (const int index : changes.removed)
+        removeRecordingsOf(index);
+    for (const QString& path : changes.added)
+        search(path, folders.indexOf(path));
+    if (changes.removed.empty() && changes.added.empty())
+        return;
+    emit manager.sigReviewDirsChanged();
+    if (theApplication->isInitialized())
+        emit manager.sigRecordingMapChanged();
+}
+
+/// The files stay.
+void RecordingsManager::Impl::removeRecordingsOf(int directory) {
+    for (const RecordingKey& key : manager.recordingsInDirectory(directory))
+        if (key != manager.activeRecordingKey() || manager.closeActiveRecording())
+            erase(key);
+}
+
+} // namespace Ostrel

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "application/engine/operations/camera.h"
+#include "application/engine/operations/frame_receivers.h"
+#include "application/engine/review/review_manager.h"
+
+#include <optional>
+#include <thread>
+
+namespace Ostrel {
+
+/// Plays one stream of the recording under review on a thread of its own, as long as somebody
+/// watches. Lives in the main thread.
+class Review : public Playback {
+    Q_OBJECT
+
+public:
+    Review(const boost::shared_ptr<ReviewManager>& clock, const CameraHandle& camera,
+           std::uint64_t frameCount);
+    /// Waits only for a frame that is being read or received.
+    ~Review() override;
+
+    void addFrameListener(NotifyCameraFrame* receiver) override;
+    void removeFrameListener(NotifyCameraFrame* receiver) override;
+
+signals:
+    /// Emitted by the thread, at its end.
+    void sigEnded(QPrivateSignal);
+
+private:
+    using Clock = ReviewManager::Clock;
+
+    void run(const std::stop_token& stop);
+    bool play(const ReviewManager::Turn& turn, const std::stop_token& stop);
+    std::uint64_t frameNumber(const ReviewManager::Turn& turn) const;
+    std::uint64_t firstFrameFrom(Common::Timestamp time) const;
+    Common::FrameHandle takeFrame(std::uint64_t number);
+    void readAhead(std::uint64_t number);
+
+    const boost::shared_ptr<ReviewManager> m_clock;
+    const CameraHandle m_camera;
+    const std::uint64_t m_frameCount;
+    FrameReceivers m_receivers;
+
+    // The thread's own
+
+    /// The number of the frame after the last.
+    std::uint64_t m_next = 0;
+    /// That frame, read while the last one is shown.
+    Common::FrameHandle m_nextFrame;
+    std::optional<Clock::time_point> m_shownAt;
+
+    /// The last member: it uses the others.
+    std::jthread m_thread;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,259 @@
+#include "application/engine/review/review_manager.h"
+
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/review/review.h"
+
+#include <boost/make_shared.hpp>
+
+#include <algorithm>
+
+namespace Ostrel {
+
+namespace {
+
+constexpr Common::Timestamp noTime{};
+
+using Ticks = std::chrono::duration<double, std::ratio<1, Common::Timestamp::ticksPerSecond>>;
+
+} // namespace
+
+ReviewManager::ReviewManager(const Span& span)
+    : m_span(span), m_settings(theApplication->reviewSettings()), m_reviewTime(span.current) {
+    connect(theApplication.get(), &Application::sigSettingsChanged, this, &ReviewManager::onSettingsChanged);
+    connect(this, &ReviewManager::sigReviewTimeNew, this, &ReviewManager::tellReviewTime,
+            Qt::QueuedConnection);
+}
+
+boost::shared_ptr<Playback>
+ReviewManager::createPlayback(CameraKey camera, const Lumetra::ExportFilter::CameraDataHandle& stream) {
+    return boost::make_shared<Review>(
+        shared_from_this(), theApplication->cameraManager()->reviewCamera(camera), stream->frameCount);
+}
+
+// Who is watched
+
+void ReviewManager::addCamera(CameraKey camera) {
+    const std::lock_guard lock(m_mutex);
+    if (m_cameras.empty())
+        standAt(m_reviewTime);
+    m_cameras[camera] = {Turn{Turn::From, currentTime()}, {}, false};
+    wakeAll();
+}
+
+int ReviewManager::removeCamera(CameraKey camera) {
+    int left = 0;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_cameras.erase(camera);
+        left = int(m_cameras.size());
+        restartIfAllEnded();
+        wakeAll();
+    }
+    // Who stops the review finds the time line where it stopped.
+    tellReviewTime();
+    return left;
+}
+
+// Whose turn it is
+
+std::optional<ReviewManager::Turn> ReviewManager::awaitTurn(CameraKey key, const std::stop_token& stop) {
+    std::unique_lock lock(m_mutex);
+    while (!stop.stop_requested()) {
+        const bool isInTurns = m_settings.Mode != Application::ReviewSettings::RealTime;
+        std::chrono::nanoseconds interval{};
+        if (isInTurns && m_settings.FrameRateLimit > 0)
+            interval = std::chrono::nanoseconds(std::chrono::seconds(1)) / m_settings.FrameRateLimit;
+
+        const auto found = m_cameras.find(key);
+        Clock::time_point wakeUp = Clock::time_point::max();
+        if (found != m_cameras.end()) {
+            Camera& camera = found->second;
+            if (camera.jump) {
+                const Turn turn = *std::exchange(camera.jump, std::nullopt);
+                return Turn{turn.kind, turn.time, interval};
+            }
+            // Or the loop, in which it waited for the others, was switched off.
+            if (camera.hasEnded ? !m_settings.Continuous : isInTurns && isFurthestBehind(camera))
+                return Turn{Turn::Next, {}, interval};
+            if (!camera.hasEnded && !isInTurns) {
+                skipGap();
+                wakeUp = dueTime(camera);
+                const Clock::time_point now = Clock::now();
+                if (now >= wakeUp)
+                    return Turn{Turn::Next, currentTime(), interval};
+                // Behind it another camera's frame is under way.
+                if (m_settings.LimitDelay && now < gapEnd())
+                    wakeUp = std::min(wakeUp, gapEnd());
+            }
+        }
+        wait(lock, stop, wakeUp);
+    }
+    return {};
+}
+
+void ReviewManager::wait(std::unique_lock<std::mutex>& lock, const std::stop_token& stop,
+                         Clock::time_point until) {
+    const auto hasChanged = [this, changes = m_changes] { return changes != m_changes; };
+    if (until == Clock::time_point::max())
+        m_changed.wait(lock, stop, hasChanged);
+    else
+        m_changed.wait_until(lock, stop, until, hasChanged);
+}
+
+void ReviewManager::wakeAll() {
+    ++m_changes;
+    m_changed.notify_all();
+}
+
+/// One without a timestamp waits for nobody, and nobody for it.
+bool ReviewManager::isFurthestBehind(const Camera& camera) const {
+    return camera.time == noTime || std::ranges::all_of(m_cameras, [&](const auto& entry) {
+               const Camera& other = entry.second;
+               return other.hasEnded || other.time == noTime || (other.time && *other.time >= *camera.time);
+           });
+}
+
+Common::OptTimestamp ReviewManager::earliestTime() const {
+    Common::OptTimestamp earliest;
+    for (const auto& [key, camera] : m_cameras)
+        if (!camera.hasEnded && camera.time && camera.time != noTime)
+            earliest = std::min(earliest.value_or(*camera.time), *camera.time);
+    return earliest;
+}
+
+// By the wall clock
+
+void ReviewManager::standAt(Common::Timestamp time) {
+    m_anchorTime = time;
+    m_anchor.reset();
+}
+
+void ReviewManager::runFrom(Common::Timestamp time) {
+    m_anchorTime = time;
+    m_anchor = m_lastFrame = Clock::now();
+}
+
+Common::Timestamp ReviewManager::currentTime() const {
+    if (m_settings.Mode != Application::ReviewSettings::RealTime)
+        return m_reviewTime;
+    if (!m_anchor)
+        return m_anchorTime;
+    const Ticks elapsed = (Clock::now() - *m_anchor) * speed();
+    return std::min(m_anchorTime + std::int64_t(elapsed.count()), m_span.stop);
+}
+
+/// The next frame takes the place of the one that is shown when its time has come.
+ReviewManager::Clock::time_point ReviewManager::dueTime(const Camera& camera) const {
+    const Ticks distance(double(*camera.time - m_anchorTime) / speed());
+    constexpr Ticks longest = std::chrono::years(1);
+    return *m_anchor + std::chrono::duration_cast<Clock::duration>(std::min(distance, longest));
+}
+
+ReviewManager::Clock::time_point ReviewManager::gapEnd() const {
+    return m_lastFrame + std::chrono::seconds(m_settings.TimeToDelay);
+}
+
+/// Where no camera has had a frame for so long, all go on with the next one.
+void ReviewManager::skipGap() {
+    if (!m_settings.LimitDelay || Clock::now() < gapEnd())
+        return;
+    if (const Common::OptTimestamp next = earliestTime(); next && *next > currentTime())
+        runFrom(*next);
+}
+
+// Where they are
+
+void ReviewManager::frameDelivered(CameraKey key, Common::Timestamp time) {
+    const std::lock_guard lock(m_mutex);
+    const auto camera = m_cameras.find(key);
+    // After a jump the frame belongs to the place before it.
+    if (camera == m_cameras.end() || camera->second.jump)
+        return;
+    camera->second.time = time;
+    m_lastFrame = Clock::now();
+    if (!m_anchor)
+        runFrom(m_anchorTime);
+    m_hasFrames = true;
+    updateReviewTime();
+    wakeAll();
+}
+
+bool ReviewManager::cameraReachedEnd(CameraKey key) {
+    const std::lock_guard lock(m_mutex);
+    const auto camera = m_cameras.find(key);
+    if (camera == m_cameras.end() || camera->second.jump)
+        return true;
+    camera->second.hasEnded = true;
+    updateReviewTime();
+    restartIfAllEnded();
+    wakeAll();
+    return m_settings.Continuous;
+}
+
+void ReviewManager::restartIfAllEnded() {
+    const bool haveAllEnded =
+        std::ranges::all_of(m_cameras, [](const auto& entry) { return entry.second.hasEnded; });
+    if (m_settings.Continuous && haveAllEnded && std::exchange(m_hasFrames, false))
+        jump({Turn::From, m_span.start, {}});
+}
+
+void ReviewManager::onFrameLocatorChanged(Common::Timestamp time) {
+    const std::lock_guard lock(m_mutex);
+    jump({Turn::At, time, {}});
+    wakeAll();
+}
+
+void ReviewManager::setSpan(Common::Timestamp start, Common::Timestamp stop) {
+    const std::lock_guard lock(m_mutex);
+    m_span.start = start;
+    m_span.stop = stop;
+}
+
+Common::Timestamp ReviewManager::spanStop() const {
+    const std::lock_guard lock(m_mutex);
+    return m_span.stop;
+}
+
+void ReviewManager::jump(const Turn& turn) {
+    for (auto& [key, camera] : m_cameras)
+        camera = {turn, {}, false};
+    standAt(turn.time);
+    setReviewTime(turn.time);
+}
+
+void ReviewManager::updateReviewTime() {
+    if (const Common::OptTimestamp earliest = earliestTime())
+        setReviewTime(*earliest);
+}
+
+void ReviewManager::setReviewTime(Common::Timestamp time) {
+    m_reviewTime = time;
+    if (!std::exchange(m_isReviewTimeNew, true))
+        emit sigReviewTimeNew({});
+}
+
+void ReviewManager::tellReviewTime() {
+    Common::Timestamp time;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!std::exchange(m_isReviewTimeNew, false))
+            return;
+        time = m_reviewTime;
+    }
+    emit sigReviewTimeChanged(time);
+}
+
+void ReviewManager::onSettingsChanged() {
+    const std::lock_guard lock(m_mutex);
+    // With another speed it goes on from here.
+    const Common::Timestamp time = currentTime();
+    m_anchor ? runFrom(time) : standAt(time);
+    m_settings = theApplication->reviewSettings();
+    wakeAll();
+}
+
+double ReviewManager::speed() const {
+    return std::max(m_settings.SpeedFactor, 1) / 100.0;
+}
+
+} // namespace Ostrel

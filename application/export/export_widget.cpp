@@ -1,0 +1,305 @@
+#include "application/export/export_widget.h"
+
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/questions.h"
+#include "application/engine/review/recordings_manager.h"
+#include "application/export/export_folder.h"
+#include "application/export/export_format_options.h"
+#include "application/export/export_space.h"
+#include "application/export/export_time_range.h"
+#include "application/export/video_streams_list.h"
+#include "application/recordings/frame_locator.h"
+#include "application/shell/bottom_pane.h"
+#include "application/shell/video_window.h"
+#include "application/widgets/connections.h"
+#include "application/widgets/help_filter.h"
+#include "application/widgets/tool_bar.h"
+#include "common/system/raise.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFileInfo>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QVBoxLayout>
+
+namespace Ostrel {
+
+struct ExportWidget::Impl {
+    Impl(ExportWidget& itsOwner, VideoWindow& window, const Application::ExportSettings& settings)
+        : owner(itsOwner),
+          options(new ExportFormatOptions(settings, &window)),
+          range(new ExportTimeRange(window.bottomPane()->frameLocator())),
+          folder(new ExportFolder(settings)) {}
+
+    ExportWidget& owner;
+    ExportFormatOptions* const options;
+    VideoStreamsList* const streams = new VideoStreamsList;
+    QToolBar* streamTools = nullptr;
+    ExportTimeRange* const range;
+    ExportFolder* const folder;
+    ExportSpace* const space = new ExportSpace;
+    QPushButton* const startButton = new QPushButton("Start Export");
+    Connections connections;
+
+    /// The start waits for the estimate of the space to end.
+    bool isStartPending = false;
+    /// From the click until the export has ended.
+    bool isCancelling = false;
+
+    QWidget* buildCameras();
+    void buildStartButton();
+    void connectParts();
+
+    void onRecordingChanged();
+    void onStreamsSelected();
+    void estimateSpace();
+    void updateControls();
+    void updateStartButton(bool isIdle);
+    void save();
+
+    void onStartClicked();
+    void start();
+    void prepareFolder() const;
+    void onStopOperation(Operation operation, CameraKey camera);
+};
+
+ExportWidget::ExportWidget(VideoWindow* window)
+    : m_impl(new Impl(*this, *window, theApplication->exportSettings())) {
+    HelpFilter::addHelp(this, "Export Widget");
+    auto* settings = new QWidget;
+    settings->setToolTip("Export settings");
+    auto* groups = new QVBoxLayout(settings);
+    groups->setContentsMargins(0, 0, 0, 0);
+    groups->setSpacing(2);
+    groups->addWidget(m_impl->options);
+    groups->addWidget(m_impl->buildCameras());
+    groups->addWidget(m_impl->range);
+    groups->addWidget(m_impl->folder);
+    groups->addStretch();
+    auto* scrollArea = new QScrollArea;
+    scrollArea->setWidgetResizable(true);
+    scrollArea->setWidget(settings);
+    // It scrolls up and down only.
+    scrollArea->setFrameShape(QFrame::NoFrame);
+    scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scrollArea->setMinimumWidth(settings->minimumSizeHint().width() +
+                                scrollArea->verticalScrollBar()->sizeHint().width());
+    m_impl->buildStartButton();
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(4, 4, 4, 4);
+    layout->addWidget(scrollArea);
+    layout->addWidget(m_impl->space);
+    layout->addWidget(m_impl->startButton);
+    m_impl->connectParts();
+    m_impl->onRecordingChanged();
+}
+
+ExportWidget::~ExportWidget() = default;
+
+QWidget* ExportWidget::Impl::buildCameras() {
+    auto* box = new QGroupBox("Cameras");
+    box->setToolTip("Select cameras for export");
+    auto* tools = new ToolBar(16);
+    tools->add("Select All", "select_all.ico", "Select all", streams, [this] { streams->selectAll(); });
+    tools->add("Select None", "select_none.ico", "Select none", streams,
+               [this] { streams->clearSelection(); });
+    tools->add("Sort Ascending", "up_arrow.ico", "Sort in ascending order", streams,
+               [this] { streams->sortItems(Qt::AscendingOrder); });
+    tools->add("Sort Descending", "down_arrow.ico", "Sort in descending order", streams,
+               [this] { streams->sortItems(Qt::DescendingOrder); });
+    tools->add("Change Format", "config.ico", "Change export format for video stream(s)", streams, [] {})
+        ->setEnabled(false);
+    streamTools = tools;
+    auto* layout = new QVBoxLayout(box);
+    layout->addWidget(tools);
+    layout->addWidget(streams);
+    return box;
+}
+
+void ExportWidget::Impl::buildStartButton() {
+    startButton->setFont(QFont("TimesNewRoman", 14));
+    startButton->setMinimumHeight(50);
+    startButton->setAutoDefault(false);
+    startButton->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+}
+
+void ExportWidget::Impl::connectParts() {
+    const auto onChanged = [this] { estimateSpace(); };
+    connect(options, &ExportFormatOptions::sigFormatChanged, &owner, onChanged);
+    connect(options, &ExportFormatOptions::sigChanged, &owner, [this] { save(); });
+    connect(streams, &QListWidget::itemSelectionChanged, &owner, [this] { onStreamsSelected(); });
+    connect(streams, &VideoStreamsList::sigFormatChanged, &owner, onChanged);
+    connect(range, &ExportTimeRange::sigChanged, &owner, onChanged);
+    connect(folder, &ExportFolder::sigChanged, &owner, [this] {
+        estimateSpace();
+        save();
+    });
+    connect(space, &ExportSpace::sigFinished, &owner, [this] {
+        if (std::exchange(isStartPending, false))
+            start();
+        updateControls();
+    });
+    connect(startButton, &QPushButton::clicked, &owner, [this] { onStartClicked(); });
+}
+
+void ExportWidget::connectSignals() {
+    Connections& connections = m_impl->connections;
+    if (!connections.isEmpty())
+        return;
+    OperationManager* operations = theApplication->operationManager();
+    connections += connect(theApplication.get(), &Application::sigSettingsChanged, this,
+                           [this] { m_impl->range->updateLabels(); });
+    connections += connect(
+        operations, &OperationManager::sigStartOperation, this, [this] { m_impl->updateControls(); },
+        Qt::QueuedConnection);
+    connections += connect(
+        operations, &OperationManager::sigStopOperation, this,
+        [this](Operation operation, CameraKey camera) { m_impl->onStopOperation(operation, camera); },
+        Qt::QueuedConnection);
+    connections += connect(
+        theApplication->recordingsManager(), &RecordingsManager::sigActiveRecordingChanged, this,
+        [this] { m_impl->onRecordingChanged(); }, Qt::QueuedConnection);
+    m_impl->range->connectSignals(connections);
+}
+
+void ExportWidget::disconnectSignals() {
+    m_impl->connections.clear();
+}
+
+void ExportWidget::refreshFormats() {
+    m_impl->options->refreshFormats();
+}
+
+ExportSettingsHandle ExportWidget::exportSettings() {
+    const auto request = boost::make_shared<ExportSettings>();
+    m_impl->options->addTo(*request);
+    request->folder = m_impl->folder->path();
+    request->createCameraFolders = m_impl->folder->hasCameraFolders();
+    request->startTime = m_impl->range->start().value_or(Common::Timestamp());
+    request->stopTime = m_impl->range->stop().value_or(Common::Timestamp());
+    request->cameras = m_impl->streams->selectedKeys();
+    return request;
+}
+
+// What the user chooses
+
+void ExportWidget::Impl::onRecordingChanged() {
+    streams->fill();
+    range->onRecordingChanged();
+    estimateSpace();
+}
+
+void ExportWidget::Impl::onStreamsSelected() {
+    // Something is always exported.
+    if (streams->selectedItems().isEmpty() && streams->count() > 0)
+        streams->item(0)->setSelected(true);
+    else
+        estimateSpace();
+}
+
+void ExportWidget::Impl::estimateSpace() {
+    space->estimate(owner.exportSettings());
+    updateControls();
+}
+
+void ExportWidget::Impl::save() {
+    Application::Settings settings = theApplication->settings();
+    options->addTo(settings.Export);
+    settings.Export.Folder = folder->path();
+    settings.Export.CreateCameraFolders = folder->hasCameraFolders();
+    theApplication->setSettings(settings);
+}
+
+void ExportWidget::Impl::updateControls() {
+    const bool isIdle = theApplication->operationManager()->isIdle(0);
+    options->setIdle(isIdle);
+    streams->setEnabled(isIdle);
+    streamTools->setEnabled(isIdle);
+    range->setIdle(isIdle);
+    folder->setIdle(isIdle);
+    updateStartButton(isIdle);
+}
+
+void ExportWidget::Impl::updateStartButton(bool isIdle) {
+    const bool isExporting = theApplication->operationManager()->isExporting(0);
+    isCancelling = isCancelling && isExporting;
+    const char* obstacle = !options->filter()                   ? "No format selected"
+                           : streams->selectedItems().isEmpty() ? "No cameras selected"
+                           : !isIdle                            ? "Not idle"
+                                                                : nullptr;
+    QString text = "Start Export", toolTip = "Start export";
+    if (isCancelling) {
+        text = "Canceling Export...";
+        toolTip = "Canceling export...";
+    } else if (isExporting) {
+        text = "Cancel Export";
+        toolTip = "Cancel export";
+    } else if (obstacle) {
+        toolTip = QString("Not ready for export\n") + obstacle;
+    } else if (space->isEstimating()) {
+        toolTip = "Not ready for export\nUpdating required space";
+    }
+    startButton->setText(text);
+    startButton->setToolTip(toolTip);
+    startButton->setEnabled(!isCancelling && (isExporting || !obstacle));
+}
+
+// The export
+
+void ExportWidget::Impl::onStartClicked() {
+    OperationManager& operations = *theApplication->operationManager();
+    if (operations.isExporting(0)) {
+        isCancelling = true;
+        updateControls();
+        operations.stopExport();
+    } else if (space->isEstimating()) {
+        isStartPending = true;
+        space->stop();
+    } else {
+        start();
+    }
+}
+
+void ExportWidget::Impl::start() {
+    try {
+        prepareFolder();
+        if (options->filter() && options->confirmSettings())
+            theApplication->operationManager()->startExport(owner.exportSettings());
+    } catch (...) {
+        Questions::instance().warn(QCoreApplication::applicationName(),
+                                   QString::fromStdString(Common::currentExceptionText()));
+    }
+    updateControls();
+}
+
+void ExportWidget::Impl::prepareFolder() const {
+    const std::string path = folder->path().toStdString();
+    if (!QDir().mkpath(folder->path()))
+        Common::raise(Common::text("The destination folder \"", path, "\" can't be created."));
+    if (!QFileInfo(folder->path()).isWritable())
+        Common::raise(Common::text("The destination folder \"", path, "\" can't be written to."));
+}
+
+void ExportWidget::Impl::onStopOperation(Operation operation, CameraKey camera) {
+    const OperationManager& operations = *theApplication->operationManager();
+    if (operation != Operation::Export || camera != 0) {
+        updateControls();
+        return;
+    }
+    // The drive has less space now.
+    estimateSpace();
+    Questions& questions = Questions::instance();
+    const QString title = QCoreApplication::applicationName();
+    if (operations.exportFailed())
+        questions.warn(title, "Export failed!\n\nCheck the log for more details.");
+    else if (!operations.exportCancelled() &&
+             questions.ask(title, "Export complete!\n\nWould you like to open the export directory?", true))
+        folder->open();
+}
+
+} // namespace Ostrel

@@ -1,0 +1,20 @@
+#include "application/widgets/show_folder.h"
+
+#include "application/engine/questions.h"
+
+#include <QCoreApplication>
+#include <QDir>
+
+namespace Ostrel {
+
+void showFolder(const QString& path) {
+    Questions& questions = Questions::instance();
+    const QString title = QCoreApplication::applicationName();
+    const QString folder = "Folder \"" + QDir::toNativeSeparators(path) + "\" ";
+    if (!QDir(path).exists())
+        questions.complain(title, folder + "does not exist!");
+    else if (!questions.openDocument(path))
+        questions.complain(title, folder + "can't be opened: no file browser was found.");
+}
+
+} // namespace Ostrel

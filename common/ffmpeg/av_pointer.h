@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+#include <new>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libswscale/swscale.h>
+}
+
+namespace Common {
+
+struct AvRelease {
+    void operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
+    /// Of a file that is read.
+    void operator()(AVFormatContext* file) const { avformat_close_input(&file); }
+    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+    void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
+};
+
+/// Owns an object of the video libraries.
+template <typename T>
+using AvPointer = std::unique_ptr<T, AvRelease>;
+
+/// The libraries answer null when there is no memory.
+template <typename T>
+T* avAllocated(T* object) {
+    return object ? object : throw std::bad_alloc();
+}
+
+} // namespace Common
