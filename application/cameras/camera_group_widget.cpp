@@ -126,7 +126,7 @@ void CameraGroupWidget::Impl::rename() {
         return;
     const QString newName = entered->trimmed();
     const std::string failure = "Failed to rename camera group '" + group->name().toStdString() + "'. ";
-    if (newName.isEmpty() || !hasOnlyNameCharacters(newName))
+    if (!isValidName(newName))
         announce(Common::Log::Warning, failure + "Camera group names cannot contain special characters.");
     else if (newName != group->name() && theApplication->cameraManager()->findCameraGroup(newName))
         announce(Common::Log::Warning, failure + "Ensure no other camera group is using the same name.");

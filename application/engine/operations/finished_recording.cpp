@@ -1,6 +1,7 @@
 #include "application/engine/operations/finished_recording.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/name_check.h"
 #include "application/engine/operations/memory_file_sink.h"
 #include "application/engine/questions.h"
 #include "application/engine/recordings.h"
@@ -11,7 +12,6 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
-#include <QRegularExpression>
 
 #include <algorithm>
 
@@ -25,8 +25,7 @@ QString askForName(const QString& name) {
         "Rename Recording", "Please enter a new base name for the recording(s)", name);
     if (!entry || *entry == name)
         return {};
-    static const QRegularExpression allowed("\\A[0-9A-Za-z_ -]+\\z");
-    if (allowed.match(*entry).hasMatch())
+    if (isValidName(*entry))
         return *entry;
     announce(Common::Log::Warning,
              Common::text("Failed to rename file \"", name.toStdString(),

@@ -406,7 +406,7 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
     const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
     if (!recording || newName == recording->name)
         return false;
-    if (newName.trimmed().isEmpty() || !hasOnlyNameCharacters(newName)) {
+    if (!isValidName(newName)) {
         announce(Common::Log::Warning, "Failed to rename file \"" + recording->path.toStdString() +
                                            "\". Recording names must only contain numbers, letters, "
                                            "spaces, underscores, or dashes.");

@@ -196,6 +196,7 @@ TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
     for (const auto& [entry, name, message] :
          std::initializer_list<std::tuple<const char*, QString, bool>>{{"Run 7_b-c", "Run 7_b-c", false},
                                                                        {"", "", true},
+                                                                       {" ", "", true},
                                                                        {"a.b", "", true},
                                                                        {"é", "", true},
                                                                        {nullptr, "", false}}) {
