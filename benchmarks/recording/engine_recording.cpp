@@ -6,7 +6,7 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/camera_settings.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/engine/recordings.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "benchmarks/recording/module_recording.h"
 #include "benchmarks/recording/tireless_cameras.h"
@@ -17,7 +17,6 @@
 #include <boost/make_shared.hpp>
 
 #include <QCoreApplication>
-#include <QDir>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -31,16 +30,6 @@ struct AllSelected : Displays {
     std::set<CameraKey> selected;
 };
 
-/// Keeps the recording until it is looked at.
-struct LastRecording : Recordings {
-    void addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader, bool, int) override {
-        file = QDir(path).entryInfoList(QDir::Files).value(0).filePath();
-        sink = reader;
-    }
-    QString file;
-    boost::shared_ptr<FileSink> sink;
-};
-
 void flush(const QString& path) {
     const int file = open(path.toLocal8Bit(), O_RDWR);
     fdatasync(file);
@@ -51,12 +40,10 @@ void flush(const QString& path) {
 
 struct EngineRecording::Impl {
     AllSelected* displays = new AllSelected;
-    LastRecording* recordings = new LastRecording;
 };
 
 EngineRecording::EngineRecording(const std::string& folder) : m_impl(new Impl) {
     Displays::install(std::unique_ptr<Displays>(m_impl->displays));
-    Recordings::install(std::unique_ptr<Recordings>(m_impl->recordings));
     theApplication = boost::make_shared<Application>();
     const QString format = ExportFilterManager::nativeFormatName();
     const auto filter =
@@ -76,7 +63,6 @@ EngineRecording::EngineRecording(const std::string& folder) : m_impl(new Impl) {
 EngineRecording::~EngineRecording() {
     theApplication->close();
     theApplication.reset();
-    Recordings::install(nullptr);
     Displays::install(nullptr);
 }
 
@@ -108,17 +94,17 @@ double EngineRecording::record(const RandomData& data, std::uint32_t width, std:
     operations.stop(false);
     while (operations.isRecording(0))
         QCoreApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
-    flush(m_impl->recordings->file);
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    const auto recording = recordings.activeRecordingInfo();
+    if (!recording)
+        Common::raise("There is no recording.");
+    flush(recording->path);
     const double seconds = stopwatch.elapsedSeconds();
 
     manager.deleteCameras(keys);
     keys.clear();
-    FileSink& reader = *m_impl->recordings->sink;
-    reader.openForReading(m_impl->recordings->file);
-    const auto streams = reader.cameraData();
-    reader.closeReading();
-    QDir(QFileInfo(m_impl->recordings->file).path() + "/..").removeRecursively();
-    for (const auto& stream : *streams)
+    recordings.deleteRecordings({recordings.activeRecordingKey()});
+    for (const auto& stream : *recording->cameraData)
         if (stream->frameCount != frames)
             Common::raise("Frames are missing.");
     return seconds;

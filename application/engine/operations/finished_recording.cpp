@@ -4,7 +4,7 @@
 #include "application/engine/name_check.h"
 #include "application/engine/operations/memory_file_sink.h"
 #include "application/engine/questions.h"
-#include "application/engine/recordings.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 
 #include <boost/make_shared.hpp>
@@ -76,21 +76,22 @@ void handOverRecording(const Records& records, bool mayAsk) {
         if (!name.isEmpty())
             rename(parts, name);
     }
+    RecordingsManager& recordings = *theApplication->recordingsManager();
     const auto attempt = [](auto action) {
         try {
-            action(Recordings::instance());
+            action();
         } catch (...) {
             announce(Common::Log::Error, Common::currentExceptionText());
         }
     };
     for (const Part& part : parts)
-        attempt([&](Recordings& recordings) {
+        attempt([&] {
             const auto& recorder = part.record->sink();
             recordings.addRecording(part.path, recorder, !kept,
                                     recordings.reviewDirectoryIndex(recorder->settings().destination));
         });
     if (kept)
-        attempt([&](Recordings& recordings) {
+        attempt([&] {
             recordings.addMemoryRecording(boost::make_shared<MemoryFileSink>(kept), kept->startTime(), true);
         });
 }
