@@ -71,7 +71,7 @@ void handOverRecording(const Records& records, bool mayAsk) {
 
     if (parts.empty() && !kept)
         announce(Common::Log::Warning, "Nothing has been recorded.");
-    if (mayAsk && !parts.empty() && theApplication && theApplication->settings().UseNamedRecordings) {
+    if (mayAsk && !parts.empty() && theApplication->settings().UseNamedRecordings) {
         const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
         if (!name.isEmpty())
             rename(parts, name);
