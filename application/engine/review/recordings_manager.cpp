@@ -3,7 +3,6 @@
 #include "application/engine/announce.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/name_check.h"
-#include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/memory_file_sink.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"

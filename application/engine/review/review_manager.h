@@ -3,17 +3,19 @@
 #include "application/engine/settings.h"
 
 #include <QObject>
+
 #include <chrono>
 #include <condition_variable>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <stop_token>
 
 namespace Ostrel {
 
-/// The clock of one review. It tells each playback when to show its next frame: in turns, the
+/// The clock of one review. It tells each `Review` when to show its next frame: in turns, the
 /// camera furthest behind first, or by the wall clock; and in a loop it starts them all anew.
-/// Lives in the main thread, asked from the playbacks' as well.
+/// Lives in the main thread, asked from the reviews' threads as well.
 class ReviewManager : public QObject {
     Q_OBJECT
 
@@ -33,7 +35,7 @@ public:
     /// The user has moved to another part of the recording: that is reviewed from now on.
     void setSpan(Common::Timestamp start, Common::Timestamp stop);
 
-    // For the playbacks
+    // For the reviews
 
     /// Which frame a camera shows now.
     struct Turn {

@@ -2,7 +2,6 @@
 
 #include "application/engine/displays.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/memory_file_sink.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"

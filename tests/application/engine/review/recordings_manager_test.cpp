@@ -1,4 +1,6 @@
+#include "application/engine/hosting/export_filter_wrapper.h"
 #include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/export_settings.h"
 #include "application/engine/operations/memory_file_sink.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
@@ -6,6 +8,7 @@
 #include "tests/application/engine/running_application.h"
 #include "tests/application/engine/test_person.h"
 #include "tests/print_qt.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
@@ -53,6 +56,18 @@ protected:
         for (const auto& [key, recording] : recordings.recordingMap())
             keys += key;
         return keys;
+    }
+
+    /// Of the open recording.
+    void startExport() {
+        const auto request = boost::make_shared<ExportSettings>();
+        request->format = ExportFilterManager::nativeFormatName();
+        request->filter = boost::make_shared<ExportFilterWrapper>(
+            request->format, theApplication->exportFilterManager()->modulePath(request->format),
+            theApplication.get(), Operation::Export);
+        request->folder = folder.path();
+        request->cameras = {1, 2};
+        application->operationManager()->startExport(request);
     }
 
     RunningApplication application;
@@ -327,4 +342,41 @@ TEST_F(RecordingsManagerTest, WhatCantBeDeletedStaysListed) {
     EXPECT_THAT(listed(), ElementsAre("a"));
     EXPECT_THAT(application.messages(),
                 ElementsAre("Failed to delete file \"a.vl\". The file could not be removed."));
+}
+
+// During an export
+
+TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
+    record("run.vl", {200, 200});
+    record("other.vl", {10});
+    recordings.loadRecordings();
+    recordings.openRecording("run");
+    startExport();
+    OperationManager& operations = *application->operationManager();
+    ASSERT_TRUE(operations.isExporting(0));
+    EXPECT_TRUE(recordings.openRecording("run"));
+    recordings.loadRecordings();
+    EXPECT_FALSE(recordings.openRecording("other"));
+    EXPECT_FALSE(recordings.closeActiveRecording());
+    EXPECT_FALSE(recordings.renameRecording("run", "walk"));
+    EXPECT_FALSE(recordings.deleteRecordings({"other"}));
+    EXPECT_EQ(application.messages().size(), 4);
+    EXPECT_EQ(recordings.activeRecordingKey(), "run");
+    ASSERT_TRUE(waitFor([&] { return !operations.isExporting(0); }));
+    EXPECT_FALSE(operations.exportFailed());
+    EXPECT_TRUE(recordings.openRecording("other"));
+}
+
+TEST_F(RecordingsManagerTest, QuittingEndsAnExport) {
+    record("run.vl", {200, 200});
+    recordings.loadRecordings();
+    recordings.openRecording("run");
+    startExport();
+    OperationManager& operations = *application->operationManager();
+    person->agrees = false;
+    EXPECT_FALSE(operations.canClose(true));
+    person->agrees = true;
+    EXPECT_TRUE(operations.canClose(true));
+    EXPECT_FALSE(operations.isExporting(0));
+    EXPECT_THAT(application.messages(), IsEmpty());
 }
