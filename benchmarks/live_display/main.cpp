@@ -94,7 +94,7 @@ int main(int argc, char** argv) {
     VideoWindow& window = *theApplication->windowManager()->controlWindow();
     window.resize(1920, 1080);
     addCameras();
-    window.selectAllCameras();
+    window.cameras()->selectAllCameras();
     serveEvents(1000);
 
     std::map<CameraKey, int> shown;

@@ -169,9 +169,7 @@ void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream
     const CameraKey key = keyOf(stream);
     const bool timestampsOnly = !m_request->filter->needsImageData();
     const auto created = boost::make_shared<Export>(m_request, key, stream, instance, timestampsOnly);
-    for (CameraDisplay* const display : Displays::instance().displaysOf(key))
-        if (display->isShown())
-            created->addFrameListener(display);
+    Displays::instance().showFrames(key, *created);
     QObject::connect(created.get(), &Export::sigFinished, &m_manager,
                      [this](CameraKey camera, bool failed) { onFinished(camera, failed); });
     m_exports[key] = created;

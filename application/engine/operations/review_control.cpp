@@ -71,9 +71,7 @@ void ReviewControl::start(bool applyStartFromBeginning) {
             play(stream);
     // All are there before the first one plays.
     for (const auto& [camera, playback] : std::map(m_playbacks))
-        for (CameraDisplay* const display : Displays::instance().displaysOf(camera))
-            if (display->isShown())
-                playback->addFrameListener(display);
+        Displays::instance().showFrames(camera, *playback);
     if (m_playbacks.empty()) {
         m_clock.reset();
         timeLine.reviewStopped();

@@ -73,8 +73,8 @@ TEST_F(ReviewingTest, ResizingAndHidingInterruptNothing) {
     }));
     // Each alone goes on, whoever was hidden.
     for (const CameraKey camera : {1, 2, 3}) {
-        program.control().hideAllCameras();
-        program.control().setCameraVisible(camera, true);
+        program.control().cameras()->hideAllCameras();
+        program.control().cameras()->setCameraVisible(camera, true);
         const int before = shown(camera);
         EXPECT_TRUE(waitFor([&] { return shown(camera) != before; })) << camera;
     }
