@@ -1,0 +1,52 @@
+#include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
+
+#include <mutex>
+
+struct GenicamCamerasInUse {
+    std::mutex mutex;
+    std::map<QString, GigeConfig*> settings;
+};
+/// One for the process, whatever the number of drivers. Never destroyed: any of them may end last.
+__attribute__((visibility("default"))) inline GenicamCamerasInUse& camerasOfProcess =
+    *new GenicamCamerasInUse;
+
+GenicamCameraManager::GenicamCameraManager(CameraServices& services) : m_services(services) {}
+GenicamCameraManager::~GenicamCameraManager() = default;
+
+void GenicamCameraManager::logToHost(CameraServices::Severity severity, const QString& title,
+                                     const QString& text) {
+    m_services.logToHost(severity, title, text);
+}
+
+std::int64_t GenicamCameraManager::startupUserSet() const {
+    return m_services.config().startupUserSet;
+}
+
+void GenicamCameraManager::setStartupUserSet(std::int64_t userSet) {
+    m_services.config().startupUserSet = userSet;
+}
+
+void GenicamCameraManager::registerCameraInUse(const QString& identifier, GigeConfig* settings) {
+    if (identifier.isEmpty())
+        return;
+    const std::lock_guard lock(camerasOfProcess.mutex);
+    camerasOfProcess.settings.emplace(identifier, settings);
+}
+
+void GenicamCameraManager::unregisterCameraInUse(const QString& identifier) {
+    const std::lock_guard lock(camerasOfProcess.mutex);
+    camerasOfProcess.settings.erase(identifier);
+}
+
+bool GenicamCameraManager::isCameraInUse(const QString& identifier) {
+    const std::lock_guard lock(camerasOfProcess.mutex);
+    return camerasOfProcess.settings.count(identifier) != 0;
+}
+
+std::map<QString, GigeConfig*> GenicamCameraManager::camerasInUse(bool usb3VisionOnly) {
+    const std::lock_guard lock(camerasOfProcess.mutex);
+    std::map<QString, GigeConfig*> cameras = camerasOfProcess.settings;
+    if (usb3VisionOnly)
+        std::erase_if(cameras, [](const auto& camera) { return camera.second != nullptr; });
+    return cameras;
+}
