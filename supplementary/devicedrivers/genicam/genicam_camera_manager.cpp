@@ -26,6 +26,32 @@ void GenicamCameraManager::setStartupUserSet(std::int64_t userSet) {
     m_services.config().startupUserSet = userSet;
 }
 
+bool GenicamCameraManager::setRecordFrameInProgress(bool inProgress) {
+    // An exchange may last for seconds, and the host may want to stop meanwhile: it asks again.
+    constexpr std::chrono::milliseconds longestWait{100};
+    std::unique_lock lock(m_exchangeMutex);
+    if (inProgress && !m_exchangeChanged.wait_for(lock, longestWait, [this] { return m_exchanges == 0; }))
+        return false;
+    m_isRecordFrameInProgress = inProgress;
+    m_exchangeChanged.notify_all();
+    return true;
+}
+
+GenicamCameraManager::Exchange::Exchange(GenicamCameraManager& manager) : m_manager(manager) {
+    std::unique_lock lock(manager.m_exchangeMutex);
+    ++manager.m_exchanges;
+    lock.unlock();
+    manager.notifyStop();
+    lock.lock();
+    manager.m_exchangeChanged.wait(lock, [&] { return !manager.m_isRecordFrameInProgress; });
+}
+
+GenicamCameraManager::Exchange::~Exchange() {
+    const std::lock_guard lock(m_manager.m_exchangeMutex);
+    --m_manager.m_exchanges;
+    m_manager.m_exchangeChanged.notify_all();
+}
+
 void GenicamCameraManager::registerCameraInUse(const QString& identifier, GigeConfig* settings) {
     if (identifier.isEmpty())
         return;
