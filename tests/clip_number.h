@@ -48,8 +48,8 @@ inline int clipNumber(const Common::Frame& frame) {
     std::size_t stride = getStride(type);
     int bytesPerPixel = int(getBytesPerPixel(type)), position = 0;
     switch (getVideoFormat(type)) {
-    case VideoFormat::Yuv420Yv12:
-    case VideoFormat::Yuv420Nv12:
+    case VideoFormat::Yuv420SemiPlanar:
+    case VideoFormat::Yuv420Planar:
         stride = width;
         bytesPerPixel = 1;
         break;

@@ -73,27 +73,33 @@ bool CameraTypePage::validatePage() {
     const QString module = m_models->currentData().toString();
     const QString model = m_models->currentText();
     wizard()->setEnabled(false);
+    bool isOpened = false;
     QString problem;
     try {
         openDriver(module, model);
+        isOpened = true;
+    } catch (const DeviceNotMade&) {
+        // The user knows.
     } catch (...) {
         problem = QString::fromStdString(Common::currentExceptionText());
     }
     wizard()->setEnabled(true);
-    if (problem.isEmpty())
+    if (isOpened)
         return true;
     // It went to "Back" meanwhile.
     m_models->setFocus();
-    Questions::instance().complain(QCoreApplication::applicationName(),
-                                   QString("Driver %1 failed to load!\n\n%2").arg(module, problem));
+    if (!problem.isEmpty())
+        Questions::instance().complain(QCoreApplication::applicationName(),
+                                       QString("Driver %1 failed to load!\n\n%2").arg(module, problem));
     return false;
 }
 
 void CameraTypePage::openDriver(const QString& module, const QString& model) {
     const WaitCursor wait;
-    bool created = false;
-    m_device = std::make_unique<StreamingDevice>(m_cameraName(), module, &created,
-                                                 theApplication->cameraManager()->cameraCount(false), model,
+    // Of an earlier visit to this page, with the same index.
+    m_device.reset();
+    m_device = std::make_unique<StreamingDevice>(m_cameraName(), module, nullptr,
+                                                 theApplication->cameraManager()->freeDeviceIndex(), model,
                                                  nullptr, true, nullptr, 0);
     Application::Settings settings = theApplication->settings();
     settings.WizLastModel = model;

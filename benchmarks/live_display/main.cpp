@@ -1,5 +1,5 @@
-// Eight virtual cameras, all in one window and all being recorded: does each show every
-// picture, does the window still answer, and is everything in the recording?
+// Cameras in one window: does each show every picture, does the window still answer, and is
+// everything in the recording?
 //     benchmark_live_display [folder to record to]
 // Without a screen it makes one with xvfb-run.
 
@@ -35,22 +35,53 @@ using namespace Ostrel;
 
 namespace {
 
-constexpr int cameraCount = 8;
+/// A line of the table below; what it leaves out is as with plain virtual cameras.
+struct Run {
+    const char* name;
+    int cameras = 8;
+    Camera::Settings (*camera)(const QString& name) = virtualCameraSettings;
+    int picturesPerSecond = 30;
+    bool isRecorded = true;
+    /// Once the cameras' pictures are there.
+    void (*switchOn)(VideoWindow& window) = [](VideoWindow&) {};
+    /// What each click does.
+    void (*click)() = [] {};
+
+    // The limits
+    /// Of the camera's pictures, by the slowest window.
+    double shown = 0.98;
+    /// In milliseconds.
+    int clickWaits = 100;
+    int pictureStands = 200;
+};
+
+constexpr Run runs[] = {
+    {.name = "8 cameras, watched and recorded"},
+    {.name = "8 cameras, only watched", .isRecorded = false},
+};
+
 constexpr int seconds = 10;
 
-void addCameras() {
-    CameraManager& cameras = *theApplication->cameraManager();
-    for (int number = 0; number < cameraCount; ++number)
-        cameras.addCamera(virtualCameraSettings(cameras.uniqueCameraName("Camera")));
-}
+/// What a window has shown since it was made.
+struct Shown {
+    int pictures = 0;
+    /// For how long the same picture stood there at most, in milliseconds.
+    qint64 longest = 0;
+    QElapsedTimer sinceLast;
 
-/// How long the main thread lets a click wait, in milliseconds, tried all the time.
-std::vector<double> measureWaiting(const std::atomic<bool>& isOver) {
+    Shown() { sinceLast.start(); }
+    void next() {
+        ++pictures;
+        longest = std::max(longest, sinceLast.restart());
+    }
+};
+
+/// How long the main thread lets each click wait, in milliseconds, tried all the time.
+std::vector<double> measureWaiting(void (*click)(), const std::atomic<bool>& isOver) {
     std::vector<double> waits;
     while (!isOver) {
         const auto start = std::chrono::steady_clock::now();
-        QMetaObject::invokeMethod(
-            qApp, [] {}, Qt::BlockingQueuedConnection);
+        QMetaObject::invokeMethod(qApp, click, Qt::BlockingQueuedConnection);
         const std::chrono::duration<double, std::milli> wait = std::chrono::steady_clock::now() - start;
         waits.push_back(wait.count());
         QThread::msleep(20);
@@ -81,6 +112,65 @@ int countLost(const RecordingInfo& recording, std::uint64_t& recorded) {
     return lost;
 }
 
+void measure(const Run& run) {
+    VideoWindow& window = *theApplication->windowManager()->controlWindow();
+    CameraManager& cameras = *theApplication->cameraManager();
+    OperationManager& operations = *theApplication->operationManager();
+    std::set<CameraKey> keys;
+    for (int number = 0; number < run.cameras; ++number)
+        keys.insert(cameras.addCamera(run.camera(cameras.uniqueCameraName("Camera"))));
+    window.cameras()->selectAllCameras();
+    serveEvents(1000);
+    run.switchOn(window);
+    if (run.isRecorded)
+        operations.startRecording();
+
+    std::atomic<bool> isOver = false;
+    std::vector<double> waits;
+    const std::unique_ptr<QThread> clicks(
+        QThread::create([&] { waits = measureWaiting(run.click, isOver); }));
+    clicks->start();
+    std::map<CameraKey, Shown> shown;
+    QObject connections;
+    for (const auto& [key, cameraWindow] : window.rightPane()->videoArea()->cameraWindows())
+        QObject::connect(cameraWindow, &CameraWindow::sigFrameReceived, &connections,
+                         [&view = shown[key]] { view.next(); });
+    QElapsedTimer elapsed;
+    elapsed.start();
+    serveEvents(seconds * 1000);
+    const double time = double(elapsed.elapsed()) / 1000;
+    int slowest = int(shown.size()) == run.cameras ? INT_MAX : 0;
+    qint64 longest = 0;
+    for (auto& [key, view] : shown) {
+        slowest = std::min(slowest, view.pictures);
+        longest = std::max({longest, view.longest, view.sinceLast.elapsed()});
+    }
+    isOver = true;
+    while (!clicks->isFinished())
+        serveEvents(10);
+    std::ranges::sort(waits);
+
+    std::printf("%s\n", run.name);
+    std::printf("  shown by the slowest window  %6.1f a second, %.2f of the camera's  (at least %.2f)\n",
+                slowest / time, slowest / time / run.picturesPerSecond, run.shown);
+    std::printf("  a click waits                %6.1f ms at most, half of them %.1f  (at most %d)\n",
+                waits.back(), waits[waits.size() / 2], run.clickWaits);
+    std::printf("  a picture stands still       %6lld ms at most  (at most %d)\n", (long long)longest,
+                run.pictureStands);
+    if (run.isRecorded) {
+        operations.stop(false);
+        while (operations.isRecording(0))
+            serveEvents(10);
+        std::uint64_t recorded = 0;
+        const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
+        const int lost = recording ? countLost(*recording, recorded) : -1;
+        std::printf("  lost in the recording        %6d of %llu  (none)\n", lost,
+                    (unsigned long long)recorded);
+    }
+    std::fflush(stdout);
+    cameras.deleteCameras(keys);
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -91,49 +181,9 @@ int main(int argc, char** argv) {
     theApplication = boost::make_shared<Application>();
     initialise();
     theApplication->setDefaultRecordFormat();
-    VideoWindow& window = *theApplication->windowManager()->controlWindow();
-    window.resize(1920, 1080);
-    addCameras();
-    window.cameras()->selectAllCameras();
-    serveEvents(1000);
-
-    std::map<CameraKey, int> shown;
-    for (const auto& [key, cameraWindow] : window.rightPane()->videoArea()->cameraWindows())
-        QObject::connect(
-            cameraWindow, &CameraWindow::sigFrameReceived,
-            [&shown](CameraKey camera, const Common::FrameHandle&, Operation) { ++shown[camera]; });
-    theApplication->operationManager()->startRecording();
-    std::atomic<bool> isOver = false;
-    std::vector<double> waits;
-    const std::unique_ptr<QThread> clicks(QThread::create([&] { waits = measureWaiting(isOver); }));
-    clicks->start();
-    shown.clear();
-    QElapsedTimer elapsed;
-    elapsed.start();
-    serveEvents(seconds * 1000);
-    const double time = double(elapsed.elapsed()) / 1000;
-    int slowest = INT_MAX;
-    for (const auto& [key, count] : shown)
-        slowest = std::min(slowest, count);
-    isOver = true;
-    while (!clicks->isFinished())
-        serveEvents(10);
-    theApplication->operationManager()->stop(false);
-    while (theApplication->operationManager()->isRecording(0))
-        serveEvents(10);
-
-    std::ranges::sort(waits);
-    std::uint64_t recorded = 0;
-    const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
-    const int lost = recording ? countLost(*recording, recorded) : -1;
-    const double rate = shown.size() == cameraCount ? slowest / time : 0;
-    std::printf("%d cameras of %d x %d, 30 pictures a second each\n", cameraCount, TestClip::width,
-                TestClip::height);
-    std::printf("shown by the slowest window  %6.1f a second, %.2f of the camera's  (at least 0.98)\n", rate,
-                rate / 30);
-    std::printf("a click waits                %6.1f ms at most, half of them %.1f  (at most 100)\n",
-                waits.back(), waits[waits.size() / 2]);
-    std::printf("lost in the recording        %6d of %llu  (none)\n", lost, (unsigned long long)recorded);
+    theApplication->windowManager()->controlWindow()->resize(1920, 1080);
+    for (const Run& run : runs)
+        measure(run);
     theApplication->windowManager()->closeAllWindows();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     shutDown();

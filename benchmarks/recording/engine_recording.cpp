@@ -36,14 +36,19 @@ void flush(const QString& path) {
     close(file);
 }
 
-} // namespace
+/// The engine, recording into a folder.
+class Engine {
+public:
+    explicit Engine(const std::string& folder);
+    ~Engine();
+    double record(const RandomData& data, const Video& video);
 
-struct EngineRecording::Impl {
-    AllSelected* displays = new AllSelected;
+private:
+    AllSelected* const m_displays = new AllSelected;
 };
 
-EngineRecording::EngineRecording(const std::string& folder) : m_impl(new Impl) {
-    Displays::install(std::unique_ptr<Displays>(m_impl->displays));
+Engine::Engine(const std::string& folder) {
+    Displays::install(std::unique_ptr<Displays>(m_displays));
     theApplication = boost::make_shared<Application>();
     const QString format = ExportFilterManager::nativeFormatName();
     const auto filter =
@@ -60,16 +65,16 @@ EngineRecording::EngineRecording(const std::string& folder) : m_impl(new Impl) {
     theApplication->cameraManager()->connectSignals();
 }
 
-EngineRecording::~EngineRecording() {
+Engine::~Engine() {
     theApplication->close();
     theApplication.reset();
     Displays::install(nullptr);
 }
 
-double EngineRecording::record(const RandomData& data, std::uint32_t width, std::uint32_t height,
-                               std::uint64_t frames, int cameras) {
-    tirelessCameras.dataType =
-        Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome);
+double Engine::record(const RandomData& data, const Video& video) {
+    const std::uint64_t frames = video.frames / video.cameras;
+    tirelessCameras.dataType = Common::VideoDataType::create(8, video.width, video.width, video.height,
+                                                             Common::VideoFormat::Monochrome);
     const std::uint64_t frameSize = tirelessCameras.dataType->getSize(true);
     tirelessCameras.images.clear();
     for (std::uint64_t i = 0; i < data.size() / frameSize; ++i)
@@ -78,8 +83,8 @@ double EngineRecording::record(const RandomData& data, std::uint32_t width, std:
     tirelessCameras.finished = 0;
 
     CameraManager& manager = *theApplication->cameraManager();
-    std::set<CameraKey>& keys = m_impl->displays->selected;
-    for (int i = 0; i < cameras; ++i) {
+    std::set<CameraKey>& keys = m_displays->selected;
+    for (int i = 0; i < video.cameras; ++i) {
         Camera::Settings settings;
         settings.Name = QStringLiteral("Camera %1").arg(i + 1);
         settings.DriverModule = "tireless_camera.dll";
@@ -89,7 +94,7 @@ double EngineRecording::record(const RandomData& data, std::uint32_t width, std:
     OperationManager& operations = *theApplication->operationManager();
     Common::Stopwatch stopwatch(true);
     operations.startRecording();
-    while (tirelessCameras.finished < cameras)
+    while (tirelessCameras.finished < video.cameras)
         QCoreApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
     operations.stop(false);
     while (operations.isRecording(0))
@@ -108,4 +113,10 @@ double EngineRecording::record(const RandomData& data, std::uint32_t width, std:
         if (stream->frameCount != frames)
             Common::raise("Frames are missing.");
     return seconds;
+}
+
+} // namespace
+
+double recordThroughEngine(const RandomData& data, const std::string& folder, const Video& video) {
+    return Engine(folder).record(data, video);
 }

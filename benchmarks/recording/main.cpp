@@ -1,16 +1,16 @@
-// Recording beside dd, which writes the same data to the same drive, in the same run: first
-// through the native format's module alone, then the whole engine beside that.
+// Recording beside a yardstick that takes the same data to the same drive, by turns in the same
+// run: the native format's module alone beside dd, the whole engine beside the module.
 //     benchmark_recording [folder on the drive]
 
 #include "benchmarks/recording/engine_recording.h"
 #include "benchmarks/recording/module_recording.h"
 #include "common/system/raise.h"
+#include "common/system/stopwatch.h"
 
 #include <QCoreApplication>
 #include <QTemporaryDir>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -18,83 +18,89 @@
 
 namespace {
 
-constexpr std::uint64_t gibibyte = 1 << 30;
-constexpr int pairs = 5;
 const std::string inMemory = "/dev/shm";
 
-double secondsOfDd(const RandomData& data, const std::string& path, std::uint64_t size, const char* options) {
-    const std::string command = Common::text("dd status=none if=", data.path(), " of='", path,
-                                             "' bs=1M count=", size >> 20, " conv=fdatasync ", options);
-    const auto start = std::chrono::steady_clock::now();
+double writeWithDd(const RandomData& data, const std::string& folder, const Video& video) {
+    const std::string command = Common::text("dd status=none if=", data.path(), " of='", folder,
+                                             "/data' bs=1M count=", video.size() >> 20, " conv=fdatasync ",
+                                             folder.starts_with(inMemory) ? "" : "oflag=direct");
+    const Common::Stopwatch stopwatch(true);
     if (std::system(command.c_str()) != 0)
         Common::raise("dd failed.");
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return stopwatch.elapsedSeconds();
 }
+
+/// Writes into an empty folder; the seconds until all lies on the drive.
+struct Writer {
+    const char* name;
+    double (*write)(const RandomData& data, const std::string& folder, const Video& video);
+};
+constexpr Writer dd{"dd", writeWithDd};
+constexpr Writer module{"module", recordThroughModule};
+constexpr Writer engine{"engine", recordThroughEngine};
+
+enum Place { Drive, Memory };
+
+struct Run {
+    Writer ours;
+    Writer yardstick;
+    /// Without a drive the processor is the limit.
+    Place place;
+    Video video;
+    /// Of the yardstick's speed.
+    double atLeast;
+};
+
+constexpr Run runs[] = {
+    {module, dd, Drive, {640, 480, 13'900}, 1.3},
+    {module, dd, Drive, {1920, 1080, 2000}, 1.3},
+    {module, dd, Drive, {4096, 3072, 340}, 1.3},
+    {module, dd, Memory, {1920, 1080, 1000}, 0.5},
+
+    {engine, module, Drive, {1920, 1080, 2000, 1}, 0.9},
+    {engine, module, Drive, {1920, 1080, 2000, 4}, 0.9},
+    {engine, module, Drive, {1920, 1080, 2000, 8}, 0.9},
+    {engine, module, Memory, {1920, 1080, 1000, 1}, 0.9},
+    {engine, module, Memory, {1920, 1080, 1000, 4}, 0.9},
+    {engine, module, Memory, {1920, 1080, 1000, 8}, 0.9},
+    {engine, module, Memory, {64, 64, 400'000, 1}, 0.9},
+    {engine, module, Memory, {64, 64, 400'000, 4}, 0.9},
+    {engine, module, Memory, {64, 64, 400'000, 8}, 0.9},
+};
+
+constexpr int pairs = 5;
 
 double median(std::vector<double> values) {
     std::ranges::sort(values);
     return values[values.size() / 2];
 }
 
-/// The two sides take turns, so that what else the machine does meets both alike. Each answers how
-/// long it took to write so many bytes.
-template <typename Ours, typename Theirs>
-void compare(const std::string& name, std::uint64_t size, double atLeast, Ours ours, Theirs theirs) {
+/// In GB/s.
+double speed(const Writer& writer, const RandomData& data, const std::string& parent, const Video& video) {
+    const QTemporaryDir folder(QString::fromStdString(parent) + "/benchmark_XXXXXX");
+    return double(video.size()) / writer.write(data, folder.path().toStdString(), video) / 1e9;
+}
+
+/// The two sides take turns, so that what else the machine does meets both alike.
+void compare(const Run& run, const RandomData& data, const std::string& drive) {
+    const std::string& folder = run.place == Drive ? drive : inMemory;
     std::vector<double> ourSpeeds, theirSpeeds, ratios;
     for (int pair = 0; pair < pairs; ++pair) {
-        ourSpeeds.push_back(double(size) / ours() / 1e9);
-        theirSpeeds.push_back(double(size) / theirs() / 1e9);
+        ourSpeeds.push_back(speed(run.ours, data, folder, run.video));
+        theirSpeeds.push_back(speed(run.yardstick, data, folder, run.video));
         ratios.push_back(ourSpeeds.back() / theirSpeeds.back());
     }
-    std::printf("%-26s %7.2f %7.2f %7.2f  (at least %.1f)\n", name.c_str(), median(ourSpeeds),
-                median(theirSpeeds), median(ratios), atLeast);
+    const std::string name = Common::text(run.place == Drive ? "drive, " : "memory, ", run.video.cameras,
+                                          " of ", run.video.width, " x ", run.video.height);
+    std::printf("%-26s %s %.2f, %s %.2f, ratio %.2f  (at least %.1f)\n", name.c_str(), run.ours.name,
+                median(ourSpeeds), run.yardstick.name, median(theirSpeeds), median(ratios), run.atLeast);
     std::fflush(stdout);
 }
 
-std::string nameOf(const std::string& folder) {
-    return folder == inMemory ? "memory" : "drive";
-}
-
-void compareModule(const RandomData& data, const std::string& folder, std::uint32_t width,
-                   std::uint32_t height, std::uint64_t size, const char* ddOptions, double atLeast) {
-    const std::string path = folder + "/benchmark_recording.tmp";
-    const auto removed = [&](double seconds) {
-        std::filesystem::remove(path);
-        return seconds;
-    };
-    compare(
-        Common::text(nameOf(folder), ", ", width, " x ", height), size, atLeast,
-        [&] {
-            return removed(
-                recordThroughModule(data, path, width, height, size / (std::uint64_t(width) * height)));
-        },
-        [&] { return removed(secondsOfDd(data, path, size, ddOptions)); });
-}
-
-/// Against the module alone.
-void compareEngine(const RandomData& data, const std::string& folder, std::uint32_t width,
-                   std::uint32_t height, std::uint64_t frames) {
-    const std::string path = folder + "/benchmark_recording.tmp";
-    EngineRecording engine(folder);
-    for (const int cameras : {1, 4, 8})
-        compare(
-            Common::text(nameOf(folder), ", ", cameras, " of ", width, " x ", height),
-            frames * width * height, 0.9,
-            [&] { return engine.record(data, width, height, frames / cameras, cameras); },
-            [&] {
-                const double seconds = recordThroughModule(data, path, width, height, frames);
-                std::filesystem::remove(path);
-                return seconds;
-            });
-}
-
-void recordSmallFrames(const RandomData& data, const std::string& folder) {
-    constexpr std::uint64_t frames = 1'000'000;
-    const std::string path = folder + "/benchmark_recording.tmp";
-    const double seconds = recordThroughModule(data, path, 64, 64, frames);
-    std::filesystem::remove(path);
-    std::printf("\nA million frames of 64 x 64: %.0f a second, none refused  (at least 100000)\n",
-                double(frames) / seconds);
+void recordSmallFrames(const RandomData& data, const std::string& drive) {
+    constexpr Video video{64, 64, 1'000'000};
+    std::printf("A million frames of 64 x 64: %.0f a second, none refused  (at least 100000)\n",
+                speed(module, data, drive, video) * 1e9 / (64 * 64));
 }
 
 } // namespace
@@ -106,18 +112,10 @@ int main(int argc, char** argv) {
     const std::string folder =
         argc > 1 ? argv[1] : std::filesystem::canonical("/proc/self/exe").parent_path().string();
     try {
-        const RandomData data(4 * gibibyte);
-        std::printf("Medians of %d pairs, in GB/s\n%-26s %7s %7s %7s\n", pairs, "", "module", "dd", "ratio");
-        compareModule(data, folder, 640, 480, 4 * gibibyte, "oflag=direct", 1.3);
-        compareModule(data, folder, 1920, 1080, 4 * gibibyte, "oflag=direct", 1.3);
-        compareModule(data, folder, 4096, 3072, 4 * gibibyte, "oflag=direct", 1.3);
-        // Without a drive the processor is the limit.
-        compareModule(data, inMemory, 1920, 1080, 2 * gibibyte, "", 0.5);
-
-        std::printf("\n%-26s %7s %7s %7s\n", "", "engine", "module", "ratio");
-        compareEngine(data, folder, 1920, 1080, 2000);
-        compareEngine(data, inMemory, 1920, 1080, 1000);
-        compareEngine(data, inMemory, 64, 64, 400'000);
+        const RandomData data(std::uint64_t(4) << 30);
+        std::printf("Medians of %d pairs, in GB/s\n", pairs);
+        for (const Run& run : runs)
+            compare(run, data, folder);
         recordSmallFrames(data, folder);
     } catch (...) {
         std::fprintf(stderr, "%s\n", Common::currentExceptionText().c_str());

@@ -19,21 +19,22 @@ public:
 
 } // namespace
 
-double recordThroughModule(const RandomData& data, const std::string& path, std::uint32_t width,
-                           std::uint32_t height, std::uint64_t frames) {
+double recordThroughModule(const RandomData& data, const std::string& folder, const Video& video) {
+    const std::string path = folder + "/recording";
     static Host host;
     static Ostrel::ModuleLibrary module;
     if (!module.load(REELFILE))
         Common::raise(module.errorString().toStdString());
     const auto filter = module.resolve<Lumetra::OpenExportFilter>("qvOpenExportFilter")(&host, {});
-    const auto type = Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome);
+    const auto type = Common::VideoDataType::create(8, video.width, video.width, video.height,
+                                                    Common::VideoFormat::Monochrome);
     const std::uint64_t frameSize = type->getSize(true);
     filter->setSetting(cacheSizeName, cacheSize);
 
     const auto start = std::chrono::steady_clock::now();
     if (!filter->createInstances(QString::fromStdString(path), {type}, {{}}, {"Camera"}, {}))
         Common::raise("The recording did not start.");
-    for (std::uint64_t number = 0; number < frames; ++number) {
+    for (std::uint64_t number = 0; number < video.frames; ++number) {
         const Common::Timestamp time(std::int64_t(Common::Timestamp::unixEpoch + number));
         if (!filter->writeFrame({}, Common::Frame::create(type, data.frame(number, frameSize), time, number),
                                 0))

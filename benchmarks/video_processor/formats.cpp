@@ -58,7 +58,7 @@ std::vector<Comparison> formatComparisons() {
          theirDepth(cvGray12, CV_8U, 1.0 / 16)},
         {"4:2:2 to RGB, full range", "cvtColor YUY2", 1, [=] { convertYuvToRgb(yuv); },
          theirColor(cvYuv, cv::COLOR_YUV2RGB_YUY2)},
-        {"RGB to 4:2:0", "cvtColor I420", 1, converting(rgb, VideoFormat::Yuv420Yv12),
+        {"RGB to 4:2:0", "cvtColor I420", 1, converting(rgb, VideoFormat::Yuv420SemiPlanar),
          theirColor(cvRgb, cv::COLOR_RGB2YUV_I420)},
         {"RGB to gray", "cvtColor", 1, converting(rgb, VideoFormat::Monochrome),
          theirColor(cvRgb, cv::COLOR_RGB2GRAY)},

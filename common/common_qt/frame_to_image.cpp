@@ -77,7 +77,7 @@ FrameHandle convertForDisplay(FrameHandle frame) {
         return VideoProcessor::convertYuvToRgb(frame);
     if (format == VideoFormat::Rgb48)
         return VideoProcessor::convertRgb48ToRgb24(frame);
-    if (format == VideoFormat::Yuv420Nv12)
+    if (format == VideoFormat::Yuv420Planar)
         return VideoProcessor::convertToFormat(frame, VideoFormat::Rgb24);
     raiseUnlogged(notSupportedText(type));
 }

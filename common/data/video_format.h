@@ -26,10 +26,11 @@ enum class VideoFormat : std::uint32_t {
     CbYCr422Bt709 = 14,
     Yuv422 = 15,
     Uyv422 = 16,
-    /// A plane of Y, then one of interleaved Cb, Cr pairs.
-    Yuv420Yv12 = 17,
+    /// A plane of Y, then one of interleaved Cb, Cr pairs. Mind that the displayed names of this
+    /// and the next one are the other way round.
+    Yuv420SemiPlanar = 17,
     /// A plane of Y, one of U, one of V.
-    Yuv420Nv12 = 18,
+    Yuv420Planar = 18,
     Argb = 19,
     Abgr = 20,
     Rgb30 = 21,

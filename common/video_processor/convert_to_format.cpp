@@ -54,7 +54,7 @@ struct Planes420 {
     Planes420(VideoFormat format, std::size_t pictureWidth, std::size_t pictureHeight)
         : width(pictureWidth), height(pictureHeight) {
         const std::size_t columns = width / 2, rows = height / 2;
-        const bool interleaved = format == VideoFormat::Yuv420Yv12;
+        const bool interleaved = format == VideoFormat::Yuv420SemiPlanar;
         chromaStep = interleaved ? 2 : 1;
         chromaStride = interleaved ? width : columns;
         cb = width * height;
@@ -128,7 +128,8 @@ FrameHandle yuv420To422(FrameHandle frame, VideoFormat target) {
 }
 
 FrameHandle yuv420ToRgb(FrameHandle frame, VideoFormat target) {
-    YuvRowFormat format{getVideoFormat(frame->getDataType()) == VideoFormat::Yuv420Yv12 ? bt601 : analogYuv};
+    YuvRowFormat format{getVideoFormat(frame->getDataType()) == VideoFormat::Yuv420SemiPlanar ? bt601
+                                                                                              : analogYuv};
     format.blueFirst = target == VideoFormat::Bgr24;
     const FrameHandle woven = yuv420To422(frame, VideoFormat::Yuv422);
     const PixelRows in = pixelRows(woven, 2);
@@ -234,20 +235,20 @@ constexpr std::uint32_t bayer =
 constexpr std::uint32_t threeBytes = formats({VideoFormat::Rgb24, VideoFormat::Bgr24});
 constexpr std::uint32_t fourBytes = formats({VideoFormat::Rgb32, VideoFormat::Bgr32});
 constexpr std::uint32_t bt601Packed = formats({VideoFormat::YCbCr422Bt601, VideoFormat::CbYCr422Bt601});
-constexpr std::uint32_t planar = formats({VideoFormat::Yuv420Yv12, VideoFormat::Yuv420Nv12});
+constexpr std::uint32_t yuv420 = formats({VideoFormat::Yuv420SemiPlanar, VideoFormat::Yuv420Planar});
 
 constexpr Conversion conversions[] = {
     {bt601Packed, bt601Packed, exchange422Order},
     {bayer, threeBytes, bayerToRgb},
     {bayer, monochrome, bayerToMonochrome},
     {threeBytes, threeBytes, exchangeColors},
-    {threeBytes, formats({VideoFormat::Yuv420Yv12}), rgbToYuv420},
+    {threeBytes, formats({VideoFormat::Yuv420SemiPlanar}), rgbToYuv420},
     {threeBytes | fourBytes, monochrome, rgbToMonochrome},
     {monochrome, threeBytes, monochromeToRgb},
-    {monochrome, planar, monochromeToYuv420},
-    {planar, threeBytes, yuv420ToRgb},
-    {planar, monochrome, lumaPlane},
-    {formats({VideoFormat::Yuv420Nv12}), formats({VideoFormat::Yuv422}), yuv420To422},
+    {monochrome, yuv420, monochromeToYuv420},
+    {yuv420, threeBytes, yuv420ToRgb},
+    {yuv420, monochrome, lumaPlane},
+    {formats({VideoFormat::Yuv420Planar}), formats({VideoFormat::Yuv422}), yuv420To422},
 };
 
 } // namespace

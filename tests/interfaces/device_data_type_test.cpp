@@ -58,7 +58,7 @@ TEST(DeviceInfo, EveryDataTypeComesBack) {
         {VideoDataType::create(8, 640, 1280, 480, Format::YCbCr422Bt601), true},
         {VideoDataType::create(10, 640, 2624, 480, Format::Uyv422), true},
         {VideoDataType::create(48, 640, 3840, 480, Format::Rgb48), false},
-        {VideoDataType::create(8, 640, 960, 480, Format::Yuv420Yv12), false},
+        {VideoDataType::create(8, 640, 960, 480, Format::Yuv420SemiPlanar), false},
         {VideoDataType::create(32, 640, 2560, 480, Format::Rgb30), false},
         {packed(12, 642, 963, PackType::BitwiseMsb), true},
         {packed(10, 642, 963, PackType::Pixel10To12), true},

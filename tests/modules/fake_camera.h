@@ -44,6 +44,8 @@ struct FakeCamera {
     std::chrono::microseconds period{0};
     /// Runs inside each driver function but the ones for frames, with its name.
     std::function<void(const std::string& function)> during;
+    /// The function that throws at its next call, and at no further one.
+    std::string throwing;
 
     // What happened
     /// The driver functions called, with what matters of their arguments; not those for frames.
@@ -69,6 +71,14 @@ struct FakeCamera {
     void awaitFetching() {
         std::unique_lock lock(mutex);
         changed.wait(lock, [this] { return isFetching; });
+    }
+    /// Answers what the script has in `throwing`, once.
+    bool throws(const std::string& function) {
+        const std::lock_guard lock(mutex);
+        const bool isMeant = throwing == function;
+        if (isMeant)
+            throwing.clear();
+        return isMeant;
     }
     void note(const std::string& call) {
         const std::lock_guard lock(mutex);

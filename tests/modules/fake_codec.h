@@ -12,6 +12,7 @@ struct FakeCodec {
     bool opens = true;
     /// Answers 1 without storing anything, as for an empty frame of a compressed camera.
     bool storesNothing = false;
+    bool throwsAtClose = false;
 
     // What happened
     std::vector<std::string> calls;

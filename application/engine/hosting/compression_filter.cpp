@@ -1,6 +1,7 @@
 #include "application/engine/hosting/compression_filter.h"
 
 #include "application/engine/application.h"
+#include "application/engine/hosting/module_call.h"
 #include "application/engine/hosting/module_library.h"
 #include "application/engine/hosting/streaming_device.h"
 #include "application/engine/questions.h"
@@ -45,7 +46,10 @@ CompressionFilter::CompressionFilter(DeviceDriver::HostHandle device, const QStr
     library.resolve("comfDecompress", m_decompress);
 
     const auto close = library.resolve<ComfClose>("comfClose");
-    m_context = {open(device, &StreamingDevice::hostCallback), close ? close : [](void*) {}};
+    m_context = {open(device, &StreamingDevice::hostCallback), [moduleName, close](void* context) {
+                     if (close)
+                         Ostrel::callModule(moduleName, [&] { close(context); });
+                 }};
     if (!m_context)
         Common::raise(module + " did not open properly");
     const auto setConfig = library.resolve<ComfSetConfig>("comfSetConfig");

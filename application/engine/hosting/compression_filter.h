@@ -5,6 +5,7 @@
 
 #include <QString>
 
+#include <functional>
 #include <memory>
 
 class QWidget;
@@ -40,5 +41,5 @@ private:
     CompressionFilterInterface::ComfSetDataType m_setDataType = nullptr;
     CompressionFilterInterface::ComfCompress m_compress = nullptr;
     CompressionFilterInterface::ComfDecompress m_decompress = nullptr;
-    std::unique_ptr<void, CompressionFilterInterface::ComfClose> m_context{nullptr, nullptr};
+    std::unique_ptr<void, std::function<void(void*)>> m_context;
 };

@@ -1,6 +1,7 @@
 #include "application/engine/hosting/data_conversion_wrapper.h"
 
 #include "application/engine/hosting/conversion_settings_access.h"
+#include "application/engine/hosting/module_call.h"
 #include "application/engine/hosting/module_library.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
@@ -42,7 +43,7 @@ DataConversionWrapper::DataConversionWrapper(const Common::Conversion::Step& ste
 
 DataConversionWrapper::~DataConversionWrapper() {
     if (m_close)
-        m_close(m_filter);
+        Ostrel::callModule(m_step.name.c_str(), [this] { m_close(m_filter); });
 }
 
 void DataConversionWrapper::open(const QString& folder, void* context) {

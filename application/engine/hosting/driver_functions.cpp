@@ -14,8 +14,12 @@ QString DriverFunctions::load(const QString& path) {
     if (!library.resolve("qvGetFilterLabel", getLabel) || !library.resolve("qvGetFilterType", getType))
         return "qvGetFilterLabel or qvGetFilterType not exported";
     const QString type = QString::fromUtf16(DeviceDriver::filterType);
-    if (Ostrel::moduleText(getType) != type)
-        return "Filter type is not: \"" + type + '"';
+    try {
+        if (Ostrel::moduleText(getType) != type)
+            return "Filter type is not: \"" + type + '"';
+    } catch (...) {
+        return QString::fromStdString(Common::currentExceptionText());
+    }
     if (!library.resolve("sdOpen", sdOpen))
         return "sdOpen is not implemented!";
     if (!library.resolve("sdClose", sdClose))

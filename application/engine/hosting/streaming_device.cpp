@@ -1,6 +1,7 @@
 #include "application/engine/hosting/streaming_device.h"
 
 #include "application/engine/application.h"
+#include "application/engine/hosting/module_call.h"
 #include "application/engine/hosting/module_library.h"
 #include "common/system/raise.h"
 #include "common/system/stopwatch.h"
@@ -51,16 +52,29 @@ StreamingDevice::StreamingDevice(const QString& cameraName, const QString& modul
     m_info.size = StreamingDeviceInfo::blockSize;
     Common::toWide(deviceIdentifier.toUtf8().constData(), m_identifierText, std::size(m_identifierText));
 
+    const std::string failed = module + " failed to initialize.";
     const QString error = m_driver.load(path);
-    if (error.isEmpty())
+    if (!error.isEmpty())
+        Common::raise(failed + error.toStdString());
+    try {
         open(newDevice, created);
+        if (m_context)
+            readConfiguration();
+        if (m_context && configuration && m_driver.sdSetConfig)
+            m_driver.sdSetConfig(m_context.get(), configuration);
+    } catch (...) {
+        Common::raise(failed + Common::currentExceptionText());
+    }
+    if (!m_context && newDevice)
+        throw DeviceNotMade(failed, __FILE__, __LINE__);
     if (!m_context)
-        Common::raise(module + " failed to initialize." + error.toStdString());
-
-    readConfiguration();
-    if (configuration && m_driver.sdSetConfig)
-        m_driver.sdSetConfig(m_context.get(), configuration);
+        Common::raise(failed);
     m_isOpened = true;
+}
+
+template <typename Call>
+auto StreamingDevice::call(const Call& call) const {
+    return Ostrel::callModule(m_moduleName, call);
 }
 
 StreamingDevice::~StreamingDevice() {
@@ -80,7 +94,7 @@ void StreamingDevice::open(bool newDevice, bool* created) {
     m_context = {m_driver.sdOpen(makeHostHandle(this), newDevice, block.get(),
                                  newDevice ? nullptr : configuration.data(), nullptr, &hostCallback, &isNew,
                                  m_identifierText, m_texts[0], m_texts[1], m_texts[2]),
-                 m_driver.sdClose};
+                 [this](void* context) { call([&] { m_driver.sdClose(context); }); }};
     if (created)
         *created = isNew != 0;
     if (!m_context)
@@ -115,8 +129,9 @@ void StreamingDevice::takeConfiguration(const void* configuration) {
 Common::BufferHandle StreamingDevice::config() const {
     const Common::BufferHandle configuration = Common::Buffer::create(StreamingDeviceInfo::configSize);
     configuration->zeroFrom(0);
-    const bool isGiven =
-        m_driver.sdGetConfig && m_driver.sdGetConfig(m_context.get(), configuration->getData());
+    const bool isGiven = m_driver.sdGetConfig && call([&] {
+                             return m_driver.sdGetConfig(m_context.get(), configuration->getData());
+                         });
     return isGiven ? configuration : nullptr;
 }
 
@@ -165,11 +180,16 @@ QString StreamingDevice::errorString() const {
 QString StreamingDevice::driverError() const {
     if (!m_driver.qvGetErrorString)
         return {};
-    return Ostrel::moduleText([this](char16_t* text) { m_driver.qvGetErrorString(m_context.get(), text); });
+    try {
+        return Ostrel::moduleText(
+            [this](char16_t* text) { m_driver.qvGetErrorString(m_context.get(), text); });
+    } catch (...) {
+        return QString::fromStdString(Common::currentExceptionText());
+    }
 }
 
 bool StreamingDevice::hasFlag() const {
-    return m_driver.sdGetFlags && (m_driver.sdGetFlags(m_context.get()) & 1);
+    return m_driver.sdGetFlags && (call([this] { return m_driver.sdGetFlags(m_context.get()); }) & 1);
 }
 
 // Changes by the user and by the driver
@@ -179,8 +199,11 @@ bool StreamingDevice::showDialog() {
         return false;
     const auto block = std::make_unique<StreamingDeviceInfo>();
     block->size = StreamingDeviceInfo::blockSize;
-    m_driver.sdShowDialog(m_context.get(), nullptr, block.get());
-    if (block->kind == StreamingDeviceInfo::Nothing)
+    const bool isShown = call([&] {
+        m_driver.sdShowDialog(m_context.get(), nullptr, block.get());
+        return true;
+    });
+    if (!isShown || block->kind == StreamingDeviceInfo::Nothing)
         return false;
     {
         // A driver leaves the host's own fields empty.
@@ -196,8 +219,9 @@ bool StreamingDevice::showDialog() {
 }
 
 QWidget* StreamingDevice::embedDialog(bool recreate) {
-    return m_driver.sdEmbedDialog ? static_cast<QWidget*>(m_driver.sdEmbedDialog(m_context.get(), recreate))
-                                  : nullptr;
+    if (!m_driver.sdEmbedDialog)
+        return nullptr;
+    return static_cast<QWidget*>(call([&] { return m_driver.sdEmbedDialog(m_context.get(), recreate); }));
 }
 
 void StreamingDevice::applyDeviceChange(bool recreateEmbedded) {
@@ -218,15 +242,25 @@ void StreamingDevice::applyDeviceChange(bool recreateEmbedded) {
 }
 
 int StreamingDevice::notify(int code, const Arguments& a) {
-    return m_driver.sdNotify
-               ? m_driver.sdNotify(m_context.get(), code, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7])
-               : 0;
+    if (!m_driver.sdNotify)
+        return 0;
+    try {
+        return m_driver.sdNotify(m_context.get(), code, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
+    } catch (...) {
+        // A stop is repeated until the driver heeds it.
+        if (!m_isNotifyFailureTold.exchange(true))
+            Ostrel::announceFailure(m_moduleName);
+        return 0;
+    }
 }
 
 int StreamingDevice::generalControl(int request, const Arguments& a) {
-    return m_driver.sdGeneralControl ? m_driver.sdGeneralControl(m_context.get(), request, a[0], a[1], a[2],
-                                                                 a[3], a[4], a[5], a[6], a[7])
-                                     : 0;
+    if (!m_driver.sdGeneralControl)
+        return 0;
+    return call([&] {
+        return m_driver.sdGeneralControl(m_context.get(), request, a[0], a[1], a[2], a[3], a[4], a[5], a[6],
+                                         a[7]);
+    });
 }
 
 // Frames
@@ -247,11 +281,11 @@ bool StreamingDevice::prepareRecord(bool liveOnly) {
         stream.imageSize = stream.dataType->getSize(true);
         if (!deliversOwnFrames())
             stream.buffers = makeBuffers(stream.imageSize);
+        if (!arm(stream, liveOnly))
+            return refuse(": " + driverError());
     } catch (...) {
         return refuse(": " + QString::fromStdString(Common::currentExceptionText()));
     }
-    if (!arm(stream, liveOnly))
-        return refuse(": " + driverError());
 
     const std::lock_guard lock(m_streamMutex);
     m_stream = std::move(stream);
@@ -309,7 +343,9 @@ int StreamingDevice::endRecord() {
     haltStream();
     m_frameRate.stop();
     const bool wasArmed = m_isArmed.exchange(false);
-    return wasArmed && m_driver.sdEndRecord ? m_driver.sdEndRecord(m_context.get()) : 1;
+    if (!wasArmed || !m_driver.sdEndRecord)
+        return 1;
+    return call([this] { return m_driver.sdEndRecord(m_context.get()); });
 }
 
 Common::FrameHandle StreamingDevice::recordFrame(bool liveOnly) {

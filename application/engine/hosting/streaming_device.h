@@ -4,6 +4,7 @@
 #include "application/engine/hosting/driver_functions.h"
 #include "application/engine/hosting/frame_rate_meter.h"
 #include "application/engine/hosting/record_buffers.h"
+#include "common/system/general_exception.h"
 
 #include <QString>
 #include <QStringList>
@@ -11,21 +12,31 @@
 #include <array>
 #include <atomic>
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 
 class QWidget;
 
+/// A new device that its driver didn't open. The user has cancelled it, or the driver has told
+/// the reason itself.
+class DeviceNotMade : public Common::GeneralException {
+public:
+    using GeneralException::GeneralException;
+};
+
 /// One camera's driver: its module, the open device with format and configuration, and the
 /// frames it delivers. Made, configured, armed and destroyed by the thread that owns the
-/// camera; `recordFrame` runs on the camera's acquisition thread.
+/// camera; `recordFrame` runs on the camera's acquisition thread. Drivers that throw are put up
+/// with: the call has failed then, and the text reaches the user.
 class StreamingDevice {
 public:
     using Arguments = std::array<DeviceDriver::Argument, 8>;
 
-    /// Raises when the module can't be found or the device not opened. `created` tells whether
-    /// the driver set up a new device, `configuration` is the camera's own and may be null, and
-    /// `savedInfo` is used for devices that aren't new. The wizard's device has no camera key.
+    /// Raises when the module can't be found or the device not opened: `DeviceNotMade` for a new
+    /// one without an error. `created` tells whether the driver set up a new device, `configuration`
+    /// is the camera's own and may be null, and `savedInfo` is used for devices that aren't new. The
+    /// wizard's device has no camera key.
     StreamingDevice(const QString& cameraName, const QString& moduleName, bool* created, int deviceIndex,
                     const QString& deviceIdentifier, const void* configuration, bool newDevice,
                     const StreamingDeviceInfo* savedInfo, Ostrel::CameraKey cameraKey);
@@ -57,7 +68,7 @@ public:
 
     /// Arms the driver, ending what was armed before; false with an error text when it refuses.
     bool prepareRecord(bool liveOnly);
-    /// Waits for the next frame; empty when none came.
+    /// Waits for the next frame; empty when none came. What the driver throws comes through.
     Common::FrameHandle recordFrame(bool liveOnly);
     int endRecord();
     /// From any thread; `valid`, which may be null, tells whether it was measured long enough.
@@ -83,6 +94,9 @@ private:
     };
 
     void open(bool newDevice, bool* created);
+    /// As `Ostrel::callModule`.
+    template <typename Call>
+    auto call(const Call& call) const;
     void readConfiguration();
     void takeConfiguration(const void* configuration);
     void applyDeviceChange(bool recreateEmbedded);
@@ -103,7 +117,7 @@ private:
     const Ostrel::CameraKey m_cameraKey;
 
     DriverFunctions m_driver;
-    std::unique_ptr<void, DeviceDriver::SdClose> m_context{nullptr, nullptr};
+    std::unique_ptr<void, std::function<void(void*)>> m_context;
     /// Not yet while it is being opened: then its camera isn't there either.
     std::atomic<bool> m_isOpened = false;
     // Handed to the driver, which may keep the addresses.
@@ -117,6 +131,8 @@ private:
     QString m_errorText;
     StreamingDeviceInfo m_info{};
     Common::DataTypeHandle m_dataType;
+
+    std::atomic<bool> m_isNotifyFailureTold = false;
 
     /// The driver waits for `sdEndRecord`.
     std::atomic<bool> m_isArmed = false;

@@ -11,8 +11,8 @@ namespace Ostrel {
 // Making it
 
 Camera::Camera(CameraKey key, const Settings& settings, int deviceIndex)
-    : m_impl(new Impl(*this, key, settings)) {
-    m_impl->openDevice(deviceIndex);
+    : m_impl(new Impl(*this, key, settings, deviceIndex)) {
+    m_impl->openDevice();
     if (!settings.CompressionFilterModule.isEmpty())
         m_impl->openCompression();
     if (!m_impl->device)
@@ -23,7 +23,7 @@ Camera::Camera(CameraKey key, const Settings& settings, int deviceIndex)
 
 Camera::Camera(const Lumetra::ExportFilter::CameraDataHandle& stream,
                const boost::shared_ptr<FileSink>& reader)
-    : m_impl(new Impl(*this, stream->stream + 1, Settings(*stream))) {
+    : m_impl(new Impl(*this, stream->stream + 1, Settings(*stream), -1)) {
     m_impl->stream = stream;
     m_impl->reader = reader;
     if (!m_impl->settings.CompressionFilterModule.isEmpty())
@@ -32,10 +32,10 @@ Camera::Camera(const Lumetra::ExportFilter::CameraDataHandle& stream,
 
 Camera::~Camera() = default;
 
-Camera::Impl::Impl(Camera& camera, CameraKey key, const Settings& settings)
-    : camera(camera), key(key), settings(settings), frameSkip(settings.FrameSkip) {}
+Camera::Impl::Impl(Camera& camera, CameraKey key, const Settings& settings, int deviceIndex)
+    : camera(camera), key(key), deviceIndex(deviceIndex), settings(settings), frameSkip(settings.FrameSkip) {}
 
-void Camera::Impl::openDevice(int deviceIndex) try {
+void Camera::Impl::openDevice() try {
     device = std::make_unique<StreamingDevice>(settings.Name, settings.DriverModule, nullptr, deviceIndex,
                                                settings.DriverModel, settings.DriverSettings.data(), false,
                                                &settings.DeviceInfo, key);
@@ -49,6 +49,10 @@ void Camera::Impl::openDevice(int deviceIndex) try {
 
 CameraKey Camera::key() const {
     return m_impl->key;
+}
+
+int Camera::deviceIndex() const {
+    return m_impl->deviceIndex;
 }
 
 QString Camera::name() const {

@@ -37,7 +37,8 @@ public:
     struct Settings;
 
     /// A live camera. A driver or a compression filter that can't be loaded is reported: the
-    /// camera stays without it and keeps its settings. The index goes to the driver.
+    /// camera stays without it and keeps its settings. For the index see
+    /// `CameraManager::freeDeviceIndex`.
     Camera(CameraKey key, const Settings& settings, int deviceIndex);
     /// A recorded stream; its key is the stream's number plus 1.
     Camera(const Lumetra::ExportFilter::CameraDataHandle& stream, const boost::shared_ptr<FileSink>& reader);
@@ -46,6 +47,7 @@ public:
     // What it is
 
     CameraKey key() const;
+    int deviceIndex() const;
     /// From any thread.
     QString name() const;
     Settings settings() const;

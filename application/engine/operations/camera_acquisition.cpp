@@ -69,11 +69,15 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
 Common::FrameHandle Camera::nextFrame() {
     if (!m_impl->device)
         return {};
-    const Common::FrameHandle frame = m_impl->device->recordFrame(!m_impl->deliversForRecording());
+    Common::FrameHandle frame;
+    try {
+        frame = m_impl->device->recordFrame(!m_impl->deliversForRecording());
+    } catch (...) {
+        m_impl->pauseAcquisition();
+        throw;
+    }
     if (!frame) {
-        // Some drivers don't wait for a frame: asking them goes on at a small part of its distance.
-        const std::chrono::duration<double, std::milli> idle(m_impl->sinceLastFrame.elapsedMilliseconds());
-        std::this_thread::sleep_for(std::min(idle / 8, decltype(idle)(1)));
+        m_impl->pauseAcquisition();
         return {};
     }
     m_impl->sinceLastFrame.restart();
@@ -88,6 +92,12 @@ Common::FrameHandle Camera::nextFrame() {
     }
     emit sigFrame(frame);
     return frame;
+}
+
+void Camera::Impl::pauseAcquisition() const {
+    // Some drivers don't wait for a frame: asking them goes on at a small part of its distance.
+    const std::chrono::duration<double, std::milli> idle(sinceLastFrame.elapsedMilliseconds());
+    std::this_thread::sleep_for(std::min(idle / 8, decltype(idle)(1)));
 }
 
 void Camera::Impl::checkDrops(const Common::Frame& frame) {

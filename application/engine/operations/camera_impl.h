@@ -18,12 +18,14 @@ namespace Ostrel {
 /// The camera's insides, for its own sources only. What isn't said to be for other threads
 /// belongs to the main thread.
 struct Camera::Impl {
-    Impl(Camera& camera, CameraKey key, const Settings& settings);
+    Impl(Camera& camera, CameraKey key, const Settings& settings, int deviceIndex);
 
     // What it stands for; fixed once it is made
 
     Camera& camera;
     const CameraKey key;
+    /// -1 for a recorded stream.
+    const int deviceIndex;
     /// Of a live camera, unless its driver can't be used.
     std::unique_ptr<StreamingDevice> device;
     // Of a recorded stream
@@ -41,7 +43,7 @@ struct Camera::Impl {
     /// Of `settings`, for the acquisition thread.
     std::atomic<int> frameSkip;
 
-    void openDevice(int deviceIndex);
+    void openDevice();
     void openCompression();
     void emitChanged() { emit camera.sigChanged(camera.shared_from_this()); }
 
@@ -87,6 +89,8 @@ struct Camera::Impl {
     Common::Stopwatch sinceLastFrame{true};
 
     void checkDrops(const Common::Frame& frame);
+    /// After a call that brought no frame.
+    void pauseAcquisition() const;
 };
 
 } // namespace Ostrel

@@ -260,7 +260,7 @@ bool CameraManager::insertCamera(const Camera::Settings& settings, CameraKey key
 bool CameraManager::Impl::makeCamera(const Camera::Settings& settings, CameraKey key) {
     CameraHandle camera;
     try {
-        camera = boost::make_shared<Camera>(key, settings, static_cast<int>(settings.MaxDisplayFrameRate));
+        camera = boost::make_shared<Camera>(key, settings, manager.freeDeviceIndex());
     } catch (...) {
         announce(Common::Log::Warning, "Failed to load camera " + Common::currentExceptionText());
         return false;
@@ -350,6 +350,16 @@ std::set<CameraKey> CameraManager::liveCamerasWithDriverFlag() const {
         if (camera->driverFlag())
             keys.insert(key);
     return keys;
+}
+
+int CameraManager::freeDeviceIndex() const {
+    std::set<int> taken;
+    for (const auto& [key, camera] : cameras(false))
+        taken.insert(camera->deviceIndex());
+    int index = 0;
+    while (taken.count(index))
+        ++index;
+    return index;
 }
 
 void CameraManager::onStartOperation(Operation operation, CameraKey key) {

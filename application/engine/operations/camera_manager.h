@@ -52,6 +52,9 @@ public:
     bool isCameraNameUnique(const CameraHandle& camera, const QString& name) const;
     QString uniqueCameraName(const QString& base) const;
     std::set<CameraKey> liveCamerasWithDriverFlag() const;
+    /// For the next camera: the lowest number, from 0, that no live camera has. Drivers choose
+    /// ports by it.
+    int freeDeviceIndex() const;
 
     // Cameras of the recording under review
 

@@ -7,7 +7,7 @@
 
 #include <boost/make_shared.hpp>
 
-#include <vector>
+#include <QScopedValueRollback>
 
 namespace Ostrel {
 
@@ -42,6 +42,7 @@ boost::shared_ptr<FrameSource> LiveCameras::acquisition(CameraKey camera) const 
 bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool quiet) {
     if (m_isClosed)
         return true;
+    const QScopedValueRollback starting(m_stoppedMeanwhile, std::optional(std::set<CameraKey>()));
     std::map<CameraKey, CameraHandle> cameras = liveCameras();
     std::erase_if(cameras,
                   [&](const auto& entry) { return !keys.count(entry.first) || isAcquiring(entry.first); });
@@ -54,6 +55,9 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool
     for (const auto& [key, camera] : cameras)
         if (!camera->prepareAcquisition(forRecording, quiet))
             refused.insert(key);
+    for (const auto& [key, camera] : cameras)
+        if (m_stoppedMeanwhile->count(key))
+            refused.insert(key);
     std::erase_if(cameras, [&](const auto& entry) { return refused.count(entry.first) > 0; });
     for (const auto& [key, camera] : cameras)
         camera->notifyDriverStarted(forRecording);
@@ -64,10 +68,17 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool
         Displays::instance().showFrames(key, *m_acquisitions[key].frames);
 
     stop(refused);
+    if (!m_afterStart.empty())
+        QTimer::singleShot(0, &m_retry, [this] {
+            for (const auto& action : std::exchange(m_afterStart, {}))
+                action();
+        });
     return refused.empty();
 }
 
 void LiveCameras::stop(const std::set<CameraKey>& keys) {
+    if (m_stoppedMeanwhile)
+        m_stoppedMeanwhile->insert(keys.begin(), keys.end());
     const std::map<CameraKey, CameraHandle> cameras = liveCameras();
     std::vector<Acquisition> stopping;
     for (const CameraKey key : keys) {
@@ -95,6 +106,10 @@ void LiveCameras::stop(const std::set<CameraKey>& keys) {
 void LiveCameras::followDisplays(bool quiet) {
     if (!theApplication)
         return;
+    if (isStarting()) {
+        afterStart([this, quiet] { followDisplays(quiet); });
+        return;
+    }
     std::set<CameraKey> needed, unneeded;
     if (theApplication->isRecordPerspective())
         needed = Displays::instance().visibleCameras();

@@ -5,8 +5,11 @@
 
 #include <QTimer>
 
+#include <functional>
 #include <map>
+#include <optional>
 #include <set>
+#include <vector>
 
 namespace Ostrel {
 
@@ -27,15 +30,22 @@ public:
     std::set<CameraKey> acquiring() const { return keysOf(m_acquisitions); }
 
     /// Keys of no live camera, and of those that acquire already, change nothing. False when a
-    /// camera refuses: it is stopped again, the others run.
+    /// camera refuses: it is stopped again, the others run. Not while `isStarting`.
     bool start(const std::set<CameraKey>& cameras, bool forRecording, bool quiet);
     void stop(const std::set<CameraKey>& cameras);
+    /// Some drivers serve events while they are started.
+    bool isStarting() const { return m_stoppedMeanwhile.has_value(); }
+    /// What such an event asks for: it follows when all are started.
+    void afterStart(std::function<void()> action) { m_afterStart.push_back(std::move(action)); }
 
     /// Has those cameras acquire that a window shows, beside those being recorded, and tries again
     /// later when one refuses. None in the review perspective.
     void followDisplays(bool quiet);
     /// Starts none from now on.
-    void close() { m_isClosed = true; }
+    void close() {
+        m_isClosed = true;
+        m_afterStart.clear();
+    }
 
 private:
     struct Acquisition {
@@ -46,6 +56,9 @@ private:
     OperationManager& m_manager;
     std::map<CameraKey, Acquisition> m_acquisitions;
     QTimer m_retry;
+    /// While cameras are being started: those that an event has stopped.
+    std::optional<std::set<CameraKey>> m_stoppedMeanwhile;
+    std::vector<std::function<void()>> m_afterStart;
     bool m_isClosed = false;
 };
 

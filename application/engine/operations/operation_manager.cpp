@@ -149,6 +149,10 @@ bool OperationManager::startAcquisition(bool forRecording, const std::set<Camera
         keys = Displays::instance().visibleCameras();
     else
         keys = keysOf(theApplication->cameraManager()->cameras(false));
+    if (m_impl->live.isStarting()) {
+        m_impl->live.afterStart([this, forRecording, keys] { startAcquisition(forRecording, &keys); });
+        return true;
+    }
     const bool started = m_impl->live.start(keys, forRecording, false);
     m_impl->recording.attach();
     return started;

@@ -97,6 +97,10 @@ void RecordingControl::start() {
         Common::raise("Recording cannot start because the memory limit has been surpassed");
     if (isRecording(0))
         Common::raise("Ostrel is already recording");
+    if (m_live.isStarting()) {
+        m_live.afterStart([this] { restart(); });
+        return;
+    }
 
     interrupt(theApplication->cameraManager()->liveCamerasWithDriverFlag());
     m_cameras = selectedCameras();

@@ -25,8 +25,8 @@ constexpr std::uint64_t frameCountPosition = 12;
 std::uint32_t paddingOf(const Common::DataTypeHandle& type) {
     const Common::VideoFormat format = Common::getVideoFormat(type);
     const bool isWhole = Common::getPackType(type) != Common::PackType::None ||
-                         format == Common::VideoFormat::Yuv420Yv12 ||
-                         format == Common::VideoFormat::Yuv420Nv12;
+                         format == Common::VideoFormat::Yuv420SemiPlanar ||
+                         format == Common::VideoFormat::Yuv420Planar;
     return isWhole ? 0 : Common::getPaddingBytes(type);
 }
 

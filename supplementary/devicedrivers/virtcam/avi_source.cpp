@@ -1,27 +1,24 @@
 #include "supplementary/devicedrivers/virtcam/avi_source.h"
 
+#include "common/ffmpeg/pixel_converter.h"
 #include "common/system/raise.h"
-#include "supplementary/devicedrivers/virtcam/av_pointer.h"
-#include "supplementary/devicedrivers/virtcam/problem.h"
+#include "supplementary/devicedrivers/common/problem.h"
 
 #include <algorithm>
 #include <array>
 #include <cctype>
 #include <chrono>
-#include <new>
-#include <tuple>
 
 namespace VirtualCamera {
+
+using Common::avAllocated;
+using Common::AvPointer;
+using DeviceDriver::Problem;
 
 namespace {
 
 /// Larger pictures are damage, and would take the memory of the whole machine.
 constexpr std::int64_t maximumPixels = 1 << 28;
-
-template <typename T>
-T* allocated(T* object) {
-    return object ? object : throw std::bad_alloc();
-}
 
 [[noreturn]] void refuse(const std::string& path, int result) {
     const char* reason = "A disk error occurred while opening the file";
@@ -51,24 +48,6 @@ T* allocated(T* object) {
                   "Unable to read file"};
 }
 
-/// Some formats are others with the full range of values, which the frame tells as well.
-AVPixelFormat plainFormat(int format) {
-    switch (format) {
-    case AV_PIX_FMT_YUVJ411P:
-        return AV_PIX_FMT_YUV411P;
-    case AV_PIX_FMT_YUVJ420P:
-        return AV_PIX_FMT_YUV420P;
-    case AV_PIX_FMT_YUVJ422P:
-        return AV_PIX_FMT_YUV422P;
-    case AV_PIX_FMT_YUVJ440P:
-        return AV_PIX_FMT_YUV440P;
-    case AV_PIX_FMT_YUVJ444P:
-        return AV_PIX_FMT_YUV444P;
-    default:
-        return AVPixelFormat(format);
-    }
-}
-
 constexpr std::array<std::uint32_t, 256> grays = [] {
     std::array<std::uint32_t, 256> colors{};
     for (std::uint32_t i = 0; i < colors.size(); ++i)
@@ -82,25 +61,22 @@ struct AviSource::Impl {
     AvPointer<AVFormatContext> file;
     const AVStream* stream = nullptr;
     AvPointer<AVCodecContext> decoder;
-    AvPointer<AVPacket> packet{allocated(av_packet_alloc())};
-    AvPointer<AVFrame> received{allocated(av_frame_alloc())};
+    AvPointer<AVPacket> packet{avAllocated(av_packet_alloc())};
+    AvPointer<AVFrame> received{avAllocated(av_frame_alloc())};
     /// The latest whole picture.
-    AvPointer<AVFrame> decoded{allocated(av_frame_alloc())};
-    AvPointer<AVFrame> converted{allocated(av_frame_alloc())};
+    AvPointer<AVFrame> decoded{avAllocated(av_frame_alloc())};
+    AvPointer<AVFrame> converted{avAllocated(av_frame_alloc())};
     bool isAtEnd = false;
     const std::atomic<bool>* stop = nullptr;
     std::chrono::steady_clock::time_point readingSince;
 
-    AvPointer<SwsContext> scaler;
-    /// Width, height, pixel format, colour space and range that the scaler was made for.
-    std::tuple<int, int, AVPixelFormat, int, bool> scalerSource;
+    Common::PixelConverter converter{AV_PIX_FMT_BGR24};
 
     bool isInterrupted() const;
     void open(const std::string& path);
     void openDecoder(const std::string& path);
     bool readPacket();
     std::optional<Picture> picture();
-    void prepareScaler();
 };
 
 /// A usual read ends by itself, and loses nothing; gigabytes of damage may lie before the next picture.
@@ -109,7 +85,7 @@ bool AviSource::Impl::isInterrupted() const {
 }
 
 void AviSource::Impl::open(const std::string& path) {
-    AVFormatContext* context = allocated(avformat_alloc_context());
+    AVFormatContext* context = avAllocated(avformat_alloc_context());
     context->interrupt_callback = {
         [](void* self) -> int { return static_cast<const Impl*>(self)->isInterrupted(); }, this};
     // Nothing but this very file, whatever its name or content looks like.
@@ -138,7 +114,7 @@ void AviSource::Impl::openDecoder(const std::string& path) {
     const AVCodec* const codec = avcodec_find_decoder(stream->codecpar->codec_id);
     if (!codec)
         refuseCodec(stream->codecpar->codec_tag);
-    decoder.reset(allocated(avcodec_alloc_context3(codec)));
+    decoder.reset(avAllocated(avcodec_alloc_context3(codec)));
     decoder->max_pixels = maximumPixels;
     int result = avcodec_parameters_to_context(decoder.get(), stream->codecpar);
     if (result >= 0)
@@ -160,26 +136,6 @@ bool AviSource::Impl::readPacket() {
     return true;
 }
 
-void AviSource::Impl::prepareScaler() {
-    const AVFrame& from = *decoded;
-    const bool fullRange = from.color_range == AVCOL_RANGE_JPEG;
-    const std::tuple source(from.width, from.height, plainFormat(from.format), int(from.colorspace),
-                            fullRange);
-    if (scaler && source == scalerSource)
-        return;
-    scalerSource = source;
-    scaler.reset(sws_getContext(from.width, from.height, plainFormat(from.format), from.width, from.height,
-                                AV_PIX_FMT_BGR24, SWS_BILINEAR, nullptr, nullptr, nullptr));
-    if (!scaler)
-        return;
-    int *inverse, *table;
-    int inputRange, outputRange, brightness, contrast, saturation;
-    if (sws_getColorspaceDetails(scaler.get(), &inverse, &inputRange, &table, &outputRange, &brightness,
-                                 &contrast, &saturation) >= 0)
-        sws_setColorspaceDetails(scaler.get(), sws_getCoefficients(from.colorspace), fullRange, table,
-                                 outputRange, brightness, contrast, saturation);
-}
-
 std::optional<AviSource::Picture> AviSource::Impl::picture() {
     const AVFrame& from = *decoded;
     if (!from.data[0])
@@ -193,7 +149,6 @@ std::optional<AviSource::Picture> AviSource::Impl::picture() {
                        isMissing ? grays.data() : palette};
     }
 
-    prepareScaler();
     AVFrame& to = *converted;
     if (to.width != from.width || to.height != from.height) {
         av_frame_unref(&to);
@@ -205,8 +160,7 @@ std::optional<AviSource::Picture> AviSource::Impl::picture() {
             return {};
         }
     }
-    if (!scaler ||
-        sws_scale(scaler.get(), from.data, from.linesize, 0, from.height, to.data, to.linesize) < 0)
+    if (!converter.convert(from, to.data, to.linesize))
         return {};
     return Picture{to.data[0], to.linesize[0], to.width, to.height, nullptr};
 }

@@ -23,7 +23,7 @@ public:
         const std::uint32_t* palette;
     };
 
-    /// Raises a `Problem` when the file can't be played.
+    /// Throws a `Problem` when the file can't be played.
     explicit AviSource(const std::string& path);
     AviSource(const AviSource&) = delete;
     AviSource& operator=(const AviSource&) = delete;

@@ -1,6 +1,5 @@
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
-#include "common/system/raise.h"
 #include "supplementary/devicedrivers/virtcam/pixel_format.h"
 
 #include <QComboBox>
@@ -31,7 +30,8 @@ Control* named(int identifier, Control* control) {
 
 } // namespace
 
-SettingsDialog::SettingsDialog(const Host& host, const CameraConfig& config, bool readOnly, QWidget* parent)
+SettingsDialog::SettingsDialog(const DeviceDriver::Host& host, const CameraConfig& config, bool readOnly,
+                               QWidget* parent)
     : QDialog(parent), m_host(host), m_config(config), m_isReadOnly(readOnly) {
     const QString name = QString::fromStdString(host.cameraName());
     setWindowTitle(name.isEmpty() ? "Virtual Frame Grabber" : "Settings for " + name);
@@ -159,7 +159,7 @@ void SettingsDialog::browse() try {
     m_path->setText(path);
     saveClipFolder(QFileInfo(path).path().toStdString());
 } catch (...) {
-    m_host.showProblem({Common::currentExceptionText()}, this);
+    m_host.showProblem(DeviceDriver::currentProblem(), this);
 }
 
 void SettingsDialog::accept() {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "supplementary/devicedrivers/common/host.h"
 #include "supplementary/devicedrivers/virtcam/camera_config.h"
-#include "supplementary/devicedrivers/virtcam/host.h"
 
 #include <QDialog>
 
@@ -17,7 +17,8 @@ namespace VirtualCamera {
 /// Shows a camera's settings for change, or for reading only.
 class SettingsDialog : public QDialog {
 public:
-    SettingsDialog(const Host& host, const CameraConfig& config, bool readOnly, QWidget* parent);
+    SettingsDialog(const DeviceDriver::Host& host, const CameraConfig& config, bool readOnly,
+                   QWidget* parent);
 
     /// Receives the changed settings; the dialog stays open when it answers false.
     void onAccept(std::function<bool(const CameraConfig&)> use) { m_use = std::move(use); }
@@ -37,7 +38,7 @@ private:
     void browse();
     void enableFields();
 
-    const Host& m_host;
+    const DeviceDriver::Host& m_host;
     CameraConfig m_config;
     const bool m_isReadOnly;
     std::function<bool(const CameraConfig&)> m_use;

@@ -1,16 +1,20 @@
 #include "supplementary/devicedrivers/virtcam/virtual_camera.h"
 
-#include "common/system/raise.h"
+#include "supplementary/devicedrivers/common/screen.h"
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
 #include <cstring>
+#include <exception>
 #include <filesystem>
 #include <limits>
-#include <vector>
 
 namespace VirtualCamera {
 
 namespace {
+
+using DeviceDriver::Problem;
+
+enum DialogResult : int { Accepted = 1, Cancelled = -2 };
 
 constexpr double usualRate = 30;
 
@@ -52,7 +56,8 @@ std::unique_ptr<Camera::Source> Camera::open(const CameraConfig& config) {
     return source;
 }
 
-Camera::Camera(const Host& host) : m_host(host), m_config(defaultConfig(host.programFolder())) {}
+Camera::Camera(const DeviceDriver::Host& host)
+    : Device(host), m_config(defaultConfig(host.programFolder())) {}
 
 CameraConfig Camera::config() const {
     const std::lock_guard lock(m_mutex);
@@ -64,56 +69,69 @@ void Camera::use(const CameraConfig& config, std::unique_ptr<Source> source) {
     const std::lock_guard lock(m_mutex);
     m_config = config;
     m_source.swap(source);
-    m_errorText.clear();
     m_nextBuffer = 0;
     m_latestTurn = now();
-    m_stopped.notify_all();
+    m_changed.notify_all();
 }
 
-void Camera::setConfig(const CameraConfig& config) {
-    std::string told;
+void Camera::getConfig(void* block) const {
+    const CameraConfig current = config();
+    std::memcpy(block, &current, sizeof current);
+}
+
+void Camera::setConfig(const void* block) {
+    CameraConfig config;
+    std::memcpy(&config, block, sizeof config);
+    std::unique_ptr<Source> source;
+    std::exception_ptr problem;
     try {
-        use(config, open(config));
-    } catch (const Problem& problem) {
-        use(config, nullptr);
-        told = problem.text;
-        // The host hands over a stored configuration more than once.
-        if (told != m_toldProblem)
-            m_host.showProblem(problem);
+        source = open(config);
+    } catch (...) {
+        problem = std::current_exception();
     }
-    m_toldProblem = told;
+    use(config, std::move(source));
+    tellNewFormat();
+    if (problem)
+        std::rethrow_exception(problem);
 }
 
 bool Camera::setUp(QWidget* parent) {
-    if (hasScreen())
-        return showDialog(parent, false);
-    const CameraConfig defaults = config();
-    try {
-        use(defaults, open(defaults));
-        return true;
-    } catch (const Problem& problem) {
-        m_host.showProblem(problem);
-        return false;
-    }
+    if (DeviceDriver::hasScreen())
+        return isAccepted(parent, false);
+    use(config(), open(config()));
+    return true;
 }
 
-bool Camera::showDialog(QWidget* parent, bool readOnly) {
-    if (!hasScreen())
+bool Camera::isAccepted(QWidget* parent, bool readOnly) {
+    // Without a screen nobody accepts.
+    if (!DeviceDriver::hasScreen())
         return false;
-    SettingsDialog dialog(m_host, config(), readOnly || !m_host.allowsSourceChange(), parent);
+    SettingsDialog dialog(host(), config(), readOnly || !host().allowsSourceChange(), parent);
     dialog.onAccept([&](const CameraConfig& changed) {
         try {
             use(changed, open(changed));
             saveDefaults(changed);
             return true;
-        } catch (const Problem& problem) {
-            m_host.showProblem(problem, &dialog);
         } catch (...) {
-            m_host.showProblem({Common::currentExceptionText()}, &dialog);
+            host().showProblem(DeviceDriver::currentProblem(), &dialog);
+            return false;
         }
-        return false;
     });
     return dialog.exec() == QDialog::Accepted;
+}
+
+int Camera::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
+    const CameraConfig before = config();
+    if (!isAccepted(parent, false))
+        return Cancelled;
+    const CameraConfig after = config();
+    if (hasNewFormat() || std::memcmp(&before, &after, sizeof before) != 0)
+        describe(info);
+    return Accepted;
+}
+
+int Camera::showSceneSettingsDialog(QWidget* parent) {
+    return isAccepted(parent, true) ? Accepted : Cancelled;
 }
 
 // The format
@@ -125,98 +143,86 @@ FrameFormat Camera::format() const {
 void Camera::describe(StreamingDeviceInfo& info) {
     const std::lock_guard lock(m_mutex);
     m_describedFormat = format();
-    m_describedFormat.describe(info);
+    m_describedFormat->describe(info);
 }
 
+/// Whether the host was told another one last.
 bool Camera::hasNewFormat() const {
     const std::lock_guard lock(m_mutex);
-    return m_describedFormat != format();
+    return m_describedFormat && m_describedFormat != format();
 }
 
 void Camera::tellNewFormat() {
     if (!hasNewFormat())
         return;
-    std::vector<std::uint8_t> block(StreamingDeviceInfo::configSize);
     std::unique_lock lock(m_mutex);
-    std::memcpy(block.data(), &m_config, sizeof m_config);
-    const FrameFormat before = m_describedFormat;
+    const FrameFormat before = *m_describedFormat;
     lock.unlock();
     const auto info = std::make_unique<StreamingDeviceInfo>();
     info->size = StreamingDeviceInfo::blockSize;
     // Before the host knows: it may prepare for the new frames at once.
     describe(*info);
-    if (m_host.tellChange(block.data(), info.get()))
+    if (host().tellChange(config(), info.get()))
         return;
     lock.lock();
     m_describedFormat = before;
 }
 
-std::string Camera::errorText() const {
-    const std::lock_guard lock(m_mutex);
-    return m_errorText;
-}
-
 // Frames
 
-void Camera::prepare() {
+void Camera::prepareRecord(void* const*, bool) {
     const std::lock_guard lock(m_mutex);
     m_preparedFormat = m_describedFormat;
-    m_isPrepared = true;
-    m_isStopped = false;
 }
 
 void Camera::stop() {
-    // First: it also ends the reading of a file, under the lock.
-    m_isStopped = true;
     const std::lock_guard lock(m_mutex);
-    m_stopped.notify_all();
+    m_changed.notify_all();
 }
 
-int Camera::recordFrame(void* const* buffers, int& index) {
+std::optional<Camera::Filled> Camera::recordFrame(void* const* buffers, bool) {
     std::unique_lock lock(m_mutex);
-    if (m_source && !awaitTurn(lock))
-        return DeviceDriver::stopped;
+    awaitTurn(lock);
+    if (isStopped())
+        return {};
     if (buffers && writeNextPicture(buffers[m_nextBuffer])) {
-        index = m_nextBuffer;
+        const Filled filled{m_nextBuffer};
         m_nextBuffer = 1 - m_nextBuffer;
-        return 1;
+        return filled;
     }
-    m_errorText = "Error occurred trying to acquire a frame";
-    return skipTurn(lock) ? 0 : DeviceDriver::stopped;
+    setError("Error occurred trying to acquire a frame");
+    skipTurn(lock);
+    return {};
 }
 
 /// Frames keep their distance from the moment when the file was opened: whoever comes late
 /// gets frames at once until that is made up for.
-bool Camera::awaitTurn(std::unique_lock<std::mutex>& lock) {
+void Camera::awaitTurn(std::unique_lock<std::mutex>& lock) {
     const auto nextTurn = [this] {
         return std::chrono::time_point_cast<std::chrono::milliseconds>(m_latestTurn + m_source->period);
     };
-    while (!m_isStopped && m_source && now() < nextTurn())
-        m_stopped.wait_until(lock, nextTurn());
-    if (m_isStopped)
-        return false;
-    if (m_source)
+    while (!isStopped() && m_source && now() < nextTurn())
+        m_changed.wait_until(lock, nextTurn());
+    if (!isStopped() && m_source)
         m_latestTurn = nextTurn();
-    return true;
 }
 
 /// There is nothing to deliver: the host asks again a period later.
-bool Camera::skipTurn(std::unique_lock<std::mutex>& lock) {
+void Camera::skipTurn(std::unique_lock<std::mutex>& lock) {
     const Period period = m_source ? m_source->period : Period(1000 / rateOf(nullptr, m_config));
     const auto end = std::chrono::time_point_cast<std::chrono::milliseconds>(now() + period);
-    m_stopped.wait_until(lock, end, [this] { return m_isStopped.load(); });
-    return !m_isStopped;
+    m_changed.wait_until(lock, end, [this] { return isStopped().load(); });
 }
 
 bool Camera::writeNextPicture(void* buffer) {
     // A file that was chosen meanwhile may have larger pictures than the host expects.
-    if (!m_source || !buffer || !m_isPrepared || m_preparedFormat != m_source->format)
+    if (!m_source || !buffer || m_preparedFormat != m_source->format)
         return false;
     AviSource& file = m_source->file;
-    auto picture = file.next(m_isStopped);
+    auto picture = file.next(isStopped());
     if (!picture && file.isAtEnd()) {
         file.rewind();
-        picture = file.next(m_isStopped);
+        picture = file.next(isStopped());
     }
     if (picture)
         m_source->writer.write(*picture, static_cast<std::uint8_t*>(buffer));

@@ -18,7 +18,6 @@
 #include <QWizard>
 
 using namespace Ostrel;
-using testing::Contains;
 using testing::ElementsAre;
 
 namespace {
@@ -61,7 +60,7 @@ private:
 TEST(NewCameraWizard, MakesTheCameraThatTheUserDescribes) {
     const DriverDescription description("Name=Fake\nModel=Zoom\nModel=Basic\n");
     RunningProgram program;
-    fakeCamera("Basic", "fake_frame_camera").opens = false;
+    FakeCamera& basic = fakeCamera("Basic", "fake_frame_camera");
     program.addCamera("Camera");
 
     QStringList models;
@@ -74,8 +73,12 @@ TEST(NewCameraWizard, MakesTheCameraThatTheUserDescribes) {
             for (int index = 0; index < types.count(); ++index)
                 models += types.itemText(index);
             types.setCurrentText("Basic");
+            basic.throwing = "sdOpen";
             wizard.next();
-            EXPECT_EQ(wizard.currentPage()->title(), "Camera Identification") << "The driver doesn't open.";
+            EXPECT_EQ(wizard.currentPage()->title(), "Camera Identification") << "The driver fails.";
+            basic.opens = false;
+            wizard.next();
+            EXPECT_EQ(wizard.currentPage()->title(), "Camera Identification") << "The user cancels.";
             types.setCurrentText("Zoom");
             wizard.next();
             onPage<QLineEdit>(wizard).setText("3");
@@ -84,8 +87,9 @@ TEST(NewCameraWizard, MakesTheCameraThatTheUserDescribes) {
         [] { return NewCameraWizard(false).exec(); });
 
     EXPECT_THAT(models, ElementsAre("Basic", "Zoom"));
-    EXPECT_THAT(program.questions.heard, Contains(testing::Truly([](const QString& text) {
-                    return text.startsWith("Driver fake_frame_camera.dll failed to load!");
+    EXPECT_THAT(program.questions.heard, ElementsAre(testing::Truly([](const QString& text) {
+                    return text.startsWith("Driver fake_frame_camera.dll failed to load!") &&
+                           text.endsWith("sdOpen throws.");
                 })));
     ASSERT_NE(key, 0);
     const Camera::Settings settings = program.cameras().camera(key)->settings();

@@ -27,7 +27,7 @@ TEST(VideoFormat, NamesLeadBackToTheirFormat) {
     }
     EXPECT_EQ(index, videoFormatCount);
     EXPECT_EQ(videoFormatFromString("YCbCr 4:2:2"), VideoFormat::YCbCr422Bt601);
-    EXPECT_EQ(videoFormatFromString("YUV 4:2:0 Planar (YV12)"), VideoFormat::Yuv420Yv12);
+    EXPECT_EQ(videoFormatFromString("YUV 4:2:0 Planar (YV12)"), VideoFormat::Yuv420SemiPlanar);
     EXPECT_EQ(videoFormatFromString("BGR30"), VideoFormat::Bgr30);
     EXPECT_EQ(raisedText([] { videoFormatFromString("monochrome"); }),
               "Can't determine video format from string \"monochrome\".");

@@ -92,7 +92,8 @@ TEST(ConvertToFormat, GrayWeighsColorsByTheirLabel) {
 TEST(ConvertToFormat, RedBecomesRedInYuv420) {
     const Pixels red = {255, 0, 0, 255, 0, 0, 255, 0, 0, 255, 0, 0};
     const FrameHandle frame = testFrame(VideoFormat::Rgb24, 24, 2, 6, 2, red);
-    EXPECT_EQ(pixelsOf(convertToFormat(frame, VideoFormat::Yuv420Yv12)), (Pixels{82, 82, 82, 82, 90, 240}));
+    EXPECT_EQ(pixelsOf(convertToFormat(frame, VideoFormat::Yuv420SemiPlanar)),
+              (Pixels{82, 82, 82, 82, 90, 240}));
     EXPECT_EQ(pixelsOf(frame), red);
 }
 
@@ -115,9 +116,9 @@ TEST(ConvertToFormat, ColorsSurviveYuv420) {
                             std::copy_n(&pixels[cell(y, height) * stride + 3 * cell(x, width)], 3,
                                         &pixels[y * stride + 3 * x]);
                     const FrameHandle frame = testFrame(format, 24, width, stride, height, pixels);
-                    const FrameHandle planar = convertToFormat(frame, VideoFormat::Yuv420Yv12);
-                    const FrameHandle rgb = convertToFormat(planar, format);
-                    EXPECT_EQ(getStride(planar->getDataType()), width * 3 / 2);
+                    const FrameHandle yuv420 = convertToFormat(frame, VideoFormat::Yuv420SemiPlanar);
+                    const FrameHandle rgb = convertToFormat(yuv420, format);
+                    EXPECT_EQ(getStride(yuv420->getDataType()), width * 3 / 2);
                     const bool colored = width > 1 && height > 1;
                     for (unsigned y = 0; y < height; ++y)
                         for (unsigned x = 0; x < width; ++x)
@@ -138,7 +139,7 @@ TEST(ConvertToFormat, PlanesOfFormat18BecomeColorsAndYuv422) {
                            120, 121, 122, 123, 124, 90,  160, 150, 70};
     Pixels pixels = planes;
     pixels.resize(7 * 3);
-    const FrameHandle frame = testFrame(VideoFormat::Yuv420Nv12, 8, 5, 7, 3, pixels);
+    const FrameHandle frame = testFrame(VideoFormat::Yuv420Planar, 8, 5, 7, 3, pixels);
     const FrameHandle packed = convertToFormat(frame, VideoFormat::Yuv422);
     EXPECT_EQ(pixelsOf(packed),
               (Pixels{100, 90,  101, 150, 102, 160, 103, 70,  104, 160, 110, 90,  111, 150, 112,
@@ -163,18 +164,18 @@ TEST(ConvertToFormat, GrayGoesToYuv420AndBack) {
         {10, 1, 4, {0xFF, 3, 0, 0, 0, 2, 0, 0}, {255, 128}},
         {8, 3, 3, {1, 2, 3, 4, 5, 6}, {1, 2, 3, 4, 5, 6}},
     };
-    for (const VideoFormat target : {VideoFormat::Yuv420Yv12, VideoFormat::Yuv420Nv12})
+    for (const VideoFormat target : {VideoFormat::Yuv420SemiPlanar, VideoFormat::Yuv420Planar})
         for (const auto& [depth, width, stride, pixels, gray] : cases) {
             const FrameHandle frame = testFrame(VideoFormat::Monochrome, depth, width, stride, 2, pixels);
-            const FrameHandle planar = convertToFormat(frame, target);
+            const FrameHandle yuv420 = convertToFormat(frame, target);
             EXPECT_TRUE(
-                planar->getDataType()->equals(VideoDataType::create(8, width, width * 3 / 2, 2, target)));
+                yuv420->getDataType()->equals(VideoDataType::create(8, width, width * 3 / 2, 2, target)));
             Pixels planes = gray;
-            planes.resize(planar->getBuffer()->getSize(), 128);
-            EXPECT_EQ(pixelsOf(planar), planes);
+            planes.resize(yuv420->getBuffer()->getSize(), 128);
+            EXPECT_EQ(pixelsOf(yuv420), planes);
 
-            EXPECT_EQ(pixelsOf(convertToFormat(planar, VideoFormat::Monochrome)), gray);
-            EXPECT_EQ(pixelsOf(planar), planes);
+            EXPECT_EQ(pixelsOf(convertToFormat(yuv420, VideoFormat::Monochrome)), gray);
+            EXPECT_EQ(pixelsOf(yuv420), planes);
             EXPECT_EQ(pixelsOf(frame), pixels);
         }
 }
@@ -210,7 +211,7 @@ TEST(ConvertToFormat, RefusalsNameBothFormats) {
         {{}, VideoFormat::Rgb24, "Cannot convert from \"\" to \"RGB24\". Can't process empty frame."},
         {testFrame(VideoFormat::Monochrome, 24, 1, 4, 1, Pixels(4)), VideoFormat::Rgb24,
          "Cannot convert from \"Monochrome\" to \"RGB24\". Conversion not supported."},
-        {testFrame(VideoFormat::Yuv420Yv12, 8, 4, 4, 4, Pixels(16)), VideoFormat::Monochrome,
+        {testFrame(VideoFormat::Yuv420SemiPlanar, 8, 4, 4, 4, Pixels(16)), VideoFormat::Monochrome,
          "Cannot convert from \"YUV 4:2:0 [YV12]\" to \"Monochrome\". The frame has 16 bytes, but its planes "
          "take 24."},
         {testFrame(VideoFormat::Rgb24, 24, 4, 11, 1, Pixels(12)), VideoFormat::Monochrome,

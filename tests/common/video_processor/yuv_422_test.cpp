@@ -124,9 +124,9 @@ TEST(Yuv422, VideoRangeBecomesFullRange) {
 }
 
 TEST(Yuv422, RefusesOtherFramesAndShortRows) {
-    const FrameHandle planar = testFrame(VideoFormat::Yuv420Yv12, 8, 2, 3, 2, Pixels(6));
-    EXPECT_EQ(raisedText([&] { convertYuvToRgb(planar); }), "Frame not in YUV format.");
-    EXPECT_EQ(raisedText([&] { convertYuvToMonochrome(planar); }), "Frame not in YUV format.");
+    const FrameHandle yuv420 = testFrame(VideoFormat::Yuv420SemiPlanar, 8, 2, 3, 2, Pixels(6));
+    EXPECT_EQ(raisedText([&] { convertYuvToRgb(yuv420); }), "Frame not in YUV format.");
+    EXPECT_EQ(raisedText([&] { convertYuvToMonochrome(yuv420); }), "Frame not in YUV format.");
     EXPECT_EQ(raisedText([&] { convertYuvToRgb({}); }), "Can't process empty frame.");
     EXPECT_EQ(raisedText([&] { rgb24DataType({}); }), "Can't process frame with empty data type.");
     const FrameHandle packed = testFrame(VideoFormat::Yuv422, 8, 4, 4, 2, Pixels(8));

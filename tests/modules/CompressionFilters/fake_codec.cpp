@@ -1,5 +1,6 @@
 #include "tests/modules/fake_codec.h"
 
+#include "common/system/raise.h"
 #include "common/system/text.h"
 
 #include <QtGlobal>
@@ -36,6 +37,8 @@ Q_DECL_EXPORT void* comfOpen(DeviceDriver::HostHandle host, DeviceDriver::HostCa
 }
 Q_DECL_EXPORT void comfClose(void*) {
     fakeCodec().calls.push_back("comfClose");
+    if (fakeCodec().throwsAtClose)
+        Common::raiseUnlogged("comfClose throws.");
 }
 Q_DECL_EXPORT int comfSetConfig(void*, const void* config) {
     fakeCodec().calls.push_back("comfSetConfig");

@@ -1,5 +1,6 @@
 #include "tests/modules/fake_camera.h"
 
+#include "common/system/raise.h"
 #include "common/system/text.h"
 
 #include <QtGlobal>
@@ -16,10 +17,16 @@ FakeCamera& camera(void* driver) {
     return *static_cast<FakeCamera*>(driver);
 }
 
+void throwIfMeant(FakeCamera& camera, const std::string& function) {
+    if (camera.throws(function))
+        Common::raiseUnlogged(function + " throws.");
+}
+
 void call(FakeCamera& camera, const std::string& function, const std::string& arguments = {}) {
     camera.note(function + arguments);
     if (camera.during)
         camera.during(function);
+    throwIfMeant(camera, function);
 }
 
 /// Waits as scripted; a stop ends the wait and is then forgotten.
@@ -73,12 +80,14 @@ Q_DECL_EXPORT FakeCamera& fakeCamera(const std::string& identifier) {
 }
 
 Q_DECL_EXPORT void qvGetFilterType(char16_t* type) {
+    throwIfMeant(fakeCamera(""), "qvGetFilterType");
     Common::toWide("STREAMING_DEVICE", type, 256);
 }
 Q_DECL_EXPORT void qvGetFilterLabel(char16_t* label) {
     Common::toWide("Fake camera", label, 256);
 }
 Q_DECL_EXPORT void qvGetErrorString(void* driver, char16_t* text) {
+    throwIfMeant(camera(driver), "qvGetErrorString");
     Common::toWide(Common::toUtf8(camera(driver).error).c_str(), text, 256);
 }
 
@@ -118,10 +127,16 @@ Q_DECL_EXPORT int sdShowDialog(void* driver, void*, StreamingDeviceInfo* info) {
     return 1;
 }
 Q_DECL_EXPORT int sdGetFlags(void* driver) {
+    throwIfMeant(camera(driver), "sdGetFlags");
     return camera(driver).flags;
+}
+Q_DECL_EXPORT void* sdEmbedDialog(void* driver, int) {
+    throwIfMeant(camera(driver), "sdEmbedDialog");
+    return nullptr;
 }
 
 Q_DECL_EXPORT int sdGetPingPongInfo(void* driver, PingPongInfo* info) {
+    throwIfMeant(camera(driver), "sdGetPingPongInfo");
     *info = camera(driver).pingPong;
     return 1;
 }
@@ -139,6 +154,7 @@ Q_DECL_EXPORT int sdPrepareRecord(void* driver, void** buffers, void*, int liveO
 Q_DECL_EXPORT int sdRecordFrame(void* driver, void** buffers, int* bufferIndex, void*,
                                 std::uint64_t* timestamp, int) {
     FakeCamera& fake = camera(driver);
+    throwIfMeant(fake, "sdRecordFrame");
     const FakeCamera::Answer answer = nextAnswer(fake);
     const int index = answer.bufferIndex;
     if (answer.result == 1 && index >= 0 && index < static_cast<int>(fake.pingPong.bufferCount))
@@ -156,6 +172,7 @@ Q_DECL_EXPORT int sdNotify(void* driver, int code, Argument, Argument second, Ar
                            Argument, Argument, Argument) {
     FakeCamera& fake = camera(driver);
     fake.note("sdNotify " + std::to_string(code));
+    throwIfMeant(fake, "sdNotify");
     if (code == Stop) {
         const std::lock_guard lock(fake.mutex);
         fake.isStopped = fake.isFetching;
@@ -163,8 +180,9 @@ Q_DECL_EXPORT int sdNotify(void* driver, int code, Argument, Argument second, Ar
     }
     return static_cast<int>(second);
 }
-Q_DECL_EXPORT int sdGeneralControl(void*, int request, Argument, Argument, Argument, Argument, Argument,
-                                   Argument, Argument, Argument last) {
+Q_DECL_EXPORT int sdGeneralControl(void* driver, int request, Argument, Argument, Argument, Argument,
+                                   Argument, Argument, Argument, Argument last) {
+    throwIfMeant(camera(driver), "sdGeneralControl");
     return request + *reinterpret_cast<int*>(last);
 }
 
@@ -176,6 +194,7 @@ Q_DECL_EXPORT int sdPrepareRecordEx(void* driver, Common::DataTypeHandle dataTyp
 }
 Q_DECL_EXPORT int sdRecordFrameEx(void* driver, Common::FrameHandle* frame, int* hasTimestamp, int) {
     FakeCamera& fake = camera(driver);
+    throwIfMeant(fake, "sdRecordFrameEx");
     const FakeCamera::Answer answer = nextAnswer(fake);
     if (answer.result != 1)
         return answer.result;

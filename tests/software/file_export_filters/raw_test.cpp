@@ -58,7 +58,7 @@ TEST_F(RawFilter, DropsWhatLiesBehindTheRowsAndNothingElse) {
         {VideoDataType::create(10, 100, 256, 2, VideoFormat::Monochrome), 400},
         {VideoDataType::create(24, 5, 16, 2, VideoFormat::Rgb24), 30},
         {VideoDataType::create(8, 4, 10, 2, VideoFormat::YCbCr422Bt601), 16},
-        {VideoDataType::create(8, 4, 6, 4, VideoFormat::Yuv420Yv12), 24},
+        {VideoDataType::create(8, 4, 6, 4, VideoFormat::Yuv420SemiPlanar), 24},
         {packed, 12},
     };
     for (const auto& [type, size] : cases) {

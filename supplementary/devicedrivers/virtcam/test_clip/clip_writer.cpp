@@ -1,12 +1,15 @@
 #include "clip_writer.h"
 
 #include "clip_layout.h"
-#include "supplementary/devicedrivers/virtcam/av_pointer.h"
+#include "common/ffmpeg/av_pointer.h"
 
 #include <stdexcept>
 #include <string>
 
 namespace TestClip {
+
+using Common::AvPointer;
+
 namespace {
 
 void check(int result, const char* what) {

@@ -2,6 +2,7 @@
 
 #include "application/engine/hosting/streaming_device.h"
 #include "application/engine/questions.h"
+#include "tests/log_lines.h"
 #include "tests/modules/fake_modules.h"
 #include "tests/print_qt.h"
 #include "tests/raised_text.h"
@@ -52,6 +53,12 @@ TEST(CompressionFilter, OpensWithConfigurationAndCloses) {
     EXPECT_EQ(codec.host, 123u);
     EXPECT_EQ(codec.callback, &StreamingDevice::hostCallback);
     EXPECT_THAT(codec.calls, ElementsAre("comfOpen", "comfSetConfig", "comfClose"));
+
+    codec.throwsAtClose = true;
+    LogLines log;
+    CompressionFilter(0, "fake_codec.dll", nullptr);
+    EXPECT_THAT(log.take(), ElementsAre("ERR Module \"fake_codec.dll\" failed. comfClose throws."));
+    codec.throwsAtClose = false;
 }
 
 TEST(CompressionFilter, SaysWhatIsWrongWithTheModule) {

@@ -126,6 +126,24 @@ TEST_F(Cameras, GetNamesOfTheirOwn) {
     EXPECT_EQ(manager.newCameraGroupName(), "Camera Group 2");
 }
 
+/// Drivers choose ports by them.
+TEST_F(Cameras, HaveTheLowestNumbersThatAreFree) {
+    const auto number = [](const char* name) {
+        char16_t cameraName[256];
+        int index = -1;
+        const FakeCamera& driver = fakeCamera(name);
+        driver.callback(DeviceDriver::CameraName, driver.host, 0, 0, 0, 0, cameraName, &index, nullptr, 0);
+        return index;
+    };
+    manager.addCamera(fakeCameraSettings("A"));
+    const CameraKey second = manager.addCamera(fakeCameraSettings("B"));
+    manager.addCamera(fakeCameraSettings("C"));
+    EXPECT_THAT((std::array{number("A"), number("B"), number("C")}), ElementsAre(0, 1, 2));
+    manager.deleteCameras({second});
+    manager.addCamera(fakeCameraSettings("D"));
+    EXPECT_EQ(number("D"), 1);
+}
+
 TEST_F(Cameras, AreAskedForByKey) {
     EXPECT_EQ(raisedText([&] { manager.camera(0xAB); }), "Invalid camera (key:ab)");
     EXPECT_EQ(raisedText([&] { manager.reviewCamera(0xAB); }), "Invalid camera (key:ab)");

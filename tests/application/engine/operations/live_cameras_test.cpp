@@ -64,3 +64,43 @@ TEST_F(LiveCameras, OneThatRefusesIsTriedAgainWithoutAMessage) {
     EXPECT_TRUE(waitFor([this] { return operations->isAcquiring(3); }));
     EXPECT_EQ(application.messages().size(), messages.size() + 1);
 }
+
+TEST_F(LiveCameras, WaitForADriverThatServesEventsWhileItArms) {
+    for (const CameraKey key : {3, 5, 7})
+        addCamera(key, key != 7);
+    const auto armed = [](CameraKey key) {
+        return std::count(driver(key).calls.begin(), driver(key).calls.end(), "sdPrepareRecord live");
+    };
+    bool isServed = false;
+    driver(3).during = [&](const std::string& function) {
+        if (function != "sdPrepareRecord" || std::exchange(isServed, true))
+            return;
+        displays->show({3, 5});
+        const std::set<CameraKey> others{3, 7};
+        EXPECT_TRUE(operations->startAcquisition(false, &others));
+        operations->startRecording();
+        EXPECT_THAT(driver(5).calls, Not(Contains(StartsWith("sdPrepareRecord"))));
+    };
+    displays->show({3});
+    EXPECT_TRUE(waitFor([this] { return operations->isRecording(5); }));
+    for (const CameraKey key : {3, 5, 7})
+        EXPECT_EQ(armed(key), 1) << key;
+    displays->displays[3].await(3);
+
+    // The user changes his mind before the driver is done.
+    operations->stop(true);
+    EXPECT_TRUE(waitFor([this] { return !operations->isRecording(0); }));
+    displays->show({});
+    isServed = false;
+    driver(3).during = [&](const std::string& function) {
+        if (function == "sdPrepareRecord" && !std::exchange(isServed, true)) {
+            const std::set<CameraKey> one{3};
+            operations->stopAcquisition(&one);
+        }
+    };
+    displays->show({3});
+    EXPECT_TRUE(isServed);
+    EXPECT_FALSE(operations->isAcquiring(3));
+    EXPECT_FALSE(application->cameraManager()->camera(3)->state().isLive());
+    driver(3).during = nullptr;
+}

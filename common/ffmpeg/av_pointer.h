@@ -1,12 +1,15 @@
 #pragma once
 
 #include <memory>
+#include <new>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
 #include <libswscale/swscale.h>
 }
+
+namespace Common {
 
 struct AvRelease {
     void operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
@@ -20,3 +23,11 @@ struct AvRelease {
 /// Owns an object of the video libraries.
 template <typename T>
 using AvPointer = std::unique_ptr<T, AvRelease>;
+
+/// The libraries answer null when there is no memory.
+template <typename T>
+T* avAllocated(T* object) {
+    return object ? object : throw std::bad_alloc();
+}
+
+} // namespace Common

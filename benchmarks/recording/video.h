@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+/// What is recorded: so many monochrome frames, from one camera or spread over several.
+struct Video {
+    std::uint32_t width, height;
+    std::uint64_t frames;
+    int cameras = 1;
+
+    std::uint64_t size() const { return frames * width * height; }
+};

@@ -1,0 +1,52 @@
+#include "common/ffmpeg/pixel_converter.h"
+
+namespace Common {
+
+namespace {
+
+/// Some formats are others with the full range of values, which the frame tells as well.
+AVPixelFormat plainFormat(int format) {
+    switch (format) {
+    case AV_PIX_FMT_YUVJ411P:
+        return AV_PIX_FMT_YUV411P;
+    case AV_PIX_FMT_YUVJ420P:
+        return AV_PIX_FMT_YUV420P;
+    case AV_PIX_FMT_YUVJ422P:
+        return AV_PIX_FMT_YUV422P;
+    case AV_PIX_FMT_YUVJ440P:
+        return AV_PIX_FMT_YUV440P;
+    case AV_PIX_FMT_YUVJ444P:
+        return AV_PIX_FMT_YUV444P;
+    default:
+        return AVPixelFormat(format);
+    }
+}
+
+} // namespace
+
+void PixelConverter::prepare(const AVFrame& from) {
+    const bool fullRange = from.color_range == AVCOL_RANGE_JPEG;
+    const std::tuple source(from.width, from.height, plainFormat(from.format), int(from.colorspace),
+                            fullRange);
+    if (m_scaler && source == m_source)
+        return;
+    m_source = source;
+    m_scaler.reset(sws_getContext(from.width, from.height, plainFormat(from.format), from.width, from.height,
+                                  m_to, SWS_BILINEAR, nullptr, nullptr, nullptr));
+    if (!m_scaler)
+        return;
+    int *inverse, *table;
+    int inputRange, outputRange, brightness, contrast, saturation;
+    if (sws_getColorspaceDetails(m_scaler.get(), &inverse, &inputRange, &table, &outputRange, &brightness,
+                                 &contrast, &saturation) >= 0)
+        sws_setColorspaceDetails(m_scaler.get(), sws_getCoefficients(from.colorspace), fullRange, table,
+                                 outputRange, brightness, contrast, saturation);
+}
+
+bool PixelConverter::convert(const AVFrame& from, std::uint8_t* const* planes, const int* strides) {
+    prepare(from);
+    return m_scaler &&
+           sws_scale(m_scaler.get(), from.data, from.linesize, 0, from.height, planes, strides) >= 0;
+}
+
+} // namespace Common

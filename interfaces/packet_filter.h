@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+
+/// What the GigE Vision driver asks of the packet filter, a service that picks a camera's packets
+/// off the network before any firewall. Over the stream socket below, all numbers little-endian:
+///
+///     request   u32 code, u32 input length, u32 most output bytes, input
+///     answer    u32 status, u32 length, then min(length, most output bytes) bytes
+///
+/// `length` is the size needed, where the answer doesn't fit. A wait has a connection of its own:
+/// when that closes, the wait is gone.
+namespace PacketFilter {
+
+inline constexpr char socketPath[] = "/run/ostrel/netfilter";
+
+enum Request : std::uint32_t {
+    ClearRings = 0x170004,
+    // Records of {u16 length, bytes} for each network adapter
+    ListInstances = 0x170008,
+    ListSecondNames = 0x170040,
+    ListMacAddresses = 0x170044,
+    /// `FilterEntry`
+    AddFilter = 0x170038,
+    /// `FilterEntry`: all of the adapter's entries for the ring
+    RemoveFilters = 0x17003C,
+    /// `RingRequest`, value: most bytes. Answers with records of {u32 length, datagram}, which a read
+    /// may cut.
+    Read = 0x170048,
+    /// `RingRequest`, value: MiB; 0 frees the ring.
+    AllocateRing = 0x17004C,
+    /// `RingRequest`. Answers with a u32: the first ring without storage, or -1.
+    FindFreeRing = 0x170050,
+    /// `RingRequest`, value: bytes. Answers once so many are there.
+    Wait = 0x170054,
+    /// `RingRequest`: ends the ring's wait.
+    ReleaseWait = 0x170058,
+};
+
+inline constexpr std::uint32_t ringCount = 32;
+inline constexpr std::uint32_t entriesPerInstance = 64;
+
+#pragma pack(push, 1)
+/// The instance's name follows, of `nameLength` bytes. Addresses in network order; port 0: any.
+struct FilterEntry {
+    std::uint32_t sourceAddress;
+    std::uint32_t destinationAddress;
+    std::uint16_t sourcePort;
+    std::uint16_t destinationPort;
+    std::uint32_t ring;
+    std::uint32_t nameLength;
+};
+/// The instance's name follows, of `nameLength` bytes.
+struct RingRequest {
+    std::uint32_t value;
+    std::uint32_t ring;
+    std::uint32_t nameLength;
+};
+#pragma pack(pop)
+
+static_assert(sizeof(FilterEntry) == 20);
+static_assert(sizeof(RingRequest) == 12);
+
+} // namespace PacketFilter

@@ -1,0 +1,173 @@
+#include "supplementary/devicedrivers/common/device.h"
+
+#include "common/system/text.h"
+#include "supplementary/devicedrivers/common/border.h"
+#include "supplementary/devicedrivers/common/screen.h"
+
+#include <utility>
+
+namespace DeviceDriver {
+
+Device::~Device() noexcept(false) = default;
+
+void Device::restoreConfig(const void* block) noexcept {
+    try {
+        setConfig(block);
+        forgetProblem();
+    } catch (...) {
+        tellException(Telling::Box);
+    }
+}
+
+std::string Device::errorText() const {
+    const std::lock_guard lock(m_mutex);
+    return m_error;
+}
+
+void Device::setError(const std::string& text) {
+    const std::lock_guard lock(m_mutex);
+    m_error = text;
+}
+
+void Device::forgetProblem() {
+    const std::lock_guard lock(m_mutex);
+    m_error.clear();
+    m_toldProblem.clear();
+}
+
+void Device::beginPreparing() {
+    forgetProblem();
+    m_isStopped = false;
+}
+
+void Device::requestStop() {
+    m_isStopped = true;
+    stop();
+}
+
+void Device::tellException(Telling telling) noexcept {
+    try {
+        const Problem problem = currentProblem();
+        setError(problem.text);
+        if (telling == Telling::ErrorText)
+            return;
+        {
+            const std::lock_guard lock(m_mutex);
+            if (std::exchange(m_toldProblem, problem.text) == problem.text)
+                return;
+        }
+        if (telling == Telling::Box)
+            m_host.showProblem(problem);
+        else
+            m_host.tellProblem(problem);
+    } catch (...) {
+        // There is no memory for a text.
+    }
+}
+
+} // namespace DeviceDriver
+
+// The functions that every driver exports.
+
+using namespace DeviceDriver;
+
+namespace {
+
+/// Texts that the host receives have this much room.
+constexpr std::size_t textCapacity = 256;
+
+} // namespace
+
+extern "C" {
+
+Q_DECL_EXPORT void qvGetFilterType(char16_t* type) {
+    Common::toWide("STREAMING_DEVICE", type, textCapacity);
+}
+Q_DECL_EXPORT void qvGetFilterLabel(char16_t* text) {
+    Common::toWide(label, text, textCapacity);
+}
+Q_DECL_EXPORT void qvGetErrorString(void* driver, char16_t* text) {
+    guarded<Device>(driver, Telling::ErrorText, [&](Device& device) {
+        return Common::toWide(device.errorText().c_str(), text, textCapacity);
+    });
+}
+
+Q_DECL_EXPORT void* sdOpen(HostHandle hostHandle, int newDevice, StreamingDeviceInfo* info,
+                           const void* config, void* parentWindow, HostCallback callback, int* created,
+                           const char16_t* deviceIdentifier, char16_t*, char16_t* text2, char16_t* text3) {
+    const Host host(hostHandle, callback);
+    try {
+        ensureApplication();
+        std::unique_ptr<Device> device =
+            openDevice(host, {.model = deviceIdentifier ? Common::toUtf8(deviceIdentifier) : std::string(),
+                              .config = newDevice ? nullptr : config,
+                              .parent = static_cast<QWidget*>(parentWindow),
+                              .info = *info,
+                              .conversionTexts = {text2, text3}});
+        if (device && newDevice && created)
+            *created = 1;
+        return device.release();
+    } catch (...) {
+        host.showProblem(currentProblem());
+        return nullptr;
+    }
+}
+Q_DECL_EXPORT int sdClose(void* driver) {
+    const auto* device = static_cast<Device*>(driver);
+    const Host host = device->host();
+    try {
+        delete device;
+        return 1;
+    } catch (...) {
+        host.tellProblem(currentProblem());
+        return 0;
+    }
+}
+
+Q_DECL_EXPORT int sdGetConfig(void* driver, void* block) {
+    return guarded<Device>(driver, Telling::Message, [&](Device& device) {
+        device.getConfig(block);
+        return 1;
+    });
+}
+Q_DECL_EXPORT int sdSetConfig(void* driver, const void* block) {
+    static_cast<Device*>(driver)->restoreConfig(block);
+    return 1;
+}
+
+Q_DECL_EXPORT int sdShowDialog(void* driver, void* parentWindow, StreamingDeviceInfo* info) {
+    return guarded<Device>(driver, Telling::Box, [&](Device& device) {
+        device.forgetProblem();
+        return device.showDialog(static_cast<QWidget*>(parentWindow), *info);
+    });
+}
+Q_DECL_EXPORT int sdShowSceneSettingsDialog(void* driver, void* parentWindow) {
+    return guarded<Device>(driver, Telling::Box, [&](Device& device) {
+        device.forgetProblem();
+        return device.showSceneSettingsDialog(static_cast<QWidget*>(parentWindow));
+    });
+}
+
+Q_DECL_EXPORT int sdGetFlags(void* driver) {
+    return guarded<Device>(driver, Telling::Message, [](Device& device) { return device.flags(); });
+}
+Q_DECL_EXPORT void sdSetFlags(void*, int) {}
+
+Q_DECL_EXPORT int sdEndRecord(void* driver) {
+    return guarded<Device>(driver, Telling::Message, [](Device& device) {
+        device.endRecord();
+        return 1;
+    });
+}
+Q_DECL_EXPORT int sdNotify(void* driver, int code, Argument, Argument, Argument, Argument, Argument, Argument,
+                           Argument, Argument) {
+    return guarded<Device>(driver, Telling::Message, [&](Device& device) {
+        if (code == Stop)
+            device.requestStop();
+        else
+            device.notify(static_cast<Notification>(code));
+        return 1;
+    });
+}
+
+} // extern "C"

@@ -1,0 +1,72 @@
+#include "supplementary/devicedrivers/common/host.h"
+
+#include "common/system/text.h"
+#include "supplementary/devicedrivers/common/screen.h"
+
+#include <QApplication>
+#include <QMessageBox>
+
+namespace DeviceDriver {
+
+namespace {
+
+/// As long as the longest path that the host gives.
+constexpr std::size_t textCapacity = 260;
+/// Version of the interface from which on the source may be changed.
+constexpr int changeableSource = 4;
+
+} // namespace
+
+int Host::ask(HostRequest request, void* p1, void* p2, void* p3, int value, std::int64_t flag) const {
+    return m_callback ? m_callback(request, m_handle, value, 0, 0, flag, p1, p2, p3, 0) : 0;
+}
+
+std::string Host::cameraName() const {
+    char16_t text[textCapacity]{};
+    return ask(CameraName, text) ? Common::toUtf8(text) : std::string();
+}
+
+int Host::cameraNumber() const {
+    char16_t text[textCapacity]{};
+    int number = -1;
+    ask(CameraName, text, &number);
+    return number;
+}
+
+std::string Host::programFolder() const {
+    char16_t text[textCapacity]{};
+    return ask(ProgramFolder, text) ? Common::toUtf8(text) : std::string();
+}
+
+bool Host::allowsSourceChange() const {
+    int state = 0;
+    ask(InterfaceVersion, &state);
+    return state == changeableSource;
+}
+
+bool Host::hasMemory() const {
+    return ask(MemoryAvailable);
+}
+
+void Host::tell(Common::Log::Level level, const std::string& title, const std::string& text) const {
+    std::u16string wideTitle = Common::toUtf16(title), wideText = Common::toUtf16(text);
+    ask(ShowMessage, nullptr, wideTitle.data(), wideText.data(), level);
+}
+
+void Host::tellProblem(const Problem& problem) const {
+    const std::string name = cameraName();
+    tell(Common::Log::Error, (name.empty() ? problem.title : name) + ':', problem.text);
+}
+
+void Host::showProblem(const Problem& problem, QWidget* parent) const {
+    if (!hasScreen())
+        return tellProblem(problem);
+    QMessageBox box(QMessageBox::Critical, QString::fromStdString(problem.title),
+                    QString::fromStdString(problem.text), QMessageBox::Ok,
+                    parent ? parent : QApplication::activeWindow());
+    // File names may look like markup.
+    box.setTextFormat(Qt::PlainText);
+    box.exec();
+}
+
+} // namespace DeviceDriver

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <exception>
+#include <string>
+
+/// What goes wrong with a camera's features. Each carries a sentence for the person who set one.
+namespace GenICam_3_1 {
+
+class GenericException : public std::exception {
+public:
+    explicit GenericException(std::string description) : m_description(std::move(description)) {}
+
+    /// UTF-8
+    const char* what() const noexcept override { return m_description.c_str(); }
+    const char* GetDescription() const noexcept { return what(); }
+
+private:
+    std::string m_description;
+};
+
+/// The feature is locked, not available, or can't be read or written.
+class AccessException : public GenericException {
+    using GenericException::GenericException;
+};
+/// The value isn't one that the feature takes: the text names both it and the limit.
+class OutOfRangeException : public GenericException {
+    using GenericException::GenericException;
+};
+/// The camera's description makes no sense.
+class LogicalErrorException : public GenericException {
+    using GenericException::GenericException;
+};
+class RuntimeException : public GenericException {
+    using GenericException::GenericException;
+};
+/// The camera answered with an error.
+class RefusedException : public RuntimeException {
+    using RuntimeException::RuntimeException;
+};
+/// The camera didn't answer. Whatever else is asked of it now will wait in vain as well.
+class NoAnswerException : public RuntimeException {
+    using RuntimeException::RuntimeException;
+};
+
+} // namespace GenICam_3_1

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genicam/config_block.h"
+
+#include <QString>
+
+#include <cstdint>
+#include <functional>
+
+class GenICamOptionsWidget;
+
+/// What a person may set for all cameras of a driver, in its genicam.ini.
+struct GenicamSettings {
+    bool downloadXml = true;
+    /// Numbers separated by ","; empty: all devices.
+    QString downloadXmlStreamingDeviceId;
+    bool useXmlType = true;
+    bool verboseLogging = false;
+    bool streamingDebug = false;
+    bool setLeaderSize = false;
+    bool setTrailerSize = false;
+    int leaderSize = 0;
+    int trailerSize = 0;
+};
+
+/// What the cameras and their managers ask of the driver that opened them. Two drivers stand on
+/// the same cameras: each brings its own.
+class CameraServices {
+public:
+    enum Severity : int { Information = 0, Warning = 1, Error = 2 };
+
+    virtual ~CameraServices() = default;
+
+    // From any thread
+
+    /// For the person, with the camera's name.
+    virtual void logToHost(Severity severity, const QString& title, const QString& text) = 0;
+    /// Only with "VerboseLogging".
+    virtual void logVerbose(const QString& text) = 0;
+    virtual const GenicamSettings& settings() const = 0;
+    /// 100-ns ticks
+    virtual std::uint64_t hostTime() = 0;
+    /// False: frames that wait for the host are to be dropped.
+    virtual bool isMemoryAvailable() = 0;
+    /// False while the host still waits for the driver to open.
+    virtual bool isDriverOpenFinished() const = 0;
+    /// Of this device, among the host's; -1: not known.
+    virtual int streamingDeviceId() const = 0;
+    /// Once its turn comes in the main thread.
+    virtual void callInMainThread(std::function<void()> function) = 0;
+
+    // In the main thread
+
+    /// What the host stores.
+    virtual GenicamConfigBlock& config() = 0;
+    /// Tells the host what has changed, and the camera's format. With `restart` it arms the camera
+    /// anew. False, with a message for the person: the format can't be used.
+    virtual bool reportConfiguration(bool restart) = 0;
+    /// The dialog's or the page's; null while there is none.
+    virtual GenICamOptionsWidget* optionsWidget() const = 0;
+};

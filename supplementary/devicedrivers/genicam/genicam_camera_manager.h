@@ -1,0 +1,116 @@
+#pragma once
+
+#include "common/data/video_data_type.h"
+#include "supplementary/devicedrivers/genicam/camera_services.h"
+#include "supplementary/devicedrivers/genicam/genicam_camera.h"
+
+#include <QObject>
+#include <QStringList>
+
+#include <array>
+#include <map>
+#include <memory>
+
+using GenicamCameraHandle = std::shared_ptr<GenicamCamera>;
+
+/// Finds the cameras of one transport, connects one of them and runs its acquisition. One for each
+/// device of the host. Lives in the main thread; what runs an acquisition is called by the host's
+/// acquisition thread. Discovery and connecting go on serving the main thread's events, without the
+/// user's input.
+class GenicamCameraManager : public QObject {
+    Q_OBJECT
+
+public:
+    /// Manufacturer, model, version, one more line, the camera's and the computer's address, and the
+    /// version of the standard. Empty: not known.
+    using Description = std::array<QString, 7>;
+
+    explicit GenicamCameraManager(CameraServices& services);
+    ~GenicamCameraManager() override;
+
+    // The cameras there are
+
+    /// Their identifiers, and on request the names that people know them by, in the same order.
+    virtual QStringList deviceList(QStringList* displayNames = nullptr) = 0;
+
+    // The one in use. `settings` is the transport's part of the configuration block, `GigeConfig`
+    // or `U3VConfig`, or null for the block's own.
+
+    /// Null: it can't be connected, and the person knows why. An empty identifier lets go of the
+    /// current one.
+    virtual GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) = 0;
+    /// Anew, with other settings.
+    virtual GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) = 0;
+    /// Null: none. Copies the settings in force to where `settings` points.
+    virtual GenicamCameraHandle currentCamera(void* settings = nullptr) const = 0;
+    virtual QString currentIdentifier(Description* description = nullptr) const = 0;
+    /// Stores a name that isn't empty, and returns what is stored.
+    virtual QString displayName(const QString& name) = 0;
+
+    // What GigE Vision alone has; the others ignore it.
+
+    virtual void forceIP(const QString& address, const QString& subnet, std::uint64_t key) = 0;
+    virtual void multicast(const QString& address, const QString& port) = 0;
+
+    /// The camera is looked for and connected anew.
+    virtual void forceReconnection(const QString& identifier) = 0;
+    /// A dialog or page was made: its signals lead here.
+    virtual void settingsDialogCreated(bool created) = 0;
+
+    virtual bool isGigeVision() const { return false; }
+    virtual bool isUsb3Vision() const { return false; }
+    /// The largest transfer that the camera's transport takes, in bytes; 0: it knows none.
+    virtual int cameraBufferSize() const { return 0; }
+
+    // Acquisition
+
+    virtual bool canStartStreaming() const { return true; }
+    /// Into buffers of the host.
+    virtual bool prepareRecord(void** hostBuffers, int count, int frameSize) = 0;
+    /// Into frames that are handed over.
+    virtual bool prepareRecordEx(const Common::DataTypeHandle& dataType) = 0;
+    virtual bool endRecord() = 0;
+    /// While the host asks for a frame no camera is exchanged, and the other way round: each waits
+    /// for the end of the other.
+    virtual void setRecordFrameInProgress(bool) {}
+    virtual void reconnect(const QString& /*identifier*/, bool /*addressChanged*/) {}
+    /// Ends a wait for a frame, from any thread.
+    virtual void notifyStop() {}
+
+    CameraServices& services() const { return m_services; }
+    void logToHost(CameraServices::Severity severity, const QString& title, const QString& text);
+    bool isDriverOpenFinished() const { return m_services.isDriverOpenFinished(); }
+    bool streamingDebugEnabled() const { return m_services.settings().streamingDebug; }
+
+    /// The tab of the page that was shown last; -1: none yet.
+    int lastTabIndex() const { return m_lastTabIndex; }
+    void setLastTabIndex(int index) { m_lastTabIndex = index; }
+    /// An address was typed and not yet applied.
+    bool networkSettingsPending() const { return m_networkSettingsPending; }
+    void setNetworkSettingsPending(bool pending) { m_networkSettingsPending = pending; }
+    /// -1: none
+    std::int64_t startupUserSet() const;
+    void setStartupUserSet(std::int64_t userSet);
+
+    // The cameras that some device of this process uses, whichever driver: from any thread. Each
+    // comes with its transport's settings, null for USB3 Vision.
+
+    static void registerCameraInUse(const QString& identifier, GigeConfig* settings);
+    static void unregisterCameraInUse(const QString& identifier);
+    static bool isCameraInUse(const QString& identifier);
+    static std::map<QString, GigeConfig*> camerasInUse(bool usb3VisionOnly);
+
+signals:
+    /// It was armed, or its acquisition has ended.
+    void sigCameraStateChanged(bool isArmed);
+    void sigCameraDisconnected();
+
+public slots:
+    /// The camera in use doesn't answer any more.
+    virtual void onStartReconnectThread(QString cameraIdentifier, bool isStartingUp) = 0;
+
+private:
+    CameraServices& m_services;
+    int m_lastTabIndex = -1;
+    bool m_networkSettingsPending = false;
+};

@@ -1,0 +1,114 @@
+#pragma once
+
+#include "common/data/frame.h"
+#include "supplementary/devicedrivers/genicam/camera_services.h"
+
+#include <QObject>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <optional>
+
+/// The pictures of one camera on their way to the host: a thread of their own (`GenicamGrabberThread`)
+/// receives them, the host's acquisition thread takes them. Either the host lends its record buffers,
+/// which are filled in turn, or each picture becomes a frame that is handed over.
+class GenicamStream : public QObject {
+    Q_OBJECT
+
+public:
+    static constexpr std::chrono::milliseconds hostWait{2000};
+
+    /// A frame with what the camera says of it.
+    struct Received {
+        Common::FrameHandle frame;
+        /// The camera's own clock; 0: it told none.
+        std::uint64_t cameraTicks = 0;
+        bool isComplete = true;
+    };
+
+    GenicamStream();
+    ~GenicamStream() override;
+
+    // For the thread that receives
+
+    virtual bool start() = 0;
+    virtual bool stop() = 0;
+    /// One step. True: the next one at once.
+    virtual bool processPackets() = 0;
+    /// Makes the camera send.
+    virtual bool startStreaming() = 0;
+    /// From any thread; both also end the wait for a free host buffer.
+    virtual bool stopStreaming() = 0;
+    virtual void abort() = 0;
+    virtual void sendLogMessage(CameraServices::Severity, const QString& /*title*/, const QString& /*text*/) {
+    }
+
+    // Ring mode: buffers of the host, of which two are never written
+
+    void setHostBuffers(void** buffers, int count, int bufferSize, int payloadSize);
+    /// Where the next picture goes.
+    void* currentBuffer() const;
+    void pushFilled(std::uint64_t frameTime, int index = -1);
+    /// To the next buffer. True: it had to wait for the host.
+    bool advanceRing();
+    /// -1: none came in time.
+    int takeFilledBuffer(std::uint64_t* frameTime);
+
+    // Hand-over mode
+
+    void setDataType(const Common::DataTypeHandle& dataType);
+    bool isHandOverMode() const;
+    const Common::DataTypeHandle& dataType() const;
+    void pushHandedOver(Received received);
+    bool handedOverEmpty() const;
+    /// More than three frames wait.
+    bool handedOverBacklog() const;
+    void dropOldestHandedOver();
+    /// Without a frame: none came in time.
+    Received takeHandedOver();
+
+    // Both
+
+    /// Bytes of a frame.
+    int bufferSize() const;
+    /// What the camera announces for one picture.
+    int payloadSize() const;
+    /// Drops what waits.
+    void clear();
+    void reset();
+    /// Ends every wait, until a mode is set anew.
+    void requestStop();
+
+    // The time since the last picture. Held, it stands at 0.
+    double millisecondsSinceLastFrame() const;
+    void holdFrameClock();
+    void startFrameClock();
+
+private:
+    using Clock = std::chrono::steady_clock;
+    struct Filled {
+        int index;
+        std::uint64_t frameTime;
+    };
+
+    mutable std::mutex m_mutex;
+    std::condition_variable m_changed;
+    // Guarded by `m_mutex`.
+    bool m_isStopped = false;
+    std::deque<Filled> m_filled;
+    /// Lent to the host, which copies it: taken last, not yet free.
+    std::optional<int> m_lent;
+    std::deque<Received> m_handedOver;
+    std::optional<Clock::time_point> m_lastFrame;
+
+    // Set before the thread starts.
+    void** m_hostBuffers = nullptr;
+    int m_ringSize = 0;
+    int m_ringIndex = 0;
+    int m_bufferSize = 0;
+    int m_payloadSize = 0;
+    Common::DataTypeHandle m_dataType;
+};

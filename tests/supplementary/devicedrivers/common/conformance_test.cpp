@@ -1,0 +1,151 @@
+#include "application/engine/hosting/module_library.h"
+#include "tests/print_qt.h"
+#include "tests/supplementary/devicedrivers/common/drivers.h"
+
+#include <gmock/gmock.h>
+
+#include <QCoreApplication>
+#include <QFileInfo>
+
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <memory>
+
+using namespace testing;
+using namespace std::chrono_literals;
+
+namespace {
+
+/// What every driver must do for the program's host.
+class ADriver : public TestWithParam<TestedDriver> {
+protected:
+    using DeviceHandle = std::unique_ptr<StreamingDevice>;
+
+    static DeviceHandle open(int number = 0) { return open(GetParam().camera(number), number); }
+    static DeviceHandle open(const StoredCamera& camera, int number = 0) {
+        StreamingDeviceInfo info{};
+        std::copy(camera.config.begin(), camera.config.end(), info.hostConfigCopy);
+        return std::make_unique<StreamingDevice>("Camera", QString(GetParam().module) + ".dll", nullptr,
+                                                 number, camera.model, camera.config.data(), false, &info, 0);
+    }
+    /// Some cameras need a while until the first one comes.
+    static Common::FrameHandle nextFrame(StreamingDevice& device) {
+        const auto end = std::chrono::steady_clock::now() + 20s;
+        Common::FrameHandle frame;
+        while (!frame && std::chrono::steady_clock::now() < end)
+            frame = device.recordFrame(false);
+        return frame;
+    }
+    static std::string format(const StreamingDevice& device) {
+        return device.dataType() ? device.dataType()->toString().c_str() : "none";
+    }
+};
+
+TEST_P(ADriver, DeliversWholeFramesWithRisingNumbersAndTimes) {
+    const DeviceHandle device = open();
+    ASSERT_TRUE(device->prepareRecord(false)) << device->errorString();
+    Common::FrameHandle previous;
+    for (int i = 0; i < 10; ++i) {
+        const Common::FrameHandle frame = nextFrame(*device);
+        ASSERT_TRUE(frame);
+        EXPECT_EQ(frame->getDataType()->toString().c_str(), format(*device));
+        EXPECT_GE(frame->getBuffer()->getSize(), device->dataType()->getSize(true));
+        if (previous) {
+            EXPECT_GT(frame->getFrameNumber(), previous->getFrameNumber());
+            EXPECT_GT(frame->getTimestamp().ticks(), previous->getTimestamp().ticks());
+        }
+        previous = frame;
+    }
+}
+
+TEST_P(ADriver, StopsAndStartsAgain) {
+    const DeviceHandle device = open();
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
+        ASSERT_TRUE(nextFrame(*device));
+        auto waiting = std::async(std::launch::async, [&] {
+            while (device->recordFrame(true)) {
+            }
+        });
+        // It may not have begun to wait when it is told first.
+        for (int told = 0; told < 100 && waiting.wait_for(50ms) != std::future_status::ready; ++told)
+            device->notify(DeviceDriver::Stop);
+        ASSERT_EQ(waiting.wait_for(0s), std::future_status::ready) << "it goes on after a stop";
+
+        ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
+        device->notify(DeviceDriver::Stop);
+        EXPECT_FALSE(device->recordFrame(true)) << "it was stopped before the wait";
+    }
+}
+
+TEST_P(ADriver, ChangesItsFormatWhileItRuns) {
+    const DeviceHandle device = open();
+    const std::string before = format(*device);
+    ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
+    ASSERT_TRUE(nextFrame(*device));
+    std::atomic<bool> isDone = false;
+    auto running = std::async(std::launch::async, [&] {
+        while (!isDone)
+            device->recordFrame(true);
+    });
+    GetParam().changeFormat(*device);
+    EXPECT_NE(format(*device), before);
+    isDone = true;
+    device->endRecord();
+    running.get();
+
+    ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
+    const Common::FrameHandle frame = nextFrame(*device);
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(frame->getDataType()->toString().c_str(), format(*device));
+    EXPECT_GE(frame->getBuffer()->getSize(), device->dataType()->getSize(true));
+}
+
+TEST_P(ADriver, RunsTwoCamerasAndClosesOneWhileItWaits) {
+    const DeviceHandle staying = open(0);
+    DeviceHandle leaving = open(1);
+    ASSERT_TRUE(staying->prepareRecord(true)) << staying->errorString();
+    ASSERT_TRUE(leaving->prepareRecord(true)) << leaving->errorString();
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(nextFrame(*staying));
+        ASSERT_TRUE(nextFrame(*leaving));
+    }
+    auto waiting = std::async(std::launch::async, [&] {
+        while (leaving->recordFrame(true)) {
+        }
+    });
+    leaving->endRecord();
+    waiting.get();
+    leaving.reset();
+    EXPECT_TRUE(nextFrame(*staying));
+}
+
+TEST_P(ADriver, OpensAgainWithTheSettingsThatItGave) {
+    DeviceHandle device = open();
+    GetParam().changeFormat(*device);
+    const std::string changed = format(*device);
+    StoredCamera camera = GetParam().camera(0);
+    const Common::BufferHandle config = device->config();
+    std::copy_n(config->getData(), camera.config.size(), camera.config.begin());
+    device.reset();
+
+    device = open(camera);
+    EXPECT_EQ(format(*device), changed);
+    EXPECT_TRUE(std::equal(camera.config.begin(), camera.config.end(), device->config()->getData()));
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, ADriver, ValuesIn(testedDrivers),
+                         [](const auto& driver) { return std::string(driver.param.module); });
+
+TEST(EveryDriver, IsTested) {
+    std::vector<std::string> built, tested;
+    for (const QFileInfo& file :
+         Ostrel::modulesIn(QCoreApplication::applicationDirPath() + "/DeviceDrivers", ".so"))
+        built.push_back(file.completeBaseName().toStdString());
+    for (const TestedDriver& driver : testedDrivers)
+        tested.push_back(driver.module);
+    EXPECT_THAT(tested, UnorderedElementsAreArray(built));
+}
+
+} // namespace

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "application/engine/hosting/streaming_device.h"
+
+#include <array>
+#include <ostream>
+#include <vector>
+
+/// A stored camera, as its driver is told of it.
+struct StoredCamera {
+    QString model;
+    std::array<std::uint8_t, StreamingDeviceInfo::configSize> config{};
+};
+
+/// What the tests of all drivers must know of one.
+struct TestedDriver {
+    const char* module;
+    /// One that delivers at least ten frames a second. Different numbers are different cameras.
+    StoredCamera (*camera)(int number);
+    /// As the user does it, in the main thread.
+    void (*changeFormat)(StreamingDevice& device);
+};
+
+inline void PrintTo(const TestedDriver& driver, std::ostream* stream) {
+    *stream << driver.module;
+}
+
+/// Every driver has a line in it.
+extern const std::vector<TestedDriver> testedDrivers;

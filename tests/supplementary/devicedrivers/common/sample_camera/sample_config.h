@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstdint>
+
+/// Settings of the test driver "sample_camera".
+struct SampleConfig {
+    /// Of square, monochrome frames.
+    std::uint32_t width = 64;
+    /// Which function of the driver throws its own name.
+    char throwing[28]{};
+};

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genapi/port.h"
+
+#include <atomic>
+#include <chrono>
+#include <cstring>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+/// A camera's memory without a camera: bytes from address 0 on. It counts what is asked of it, and
+/// can be slow, refuse everything or stay silent.
+class MemoryPort : public GenApi::Port {
+public:
+    enum Mood { Willing, Refusing, Silent };
+
+    explicit MemoryPort(std::size_t size) : m_bytes(size) {}
+
+    void read(void* bytes, std::uint64_t address, std::size_t length) override {
+        ++reads;
+        const std::lock_guard lock(m_mutex);
+        std::memcpy(bytes, answer(address, length), length);
+    }
+    void write(const void* bytes, std::uint64_t address, std::size_t length) override {
+        ++writes;
+        const std::lock_guard lock(m_mutex);
+        std::memcpy(answer(address, length), bytes, length);
+    }
+
+    /// As the camera itself sees and changes its memory: not counted.
+    template <typename Value>
+    Value get(std::uint64_t address) const {
+        const std::lock_guard lock(m_mutex);
+        Value value;
+        std::memcpy(&value, m_bytes.data() + address, sizeof value);
+        return value;
+    }
+    template <typename Value>
+    void set(std::uint64_t address, const Value& value) {
+        const std::lock_guard lock(m_mutex);
+        std::memcpy(m_bytes.data() + address, &value, sizeof value);
+    }
+
+    std::atomic<int> reads = 0;
+    std::atomic<int> writes = 0;
+    std::atomic<Mood> mood = Willing;
+    /// For each access.
+    std::atomic<std::chrono::microseconds> delay{};
+
+private:
+    std::uint8_t* answer(std::uint64_t address, std::size_t length) {
+        std::this_thread::sleep_for(delay.load());
+        if (mood == Silent)
+            throw GenICam_3_1::NoAnswerException("The camera doesn't answer.");
+        if (mood == Refusing || address > m_bytes.size() || length > m_bytes.size() - address)
+            throw GenICam_3_1::RefusedException("The camera refuses the access.");
+        return m_bytes.data() + address;
+    }
+
+    mutable std::mutex m_mutex;
+    std::vector<std::uint8_t> m_bytes;
+};
