@@ -123,6 +123,15 @@ void scale32To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples) 
     }
 }
 
+void widen8To16(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, bool fullRange) {
+    const Bytes bytes;
+    const auto upperMask = hn::Set(bytes, fullRange ? 0xFF : 0);
+    forEachVector<1, 2>(in, out, samples, [&](const std::uint8_t* values, std::uint8_t* result) HWY_ATTR {
+        const auto lower = hn::LoadU(bytes, values);
+        hn::StoreInterleaved2(lower, hn::And(lower, upperMask), bytes, result);
+    });
+}
+
 template <typename Tag>
 HWY_INLINE void exchangeGroups(const std::uint8_t* in, std::uint8_t* out, std::size_t groups) {
     constexpr std::size_t groupBytes = sizeof(hn::TFromD<Tag>);
@@ -214,6 +223,7 @@ namespace Common::VideoProcessor {
 HWY_EXPORT(shiftRow);
 HWY_EXPORT(scale16To8);
 HWY_EXPORT(scale32To8);
+HWY_EXPORT(widen8To16);
 HWY_EXPORT(exchangeHalves);
 HWY_EXPORT(takeHalves);
 HWY_EXPORT(unpackBits);
@@ -228,6 +238,10 @@ void scale16To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, 
 
 void scale32To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples) {
     HWY_DYNAMIC_DISPATCH(scale32To8)(in, out, samples);
+}
+
+void widen8To16(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, bool fullRange) {
+    HWY_DYNAMIC_DISPATCH(widen8To16)(in, out, samples, fullRange);
 }
 
 void exchangeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes) {

@@ -15,6 +15,9 @@ void scale16To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, 
 /// Signed 32-bit samples from their full range to 0..255.
 void scale32To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples);
 
+/// 8-bit samples as 16-bit ones: the same values, or from 0..255 to 0..65535.
+void widen8To16(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, bool fullRange);
+
 /// The two halves of each group of two or four bytes change places; `out` may be `in`.
 void exchangeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes);
 
