@@ -21,6 +21,8 @@ struct Pixels {
     int openCvType;
 };
 constexpr Pixels gray8{VideoFormat::Monochrome, 8, CV_8UC1};
+constexpr Pixels gray12{VideoFormat::Monochrome, 12, CV_16UC1};
+constexpr Pixels rgb24{VideoFormat::Rgb24, 24, CV_8UC3};
 constexpr Pixels bayer8{VideoFormat::BayerRggb, 8, CV_8UC1};
 
 struct Step {
@@ -33,7 +35,31 @@ struct Step {
     void (*openCv)(const cv::Mat& in, cv::Mat& out);
 };
 
+using Settings = std::vector<Common::Setting::Values::value_type>;
+
+template <int percent>
+void resize(const cv::Mat& in, cv::Mat& out) {
+    cv::resize(in, out, {int(width) * percent / 100, int(height) * percent / 100}, 0, 0, cv::INTER_LINEAR);
+}
+const Settings threeQuarters{{"Horizontal Resolution", 75}, {"Vertical Resolution", 75}};
+
+void rotate(const cv::Mat& in, cv::Mat& out) {
+    cv::rotate(in, out, cv::ROTATE_90_CLOCKWISE);
+}
+
 const Step steps[] = {
+    {"scale to 50 %, 8 bits", "scale", {}, gray8, 1.5, "resize, linear", resize<50>},
+    {"scale to 75 %, 8 bits", "scale", threeQuarters, gray8, 2, "resize, linear", resize<75>},
+    {"scale to 75 %, RGB24", "scale", threeQuarters, rgb24, 2, "resize, linear", resize<75>},
+    {"rotate by 90, 8 bits", "rotate", {}, gray8, 1.2, "rotate", rotate},
+    {"rotate by 90, RGB24", "rotate", {}, rgb24, 1.2, "rotate", rotate},
+    {"normalize, 12 bits",
+     "normalize",
+     {},
+     gray12,
+     1.5,
+     "normalize, min-max",
+     [](const cv::Mat& in, cv::Mat& out) { cv::normalize(in, out, 0, 4095, cv::NORM_MINMAX); }},
     {"debayer 8 bits, low quality",
      "debayer",
      {{"Quality", Text("Low")}},

@@ -25,6 +25,19 @@ void exchangeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t group
 void takeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes,
                 bool upper);
 
+/// The least and the greatest value; the other way round when there is none.
+struct SampleRange {
+    std::uint16_t lowest = 0xFFFF, highest = 0;
+};
+/// Of those samples of one or two bytes that lie within the window.
+SampleRange rangeOfSamples(const std::uint8_t* in, std::size_t samples, std::size_t sampleBytes,
+                           SampleRange window);
+
+/// Samples of one or two bytes from the values between `from` to those between 0 and `fullScale`.
+/// Lower ones become 0, greater ones full scale.
+void stretchSamples(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, std::size_t sampleBytes,
+                    SampleRange from, std::uint16_t fullScale);
+
 /// How samples of 10 or 12 bits lie in a row of bytes.
 enum class BitPacking {
     Lsb10,  ///< a stream of bits, the lowest first: four samples in five bytes

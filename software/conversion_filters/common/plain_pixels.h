@@ -5,7 +5,9 @@
 
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <optional>
+#include <vector>
 
 namespace Common::ConversionFilter {
 
@@ -21,14 +23,15 @@ struct PlainPixels {
         Argb = 32,
         Rgb30 = 64, ///< three samples of 10 bits in one word
         Yuv422 = 128,
-        Any = 255
+        Deep = 256, ///< monochrome samples of four bytes
+        Any = 511
     };
 
     Kind kind;
     VideoFormat format;
-    std::uint32_t samples;     ///< of one pixel; 4:2:2 has the luma and every other chroma
-    std::uint32_t sampleBytes; ///< 1 for 8 bits, 2 for 9 to 16
-    std::uint32_t depth;       ///< significant bits of a sample
+    std::uint32_t samples; ///< of one pixel; 4:2:2 has the luma and every other chroma
+    std::uint32_t sampleBytes;
+    std::uint32_t depth; ///< significant bits of a sample
 
     std::uint32_t bytes() const { return samples * sampleBytes; }
 };
@@ -65,10 +68,12 @@ inline std::optional<PlainPixels> plainPixels(const DataTypeHandle& type, unsign
         pixels = {PlainPixels::Rgb30, format, 1, 4, 32};
         break;
     default:
-        if (depth < 8 || depth > 16)
-            return std::nullopt;
         pixels = {PlainPixels::Monochrome, format, 1, bytesPerSample(depth), depth};
-        if (isBayerFormat(format))
+        if (format == VideoFormat::Monochrome && depth > 24 && depth <= 32)
+            pixels.kind = PlainPixels::Deep;
+        else if (depth < 8 || depth > 16)
+            return std::nullopt;
+        else if (isBayerFormat(format))
             pixels.kind = PlainPixels::Bayer;
         else if (isYuv422Format(format))
             pixels.kind = PlainPixels::Yuv422, pixels.samples = 2;
@@ -102,6 +107,21 @@ inline std::array<std::uint16_t, 3> colorSamples(const PlainPixels& pixels, Colo
     default:
         return {sample(mean), sample(mean), sample(mean)};
     }
+}
+
+/// A black row of so many bytes; what lies behind its pixels is 0.
+inline std::vector<std::uint8_t> blackRow(const PlainPixels& pixels, std::size_t width, std::size_t bytes) {
+    std::vector<std::uint8_t> row(bytes);
+    if (pixels.kind != PlainPixels::Yuv422)
+        return row;
+    // Without luma, but with chroma in the middle of its range.
+    const bool chromaFirst = pixels.format == VideoFormat::CbYCr422Bt601 ||
+                             pixels.format == VideoFormat::CbYCr422Bt709 ||
+                             pixels.format == VideoFormat::Uyv422;
+    const std::uint16_t gray = static_cast<std::uint16_t>(1U << (pixels.depth - 1));
+    for (std::size_t i = chromaFirst ? 0 : 1; i < 2 * width; i += 2)
+        std::memcpy(&row[i * pixels.sampleBytes], &gray, pixels.sampleBytes);
+    return row;
 }
 
 } // namespace Common::ConversionFilter
