@@ -20,6 +20,9 @@ bool isTrue(Number value) {
 bool areWhole(Number a, Number b) {
     return a.isWhole() && b.isWhole();
 }
+std::int64_t truncated(Number value) {
+    return value.isWhole() ? value.whole() : Number(std::trunc(value.real())).whole();
+}
 
 /// Whole numbers wrap around, as a camera's registers do.
 template <typename Operation>
@@ -55,11 +58,11 @@ Number power(Number a, Number b) {
     return std::int64_t(result);
 }
 Number shiftedLeft(Number a, Number b) {
-    const std::uint64_t bits = std::uint64_t(b.whole());
-    return bits > 63 ? std::int64_t(0) : std::int64_t(std::uint64_t(a.whole()) << bits);
+    const std::uint64_t bits = std::uint64_t(truncated(b));
+    return bits > 63 ? std::int64_t(0) : std::int64_t(std::uint64_t(truncated(a)) << bits);
 }
 Number shiftedRight(Number a, Number b) {
-    return a.whole() >> std::min<std::uint64_t>(std::uint64_t(b.whole()), 63);
+    return truncated(a) >> std::min<std::uint64_t>(std::uint64_t(truncated(b)), 63);
 }
 Number roundedTo(Number a, Number digits) {
     const double scale = std::pow(10., digits.real());
@@ -91,13 +94,13 @@ struct Operator {
     Number (*apply)(Number, Number); ///< null: the right side counts only at times
 };
 /// Of two that begin alike the longer one first.
-constexpr int logicalOr = 1, logicalAnd = 2, unary = 11, highest = 12;
+constexpr int logicalOr = 1, logicalAnd = 2, powers = 11, unary = 12;
 const Operator operators[] = {
     {"||", logicalOr, nullptr},
     {"&&", logicalAnd, nullptr},
-    {"|", 3, [](Number a, Number b) { return Number(a.whole() | b.whole()); }},
-    {"^", 4, [](Number a, Number b) { return Number(a.whole() ^ b.whole()); }},
-    {"&", 5, [](Number a, Number b) { return Number(a.whole() & b.whole()); }},
+    {"|", 3, [](Number a, Number b) { return Number(truncated(a) | truncated(b)); }},
+    {"^", 4, [](Number a, Number b) { return Number(truncated(a) ^ truncated(b)); }},
+    {"&", 5, [](Number a, Number b) { return Number(truncated(a) & truncated(b)); }},
     {"<>", 6, [](Number a, Number b) { return Number(truth(a < b || b < a)); }},
     {"<<", 8, shiftedLeft},
     {">>", 8, shiftedRight},
@@ -108,7 +111,7 @@ const Operator operators[] = {
     {"=", 6, [](Number a, Number b) { return Number(truth(!(a < b || b < a))); }},
     {"+", 9, [](Number a, Number b) { return wrapping(a, b, std::plus<>()); }},
     {"-", 9, [](Number a, Number b) { return wrapping(a, b, std::minus<>()); }},
-    {"**", highest, power},
+    {"**", powers, power},
     {"*", 10, [](Number a, Number b) { return wrapping(a, b, std::multiplies<>()); }},
     {"/", 10, quotient},
     {"%", 10, remainder},
@@ -201,7 +204,8 @@ private:
                 break;
             m_rest.remove_prefix(found->text.size());
             if (found->apply) {
-                operation(found->precedence + 1);
+                // 2 ** 3 ** 2 is 2 ** 9.
+                operation(found->precedence + (found->precedence != powers));
                 add({.kind = Step::Combine, .binary = found->apply});
             } else {
                 logical(found->precedence);
@@ -233,7 +237,7 @@ private:
             add({.kind = Step::Apply, .unary = negative});
         } else if (take("~")) {
             operation(unary);
-            add({.kind = Step::Apply, .unary = [](Number value) { return Number(~value.whole()); }});
+            add({.kind = Step::Apply, .unary = [](Number value) { return Number(~truncated(value)); }});
         } else if (take("+")) {
             operation(unary);
         } else if (next().empty()) {
@@ -289,12 +293,14 @@ private:
     }
 
     void call(std::string_view name) {
-        const auto function = std::find_if(std::begin(functions), std::end(functions),
-                                           [name](auto& each) { return each.name == name; });
+        const auto function = std::find_if(std::begin(functions), std::end(functions), [name](auto& each) {
+            return std::equal(name.begin(), name.end(), each.name.begin(), each.name.end(),
+                              [](char a, char b) { return std::toupper(std::uint8_t(a)) == b; });
+        });
         if (function == std::end(functions))
             fail();
         expression();
-        if (name == "ROUND" && take(",")) {
+        if (function->name == "ROUND" && take(",")) {
             expression();
             add({.kind = Step::Combine, .binary = roundedTo});
         } else {
@@ -366,7 +372,7 @@ Number Formula::evaluate(Arithmetic arithmetic, const Names& names) const {
     const Number result = pop();
     if (!std::isfinite(result.real()))
         throw NoResult("A formula of the camera's description has no result.");
-    return arithmetic == Real ? result : Number(result.whole());
+    return arithmetic == Real ? result : Number(truncated(result));
 }
 
 } // namespace GenApi

@@ -57,11 +57,18 @@ std::shared_ptr<StubDevice> findDevice(const QString& identifier) {
     return found == stubNetwork.devices.end() || !found->second->isPluggedIn ? nullptr : found->second;
 }
 
+std::shared_ptr<StubDevice> silentDevice() {
+    auto device = std::make_shared<StubDevice>();
+    device->isSending = false;
+    return device;
+}
+
 } // namespace
 
 StubNetwork stubNetwork{{{"1", std::make_shared<StubDevice>()},
                          {"2", std::make_shared<StubDevice>()},
-                         {"3", std::make_shared<StubDevice>(128, 96)}}};
+                         {"3", std::make_shared<StubDevice>(128, 96)},
+                         {"4", silentDevice()}}};
 
 StubDevice::StubDevice(std::uint32_t width, std::uint32_t height, std::uint32_t pixelFormat) {
     port->set<std::uint32_t>(Width, width);
