@@ -9,6 +9,7 @@
 #include "supplementary/devicedrivers/genicam/genicam_rivora_dialog.h"
 
 #include <QApplication>
+#include <QScopedValueRollback>
 
 #include <cstring>
 #include <limits>
@@ -34,7 +35,12 @@ GenicamDriverContext::GenicamDriverContext(const DeviceDriver::Host& host, const
       m_manager(makeCameraManager(model, *this)),
       m_search({.missingCamera = [this] { return missingCamera(); },
                 .findCameras = [this] { return m_manager->deviceList(); },
-                .connectCamera = [this] { return connectMissingCamera(); }}) {}
+                .connectCamera =
+                    [this] {
+                        bool isConnected = false;
+                        callGuarded([&] { isConnected = connectMissingCamera(); });
+                        return isConnected;
+                    }}) {}
 
 GenicamDriverContext::~GenicamDriverContext() noexcept(false) {
     m_isOpen = false;
@@ -45,15 +51,14 @@ GenicamDriverContext::~GenicamDriverContext() noexcept(false) {
 
 bool GenicamDriverContext::open(const DeviceDriver::Opening& opening) {
     m_isNew = !opening.config;
-    if (!m_isNew)
-        restoreConfig(opening.config);
-    connectConfiguredCamera();
-    if (!m_isNew) {
-        loadStartupUserSet();
-    } else {
+    if (m_isNew) {
         checkForNewCameras();
         if (!chooseCamera())
             return false;
+    } else {
+        restoreConfig(opening.config);
+        connectConfiguredCamera();
+        loadStartupUserSet();
     }
 
     const bool isUsable = readFormat();
@@ -173,11 +178,10 @@ bool GenicamDriverContext::chooseCamera() {
     if (!DeviceDriver::hasScreen())
         return false;
     GenicamRivoraDialog dialog(QApplication::activeWindow(), m_manager);
-    m_isDialogShown = true;
-    const bool isAccepted = dialog.exec() == QDialog::Accepted;
-    m_isDialogShown = false;
-    if (!isAccepted)
+    const QScopedValueRollback shown(m_isDialogShown, true);
+    if (dialog.exec() != QDialog::Accepted)
         return false;
+    m_isLossTold = false;
     setConfigText(m_config.cameraIdentifier, m_manager->currentIdentifier().toStdString());
     if (m_manager->isUsb3Vision())
         m_manager->currentCamera(&m_config.usb3);
@@ -378,5 +382,16 @@ void GenicamDriverContext::logVerbose(const QString& text) {
 }
 
 void GenicamDriverContext::callInMainThread(std::function<void()> function) {
-    QMetaObject::invokeMethod(&m_mainThread, std::move(function), Qt::QueuedConnection);
+    QMetaObject::invokeMethod(
+        &m_mainThread, [this, function = std::move(function)] { callGuarded(function); },
+        Qt::QueuedConnection);
+}
+
+/// No event may throw.
+void GenicamDriverContext::callGuarded(const std::function<void()>& function) noexcept {
+    try {
+        function();
+    } catch (...) {
+        tellException(DeviceDriver::Telling::Message);
+    }
 }

@@ -75,6 +75,7 @@ private:
     QString missingCamera() const;
     bool connectMissingCamera();
     void tellLoss();
+    void callGuarded(const std::function<void()>& function) noexcept;
 
     /// What the camera delivers now. False: that can't be used.
     bool readFormat();
