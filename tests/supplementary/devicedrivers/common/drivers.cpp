@@ -1,17 +1,35 @@
 #include "tests/supplementary/devicedrivers/common/drivers.h"
 
 #include "tests/supplementary/devicedrivers/common/sample_camera/sample_config.h"
+#include "tests/supplementary/devicedrivers/virtcam/avi_file.h"
 #include "tests/virtual_camera.h"
 
 #include <QAbstractButton>
 #include <QApplication>
 #include <QComboBox>
+#include <QDir>
+#include <QFile>
 #include <QTimer>
+
+#include <stdexcept>
 
 namespace {
 
-StoredCamera virtualCamera(int) {
-    return {.model = "Virtual Camera", .config = virtualCameraSettings({}).DriverSettings};
+StoredCamera virtualCamera(const QString& clip) {
+    return {.model = "Virtual Camera", .config = virtualCameraSettings({}, clip).DriverSettings};
+}
+StoredCamera testClip(int) {
+    return virtualCamera({});
+}
+StoredCamera pictureEachHour() {
+    AviFile file;
+    file.rate = 1;
+    file.scale = 3600;
+    file.addPicture("abc");
+    QFile clip(QDir::home().filePath("slow.avi"));
+    if (!clip.open(QIODevice::WriteOnly) || clip.write(file.bytes()) < 0)
+        throw std::runtime_error("The slow clip can't be written.");
+    return virtualCamera(clip.fileName());
 }
 void chooseOtherPixels(StreamingDevice& device) {
     QTimer::singleShot(0, qApp, [] {
@@ -27,6 +45,11 @@ StoredCamera sampleCamera(int) {
     new (camera.config.data()) SampleConfig;
     return camera;
 }
+StoredCamera silentSample() {
+    StoredCamera camera = sampleCamera(0);
+    new (camera.config.data()) SampleConfig{.period = 3'600'000};
+    return camera;
+}
 void halveFrames(StreamingDevice& device) {
     device.showDialog();
 }
@@ -34,6 +57,6 @@ void halveFrames(StreamingDevice& device) {
 } // namespace
 
 const std::vector<TestedDriver> testedDrivers{
-    {"sample_camera", sampleCamera, halveFrames},
-    {"virtcam", virtualCamera, chooseOtherPixels},
+    {"sample_camera", sampleCamera, silentSample, halveFrames},
+    {"virtcam", testClip, pictureEachHour, chooseOtherPixels},
 };

@@ -1,0 +1,107 @@
+#include "supplementary/devicedrivers/genapi/node_map/description.h"
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genapi/node_map/unzip.h"
+
+#include <QXmlStreamReader>
+
+namespace GenApi {
+
+namespace {
+
+std::u16string_view view(const QStringRef& text) {
+    return {reinterpret_cast<const char16_t*>(text.unicode()), std::size_t(text.size())};
+}
+
+class Reader {
+public:
+    explicit Reader(const QByteArray& xml) : m_xml(xml) {}
+
+    std::vector<NodeDescription> nodes() {
+        m_xml.readNextStartElement();
+        if (!m_xml.hasError() && m_xml.name() != QLatin1String("RegisterDescription"))
+            m_xml.raiseError("it isn't one of a camera");
+        // Cameras pad their files behind the last element, so that is where reading ends.
+        for (int groups = 0; !m_xml.hasError();) {
+            const QXmlStreamReader::TokenType token = m_xml.readNext();
+            if (token == QXmlStreamReader::EndElement && --groups < 0)
+                break;
+            if (token != QXmlStreamReader::StartElement)
+                continue;
+            const Element element = elementNamed(view(m_xml.name()));
+            if (element == Element::Group)
+                ++groups;
+            else if (isNode(element))
+                readNode(element);
+            else
+                m_xml.skipCurrentElement();
+        }
+        if (m_xml.hasError())
+            throw GenICam_3_1::LogicalErrorException(
+                "The camera's description can't be used: " + m_xml.errorString().toStdString() + " (line " +
+                std::to_string(m_xml.lineNumber()) + ").");
+        return std::move(m_nodes);
+    }
+
+private:
+    std::string attribute(const char* name) {
+        return m_xml.attributes().value(QLatin1String(name)).trimmed().toUtf8().toStdString();
+    }
+
+    void readNode(Element kind) {
+        NodeDescription node = readProperties(kind, attribute("Name"));
+        if (kind == Element::StructReg) {
+            // Its entries are registers of their own, with what they have in common.
+            for (NodeDescription& entry : node.entries) {
+                entry.kind = Element::MaskedIntReg;
+                entry.properties.insert(entry.properties.end(), node.properties.begin(),
+                                        node.properties.end());
+                m_nodes.push_back(std::move(entry));
+            }
+        } else {
+            m_nodes.push_back(std::move(node));
+        }
+    }
+
+    NodeDescription readProperties(Element kind, std::string name) {
+        NodeDescription node{kind, std::move(name), {}, {}};
+        while (m_xml.readNextStartElement()) {
+            const Element element = elementNamed(view(m_xml.name()));
+            if ((element == Element::EnumEntry && kind == Element::Enumeration) ||
+                (element == Element::StructEntry && kind == Element::StructReg)) {
+                node.entries.push_back(readProperties(element, attribute("Name")));
+            } else if (element == Element::IntSwissKnife && isRegister(kind)) {
+                // A formula for the address: a node that stands within its only user.
+                std::string formula = attribute("Name");
+                if (formula.empty())
+                    formula = "address " + std::to_string(m_nodes.size());
+                m_nodes.push_back(readProperties(element, formula));
+                node.properties.push_back({Element::pAddress, std::move(formula), {}});
+            } else if (element == Element::Unknown || isNode(element)) {
+                m_xml.skipCurrentElement();
+            } else {
+                node.properties.push_back(readProperty(element));
+            }
+        }
+        return node;
+    }
+
+    Property readProperty(Element element) {
+        std::string attribute;
+        if (!m_xml.attributes().isEmpty())
+            attribute = m_xml.attributes().first().value().trimmed().toUtf8().toStdString();
+        const QString text = m_xml.readElementText(QXmlStreamReader::SkipChildElements);
+        return {element, QStringRef(&text).trimmed().toUtf8().toStdString(), std::move(attribute)};
+    }
+
+    QXmlStreamReader m_xml;
+    std::vector<NodeDescription> m_nodes;
+};
+
+} // namespace
+
+std::vector<NodeDescription> readDescription(const QByteArray& file) {
+    return Reader(isZip(file) ? unzipDescription(file) : file).nodes();
+}
+
+} // namespace GenApi

@@ -1,0 +1,91 @@
+#include "supplementary/devicedrivers/genapi/node_map/element.h"
+
+#include <unordered_map>
+
+namespace GenApi {
+
+#define ELEMENT(name)                                                                                        \
+    { u## #name, Element::name }
+
+Element elementNamed(std::u16string_view name) {
+    static const std::unordered_map<std::u16string_view, Element> elements{
+        ELEMENT(Group),
+        ELEMENT(Category),
+        ELEMENT(Integer),
+        ELEMENT(IntReg),
+        ELEMENT(MaskedIntReg),
+        ELEMENT(StructReg),
+        ELEMENT(StructEntry),
+        ELEMENT(Float),
+        ELEMENT(FloatReg),
+        ELEMENT(String),
+        ELEMENT(StringReg),
+        ELEMENT(Register),
+        ELEMENT(Boolean),
+        ELEMENT(Command),
+        ELEMENT(Enumeration),
+        ELEMENT(EnumEntry),
+        ELEMENT(Converter),
+        ELEMENT(IntConverter),
+        ELEMENT(SwissKnife),
+        ELEMENT(IntSwissKnife),
+        ELEMENT(Port),
+        ELEMENT(ToolTip),
+        ELEMENT(Description),
+        ELEMENT(DisplayName),
+        ELEMENT(Visibility),
+        ELEMENT(ImposedAccessMode),
+        ELEMENT(EventID),
+        ELEMENT(Value),
+        ELEMENT(ValueIndexed),
+        ELEMENT(ValueDefault),
+        ELEMENT(Min),
+        ELEMENT(Max),
+        ELEMENT(Inc),
+        ELEMENT(Unit),
+        ELEMENT(Representation),
+        ELEMENT(DisplayPrecision),
+        ELEMENT(Symbolic),
+        ELEMENT(OnValue),
+        ELEMENT(OffValue),
+        ELEMENT(CommandValue),
+        ELEMENT(Address),
+        ELEMENT(Length),
+        ELEMENT(AccessMode),
+        ELEMENT(Cachable),
+        ELEMENT(Sign),
+        ELEMENT(Endianess),
+        ELEMENT(LSB),
+        ELEMENT(MSB),
+        ELEMENT(Bit),
+        ELEMENT(Constant),
+        ELEMENT(Expression),
+        ELEMENT(Formula),
+        ELEMENT(FormulaTo),
+        ELEMENT(FormulaFrom),
+        ELEMENT(Slope),
+        ELEMENT(pIsImplemented),
+        ELEMENT(pIsAvailable),
+        ELEMENT(pIsLocked),
+        ELEMENT(pValue),
+        ELEMENT(pValueCopy),
+        ELEMENT(pValueIndexed),
+        ELEMENT(pValueDefault),
+        ELEMENT(pIndex),
+        ELEMENT(pMin),
+        ELEMENT(pMax),
+        ELEMENT(pInc),
+        ELEMENT(pCommandValue),
+        ELEMENT(pAddress),
+        ELEMENT(pLength),
+        ELEMENT(pPort),
+        ELEMENT(pVariable),
+        ELEMENT(pFeature),
+        ELEMENT(pInvalidator),
+        ELEMENT(pSelected),
+    };
+    const auto found = elements.find(name);
+    return found == elements.end() ? Element::Unknown : found->second;
+}
+
+} // namespace GenApi

@@ -1,0 +1,83 @@
+#include "supplementary/devicedrivers/genapi/node_map/formula_node.h"
+
+#include <algorithm>
+
+namespace GenApi {
+
+EAccessMode FormulaNode::accessBehind() const {
+    const std::vector<Property>& properties = description().properties;
+    const bool isKnown = std::all_of(properties.begin(), properties.end(), [this](const Property& each) {
+        return each.element != Element::pVariable || node(each.text).isReadable();
+    });
+    return isKnown ? RO : NA;
+}
+
+Number FormulaNode::evaluate(Element formula, const std::string& name, Number value) const {
+    if (const Property* const property = find(formula))
+        return evaluate(*property, name, value);
+    throw GenICam_3_1::LogicalErrorException(sentence("has no formula."));
+}
+
+Number FormulaNode::evaluate(const Property& property, const std::string& name, Number value) const {
+    const Formula& formula = m_formulas.try_emplace(&property, property.text).first->second;
+    const NodeFamily::Visit visit(*this, formula.size());
+    return formula.evaluate(isWhole() ? Formula::Whole : Formula::Real,
+                            [&](const std::string& asked) -> std::optional<Number> {
+                                if (asked == name)
+                                    return value;
+                                for (const Property& each : description().properties)
+                                    if (each.element == Element::Expression && each.attribute == asked)
+                                        return evaluate(each, name, value);
+                                return valueOf(asked);
+                            });
+}
+
+std::optional<Number> FormulaNode::valueOf(const std::string& name) const {
+    for (const Property& each : description().properties) {
+        if (each.element == Element::Constant && each.attribute == name)
+            return parsed(each.text);
+        if (each.element != Element::pVariable || !name.starts_with(each.attribute))
+            continue;
+        const Node& variable = node(each.text);
+        if (name.size() > each.attribute.size() && name[each.attribute.size()] == '.')
+            return variable.aspect(name.substr(each.attribute.size() + 1));
+        if (name.size() == each.attribute.size()) {
+            // "X.Max" may also be the variable's whole name.
+            const std::size_t dot = name.find('.');
+            return dot == std::string::npos ? variable.value() : variable.aspect(name.substr(dot + 1));
+        }
+    }
+    return {};
+}
+
+EAccessMode ConverterNode::accessBehind() const {
+    return FormulaNode::accessBehind() == RO ? behind().access() : NA;
+}
+
+Number ConverterNode::value() const {
+    const NodeFamily::Visit visit(*this);
+    return evaluate(Element::FormulaFrom, "TO", behind().value());
+}
+
+void ConverterNode::assign(Number value) {
+    const NodeFamily::Visit visit(*this);
+    behind().assign(evaluate(Element::FormulaTo, "FROM", value));
+}
+
+Number ConverterNode::fromLimit(bool largest) const {
+    const NodeFamily::Visit visit(*this);
+    const Number natural = largest ? Node::maximum() : Node::minimum();
+    if (textOf(Element::Slope) == "Varying")
+        return natural;
+    const Number limit = largest ? behind().maximum() : behind().minimum();
+    if (isWhole() && !(limit < Node::maximum() && Node::minimum() < limit))
+        return natural;
+    try {
+        return evaluate(Element::FormulaFrom, "TO", limit);
+    } catch (const NoResult&) {
+        // "1000000 / TO" has no limit where TO may be 0.
+        return limit < Number(std::int64_t(0)) ? Node::minimum() : Node::maximum();
+    }
+}
+
+} // namespace GenApi

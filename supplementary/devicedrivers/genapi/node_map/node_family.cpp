@@ -1,0 +1,116 @@
+#include "supplementary/devicedrivers/genapi/node_map/node_family.h"
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genapi/node_map/register_node.h"
+
+namespace GenApi {
+
+NodeFamily::NodeFamily() = default;
+NodeFamily::~NodeFamily() = default;
+
+void NodeFamily::add(std::unique_ptr<Node> node) {
+    node->index = m_nodes.size();
+    const std::string& name = node->description().name;
+    // The entries of an enumeration have names of their own.
+    if (node->description().kind != Element::EnumEntry && !name.empty())
+        m_byName.emplace(name, node.get());
+    if (const auto asRegister = dynamic_cast<RegisterNode*>(node.get()))
+        m_registers.push_back(asRegister);
+    m_nodes.push_back(std::move(node));
+}
+
+Node* NodeFamily::find(std::string_view name) const {
+    const auto found = m_byName.find(name);
+    return found == m_byName.end() ? nullptr : found->second;
+}
+
+NodeFamily::Visit::Visit(const Node& node, std::size_t work) : m_family(node.family()) {
+    constexpr int deepest = 100;
+    constexpr std::size_t mostWork = 1'000'000;
+    m_family.m_work += work;
+    if (m_family.m_depth >= deepest || m_family.m_work > mostWork)
+        throw GenICam_3_1::LogicalErrorException("The camera's description of \"" + node.GetDisplayName() +
+                                                 "\" leads in circles.");
+    ++m_family.m_depth;
+}
+
+const NodeFamily::Links& NodeFamily::links(std::size_t index) {
+    if (m_links.empty()) {
+        m_links.resize(m_nodes.size());
+        const auto use = [this](std::size_t user, std::size_t used) {
+            m_links[user].uses.push_back(used);
+            m_links[used].usedBy.push_back(user);
+        };
+        for (const std::unique_ptr<Node>& node : m_nodes) {
+            for (const Property& property : node->description().properties) {
+                const Node* const other = find(property.text);
+                if (isDependence(property.element)) {
+                    if (other)
+                        use(node->index, other->index);
+                    if (const Node* const offset = find(property.attribute);
+                        offset && property.element == Element::pIndex)
+                        use(node->index, offset->index);
+                } else if (other && property.element == Element::pInvalidator) {
+                    m_links[other->index].invalidates.push_back(node->index);
+                } else if (other && property.element == Element::pSelected) {
+                    m_links[node->index].invalidates.push_back(other->index);
+                }
+            }
+            if (node->description().kind == Element::Enumeration)
+                for (const INode* entry : node->GetChildren())
+                    use(node->index, static_cast<const Node*>(entry)->index);
+        }
+    }
+    return m_links[index];
+}
+
+void NodeFamily::changed(const Node& node) {
+    std::vector<bool> seen(m_nodes.size());
+    std::vector<std::size_t> open{node.index}, invalid;
+    seen[node.index] = true;
+    while (!open.empty()) {
+        const Links& links = this->links(open.back());
+        open.pop_back();
+        const auto reach = [&](std::size_t other) {
+            if (!seen[other])
+                open.push_back(other);
+            seen[other] = true;
+        };
+        for (const std::size_t user : links.usedBy) {
+            m_nodes[user]->forget();
+            reach(user);
+        }
+        for (const std::size_t other : links.invalidates) {
+            invalid.push_back(other);
+            reach(other);
+        }
+    }
+    forget(std::move(invalid));
+}
+
+void NodeFamily::written(const RegisterNode& by) {
+    for (RegisterNode* const other : m_registers)
+        if (other != &by)
+            other->forgetIfShared(by);
+    changed(by);
+}
+
+void NodeFamily::forget(const Node& node) {
+    forget(std::vector{node.index});
+}
+
+void NodeFamily::forget(std::vector<std::size_t> nodes) {
+    std::vector<bool> forgotten(m_nodes.size());
+    while (!nodes.empty()) {
+        const std::size_t node = nodes.back();
+        nodes.pop_back();
+        if (forgotten[node])
+            continue;
+        forgotten[node] = true;
+        m_nodes[node]->forget();
+        const std::vector<std::size_t>& uses = links(node).uses;
+        nodes.insert(nodes.end(), uses.begin(), uses.end());
+    }
+}
+
+} // namespace GenApi

@@ -1,0 +1,238 @@
+#include "supplementary/devicedrivers/genapi/node_map/register_node.h"
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genapi/node_map/port_node.h"
+
+#include <algorithm>
+#include <bit>
+#include <cfloat>
+#include <cstring>
+
+namespace GenApi {
+
+using GenICam_3_1::AccessException;
+using GenICam_3_1::LogicalErrorException;
+using GenICam_3_1::OutOfRangeException;
+
+std::uint64_t RegisterNode::GetAddress() const {
+    const NodeFamily::Call call(family());
+    return address();
+}
+
+std::uint64_t RegisterNode::GetLength() const {
+    const NodeFamily::Call call(family());
+    return length();
+}
+
+void RegisterNode::Get(void* bytes, std::size_t length) const {
+    const NodeFamily::Call call(family());
+    requireReadable();
+    if (length > this->length())
+        throw OutOfRangeException(sentence("has no more than " + std::to_string(this->length()) + " bytes."));
+    std::copy_n(this->bytes().data(), length, static_cast<std::uint8_t*>(bytes));
+}
+
+void RegisterNode::Set(const void* bytes, std::size_t length) {
+    const NodeFamily::Call call(family());
+    requireWritable();
+    if (length != this->length())
+        throw OutOfRangeException(sentence("takes " + std::to_string(this->length()) + " bytes."));
+    const auto begin = static_cast<const std::uint8_t*>(bytes);
+    store({begin, begin + length});
+}
+
+void RegisterNode::forgetIfShared(const RegisterNode& written) {
+    if (m_isKnown && m_port == written.m_port && m_address < written.m_address + written.m_bytes.size() &&
+        written.m_address < m_address + m_bytes.size())
+        m_isKnown = false;
+}
+
+EAccessMode RegisterNode::accessBehind() const {
+    const PortNode& port = this->port();
+    if (port.access() != RW)
+        return NA;
+    const std::string mode = textOf(Element::AccessMode);
+    return mode == "RW" ? RW : mode == "WO" ? WO : RO;
+}
+
+const PortNode& RegisterNode::port() const {
+    if (const auto port = dynamic_cast<const PortNode*>(&node(textOf(Element::pPort))))
+        return *port;
+    throw LogicalErrorException(
+        sentence("can't be used: the camera's description doesn't say where it lies."));
+}
+
+Port& RegisterNode::openPort(const PortNode& port) const {
+    if (!port.port())
+        throw AccessException(sentence("isn't available now."));
+    return *port.port();
+}
+
+std::uint64_t RegisterNode::address() const {
+    const NodeFamily::Visit visit(*this);
+    std::uint64_t address = 0;
+    for (const Property& property : description().properties) {
+        if (property.element == Element::Address || property.element == Element::pAddress) {
+            address += std::uint64_t(numberOf(property).whole());
+        } else if (property.element == Element::pIndex) {
+            const Node* const offsetNode = family().find(property.attribute);
+            const std::int64_t offset = property.attribute.empty() ? std::int64_t(length())
+                                        : offsetNode               ? offsetNode->value().whole()
+                                                                   : parsed(property.attribute).whole();
+            address += std::uint64_t(numberOf(property).whole()) * std::uint64_t(offset);
+        }
+    }
+    return address;
+}
+
+std::size_t RegisterNode::length(std::size_t least, std::size_t most) const {
+    const std::int64_t length = wholeOf({Element::Length, Element::pLength}, 4);
+    if (length < std::int64_t(least) || length > std::int64_t(most))
+        throw LogicalErrorException(sentence("can't be used: the camera's description gives it a length of " +
+                                             std::to_string(length) + " bytes."));
+    return std::size_t(length);
+}
+
+const std::vector<std::uint8_t>& RegisterNode::bytes() const {
+    const NodeFamily::Visit visit(*this);
+    const PortNode& port = this->port();
+    const std::uint64_t address = this->address();
+    const std::size_t length = this->length();
+    if (!m_isKnown || m_port != &port || m_address != address || m_bytes.size() != length) {
+        m_isKnown = false;
+        m_port = &port;
+        m_address = address;
+        m_bytes.resize(length);
+        openPort(port).read(m_bytes.data(), address, length);
+        m_isKnown = textOf(Element::Cachable) != "NoCache";
+    }
+    return m_bytes;
+}
+
+void RegisterNode::store(std::vector<std::uint8_t> bytes) {
+    m_isKnown = false;
+    m_port = &port();
+    m_address = address();
+    m_bytes = std::move(bytes);
+    openPort(*m_port).write(m_bytes.data(), m_address, m_bytes.size());
+    m_isKnown = textOf(Element::Cachable) != "NoCache" && textOf(Element::Cachable) != "WriteAround";
+    family().written(*this);
+}
+
+IntegerRegister::Bits IntegerRegister::bits() const {
+    const unsigned all = 8 * unsigned(length(1, 8));
+    const bool isSigned = textOf(Element::Sign) == "Signed";
+    if (description().kind != Element::MaskedIntReg)
+        return {0, all, isSigned};
+    std::int64_t lowest = wholeOf({Element::Bit, Element::LSB}, 0);
+    std::int64_t highest = wholeOf({Element::Bit, Element::MSB}, all - 1);
+    // Big-endian registers have bit 0 at the top.
+    if (isBigEndian()) {
+        lowest = all - 1 - lowest;
+        highest = all - 1 - highest;
+    }
+    if (highest < lowest)
+        std::swap(lowest, highest);
+    if (lowest < 0 || highest >= all)
+        throw LogicalErrorException(sentence("can't be used: it has bits outside its register."));
+    return {unsigned(lowest), unsigned(highest - lowest + 1), isSigned};
+}
+
+std::uint64_t IntegerRegister::content(const std::vector<std::uint8_t>& bytes) const {
+    std::uint64_t content = 0;
+    for (std::size_t i = 0; i < bytes.size(); ++i)
+        content = content << 8 | bytes[isBigEndian() ? i : bytes.size() - 1 - i];
+    return content;
+}
+
+Number IntegerRegister::value() const {
+    const auto [lowest, count, isSigned] = bits();
+    const std::uint64_t atTop = content(bytes()) << (64 - lowest - count);
+    const unsigned unused = 64 - count;
+    return isSigned ? std::int64_t(atTop) >> unused : std::int64_t(atTop >> unused);
+}
+
+void IntegerRegister::assign(Number value) {
+    const auto [lowest, count, isSigned] = bits();
+    if (count < 64 && (value < minimum() || maximum() < value))
+        throw OutOfRangeException(
+            sentence("can't be " + inWords(value) + ": the camera has no room for it."));
+
+    std::vector<std::uint8_t> bytes(length(1, 8));
+    if (count < 8 * bytes.size() && isReadable()) {
+        // The camera may have changed the other bits itself.
+        forget();
+        bytes = this->bytes();
+    }
+    const std::uint64_t mask = (~std::uint64_t(0) >> (64 - count)) << lowest;
+    std::uint64_t content = (this->content(bytes) & ~mask) | (std::uint64_t(value.whole()) << lowest & mask);
+    for (std::size_t i = 0; i < bytes.size(); ++i, content >>= 8)
+        bytes[isBigEndian() ? bytes.size() - 1 - i : i] = std::uint8_t(content);
+    store(std::move(bytes));
+}
+
+Number IntegerRegister::minimum() const {
+    const Bits bits = this->bits();
+    return bits.isSigned ? std::int64_t(~std::uint64_t(0) << (bits.count - 1)) : std::int64_t(0);
+}
+
+Number IntegerRegister::maximum() const {
+    const Bits bits = this->bits();
+    const std::uint64_t most = ~std::uint64_t(0) >> (64 - bits.count) >> bits.isSigned;
+    return std::int64_t(std::min<std::uint64_t>(most, std::numeric_limits<std::int64_t>::max()));
+}
+
+Number FloatRegister::value() const {
+    std::vector<std::uint8_t> bytes = this->bytes();
+    if (isBigEndian())
+        std::reverse(bytes.begin(), bytes.end());
+    if (bytes.size() == sizeof(float)) {
+        float value;
+        std::memcpy(&value, bytes.data(), sizeof value);
+        return double(value);
+    }
+    double value;
+    if (bytes.size() != sizeof value)
+        throw LogicalErrorException(sentence("can't be used: a number of " + std::to_string(bytes.size()) +
+                                             " bytes isn't possible."));
+    std::memcpy(&value, bytes.data(), sizeof value);
+    return value;
+}
+
+void FloatRegister::assign(Number number) {
+    std::vector<std::uint8_t> bytes(length(4, 8));
+    const double value = number.real();
+    const float shorter = float(value);
+    if (bytes.size() == sizeof shorter)
+        std::memcpy(bytes.data(), &shorter, sizeof shorter);
+    else if (bytes.size() == sizeof value)
+        std::memcpy(bytes.data(), &value, sizeof value);
+    else
+        length(8, 8);
+    if (isBigEndian())
+        std::reverse(bytes.begin(), bytes.end());
+    store(std::move(bytes));
+}
+
+Number FloatRegister::minimum() const {
+    return length() == sizeof(float) ? -double(FLT_MAX) : -DBL_MAX;
+}
+Number FloatRegister::maximum() const {
+    return length() == sizeof(float) ? double(FLT_MAX) : DBL_MAX;
+}
+
+std::string StringRegister::text() const {
+    const std::vector<std::uint8_t>& bytes = this->bytes();
+    return {bytes.begin(), std::find(bytes.begin(), bytes.end(), 0)};
+}
+
+void StringRegister::assignText(const std::string& text) {
+    std::vector<std::uint8_t> bytes(text.begin(), text.end());
+    if (bytes.size() > length())
+        throw OutOfRangeException(sentence("takes at most " + std::to_string(length()) + " characters, not " +
+                                           std::to_string(text.size()) + "."));
+    bytes.resize(length());
+    store(std::move(bytes));
+}
+
+} // namespace GenApi

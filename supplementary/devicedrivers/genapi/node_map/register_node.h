@@ -1,0 +1,83 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genapi/node_map/node.h"
+
+namespace GenApi {
+
+class Port;
+class PortNode;
+
+/// Bytes of the camera, which it keeps until something makes them doubtful.
+class RegisterNode : public Node, public IRegister {
+public:
+    using Node::Node;
+
+    EInterfaceType GetPrincipalInterfaceType() const override { return intfIRegister; }
+    std::uint64_t GetAddress() const override;
+    std::uint64_t GetLength() const override;
+    void Get(void* bytes, std::size_t length) const override;
+    void Set(const void* bytes, std::size_t length) override;
+
+    void forget() override { m_isKnown = false; }
+    /// What lies, in part, where the other one has just written.
+    void forgetIfShared(const RegisterNode& written);
+
+protected:
+    EAccessMode accessBehind() const override;
+    const std::vector<std::uint8_t>& bytes() const;
+    /// As many as `length` says.
+    void store(std::vector<std::uint8_t> bytes);
+    /// Raises `LogicalErrorException` where it isn't in the given range.
+    std::size_t length(std::size_t least = 1, std::size_t most = 16 << 20) const;
+    bool isBigEndian() const { return textOf(Element::Endianess) == "BigEndian"; }
+
+private:
+    std::uint64_t address() const;
+    const PortNode& port() const;
+    Port& openPort(const PortNode& port) const;
+
+    // The place of the bytes known, for it may depend on other features.
+    mutable const PortNode* m_port = nullptr;
+    mutable std::uint64_t m_address = 0;
+    mutable std::vector<std::uint8_t> m_bytes;
+    mutable bool m_isKnown = false;
+};
+
+/// A whole number in some or all bits of its register.
+class IntegerRegister : public RegisterNode {
+public:
+    using RegisterNode::RegisterNode;
+
+    Number value() const override;
+    void assign(Number value) override;
+    Number minimum() const override;
+    Number maximum() const override;
+
+private:
+    struct Bits {
+        unsigned lowest, count;
+        bool isSigned;
+    };
+    Bits bits() const;
+    std::uint64_t content(const std::vector<std::uint8_t>& bytes) const;
+};
+
+class FloatRegister : public RegisterNode {
+public:
+    using RegisterNode::RegisterNode;
+
+    Number value() const override;
+    void assign(Number value) override;
+    Number minimum() const override;
+    Number maximum() const override;
+};
+
+class StringRegister : public RegisterNode {
+public:
+    using RegisterNode::RegisterNode;
+
+    std::string text() const override;
+    void assignText(const std::string& text) override;
+};
+
+} // namespace GenApi
