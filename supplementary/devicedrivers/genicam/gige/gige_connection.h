@@ -14,4 +14,6 @@ struct GigeConnection {
     QString interfaceName;
     /// Such as "00:1B:21:0A:0B:0C".
     QString interfaceHardwareAddress;
+
+    bool operator==(const GigeConnection&) const = default;
 };
