@@ -44,6 +44,7 @@ CameraControlPanel::CameraControlPanel(const CameraHandle& camera, VideoArea* pi
     m_impl->tabs->setUsesScrollButtons(true);
     auto* layout = new QVBoxLayout(this);
     layout->setSpacing(0);
+    layout->setContentsMargins(4, 4, 4, 4);
     layout->setAlignment(Qt::AlignTop);
     layout->addWidget(m_impl->tabs);
     m_impl->listTabs();

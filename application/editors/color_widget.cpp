@@ -13,8 +13,7 @@ class ColorButton : public QPushButton {
 public:
     QColor color;
 
-    QSize minimumSizeHint() const override { return {50, QPushButton::minimumSizeHint().height()}; }
-    QSize sizeHint() const override { return minimumSizeHint(); }
+    QSize sizeHint() const override { return {50, QPushButton::sizeHint().height()}; }
 
 protected:
     void paintEvent(QPaintEvent*) override {

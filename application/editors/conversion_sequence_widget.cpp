@@ -62,6 +62,7 @@ ConversionSequenceWidget::ConversionSequenceWidget(FilterNames filterNames, Filt
     connect(m_impl->newStep, &QPushButton::clicked, this, [this] { m_impl->insertStep(nullptr, false); });
     m_impl->layout = new QVBoxLayout(this);
     m_impl->layout->setSpacing(4);
+    m_impl->layout->setContentsMargins(2, 4, 2, 4);
     m_impl->layout->addWidget(m_impl->newStep);
     setSequence(sequence);
 }

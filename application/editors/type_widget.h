@@ -27,12 +27,17 @@ protected:
         m_layout->addWidget(control);
         return control;
     }
+    /// At the far end.
     template <typename Slot>
     void addReset(const Slot& reset, const QString& toolTip = "Restore setting to default value") {
+        if (!isFilled())
+            m_layout->addStretch();
         connect(add(iconButton("undo", toolTip)), &QPushButton::clicked, this, reset);
     }
 
 private:
+    bool isFilled() const { return layout()->expandingDirections() & Qt::Horizontal; }
+
     QHBoxLayout* const m_layout;
 };
 
