@@ -2,20 +2,45 @@
 
 #include "application/editors/setting_widget.h"
 
-#include <QFormLayout>
+#include <QGridLayout>
 #include <QLabel>
 
 namespace Ostrel {
 
 using namespace Common::Setting;
 
+namespace {
+
+// In the left pane.
+constexpr int nameWidth = 90;
+constexpr int rowWidth = 250;
+
+/// A long name makes no room for itself beside other settings: it stands above its control, or
+/// beside it if that is small.
+void addRow(QGridLayout* form, QLabel* label, QWidget* editor) {
+    const int row = form->rowCount();
+    const int width = label->sizeHint().width();
+    if (width <= nameWidth) {
+        form->addWidget(label, row, 0, Qt::AlignRight | Qt::AlignVCenter);
+        form->addWidget(editor, row, 1);
+        return;
+    }
+    const bool isSmall = width + editor->sizeHint().width() <= rowWidth;
+    auto* both = new QBoxLayout(isSmall ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+    both->setSpacing(isSmall ? form->horizontalSpacing() : 0);
+    both->addWidget(label);
+    both->addWidget(editor, isSmall);
+    form->addLayout(both, row, 0, 1, 2);
+}
+
+} // namespace
+
 SettingCollectionWidget::SettingCollectionWidget(const MetaDataMap& descriptions, const Values& values)
     : m_descriptions(descriptions) {
-    auto* form = new QFormLayout(this);
-    form->setLabelAlignment(Qt::AlignRight);
+    auto* form = new QGridLayout(this);
     form->setContentsMargins(4, 4, 4, 4);
     form->setVerticalSpacing(2);
-    form->setRowWrapPolicy(QFormLayout::WrapLongRows);
+    form->setColumnStretch(1, 1);
     const auto valueOf = [&](const DisplayOrder::Element& setting) {
         const auto found = values.find(setting.first);
         return found == values.end() ? defaultValue(*setting.second) : found->second;
@@ -25,9 +50,7 @@ SettingCollectionWidget::SettingCollectionWidget(const MetaDataMap& descriptions
         const Name& name = setting.first;
         auto* editor = new SettingWidget(*setting.second, valueOf(setting));
         auto* label = new QLabel(QString::fromUtf8(name.c_str()));
-        label->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Expanding);
-        label->setAlignment(Qt::AlignVCenter);
-        form->addRow(label, editor);
+        addRow(form, label, editor);
         m_rows[name] = {label, editor};
         connect(editor, &SettingWidget::valueChanged, this, [this, name](const Value& value) {
             emit valueChanged(name, value);
