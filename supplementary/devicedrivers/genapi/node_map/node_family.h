@@ -29,7 +29,7 @@ public:
 
     /// All that depends on a node's value forgets what it knows.
     void changed(const Node& node);
-    /// So does what lies in the same bytes of the camera.
+    /// So does what lies in the bytes of the camera that this node writes.
     void written(const RegisterNode& by);
     /// All that a node's value depends on is read anew.
     void forget(const Node& node);

@@ -4,7 +4,6 @@
 #include "supplementary/devicedrivers/genapi/node_map/port_node.h"
 
 #include <algorithm>
-#include <bit>
 #include <cfloat>
 #include <cstring>
 
@@ -112,9 +111,10 @@ void RegisterNode::store(std::vector<std::uint8_t> bytes) {
     m_port = &port();
     m_address = address();
     m_bytes = std::move(bytes);
-    openPort(*m_port).write(m_bytes.data(), m_address, m_bytes.size());
-    // What is written isn't taken for known: cameras round it.
+    // Before writing, since a camera may have done it and not answer. What was written isn't taken
+    // for known afterwards: cameras round it.
     family().written(*this);
+    openPort(*m_port).write(m_bytes.data(), m_address, m_bytes.size());
 }
 
 IntegerRegister::Bits IntegerRegister::bits() const {
@@ -180,43 +180,37 @@ Number IntegerRegister::maximum() const {
     return std::int64_t(std::min<std::uint64_t>(most, std::numeric_limits<std::int64_t>::max()));
 }
 
+bool FloatRegister::isDouble() const {
+    return length(4, 8) != sizeof(float) && length(sizeof(double), sizeof(double));
+}
+
 Number FloatRegister::value() const {
-    std::vector<std::uint8_t> bytes = this->bytes();
-    if (isBigEndian())
-        std::reverse(bytes.begin(), bytes.end());
-    if (bytes.size() == sizeof(float)) {
-        float value;
+    const auto as = [this](auto value) {
+        std::vector<std::uint8_t> bytes = this->bytes();
+        if (isBigEndian())
+            std::reverse(bytes.begin(), bytes.end());
         std::memcpy(&value, bytes.data(), sizeof value);
         return double(value);
-    }
-    double value;
-    if (bytes.size() != sizeof value)
-        throw LogicalErrorException(sentence("can't be used: a number of " + std::to_string(bytes.size()) +
-                                             " bytes isn't possible."));
-    std::memcpy(&value, bytes.data(), sizeof value);
-    return value;
+    };
+    return isDouble() ? as(double()) : as(float());
 }
 
 void FloatRegister::assign(Number number) {
-    std::vector<std::uint8_t> bytes(length(4, 8));
-    const double value = number.real();
-    const float shorter = float(value);
-    if (bytes.size() == sizeof shorter)
-        std::memcpy(bytes.data(), &shorter, sizeof shorter);
-    else if (bytes.size() == sizeof value)
+    const auto storeAs = [this](auto value) {
+        std::vector<std::uint8_t> bytes(sizeof value);
         std::memcpy(bytes.data(), &value, sizeof value);
-    else
-        length(8, 8);
-    if (isBigEndian())
-        std::reverse(bytes.begin(), bytes.end());
-    store(std::move(bytes));
+        if (isBigEndian())
+            std::reverse(bytes.begin(), bytes.end());
+        store(std::move(bytes));
+    };
+    isDouble() ? storeAs(number.real()) : storeAs(float(number.real()));
 }
 
 Number FloatRegister::minimum() const {
-    return length() == sizeof(float) ? -double(FLT_MAX) : -DBL_MAX;
+    return isDouble() ? -DBL_MAX : -double(FLT_MAX);
 }
 Number FloatRegister::maximum() const {
-    return length() == sizeof(float) ? double(FLT_MAX) : DBL_MAX;
+    return isDouble() ? DBL_MAX : double(FLT_MAX);
 }
 
 std::string StringRegister::text() const {

@@ -70,6 +70,9 @@ public:
     void assign(Number value) override;
     Number minimum() const override;
     Number maximum() const override;
+
+private:
+    bool isDouble() const;
 };
 
 class StringRegister : public RegisterNode {
