@@ -4,37 +4,31 @@
 #include "application/cameras/camera_entries.h"
 #include "application/cameras/camera_list_header.h"
 #include "application/cameras/camera_widget.h"
+#include "application/cameras/video_area.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/settings.h"
-#include "application/shell/video_window.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "application/widgets/window_cameras.h"
 
 #include <QDropEvent>
 #include <QVBoxLayout>
 
 namespace Ostrel {
 
-namespace {
-
-std::set<CameraKey> keysOf(const std::map<CameraKey, CameraHandle>& cameras) {
-    std::set<CameraKey> keys;
-    for (const auto& [key, camera] : cameras)
-        keys.insert(key);
-    return keys;
-}
-
-} // namespace
-
 struct AllCamerasWidget::Impl {
-    Impl(AllCamerasWidget& owner, VideoWindow& videoWindow, bool expanded)
-        : widget(owner), window(videoWindow), isExpanded(expanded) {}
+    Impl(AllCamerasWidget& owner, VideoArea* pictures, bool expanded)
+        : widget(owner),
+          cameras(*pictures->cameras()),
+          live(new CameraEntries(pictures)),
+          review(new CameraEntries(pictures)),
+          isExpanded(expanded) {}
 
     AllCamerasWidget& widget;
-    VideoWindow& window;
+    WindowCameras& cameras;
     CameraListHeader* header = new CameraListHeader(30, 22);
-    CameraEntries* live = new CameraEntries(&window);
-    CameraEntries* review = new CameraEntries(&window);
+    CameraEntries* const live;
+    CameraEntries* const review;
     bool isExpanded;
     /// The last camera that was clicked alone: ranges begin there.
     CameraKey anchor = 0;
@@ -54,8 +48,8 @@ struct AllCamerasWidget::Impl {
     void onSelectedCameraSetChanged();
 };
 
-AllCamerasWidget::AllCamerasWidget(VideoWindow* window, bool expanded)
-    : m_impl(new Impl(*this, *window, expanded)) {
+AllCamerasWidget::AllCamerasWidget(VideoArea* pictures, bool expanded)
+    : m_impl(new Impl(*this, pictures, expanded)) {
     HelpFilter::addHelp(this, "All Cameras");
     setAcceptDrops(true);
     setFrameShape(QFrame::Box);
@@ -80,13 +74,13 @@ void AllCamerasWidget::Impl::buildHeader() {
     header->name()->setText("Cameras");
     ToolBar* toolBar = header->toolBar();
     toolBar->add("Show All Cameras", "show_camera.ico", "Show all cameras", &widget,
-                 [this] { window.showAllCameras(); });
+                 [this] { cameras.showAllCameras(); });
     toolBar->add("Hide All Cameras", "hide_camera.ico", "Hide all cameras", &widget,
-                 [this] { window.hideAllCameras(); });
+                 [this] { cameras.hideAllCameras(); });
     selectAll = toolBar->add("Select All Cameras", "select_all.ico", "Select all cameras", &widget,
-                             [this] { window.selectAllCameras(); });
+                             [this] { cameras.selectAllCameras(); });
     selectNone = toolBar->add("Deselect All Cameras", "select_none.ico", "Deselect all cameras", &widget,
-                              [this] { window.deselectAllCameras(); });
+                              [this] { cameras.deselectAllCameras(); });
     toggleList = header->addToggle("Show Cameras", "cameras", [this] {
         isExpanded = !isExpanded;
         refresh();
@@ -101,7 +95,7 @@ void AllCamerasWidget::Impl::refresh() {
     header->setExpanded(isExpanded);
     toggleList->setVisible(!(isReview ? review : live)->isEmpty());
     for (QAction* action : {selectAll, selectNone})
-        action->setEnabled(window.isControlWindow() && !isReview);
+        action->setEnabled(cameras.isControlWindow() && !isReview);
 }
 
 void AllCamerasWidget::connectSignals() {
@@ -110,19 +104,19 @@ void AllCamerasWidget::connectSignals() {
         return;
     m_impl->live->connectSignals();
     m_impl->review->connectSignals();
-    const CameraManager* cameras = theApplication->cameraManager();
-    const VideoWindow* window = &m_impl->window;
+    const CameraManager* manager = theApplication->cameraManager();
+    const WindowCameras* cameras = &m_impl->cameras;
     connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this,
                            [this] { m_impl->refresh(); });
     connections +=
-        connect(cameras, &CameraManager::sigCameraMapChanged, this, [this] { m_impl->onCameraMapChanged(); });
-    connections += connect(cameras, &CameraManager::sigReviewCameraMapChanged, this,
+        connect(manager, &CameraManager::sigCameraMapChanged, this, [this] { m_impl->onCameraMapChanged(); });
+    connections += connect(manager, &CameraManager::sigReviewCameraMapChanged, this,
                            [this] { m_impl->onReviewCameraMapChanged(); });
-    connections += connect(window, &VideoWindow::sigCameraOrderChanged, this, [this] {
-        m_impl->live->arrange(m_impl->window.cameraOrder());
+    connections += connect(cameras, &WindowCameras::sigCameraOrderChanged, this, [this] {
+        m_impl->live->arrange(m_impl->cameras.cameraOrder());
         m_impl->arrangeReview();
     });
-    connections += connect(window, &VideoWindow::sigSelectedCameraSetChanged, this,
+    connections += connect(cameras, &WindowCameras::sigSelectedCameraSetChanged, this,
                            [this] { m_impl->onSelectedCameraSetChanged(); });
     // A later window finds the cameras there.
     if (theApplication->isInitialized()) {
@@ -145,14 +139,14 @@ void AllCamerasWidget::Impl::onCameraMapChanged() {
         connect(
             entry, &CameraWidget::sigSelectEvent, &widget,
             [this](CameraWidget* clicked, SelectionType type) { onSelectEvent(clicked->cameraKey(), type); });
-        if (!window.isControlWindow())
+        if (!cameras.isControlWindow())
             continue;
         const CameraKey key = entry->cameraKey();
-        window.setCameraVisible(key, showsNew && !window.wasCameraHidden(key));
-        if (window.wasCameraSelected(key))
-            window.selectCamera(key, false);
+        cameras.setCameraVisible(key, showsNew && !cameras.wasCameraHidden(key));
+        if (cameras.wasCameraSelected(key))
+            cameras.selectCamera(key, false);
     }
-    live->arrange(window.cameraOrder());
+    live->arrange(cameras.cameraOrder());
     refresh();
 }
 
@@ -164,12 +158,12 @@ void AllCamerasWidget::Impl::onReviewCameraMapChanged() {
 
 /// As the live cameras of the same names.
 void AllCamerasWidget::Impl::arrangeReview() {
-    const CameraManager& cameras = *theApplication->cameraManager();
-    const auto liveCameras = cameras.cameras(false);
+    const CameraManager& manager = *theApplication->cameraManager();
+    const auto liveCameras = manager.cameras(false);
     QVector<CameraKey> order;
-    for (const CameraKey key : window.cameraOrder())
+    for (const CameraKey key : cameras.cameraOrder())
         if (const auto camera = liveCameras.find(key); camera != liveCameras.end())
-            order += cameras.findReviewCamera(camera->second->name());
+            order += manager.findReviewCamera(camera->second->name());
     review->arrange(order);
 }
 
@@ -180,38 +174,38 @@ void AllCamerasWidget::Impl::onSelectEvent(CameraKey camera, SelectionType type)
     case SelectionType::None:
         return;
     case SelectionType::Toggle:
-        if (window.isCameraSelected(camera)) {
-            window.deselectCamera(camera);
+        if (cameras.isCameraSelected(camera)) {
+            cameras.deselectCamera(camera);
             return;
         }
         anchor = camera;
-        window.selectCamera(camera, false);
+        cameras.selectCamera(camera, false);
         return;
     case SelectionType::Single:
         anchor = camera;
-        window.selectCamera(camera, true);
+        cameras.selectCamera(camera, true);
         return;
     case SelectionType::Range:
     case SelectionType::AddRange:
         if (const std::set<CameraKey> range = live->range(anchor, camera); !range.empty())
-            window.selectCameras(range, type == SelectionType::Range);
+            cameras.selectCameras(range, type == SelectionType::Range);
         return;
     }
 }
 
 void AllCamerasWidget::Impl::onSelectedCameraSetChanged() {
     for (const auto& [key, entry] : live->entries())
-        entry->setSelected(window.isCameraSelected(key));
+        entry->setSelected(cameras.isCameraSelected(key));
 }
 
 // Dropped beside the entries
 
 void AllCamerasWidget::dragEnterEvent(QDragEnterEvent* event) {
-    CameraDrop(event->mimeData(), &m_impl->window, {}, 0).onEnter(event);
+    CameraDrop(event->mimeData(), &m_impl->cameras, {}, 0).onEnter(event);
 }
 
 void AllCamerasWidget::dropEvent(QDropEvent* event) {
-    CameraDrop(event->mimeData(), &m_impl->window, {}, 0).onDrop(event);
+    CameraDrop(event->mimeData(), &m_impl->cameras, {}, 0).onDrop(event);
 }
 
 } // namespace Ostrel

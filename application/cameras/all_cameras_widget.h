@@ -6,7 +6,7 @@
 
 namespace Ostrel {
 
-class VideoWindow;
+class VideoArea;
 
 /// The list of all cameras, live ones or those of the recording under review. In the control
 /// window it makes a new camera's picture visible.
@@ -14,7 +14,7 @@ class AllCamerasWidget : public QFrame {
     Q_OBJECT
 
 public:
-    AllCamerasWidget(VideoWindow* window, bool expanded);
+    AllCamerasWidget(VideoArea* pictures, bool expanded);
     ~AllCamerasWidget() override;
 
     /// Before the window connects its own: a camera that already has a place in the window's

@@ -15,10 +15,10 @@
 namespace Ostrel {
 
 struct CameraArea::Impl {
-    Impl(VideoWindow& videoWindow) : window(videoWindow) {}
+    Impl(VideoArea* itsPictures) : pictures(itsPictures) {}
 
-    VideoWindow& window;
-    AllCamerasWidget* allCameras = new AllCamerasWidget(&window, true);
+    VideoArea* const pictures;
+    AllCamerasWidget* allCameras = new AllCamerasWidget(pictures, true);
     QVBoxLayout* layout = nullptr;
     std::map<std::uint64_t, CameraGroupWidget*> groups;
     Connections connections;
@@ -32,7 +32,7 @@ struct CameraArea::Impl {
     }
 };
 
-CameraArea::CameraArea(VideoWindow* window) : m_impl(new Impl(*window)) {
+CameraArea::CameraArea(VideoArea* pictures) : m_impl(new Impl(pictures)) {
     HelpFilter::addHelp(this, "Camera Area");
     auto* content = new QWidget;
     m_impl->layout = new QVBoxLayout(content);
@@ -89,7 +89,7 @@ void CameraArea::Impl::updateGroups() {
 }
 
 void CameraArea::Impl::addGroup(std::uint64_t key) try {
-    auto* group = new CameraGroupWidget(&window, key);
+    auto* group = new CameraGroupWidget(pictures, key);
     layout->addWidget(group);
     group->connectSignals();
     groups[key] = group;

@@ -6,14 +6,15 @@
 
 namespace Ostrel {
 
-class VideoWindow;
+class VideoArea;
 
 /// The left pane's page with all cameras and, below them, the camera groups.
 class CameraArea : public QScrollArea {
     Q_OBJECT
 
 public:
-    explicit CameraArea(VideoWindow* window);
+    /// Beside its window's pictures.
+    explicit CameraArea(VideoArea* pictures);
     ~CameraArea() override;
 
     void connectSignals();

@@ -116,7 +116,7 @@ void CameraDriverWidget::disconnectSignals() {
 void CameraDriverWidget::Impl::rename() {
     const QString accepted = camera->name();
     const QString wanted = name->text().trimmed();
-    if (wanted.isEmpty() || !hasOnlyNameCharacters(wanted))
+    if (!isValidName(wanted))
         announce(Common::Log::Warning, Common::text("Failed to rename camera '", accepted.toStdString(),
                                                     "'. Camera names cannot contain special characters."));
     else if (wanted != accepted && theApplication->cameraManager()->isCameraNameUnique(camera, wanted))

@@ -2,7 +2,7 @@
 
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/shell/video_window.h"
+#include "application/widgets/window_cameras.h"
 
 #include <QDataStream>
 #include <QDrag>
@@ -30,22 +30,22 @@ QMimeData* cameraDragData(CameraKey camera, std::optional<std::uint64_t> group) 
     return data;
 }
 
-void startCameraDrag(VideoWindow* window, CameraKey camera, std::optional<std::uint64_t> group) {
-    const auto drag = [window, camera, group] {
+void startCameraDrag(WindowCameras* cameras, CameraKey camera, std::optional<std::uint64_t> group) {
+    const auto drag = [cameras, camera, group] {
         // Without a button held nothing would end it.
         if (!(QGuiApplication::mouseButtons() & Qt::LeftButton))
             return;
-        auto* drag = new QDrag(window);
+        auto* drag = new QDrag(cameras);
         drag->setMimeData(cameraDragData(camera, group));
         drag->setPixmap(QIcon(":/images/icons/camera.ico").pixmap(32));
         drag->exec(Qt::MoveAction);
     };
-    QMetaObject::invokeMethod(window, drag, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(cameras, drag, Qt::QueuedConnection);
 }
 
-CameraDrop::CameraDrop(const QMimeData* data, VideoWindow* window, std::optional<std::uint64_t> targetGroup,
-                       CameraKey targetCamera)
-    : m_window(window), m_targetGroup(targetGroup), m_targetCamera(targetCamera) {
+CameraDrop::CameraDrop(const QMimeData* data, WindowCameras* cameras,
+                       std::optional<std::uint64_t> targetGroup, CameraKey targetCamera)
+    : m_cameras(cameras), m_targetGroup(targetGroup), m_targetCamera(targetCamera) {
     if (read(*data) && theApplication->isRecordPerspective())
         m_action = evaluate();
 }
@@ -85,7 +85,7 @@ bool CameraDrop::perform() {
     const auto add = [&] { return cameras.cameraGroup(*m_targetGroup)->addCamera(m_camera, false); };
     switch (m_action) {
     case Move:
-        m_window->moveCamera(m_camera, m_targetCamera);
+        m_cameras->moveCamera(m_camera, m_targetCamera);
         return true;
     case Add:
         return add();

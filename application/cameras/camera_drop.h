@@ -10,12 +10,12 @@ class QMimeData;
 
 namespace Ostrel {
 
-class VideoWindow;
+class WindowCameras;
 
 /// Lets the user drag a camera's entry out of the list of all cameras, or, with the group's
 /// key, out of a group. It begins once the caller has returned: the drop may delete the entry.
 /// To be called once for each press of the mouse.
-void startCameraDrag(VideoWindow* window, CameraKey camera, std::optional<std::uint64_t> group);
+void startCameraDrag(WindowCameras* cameras, CameraKey camera, std::optional<std::uint64_t> group);
 
 /// What a dragged camera carries.
 QMimeData* cameraDragData(CameraKey camera, std::optional<std::uint64_t> group);
@@ -26,7 +26,7 @@ public:
     enum Action : int { None = 0, Move = 1, Add = 2, Remove = 3, Transfer = 4 };
 
     /// Dropped on a camera's entry, or with camera 0 on a list; in a group with its key.
-    CameraDrop(const QMimeData* data, VideoWindow* window, std::optional<std::uint64_t> targetGroup,
+    CameraDrop(const QMimeData* data, WindowCameras* cameras, std::optional<std::uint64_t> targetGroup,
                CameraKey targetCamera);
 
     Action action() const { return m_action; }
@@ -40,7 +40,7 @@ public:
     void onDrop(QDropEvent* event);
 
 private:
-    VideoWindow* const m_window;
+    WindowCameras* const m_cameras;
     const std::optional<std::uint64_t> m_targetGroup;
     const CameraKey m_targetCamera;
     std::optional<std::uint64_t> m_sourceGroup;

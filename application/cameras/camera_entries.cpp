@@ -9,8 +9,8 @@
 
 namespace Ostrel {
 
-CameraEntries::CameraEntries(VideoWindow* window, std::optional<std::uint64_t> group)
-    : m_window(window), m_group(group), m_layout(new QVBoxLayout(this)) {
+CameraEntries::CameraEntries(VideoArea* pictures, std::optional<std::uint64_t> group)
+    : m_pictures(pictures), m_group(group), m_layout(new QVBoxLayout(this)) {
     m_layout->setContentsMargins(0, 0, 0, 0);
     m_layout->setSpacing(1);
 }
@@ -36,7 +36,7 @@ std::vector<CameraWidget*> CameraEntries::setCameras(const std::set<CameraKey>& 
 
 /// Null when the camera has gone meanwhile.
 CameraWidget* CameraEntries::createEntry(CameraKey camera) try {
-    auto* entry = new CameraWidget(camera, m_window, m_group);
+    auto* entry = new CameraWidget(camera, m_pictures, m_group);
     m_layout->addWidget(entry);
     entry->connectSignals();
     return m_entries[camera] = entry;

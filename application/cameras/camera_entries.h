@@ -15,12 +15,12 @@ class QVBoxLayout;
 namespace Ostrel {
 
 class CameraWidget;
-class VideoWindow;
+class VideoArea;
 
 /// Cameras' entries below each other, in the list of all cameras or in a group's.
 class CameraEntries : public QWidget {
 public:
-    explicit CameraEntries(VideoWindow* window, std::optional<std::uint64_t> group = {});
+    explicit CameraEntries(VideoArea* pictures, std::optional<std::uint64_t> group = {});
 
     bool isEmpty() const { return m_entries.empty(); }
     const std::map<CameraKey, CameraWidget*>& entries() const { return m_entries; }
@@ -35,7 +35,7 @@ public:
     void disconnectSignals();
 
 private:
-    VideoWindow* const m_window;
+    VideoArea* const m_pictures;
     const std::optional<std::uint64_t> m_group;
     QVBoxLayout* const m_layout;
     std::map<CameraKey, CameraWidget*> m_entries;

@@ -3,14 +3,15 @@
 #include "application/cameras/camera_drop.h"
 #include "application/cameras/camera_entries.h"
 #include "application/cameras/camera_list_header.h"
+#include "application/cameras/video_area.h"
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/name_check.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/questions.h"
-#include "application/shell/video_window.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "application/widgets/window_cameras.h"
 
 #include <QCoreApplication>
 #include <QDropEvent>
@@ -20,17 +21,18 @@
 namespace Ostrel {
 
 struct CameraGroupWidget::Impl {
-    Impl(CameraGroupWidget& owner, VideoWindow& videoWindow, std::uint64_t groupKey)
+    Impl(CameraGroupWidget& owner, VideoArea* pictures, std::uint64_t groupKey)
         : widget(owner),
-          window(videoWindow),
+          cameras(*pictures->cameras()),
           key(groupKey),
-          group(theApplication->cameraManager()->cameraGroup(groupKey)) {}
+          group(theApplication->cameraManager()->cameraGroup(groupKey)),
+          members(new CameraEntries(pictures, key)) {}
 
     CameraGroupWidget& widget;
-    VideoWindow& window;
+    WindowCameras& cameras;
     const std::uint64_t key;
     const CameraGroup::Handle group;
-    CameraEntries* members = new CameraEntries(&window, key);
+    CameraEntries* const members;
     CameraListHeader* header = new CameraListHeader(25, 18);
     QAction* showCameras = nullptr;
     Connections connections;
@@ -42,8 +44,8 @@ struct CameraGroupWidget::Impl {
     void remove();
 };
 
-CameraGroupWidget::CameraGroupWidget(VideoWindow* window, std::uint64_t group)
-    : m_impl(new Impl(*this, *window, group)) {
+CameraGroupWidget::CameraGroupWidget(VideoArea* pictures, std::uint64_t group)
+    : m_impl(new Impl(*this, pictures, group)) {
     HelpFilter::addHelp(this, "Camera Group Widget");
     setAcceptDrops(true);
     setFrameShape(QFrame::Box);
@@ -68,10 +70,10 @@ void CameraGroupWidget::Impl::buildHeader() {
     ToolBar* toolBar = header->toolBar();
     const QString show = "Show group's camera windows";
     showCameras =
-        toolBar->add(show, "show_camera.ico", show, &widget, [this] { window.showCameraGroup(key); });
-    if (window.isControlWindow()) {
+        toolBar->add(show, "show_camera.ico", show, &widget, [this] { cameras.showCameraGroup(key); });
+    if (cameras.isControlWindow()) {
         const QString select = "Select cameras in group";
-        toolBar->add(select, "select_all.ico", select, &widget, [this] { window.selectCameraGroup(key); });
+        toolBar->add(select, "select_all.ico", select, &widget, [this] { cameras.selectCameraGroup(key); });
         toolBar->add("Menu", "menu.ico", "Camera group actions menu", &widget, [this] { showMenu(); });
     }
     header->addToggle("Show camera list", "camera list", [this] {
@@ -89,8 +91,8 @@ void CameraGroupWidget::connectSignals() {
     connections +=
         connect(theApplication->cameraManager(), &CameraManager::sigCameraMapChanged, this, refresh);
     connections += connect(m_impl->group.get(), &CameraGroup::sigChanged, this, refresh);
-    connections += connect(&m_impl->window, &VideoWindow::sigCameraOrderChanged, this,
-                           [this] { m_impl->members->arrange(m_impl->window.cameraOrder()); });
+    connections += connect(&m_impl->cameras, &WindowCameras::sigCameraOrderChanged, this,
+                           [this] { m_impl->members->arrange(m_impl->cameras.cameraOrder()); });
 }
 
 void CameraGroupWidget::disconnectSignals() {
@@ -104,7 +106,7 @@ void CameraGroupWidget::Impl::refresh() {
         widget.setToolTip('"' + group->name() + "\" Camera Group");
     }
     members->setCameras(group->cameraKeys());
-    members->arrange(window.cameraOrder());
+    members->arrange(cameras.cameraOrder());
     showCameras->setEnabled(!members->isEmpty());
 }
 
@@ -126,7 +128,7 @@ void CameraGroupWidget::Impl::rename() {
         return;
     const QString newName = entered->trimmed();
     const std::string failure = "Failed to rename camera group '" + group->name().toStdString() + "'. ";
-    if (newName.isEmpty() || !hasOnlyNameCharacters(newName))
+    if (!isValidName(newName))
         announce(Common::Log::Warning, failure + "Camera group names cannot contain special characters.");
     else if (newName != group->name() && theApplication->cameraManager()->findCameraGroup(newName))
         announce(Common::Log::Warning, failure + "Ensure no other camera group is using the same name.");
@@ -142,11 +144,11 @@ void CameraGroupWidget::Impl::remove() {
 }
 
 void CameraGroupWidget::dragEnterEvent(QDragEnterEvent* event) {
-    CameraDrop(event->mimeData(), &m_impl->window, m_impl->key, 0).onEnter(event);
+    CameraDrop(event->mimeData(), &m_impl->cameras, m_impl->key, 0).onEnter(event);
 }
 
 void CameraGroupWidget::dropEvent(QDropEvent* event) {
-    CameraDrop(event->mimeData(), &m_impl->window, m_impl->key, 0).onDrop(event);
+    CameraDrop(event->mimeData(), &m_impl->cameras, m_impl->key, 0).onDrop(event);
 }
 
 } // namespace Ostrel

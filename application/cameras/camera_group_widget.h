@@ -7,7 +7,7 @@
 
 namespace Ostrel {
 
-class VideoWindow;
+class VideoArea;
 
 /// One camera group in the left pane, with the list of its cameras.
 class CameraGroupWidget : public QFrame {
@@ -15,7 +15,7 @@ class CameraGroupWidget : public QFrame {
 
 public:
     /// Raises when there is no such group.
-    CameraGroupWidget(VideoWindow* window, std::uint64_t group);
+    CameraGroupWidget(VideoArea* pictures, std::uint64_t group);
     ~CameraGroupWidget() override;
 
     void connectSignals();

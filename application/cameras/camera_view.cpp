@@ -2,7 +2,7 @@
 
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
-#include "application/shell/video_window.h"
+#include "application/widgets/window_cameras.h"
 #include "common/system/raise.h"
 
 #include <QClipboard>
@@ -17,24 +17,24 @@ bool isAlwaysFitted() {
     return theApplication->settings().AutoFit;
 }
 
-CameraViewSettings storedSettings(CameraKey camera, const VideoWindow& window) {
+CameraViewSettings storedSettings(CameraKey camera, const WindowCameras& cameras) {
     CameraViewSettings settings;
-    settings.load(window.id(), camera);
+    settings.load(cameras.window(), camera);
     settings.autoFit |= isAlwaysFitted();
     return settings;
 }
 
 } // namespace
 
-CameraView::CameraView(CameraKey camera, const VideoWindow& window)
-    : CameraView(camera, window, storedSettings(camera, window)) {}
+CameraView::CameraView(CameraKey camera, const WindowCameras& cameras)
+    : CameraView(camera, cameras, storedSettings(camera, cameras)) {}
 
-CameraView::CameraView(CameraKey camera, const VideoWindow& window, const CameraViewSettings& settings)
+CameraView::CameraView(CameraKey camera, const WindowCameras& cameras, const CameraViewSettings& settings)
     : VideoViewer(nullptr, Common::Log::instance(), theApplication->settings().UseOpenGl.value,
                   settings.backgroundColor, false, int(settings.pixelBase), int(settings.pixelTextSize),
                   settings.imageUnderlay),
       m_camera(camera),
-      m_window(window),
+      m_cameras(cameras),
       m_settings(settings) {
     apply();
     connect(this, &VideoViewer::sigFitChanged, this, &CameraView::onFitChanged);
@@ -52,7 +52,7 @@ void CameraView::setSettings(const CameraViewSettings& settings) {
     if (settings.imageViewerPan && settings.imageViewerPan != previous.imageViewerPan)
         setScrollPosition(DisplayMode::Image,
                           {settings.imageViewerPan->first, settings.imageViewerPan->second});
-    m_settings.save(m_window.id(), m_camera);
+    m_settings.save(m_cameras.window(), m_camera);
     emit sigSettingsChanged();
 }
 

@@ -5,14 +5,14 @@
 
 namespace Ostrel {
 
-class VideoWindow;
+class WindowCameras;
 
 /// A camera's picture as the user wants to see it. It stores each change of that.
 class CameraView : public CommonQt::VideoViewer {
     Q_OBJECT
 
 public:
-    CameraView(CameraKey camera, const VideoWindow& window);
+    CameraView(CameraKey camera, const WindowCameras& cameras);
 
     const CameraViewSettings& settings() const { return m_settings; }
     void setSettings(const CameraViewSettings& settings);
@@ -36,13 +36,13 @@ signals:
     void sigSettingsChanged();
 
 private:
-    CameraView(CameraKey camera, const VideoWindow& window, const CameraViewSettings& settings);
+    CameraView(CameraKey camera, const WindowCameras& cameras, const CameraViewSettings& settings);
     void apply();
     void zoomBy(double factor);
     void onFitChanged(bool fit);
 
     const CameraKey m_camera;
-    const VideoWindow& m_window;
+    const WindowCameras& m_cameras;
     CameraViewSettings m_settings;
 };
 

@@ -3,12 +3,13 @@
 #include "application/cameras/camera_control_panel.h"
 #include "application/cameras/camera_drop.h"
 #include "application/cameras/camera_info_bar.h"
+#include "application/cameras/video_area.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/shell/video_window.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/tool_bar.h"
+#include "application/widgets/window_cameras.h"
 #include "application/widgets/window_configuration.h"
 
 #include <QHBoxLayout>
@@ -17,17 +18,18 @@
 namespace Ostrel {
 
 struct CameraWidget::Impl {
-    Impl(CameraWidget& owner, CameraKey itsKey, VideoWindow& itsWindow, std::optional<std::uint64_t> itsGroup)
+    Impl(CameraWidget& owner, CameraKey itsKey, WindowCameras& itsCameras,
+         std::optional<std::uint64_t> itsGroup)
         : widget(owner),
           key(itsKey),
-          window(itsWindow),
+          cameras(itsCameras),
           group(itsGroup),
           camera(theApplication->cameraManager()->camera(itsKey)),
           infoBar(new CameraInfoBar(!itsGroup)) {}
 
     CameraWidget& widget;
     const CameraKey key;
-    VideoWindow& window;
+    WindowCameras& cameras;
     /// That it stands in as a member; else it is a full entry.
     const std::optional<std::uint64_t> group;
     const CameraHandle camera;
@@ -56,8 +58,8 @@ struct CameraWidget::Impl {
     void refreshWindowButton();
 };
 
-CameraWidget::CameraWidget(CameraKey camera, VideoWindow* window, std::optional<std::uint64_t> group)
-    : m_impl(new Impl(*this, camera, *window, group)) {
+CameraWidget::CameraWidget(CameraKey camera, VideoArea* pictures, std::optional<std::uint64_t> group)
+    : m_impl(new Impl(*this, camera, *pictures->cameras(), group)) {
     HelpFilter::addHelp(this, "Camera Widget");
     setAcceptDrops(true);
     setFrameShape(QFrame::Box);
@@ -71,7 +73,7 @@ CameraWidget::CameraWidget(CameraKey camera, VideoWindow* window, std::optional<
     m_impl->refresh();
     if (m_impl->isPanelVisible)
         m_impl->setPanelVisible(true);
-    setSelected(window->isCameraSelected(camera));
+    setSelected(m_impl->cameras.isCameraSelected(camera));
 }
 
 CameraWidget::~CameraWidget() = default;
@@ -94,10 +96,10 @@ void CameraWidget::Impl::buildHeader() {
 
     auto* buttons = new ToolBar(16);
     showWindow = buttons->add("Show/hide", "show_camera.ico", "Show/hide camera window", &widget,
-                              [this](bool show) { window.setCameraVisible(key, show); });
+                              [this](bool show) { cameras.setCameraVisible(key, show); });
     showWindow->setCheckable(true);
     refreshWindowButton();
-    if (window.isControlWindow())
+    if (cameras.isControlWindow())
         showPanel = buttons->add("Control Panel", "down_arrow.ico", "Show control panel", &widget,
                                  [this] { setPanelVisible(!isPanelVisible); });
     layout->addWidget(buttons);
@@ -112,14 +114,14 @@ QString groupName(CameraKey camera) {
 } // namespace
 
 void CameraWidget::Impl::load() {
-    const WindowConfiguration file(window.id(), groupName(key));
+    const WindowConfiguration file(cameras.window(), groupName(key));
     isDisplayWindowVisible = file->value("DisplayWindowVisible", isDisplayWindowVisible).toBool();
     isPanelVisible = file->value("ControlPanelVisible", isPanelVisible).toBool();
     panelTab = file->value("ControlPanelTab", panelTab).toString();
 }
 
 void CameraWidget::Impl::save() const {
-    const WindowConfiguration file(window.id(), groupName(key));
+    const WindowConfiguration file(cameras.window(), groupName(key));
     file->setValue("DisplayWindowVisible", isDisplayWindowVisible);
     file->setValue("ControlPanelVisible", isPanelVisible);
     file->setValue("ControlPanelTab", panelTab);
@@ -170,7 +172,7 @@ void CameraWidget::Impl::refresh() {
 void CameraWidget::Impl::refreshWindowButton() {
     if (!showWindow)
         return;
-    const bool isVisible = window.isCameraVisible(key);
+    const bool isVisible = cameras.isCameraVisible(key);
     showWindow->setChecked(isVisible);
     showWindow->setIcon(
         QIcon(isVisible ? ":/images/icons/hide_camera.ico" : ":/images/icons/show_camera.ico"));
@@ -178,7 +180,7 @@ void CameraWidget::Impl::refreshWindowButton() {
 
 void CameraWidget::setSelected(bool selected) {
     const bool isRecordable =
-        theApplication->isRecordPerspective() && m_impl->window.isControlWindow() && !m_impl->group;
+        theApplication->isRecordPerspective() && m_impl->cameras.isControlWindow() && !m_impl->group;
     m_impl->infoBar->setSelected(selected);
     const QString look =
         QString("#cameraWidget { border: 2px solid %1; }").arg(selected && isRecordable ? "blue" : "black");
@@ -201,7 +203,7 @@ void CameraWidget::connectSignals() {
         setSelected(m_impl->camera->isSelected());
         m_impl->refreshWindowButton();
     });
-    connections += connect(&m_impl->window, &VideoWindow::sigVisibleCameraSetChanged, this,
+    connections += connect(&m_impl->cameras, &WindowCameras::sigVisibleCameraSetChanged, this,
                            [this] { m_impl->refreshWindowButton(); });
     connections += connect(
         camera, &Camera::sigEmbedDialogRecreate, this,
@@ -231,7 +233,7 @@ void CameraWidget::mouseMoveEvent(QMouseEvent* event) {
         std::abs(event->y() - m_impl->press->y()) < m_impl->infoBar->height() / 2)
         return;
     m_impl->press.reset();
-    startCameraDrag(&m_impl->window, m_impl->key, m_impl->group);
+    startCameraDrag(&m_impl->cameras, m_impl->key, m_impl->group);
 }
 
 void CameraWidget::mouseReleaseEvent(QMouseEvent* event) {
@@ -246,11 +248,11 @@ void CameraWidget::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 void CameraWidget::dragEnterEvent(QDragEnterEvent* event) {
-    CameraDrop(event->mimeData(), &m_impl->window, m_impl->group, m_impl->key).onEnter(event);
+    CameraDrop(event->mimeData(), &m_impl->cameras, m_impl->group, m_impl->key).onEnter(event);
 }
 
 void CameraWidget::dropEvent(QDropEvent* event) {
-    CameraDrop(event->mimeData(), &m_impl->window, m_impl->group, m_impl->key).onDrop(event);
+    CameraDrop(event->mimeData(), &m_impl->cameras, m_impl->group, m_impl->key).onDrop(event);
 }
 
 } // namespace Ostrel

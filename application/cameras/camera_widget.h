@@ -10,7 +10,7 @@
 
 namespace Ostrel {
 
-class VideoWindow;
+class VideoArea;
 
 /// One camera in the left pane's list: its state, its name, and what shows its window and its
 /// control panel. In a group's list there is only the name.
@@ -19,7 +19,7 @@ class CameraWidget : public QFrame {
 
 public:
     /// With the group's key as its member. Raises when there is no such camera.
-    CameraWidget(CameraKey camera, VideoWindow* window, std::optional<std::uint64_t> group = {});
+    CameraWidget(CameraKey camera, VideoArea* pictures, std::optional<std::uint64_t> group = {});
     ~CameraWidget() override;
 
     CameraKey cameraKey() const;

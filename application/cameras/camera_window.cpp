@@ -1,10 +1,10 @@
 #include "application/cameras/camera_window.h"
 
 #include "application/cameras/camera_window_impl.h"
+#include "application/cameras/video_area.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
-#include "application/shell/video_window.h"
 #include "application/widgets/help_filter.h"
 
 #include <QShowEvent>
@@ -15,14 +15,14 @@
 
 namespace Ostrel {
 
-CameraWindow::CameraWindow(CameraKey key, VideoWindow* videoWindow, QWidget* parent) : QFrame(parent) {
+CameraWindow::CameraWindow(CameraKey key, VideoArea* area) : QFrame(area) {
     hide();
     HelpFilter::addHelp(this, "Camera Window");
     setObjectName("cameraWindow");
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     setFocusPolicy(Qt::StrongFocus);
     setContextMenuPolicy(Qt::ActionsContextMenu);
-    m_impl.reset(new Impl(*this, *videoWindow, theApplication->cameraManager()->camera(key)));
+    m_impl.reset(new Impl(*this, *area, theApplication->cameraManager()->camera(key)));
     connect(
         this, &CameraWindow::sigFrameReady, this, [this] { m_impl->onFrameReady(); }, Qt::QueuedConnection);
 }
@@ -138,7 +138,7 @@ void CameraWindow::Impl::onFrameReady() {
     if (frame->source() == CameraFrame::Review && !operations->isReviewing(0))
         return;
     // Nobody sees it, and the next one will come.
-    if (frame->source() == CameraFrame::Live && videoWindow.isMinimized())
+    if (frame->source() == CameraFrame::Live && window.window()->isMinimized())
         return;
     if (!showFrame(frame->frame(), false))
         return;
@@ -256,6 +256,10 @@ void CameraWindow::onStopOperation(Operation operation, CameraKey camera) {
             m_impl->recordingStart = m_impl->recording->start;
     }
     m_impl->updateBars();
+}
+
+void CameraWindow::onHotkey(const QKeyEvent& event) {
+    m_impl->onKeyPressEvent(event);
 }
 
 void CameraWindow::Impl::startExport() {

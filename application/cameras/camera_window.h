@@ -12,7 +12,7 @@
 namespace Ostrel {
 
 class CameraView;
-class VideoWindow;
+class VideoArea;
 
 /// One camera's picture, live or from a recording, with a bar above and one below. While it is
 /// shown it receives the camera's frames. The video area makes one for each of its cameras.
@@ -21,7 +21,7 @@ class CameraWindow : public QFrame, public CameraDisplay {
 
 public:
     /// Raises when there is no such camera. It starts hidden.
-    CameraWindow(CameraKey camera, VideoWindow* window, QWidget* parent);
+    CameraWindow(CameraKey camera, VideoArea* area);
     ~CameraWindow() override;
 
     CameraKey cameraKey() const;
@@ -49,6 +49,7 @@ public:
 
     void onStartOperation(Operation operation, CameraKey camera);
     void onStopOperation(Operation operation, CameraKey camera);
+    void onHotkey(const QKeyEvent& event);
 
     // CameraDisplay
 
@@ -58,6 +59,8 @@ public:
     void onRecordStatus(CameraKey camera, std::uint64_t frames) override;
 
 signals:
+    /// The user has stepped to another frame of the recording.
+    void sigTimeChosen(Common::Timestamp time);
     /// Every frame that is shown, as the camera's conversion has made it.
     void sigFrameReceived(Ostrel::CameraKey camera, Common::FrameHandle frame, Ostrel::Operation operation);
     /// Emitted by whoever delivers the frames.

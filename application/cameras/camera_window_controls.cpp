@@ -3,10 +3,6 @@
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
-#include "application/recordings/frame_locator.h"
-#include "application/shell/bottom_pane.h"
-#include "application/shell/right_pane.h"
-#include "application/shell/window_manager.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
 #include "common/system/time_span.h"
@@ -22,13 +18,14 @@
 
 namespace Ostrel {
 
-CameraWindow::Impl::Impl(CameraWindow& owner, VideoWindow& itsWindow, const CameraHandle& itsCamera)
+CameraWindow::Impl::Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHandle& itsCamera)
     : window(owner),
-      videoWindow(itsWindow),
+      area(itsArea),
+      cameras(*itsArea.cameras()),
       camera(itsCamera),
       key(itsCamera->key()),
       topBar(new CameraStatusBarTop),
-      view(new CameraView(key, itsWindow)),
+      view(new CameraView(key, cameras)),
       bottomBar(new CameraStatusBarBottom),
       conversion(itsCamera) {
     auto* layout = new QVBoxLayout(&window);
@@ -70,18 +67,13 @@ void CameraWindow::Impl::connectControls() {
     connect(topBar, &CameraStatusBarTop::sigNoZoom, view, &CameraView::resetZoom);
     connect(topBar, &CameraStatusBarTop::sigZoomIn, view, &CameraView::zoomIn);
     connect(topBar, &CameraStatusBarTop::sigZoomOut, view, &CameraView::zoomOut);
-    connect(topBar, &CameraStatusBarTop::sigHide, &window,
-            [this] { videoWindow.setCameraVisible(key, false); });
+    connect(topBar, &CameraStatusBarTop::sigHide, &window, [this] { cameras.setCameraVisible(key, false); });
 
     connect(bottomBar, &CameraStatusBarBottom::sigStep, &window,
             [this](CameraStatusBarBottom::Step step) { stepTo(step); });
 
-    connect(&videoWindow, &VideoWindow::sigHotkeys, &window,
-            [this](const QKeyEvent* event) { onKeyPressEvent(*event); });
-    connect(&videoWindow, &VideoWindow::sigUpdateAutoFit, &window,
-            [this](bool fit) { view->set(&CameraViewSettings::autoFit, fit); });
     // Full screen begins or ends.
-    connect(&videoWindow, &VideoWindow::sigVisibleCameraSetChanged, &window, [this] {
+    connect(&cameras, &WindowCameras::sigVisibleCameraSetChanged, &window, [this] {
         updateFrame();
         updateBars();
     });
@@ -91,9 +83,9 @@ void CameraWindow::Impl::connectControls() {
 
 void CameraWindow::Impl::updateFrame() {
     const bool isSelected =
-        camera->isSelected() && theApplication->isRecordPerspective() && videoWindow.isControlWindow();
+        camera->isSelected() && theApplication->isRecordPerspective() && cameras.isControlWindow();
     const QString look =
-        videoWindow.fullScreenCamera() == key
+        cameras.fullScreenCamera() == key
             ? "#cameraWindow { border: none; }"
             : QString("#cameraWindow { border: 2px solid %1; }").arg(isSelected ? "blue" : "darkgray");
     if (look != window.styleSheet())
@@ -101,7 +93,7 @@ void CameraWindow::Impl::updateFrame() {
 }
 
 void CameraWindow::Impl::updateBars() {
-    const bool isFullScreen = videoWindow.fullScreenCamera() == key;
+    const bool isFullScreen = cameras.fullScreenCamera() == key;
     const bool isShown = view->settings().statusBars && !isFullScreen;
     view->setFullScreen(isFullScreen);
     topBar->setVisible(isShown);
@@ -205,27 +197,26 @@ std::uint64_t CameraWindow::Impl::recordedFrameCount() const {
 
 void CameraWindow::Impl::toggleSelection() {
     // The cameras selected in the control window are recorded.
-    if (!theApplication->isRecordPerspective() || !videoWindow.isControlWindow())
+    if (!theApplication->isRecordPerspective() || !cameras.isControlWindow())
         return;
     const bool select = !camera->isSelected();
     camera->setSelected(select);
     if (select)
-        videoWindow.selectCamera(key, false);
+        cameras.selectCamera(key, false);
     else
-        videoWindow.deselectCamera(key);
+        cameras.deselectCamera(key);
 }
 
 void CameraWindow::Impl::toggleFullScreen() {
-    const bool isFullScreen = videoWindow.fullScreenCamera() == key;
-    videoWindow.setFullScreen(isFullScreen ? 0 : key);
+    const bool isFullScreen = cameras.fullScreenCamera() == key;
+    cameras.setFullScreen(isFullScreen ? 0 : key);
     window.setFocus();
 }
 
 void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
     using Bar = CameraStatusBarBottom;
     const std::uint64_t count = recordedFrameCount();
-    const VideoWindow* control = theApplication->windowManager()->controlWindow();
-    if (count == 0 || !control)
+    if (count == 0)
         return;
     const Common::FrameHandle frame = view->currentFrame();
     std::optional<std::uint64_t> number = frame ? frame->getFrameNumber() : 0;
@@ -241,7 +232,7 @@ void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
         number = enterFrameNumber();
     Common::Timestamp time;
     if (number && camera->frameTime(*number, &time))
-        control->bottomPane()->frameLocator()->setCurrentTime(time, true);
+        emit window.sigTimeChosen(time);
 }
 
 std::optional<std::uint64_t> CameraWindow::Impl::enterFrameNumber() const {
@@ -286,7 +277,7 @@ void CameraWindow::Impl::showActionsMenu() {
 
 std::vector<CameraView*> CameraWindow::Impl::allViews() const {
     std::vector<CameraView*> views;
-    for (const auto& [camera, cameraWindow] : videoWindow.rightPane()->videoArea()->cameraWindows())
+    for (const auto& [camera, cameraWindow] : area.cameraWindows())
         views.push_back(&cameraWindow->view());
     return views;
 }
@@ -305,7 +296,7 @@ void CameraWindow::Impl::chooseBackgroundColor(bool forAll) {
 void CameraWindow::Impl::onKeyPressEvent(const QKeyEvent& event) {
     const bool isControl = event.modifiers().testFlag(Qt::ControlModifier);
     const bool isControlAlone = event.modifiers() == Qt::ControlModifier;
-    const CameraKey fullScreenCamera = videoWindow.fullScreenCamera();
+    const CameraKey fullScreenCamera = cameras.fullScreenCamera();
     switch (event.key()) {
     case Qt::Key_Plus:
         if (isControl && !event.modifiers().testFlag(Qt::AltModifier))
@@ -338,7 +329,7 @@ void CameraWindow::Impl::onKeyPressEvent(const QKeyEvent& event) {
         else if (fullScreenCamera == key)
             // After all windows have heard the key.
             QMetaObject::invokeMethod(
-                &videoWindow, [&window = videoWindow] { window.setFullScreen(0); }, Qt::QueuedConnection);
+                &cameras, [&cameras = cameras] { cameras.setFullScreen(0); }, Qt::QueuedConnection);
         break;
     default:
         break;

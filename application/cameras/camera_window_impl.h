@@ -9,6 +9,7 @@
 #include "application/cameras/display_rate.h"
 #include "application/engine/settings.h"
 #include "application/widgets/connections.h"
+#include "application/widgets/window_cameras.h"
 
 #include <QElapsedTimer>
 #include <QKeyEvent>
@@ -17,10 +18,11 @@ namespace Ostrel {
 
 /// A camera window's parts. All but the queue is used in the main thread only.
 struct CameraWindow::Impl {
-    Impl(CameraWindow& owner, VideoWindow& itsWindow, const CameraHandle& itsCamera);
+    Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHandle& itsCamera);
 
     CameraWindow& window;
-    VideoWindow& videoWindow;
+    VideoArea& area;
+    WindowCameras& cameras;
     const CameraHandle camera;
     const CameraKey key;
     Connections connections;

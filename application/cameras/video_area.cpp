@@ -1,5 +1,6 @@
 #include "application/cameras/video_area.h"
 
+#include "application/cameras/camera_view.h"
 #include "application/cameras/camera_window.h"
 #include "application/cameras/frame_retriever.h"
 #include "application/engine/application.h"
@@ -7,11 +8,9 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/review/recordings_manager.h"
-#include "application/shell/bottom_pane.h"
-#include "application/shell/right_pane.h"
-#include "application/shell/window_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "application/widgets/window_cameras.h"
 #include "common/system/raise.h"
 
 #include <QPainter>
@@ -26,10 +25,10 @@ constexpr int usualSpacing = 2;
 }
 
 struct VideoArea::Impl {
-    Impl(VideoArea& owner, VideoWindow& videoWindow) : area(owner), window(videoWindow) {}
+    Impl(VideoArea& owner, WindowCameras& itsCameras) : area(owner), cameras(itsCameras) {}
 
     VideoArea& area;
-    VideoWindow& window;
+    WindowCameras& cameras;
     std::map<CameraKey, CameraWindow*> cameraWindows;
     int spacing = usualSpacing;
     /// Of the recording's frames that are shown; none while no recording is open.
@@ -52,11 +51,11 @@ struct VideoArea::Impl {
     void onRecordingChanged(const RecordingKey& recording);
     void onStopOperation(Operation operation, CameraKey camera);
     /// Of the review's time. A camera that is in use gets its frames from there.
-    void showFrames(const std::set<CameraKey>& cameras);
+    void showFrames(const std::set<CameraKey>& keys);
     static bool isIdle() { return theApplication->operationManager()->isIdle(0); }
 };
 
-VideoArea::VideoArea(VideoWindow* window) : m_impl(new Impl(*this, *window)) {
+VideoArea::VideoArea(WindowCameras* cameras) : m_impl(new Impl(*this, *cameras)) {
     HelpFilter::addHelp(this, "Video Viewer");
     setToolTip("Video Area");
     setAttribute(Qt::WA_OpaquePaintEvent);
@@ -72,14 +71,14 @@ void VideoArea::connectSignals() {
         return;
     const auto onCameraMapChanged = [this] { m_impl->onCameraMapChanged(); };
     const auto tile = [this] { m_impl->tile(); };
-    const CameraManager* cameras = theApplication->cameraManager();
-    const VideoWindow* window = &m_impl->window;
+    const CameraManager* manager = theApplication->cameraManager();
+    const WindowCameras* cameras = &m_impl->cameras;
     connections +=
         connect(theApplication.get(), &Application::sigPerspectiveChanged, this, onCameraMapChanged);
-    connections += connect(cameras, &CameraManager::sigCameraMapChanged, this, onCameraMapChanged);
-    connections += connect(cameras, &CameraManager::sigReviewCameraMapChanged, this, onCameraMapChanged);
-    connections += connect(window, &VideoWindow::sigVisibleCameraSetChanged, this, tile);
-    connections += connect(window, &VideoWindow::sigCameraOrderChanged, this, tile);
+    connections += connect(manager, &CameraManager::sigCameraMapChanged, this, onCameraMapChanged);
+    connections += connect(manager, &CameraManager::sigReviewCameraMapChanged, this, onCameraMapChanged);
+    connections += connect(cameras, &WindowCameras::sigVisibleCameraSetChanged, this, tile);
+    connections += connect(cameras, &WindowCameras::sigCameraOrderChanged, this, tile);
 
     // Queued: the operation manager is done with its own work then.
     const OperationManager* operations = theApplication->operationManager();
@@ -117,6 +116,10 @@ void VideoArea::disconnectSignals() {
         cameraWindow->disconnectSignals();
 }
 
+WindowCameras* VideoArea::cameras() const {
+    return &m_impl->cameras;
+}
+
 CameraWindow* VideoArea::cameraWindow(CameraKey camera) const {
     const auto found = m_impl->cameraWindows.find(camera);
     return found == m_impl->cameraWindows.end() ? nullptr : found->second;
@@ -133,17 +136,27 @@ void VideoArea::setWindowSpacing(int spacing) {
     m_impl->tile();
 }
 
+void VideoArea::setAutoFit(bool fit) {
+    for (const auto& [key, cameraWindow] : m_impl->cameraWindows)
+        cameraWindow->view().set(&CameraViewSettings::autoFit, fit);
+}
+
+void VideoArea::onHotkey(const QKeyEvent& event) {
+    for (const auto& [key, cameraWindow] : m_impl->cameraWindows)
+        cameraWindow->onHotkey(event);
+}
+
 void VideoArea::Impl::onCameraMapChanged() {
-    const auto cameras = theApplication->cameraManager()->cameras(theApplication->isReviewPerspective());
+    const auto present = theApplication->cameraManager()->cameras(theApplication->isReviewPerspective());
     std::erase_if(cameraWindows, [&](const auto& entry) {
-        const bool isGone = !cameras.contains(entry.first);
+        const bool isGone = !present.contains(entry.first);
         if (isGone) {
             entry.second->hide();
             entry.second->deleteLater();
         }
         return isGone;
     });
-    for (const auto& [key, camera] : cameras)
+    for (const auto& [key, camera] : present)
         if (!cameraWindows.contains(key))
             createCameraWindow(key);
     tile();
@@ -151,8 +164,9 @@ void VideoArea::Impl::onCameraMapChanged() {
 
 void VideoArea::Impl::createCameraWindow(CameraKey key) try {
     const WaitCursor wait;
-    auto* cameraWindow = new CameraWindow(key, &window, &area);
+    auto* cameraWindow = new CameraWindow(key, &area);
     cameraWindows[key] = cameraWindow;
+    connect(cameraWindow, &CameraWindow::sigTimeChosen, &area, &VideoArea::sigTimeChosen);
     cameraWindow->connectSignals();
     if (const RecordingsManager* recordings = theApplication->recordingsManager())
         cameraWindow->setActiveRecording(recordings->activeRecordingKey());
@@ -162,13 +176,13 @@ void VideoArea::Impl::createCameraWindow(CameraKey key) try {
 
 /// In the window's order, then those that it doesn't name.
 std::vector<CameraWindow*> VideoArea::Impl::visibleWindows() const {
-    std::set<CameraKey> visible = window.visibleCameras();
+    std::set<CameraKey> visible = cameras.visibleCameras();
     std::vector<CameraWindow*> windows;
     const auto take = [&](CameraKey key) {
         if (const auto found = cameraWindows.find(key); found != cameraWindows.end())
             windows.push_back(found->second);
     };
-    for (const CameraKey key : window.cameraOrder())
+    for (const CameraKey key : cameras.cameraOrder())
         if (visible.erase(key) > 0)
             take(key);
     for (const CameraKey key : visible)
@@ -213,27 +227,19 @@ void VideoArea::resizeEvent(QResizeEvent*) {
 }
 
 void VideoArea::showEvent(QShowEvent*) {
-    if (BottomPane* pane = m_impl->window.bottomPane())
-        pane->setVideoAreaVisible(true);
+    emit sigVisibilityChanged(true);
 }
 
 void VideoArea::hideEvent(QHideEvent*) {
-    if (BottomPane* pane = m_impl->window.bottomPane())
-        pane->setVideoAreaVisible(false);
+    emit sigVisibilityChanged(false);
 }
 
 // Frames of the recording under review
 
-void VideoArea::Impl::showFrames(const std::set<CameraKey>& cameras) {
-    if (cameras.empty() || !theApplication->isReviewPerspective())
+void VideoArea::Impl::showFrames(const std::set<CameraKey>& keys) {
+    if (keys.empty() || !reviewTime || !theApplication->isReviewPerspective())
         return;
-    // A later window begins where the first one stands.
-    const VideoWindow* control = theApplication->windowManager()->controlWindow();
-    if (!reviewTime && control)
-        reviewTime = control->rightPane()->videoArea()->m_impl->reviewTime;
-    if (!reviewTime)
-        return;
-    for (const auto& [camera, frame] : retrieveFrames(cameras, *reviewTime))
+    for (const auto& [camera, frame] : retrieveFrames(keys, *reviewTime))
         if (CameraWindow* cameraWindow = area.cameraWindow(camera))
             cameraWindow->setFrame(frame, true);
 }
@@ -242,7 +248,7 @@ void VideoArea::onFrameLocatorChanged(Common::Timestamp time) {
     if (time == m_impl->reviewTime || !m_impl->isIdle())
         return;
     m_impl->reviewTime = time;
-    m_impl->showFrames(m_impl->window.visibleCameras());
+    m_impl->showFrames(m_impl->cameras.visibleCameras());
 }
 
 void VideoArea::onReviewTimeChanged(Common::Timestamp time) {
@@ -259,9 +265,9 @@ void VideoArea::Impl::onActiveRecordingChanged(const RecordingKey& recording) {
     }
     if (const auto info = theApplication->recordingsManager()->recordingInfo(recording))
         reviewTime = info->start;
-    window.hideAllCameras();
-    if (window.isControlWindow())
-        window.showAllCameras();
+    cameras.hideAllCameras();
+    if (cameras.isControlWindow())
+        cameras.showAllCameras();
 }
 
 void VideoArea::Impl::onRecordingChanged(const RecordingKey& recording) {

@@ -8,10 +8,12 @@
 #include <map>
 #include <memory>
 
+class QKeyEvent;
+
 namespace Ostrel {
 
 class CameraWindow;
-class VideoWindow;
+class WindowCameras;
 
 /// The right pane's page with the cameras' pictures, in tiles of one size. When nothing runs
 /// it also fetches the open recording's frames of the time line's moment.
@@ -19,18 +21,22 @@ class VideoArea : public QWidget {
     Q_OBJECT
 
 public:
-    explicit VideoArea(VideoWindow* window);
+    explicit VideoArea(WindowCameras* cameras);
     ~VideoArea() override;
 
     void connectSignals();
     void disconnectSignals();
 
+    WindowCameras* cameras() const;
     /// Null for a camera that isn't there.
     CameraWindow* cameraWindow(CameraKey camera) const;
     std::map<CameraKey, CameraWindow*> cameraWindows() const;
 
     /// In pixels, between the pictures and around them; negative: the usual one.
     void setWindowSpacing(int spacing);
+    void setAutoFit(bool fit);
+    /// A key pressed anywhere in the window.
+    void onHotkey(const QKeyEvent& event);
 
     // The time of the recording's frames that are shown
 
@@ -39,6 +45,11 @@ public:
     void onFrameLocatorChanged(Common::Timestamp time);
     /// The review that runs has come so far.
     void onReviewTimeChanged(Common::Timestamp time);
+
+signals:
+    void sigVisibilityChanged(bool visible);
+    /// The user has stepped to another frame: the time line is to go there.
+    void sigTimeChosen(Common::Timestamp time);
 
 protected:
     void paintEvent(QPaintEvent* event) override;

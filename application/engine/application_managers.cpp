@@ -2,6 +2,7 @@
 #include "application/engine/operations/camera_access.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
+#include "application/engine/review/recordings_manager.h"
 
 #include <boost/make_shared.hpp>
 
@@ -11,6 +12,7 @@ void Application::createManagers() {
     CameraServices::install(std::make_unique<CameraAccess>());
     m_impl->managers.camera = boost::make_shared<CameraManager>();
     m_impl->managers.operation = boost::make_shared<OperationManager>();
+    m_impl->managers.recordings = boost::make_shared<RecordingsManager>();
 }
 
 void Application::close() {

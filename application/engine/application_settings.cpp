@@ -1,6 +1,6 @@
 #include "application/engine/application_impl.h"
 #include "application/engine/hosting/export_filter_manager.h"
-#include "application/engine/recordings.h"
+#include "application/engine/review/recordings_manager.h"
 
 namespace Ostrel {
 
@@ -80,7 +80,7 @@ void Application::setPerspective(Perspective perspective, bool autoChanged) {
     Settings changed = settings();
     if (perspective == changed.perspective)
         return;
-    if (perspective == RecordPerspective && !Recordings::instance().closeMemoryRecording())
+    if (perspective == RecordPerspective && !recordingsManager()->closeMemoryRecording())
         return;
     changed = settings();
     changed.perspective = perspective;

@@ -27,4 +27,10 @@ std::vector<CameraDisplay*> Displays::displaysOf(CameraKey) {
 }
 void Displays::showAllCameras() {}
 
+void Displays::showFrames(CameraKey camera, FrameSource& source) {
+    for (CameraDisplay* const display : displaysOf(camera))
+        if (display->isShown())
+            source.addFrameListener(display);
+}
+
 } // namespace Ostrel

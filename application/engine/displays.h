@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/operations/notify_camera_frame.h"
+#include "application/engine/operations/frame_source.h"
 
 #include <QObject>
 
@@ -41,6 +41,8 @@ public:
     virtual std::set<CameraKey> visibleCameras();
     /// The camera in every window that has it, shown or hidden.
     virtual std::vector<CameraDisplay*> displaysOf(CameraKey camera);
+    /// Those that show the camera receive a new source's frames from now on.
+    void showFrames(CameraKey camera, FrameSource& source);
     /// Makes every camera of the current perspective visible in the control window.
     virtual void showAllCameras();
 

@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-bool hasOnlyNameCharacters(const QString& name) {
-    return std::ranges::all_of(name, [](QChar character) {
+bool isValidName(const QString& name) {
+    return !name.trimmed().isEmpty() && std::ranges::all_of(name, [](QChar character) {
         return character.unicode() < 128 &&
                (character.isLetterOrNumber() || QStringLiteral("_- ").contains(character));
     });

@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// Whether the name of a camera or a group has only letters without accents, digits, spaces,
-/// underscores and dashes.
-bool hasOnlyNameCharacters(const QString& name);
+/// Whether a camera, a group or a recording can have this name: letters without accents, digits,
+/// spaces, underscores and dashes, and not spaces alone.
+bool isValidName(const QString& name);
 
 } // namespace Ostrel

@@ -17,23 +17,10 @@ void Recordings::install(std::unique_ptr<Recordings> recordings) {
     installed = std::move(recordings);
 }
 
-RecordingKey Recordings::activeRecordingKey() {
-    return {};
+ReviewManager::Span Recordings::span() {
+    Common::raiseUnlogged("Cannot start review without a window");
 }
-boost::shared_ptr<RecordingInfo> Recordings::activeRecordingInfo() {
-    return {};
-}
-void Recordings::addRecording(const QString&, const boost::shared_ptr<FileSink>&, bool, int) {}
-void Recordings::addMemoryRecording(const boost::shared_ptr<MemoryFileSink>&, Common::Timestamp, bool) {}
-bool Recordings::closeMemoryRecording() {
-    return true;
-}
-int Recordings::reviewDirectoryIndex(const QString&) {
-    return -1;
-}
-boost::shared_ptr<ReviewClock> Recordings::createReviewClock(bool) {
-    Common::raiseUnlogged("Cannot start review because the timeline has no start time");
-}
-void Recordings::setReviewing(bool) {}
+void Recordings::reviewStarts(ReviewManager&) {}
+void Recordings::reviewStopped() {}
 
 } // namespace Ostrel

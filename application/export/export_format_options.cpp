@@ -16,9 +16,8 @@ namespace Ostrel {
 
 using Timestamps = ExportSettings::Timestamps;
 
-ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& settings, QWidget* window)
+ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& settings)
     : QGroupBox("Format and Options"),
-      m_window(window),
       m_formats(new QComboBox),
       m_configure(new QPushButton("Configure...")),
       m_showConfiguration(new QCheckBox("Show Configuration Dialog on Export")),
@@ -140,7 +139,7 @@ bool ExportFormatOptions::confirmSettings() {
 }
 
 bool ExportFormatOptions::configure() {
-    const bool isAccepted = m_filter && m_filter->configure(m_window);
+    const bool isAccepted = m_filter && m_filter->configure(window());
     if (isAccepted)
         emit sigFormatChanged();
     return isAccepted;

@@ -16,8 +16,7 @@ class ExportFormatOptions : public QGroupBox {
     Q_OBJECT
 
 public:
-    /// The format's own dialogs open over that window.
-    ExportFormatOptions(const Application::ExportSettings& settings, QWidget* window);
+    explicit ExportFormatOptions(const Application::ExportSettings& settings);
 
     /// Lists the formats anew; the chosen one stays.
     void refreshFormats();
@@ -46,7 +45,6 @@ private:
     void ensureDifferentNames();
     void updateControls();
 
-    QWidget* const m_window;
     QComboBox* const m_formats;
     QPushButton* const m_configure;
     QCheckBox* const m_showConfiguration;

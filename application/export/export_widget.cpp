@@ -8,9 +8,6 @@
 #include "application/export/export_space.h"
 #include "application/export/export_time_range.h"
 #include "application/export/video_streams_list.h"
-#include "application/recordings/frame_locator.h"
-#include "application/shell/bottom_pane.h"
-#include "application/shell/video_window.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/tool_bar.h"
@@ -29,10 +26,10 @@
 namespace Ostrel {
 
 struct ExportWidget::Impl {
-    Impl(ExportWidget& itsOwner, VideoWindow& window, const Application::ExportSettings& settings)
+    Impl(ExportWidget& itsOwner, FrameLocator* timeLine, const Application::ExportSettings& settings)
         : owner(itsOwner),
-          options(new ExportFormatOptions(settings, &window)),
-          range(new ExportTimeRange(window.bottomPane()->frameLocator())),
+          options(new ExportFormatOptions(settings)),
+          range(new ExportTimeRange(timeLine)),
           folder(new ExportFolder(settings)) {}
 
     ExportWidget& owner;
@@ -67,8 +64,8 @@ struct ExportWidget::Impl {
     void onStopOperation(Operation operation, CameraKey camera);
 };
 
-ExportWidget::ExportWidget(VideoWindow* window)
-    : m_impl(new Impl(*this, *window, theApplication->exportSettings())) {
+ExportWidget::ExportWidget(FrameLocator* timeLine)
+    : m_impl(new Impl(*this, timeLine, theApplication->exportSettings())) {
     HelpFilter::addHelp(this, "Export Widget");
     auto* settings = new QWidget;
     settings->setToolTip("Export settings");

@@ -8,7 +8,7 @@
 
 namespace Ostrel {
 
-class VideoWindow;
+class FrameLocator;
 
 /// The left pane's page that exports the active recording.
 class ExportWidget : public QWidget {
@@ -16,7 +16,7 @@ class ExportWidget : public QWidget {
 
 public:
     /// Raises when it can't be used.
-    explicit ExportWidget(VideoWindow* window);
+    explicit ExportWidget(FrameLocator* timeLine);
     ~ExportWidget() override;
 
     void connectSignals();

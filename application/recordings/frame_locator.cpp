@@ -5,17 +5,15 @@
 #include "application/engine/settings.h"
 #include "application/recordings/recording_line.h"
 #include "application/recordings/time_line.h"
-#include "application/shell/video_window.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/status_bar_label.h"
 #include "common/system/time_span.h"
 
-#include <QKeyEvent>
 #include <QSettings>
 
 namespace Ostrel {
 
-FrameLocator::FrameLocator(VideoWindow* window) : m_impl(new Impl(*this, window)) {
+FrameLocator::FrameLocator() : m_impl(new Impl(*this)) {
     const QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
     if (const qlonglong time = file.value("FrameLocator/Time").toLongLong())
         m_impl->current = Common::Timestamp(time);
@@ -58,9 +56,6 @@ void FrameLocator::connectSignals() {
     connections += connect(recordings, &RecordingsManager::sigNewEvent, this, updateButtons);
     connections += connect(theApplication.get(), &Application::sigSettingsChanged, this,
                            &FrameLocator::updateTimeLabels);
-    if (m_impl->window)
-        connections += connect(m_impl->window, &VideoWindow::sigHotkeys, this,
-                               [this](const QKeyEvent* event) { m_impl->onKeyPressEvent(*event); });
 }
 
 void FrameLocator::disconnectSignals() {
@@ -110,6 +105,10 @@ QString FrameLocator::Impl::durationText(const TimeRange& shown) const {
     const int digits = std::clamp(theApplication->settings().TimestampPrecision, 0, 6);
     return QString::fromUtf8(
         Common::TimeSpan(shown.start, shown.stop).toString(unsigned(digits), false).c_str());
+}
+
+void FrameLocator::onHotkey(const QKeyEvent& event) {
+    m_impl->onKeyPressEvent(event);
 }
 
 void FrameLocator::updateTimeLabels() {
@@ -195,8 +194,7 @@ bool FrameLocator::Impl::moveTo(Common::Timestamp time, bool tell) {
     QString text;
     if (event)
         text = (event->isEmpty() ? QString("Event") : "Event \"" + *event + '"') + " at " + timeText(time);
-    if (window)
-        window->showStatusMessage(text);
+    emit locator.sigEventReached(text);
     return true;
 }
 

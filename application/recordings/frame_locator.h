@@ -6,9 +6,9 @@
 
 #include <memory>
 
-namespace Ostrel {
+class QKeyEvent;
 
-class VideoWindow;
+namespace Ostrel {
 
 /// The time panel of the bottom pane: the active recording as a line, the part of it that is
 /// shown, the current time, a selection and the event markers. Review and export go by it.
@@ -17,7 +17,7 @@ class FrameLocator : public QWidget {
 
 public:
     /// The first recording opens at the time at which the last program was left.
-    explicit FrameLocator(VideoWindow* window);
+    FrameLocator();
     ~FrameLocator() override;
 
     void connectSignals();
@@ -45,6 +45,8 @@ public:
     void addEvent();
     /// Forgets all times, for another perspective.
     void reset();
+    /// A key pressed anywhere in the window.
+    void onHotkey(const QKeyEvent& event);
     /// Their format has changed.
     void updateTimeLabels();
 
@@ -59,6 +61,8 @@ signals:
     /// The two marks as they were set, not in order.
     void sigSelectionChanged(Common::OptTimestamp first, Common::OptTimestamp second);
     void sigRangeChanged(Common::Timestamp start, Common::Timestamp stop);
+    /// What lies at the current time, in words; empty: nothing.
+    void sigEventReached(const QString& text);
 
 private:
     struct Impl;

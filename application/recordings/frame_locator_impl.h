@@ -10,7 +10,6 @@
 #include <functional>
 #include <optional>
 
-class QKeyEvent;
 class QPushButton;
 
 namespace Ostrel {
@@ -33,11 +32,9 @@ struct FrameLocator::Impl {
         TimeRange range() const { return {std::min(first, second), std::max(first, second)}; }
     };
 
-    Impl(FrameLocator& owner, VideoWindow* itsWindow) : locator(owner), window(itsWindow) {}
+    explicit Impl(FrameLocator& owner) : locator(owner) {}
 
     FrameLocator& locator;
-    /// None in tests of the locator alone.
-    VideoWindow* const window;
 
     /// The open one; null for one without frames.
     boost::shared_ptr<RecordingInfo> recording;

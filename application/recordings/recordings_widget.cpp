@@ -5,8 +5,6 @@
 #include "application/engine/settings.h"
 #include "application/recordings/filter_recordings_combo_box.h"
 #include "application/recordings/recordings_table.h"
-#include "application/shell/right_pane.h"
-#include "application/shell/video_window.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/show_folder.h"
 #include "application/widgets/tool_bar.h"
@@ -48,10 +46,9 @@ QString searchedFolders() {
 } // namespace
 
 struct RecordingsWidget::Impl {
-    Impl(RecordingsWidget& owner, VideoWindow& videoWindow) : widget(owner), window(videoWindow) {}
+    explicit Impl(RecordingsWidget& owner) : widget(owner) {}
 
     RecordingsWidget& widget;
-    VideoWindow& window;
     QStackedLayout* pages = new QStackedLayout;
     QLabel* nothing = new QLabel("There are no recordings.");
     RecordingsTable* table = new RecordingsTable;
@@ -74,7 +71,7 @@ struct RecordingsWidget::Impl {
     void onRenameClicked();
 };
 
-RecordingsWidget::RecordingsWidget(VideoWindow* window) : m_impl(new Impl(*this, *window)) {
+RecordingsWidget::RecordingsWidget() : m_impl(new Impl(*this)) {
     HelpFilter::addHelp(this, "Recordings Manager");
     setToolTip("Recordings manager");
 
@@ -179,7 +176,7 @@ void RecordingsWidget::Impl::onOpenClicked() {
     const RecordingKeySet selected = table->selectedKeys();
     if (selected.size() != 1)
         return;
-    window.rightPane()->setPage(RightPane::Video);
+    emit widget.sigOpening();
     recordings().openRecording(*selected.begin());
 }
 

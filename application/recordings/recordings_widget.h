@@ -6,20 +6,20 @@
 
 namespace Ostrel {
 
-class VideoWindow;
-
 /// The right pane's page that lists the recordings: to open, rename, find and delete them.
 class RecordingsWidget : public QStackedWidget {
     Q_OBJECT
 
 public:
-    explicit RecordingsWidget(VideoWindow* window);
+    RecordingsWidget();
     ~RecordingsWidget() override;
 
     /// Fills the table anew. Returns how many it lists.
     int refresh();
 
 signals:
+    /// The user opens a recording, and wants to see its pictures.
+    void sigOpening();
     void sigSelectedRecordingListChanged();
 
 private:

@@ -1,10 +1,10 @@
+#include "application/engine/displays.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/memory_use.h"
 #include "application/recordings/time_entry_widget.h"
 #include "application/settings/record_formats_widget.h"
 #include "application/settings/settings_controls.h"
 #include "application/settings/settings_tabs.h"
-#include "application/shell/window_manager.h"
 #include "common/system/time_span.h"
 
 #include <QFormLayout>
@@ -23,11 +23,10 @@ constexpr double mebibyte = 1 << 20;
 
 /// How long the selected cameras can record into the memory; empty when that isn't known.
 QString estimatedMemoryTime(const RecordSettings& settings) {
-    const VideoWindow* window = theApplication->windowManager()->controlWindow();
-    if (!settings.UseMemoryRecording || !window)
+    if (!settings.UseMemoryRecording)
         return {};
     double rate = 0;
-    for (const CameraKey key : window->selectedCameras())
+    for (const CameraKey key : Displays::instance().selectedCameras())
         if (const CameraHandle camera = theApplication->cameraManager()->camera(key))
             rate += camera->bytesPerSecond() / mebibyte;
     if (rate <= 0)

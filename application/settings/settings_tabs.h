@@ -5,15 +5,15 @@ class QWidget;
 namespace Ostrel {
 
 class SettingsControls;
-class VideoWindow;
+struct WindowActions;
 
 // The tabs of the settings, each in a file of its own.
 
 QWidget* makeGeneralSettings(SettingsControls& controls);
 QWidget* makeRecordSettings(SettingsControls& controls);
 QWidget* makeReviewSettings(SettingsControls& controls);
-QWidget* makeVideoDisplaySettings(SettingsControls& controls, VideoWindow& window);
-QWidget* makeWindowsSettings(SettingsControls& controls);
+QWidget* makeVideoDisplaySettings(SettingsControls& controls, const WindowActions& actions);
+QWidget* makeWindowsSettings(SettingsControls& controls, const WindowActions& actions);
 QWidget* makeTimeDisplaySettings(SettingsControls& controls);
 
 } // namespace Ostrel

@@ -1,12 +1,12 @@
 #include "application/settings/settings_controls.h"
 #include "application/settings/settings_tabs.h"
-#include "application/shell/video_window.h"
+#include "application/settings/window_actions.h"
 
 #include <QFormLayout>
 
 namespace Ostrel {
 
-QWidget* makeVideoDisplaySettings(SettingsControls& controls, VideoWindow& window) {
+QWidget* makeVideoDisplaySettings(SettingsControls& controls, const WindowActions& actions) {
     using Settings = Application::Settings;
     auto* tab = new QWidget;
     auto* form = new QFormLayout(tab);
@@ -26,7 +26,7 @@ QWidget* makeVideoDisplaySettings(SettingsControls& controls, VideoWindow& windo
                                       "Ostrel can be configured to always fit video frames in the camera "
                                       "window viewer. If this feature is enabled, zooming is disabled",
                                       &Settings::AutoFit);
-    QObject::connect(autoFit, &QCheckBox::clicked, &window, &VideoWindow::emitUpdateAutoFit);
+    QObject::connect(autoFit, &QCheckBox::clicked, &controls, actions.fitPictures);
     form->addRow(autoFit);
 
     auto* zoom =

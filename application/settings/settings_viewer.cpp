@@ -7,7 +7,7 @@
 
 namespace Ostrel {
 
-SettingsViewer::SettingsViewer(VideoWindow* window) : m_settings(new SettingsWidget(window)) {
+SettingsViewer::SettingsViewer(const WindowActions& actions) : m_settings(new SettingsWidget(actions)) {
     setObjectName("SettingsViewer");
     HelpFilter::addHelp(this, "Application Settings");
     setContextMenuPolicy(Qt::PreventContextMenu);

@@ -5,14 +5,14 @@
 namespace Ostrel {
 
 class SettingsWidget;
-class VideoWindow;
+struct WindowActions;
 
 /// The right pane's page with the application's settings.
 class SettingsViewer : public QWidget {
     Q_OBJECT
 
 public:
-    explicit SettingsViewer(VideoWindow* window);
+    explicit SettingsViewer(const WindowActions& actions);
 
     void showReviewSettings();
 

@@ -16,14 +16,14 @@ struct SettingsWidget::Impl {
     QWidget* reviewTab = nullptr;
 };
 
-SettingsWidget::SettingsWidget(VideoWindow* window) : m_impl(new Impl) {
+SettingsWidget::SettingsWidget(const WindowActions& actions) : m_impl(new Impl) {
     SettingsControls& controls = m_impl->controls;
     QTabWidget& tabs = *m_impl->tabs;
     tabs.addTab(makeGeneralSettings(controls), "General");
     tabs.setTabToolTip(tabs.addTab(makeRecordSettings(controls), "Record"), "Record settings");
     tabs.addTab(m_impl->reviewTab = makeReviewSettings(controls), "Review");
-    tabs.addTab(makeVideoDisplaySettings(controls, *window), "Video Display");
-    tabs.addTab(makeWindowsSettings(controls), "Windows");
+    tabs.addTab(makeVideoDisplaySettings(controls, actions), "Video Display");
+    tabs.addTab(makeWindowsSettings(controls, actions), "Windows");
     tabs.addTab(makeTimeDisplaySettings(controls), "Time Display");
 
     auto* defaults = new QPushButton("Restore Default Settings");

@@ -6,14 +6,14 @@
 
 namespace Ostrel {
 
-class VideoWindow;
+struct WindowActions;
 
 /// All settings of the application, on tabs. Each change holds at once.
 class SettingsWidget : public QScrollArea {
     Q_OBJECT
 
 public:
-    explicit SettingsWidget(VideoWindow* window);
+    explicit SettingsWidget(const WindowActions& actions);
     ~SettingsWidget() override;
 
     void showReviewSettings();

@@ -1,6 +1,6 @@
 #include "application/settings/settings_controls.h"
 #include "application/settings/settings_tabs.h"
-#include "application/shell/window_manager.h"
+#include "application/settings/window_actions.h"
 
 #include <QButtonGroup>
 #include <QFormLayout>
@@ -9,7 +9,7 @@
 
 namespace Ostrel {
 
-QWidget* makeWindowsSettings(SettingsControls& controls) {
+QWidget* makeWindowsSettings(SettingsControls& controls, const WindowActions& actions) {
     using Settings = Application::Settings;
     /// The positions are the values of the setting.
     enum Tiling : int { None, PrimaryMonitor, AllMonitors };
@@ -35,11 +35,12 @@ QWidget* makeWindowsSettings(SettingsControls& controls) {
         if (QAbstractButton* button = buttons->button(int(settings.AutoTileWindows)))
             button->setChecked(true);
     });
-    QObject::connect(buttons, &QButtonGroup::idClicked, &controls, [&controls](int tiling) {
-        controls.change([&](Settings& settings) { settings.AutoTileWindows = unsigned(tiling); });
-        if (tiling != None)
-            theApplication->windowManager()->tileWindows(tiling == AllMonitors, TileArrangement::Grid);
-    });
+    QObject::connect(
+        buttons, &QButtonGroup::idClicked, &controls, [&controls, tile = actions.tileWindows](int tiling) {
+            controls.change([&](Settings& settings) { settings.AutoTileWindows = unsigned(tiling); });
+            if (tiling != None)
+                tile(tiling == AllMonitors);
+        });
 
     auto* tab = new QWidget;
     auto* form = new QFormLayout(tab);

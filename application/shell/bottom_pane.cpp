@@ -1,6 +1,7 @@
 #include "application/shell/bottom_pane.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/displays.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
@@ -102,7 +103,7 @@ QWidget* BottomPane::Impl::buildButtons() {
                  [] { run([](OperationManager& operations) { operations.startRecording(); }); });
     pause = add("pause.ico", "Pause/Resume (Ctrl+T)", true, [] {
         run([](OperationManager& operations) {
-            operations.togglePause(theApplication->windowManager()->controlWindow()->selectedCameras());
+            operations.togglePause(Displays::instance().selectedCameras());
         });
     });
     review = add("review.ico", "Review (Ctrl+P)", false,
@@ -131,7 +132,8 @@ void BottomPane::connectSignals() {
     });
     connections += connect(theApplication->recordingsManager(), &RecordingsManager::sigActiveRecordingChanged,
                            this, update);
-    connections += connect(&m_impl->window, &VideoWindow::sigSelectedCameraSetChanged, this, update);
+    connections +=
+        connect(m_impl->window.cameras(), &WindowCameras::sigSelectedCameraSetChanged, this, update);
     connections +=
         connect(theApplication->windowManager(), &WindowManager::sigVisibleCameraSetChanged, this, update);
     connections += connect(theApplication.get(), &Application::sigSettingsChanged, this, [this] {
@@ -142,8 +144,10 @@ void BottomPane::connectSignals() {
     connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this,
                            [this] { m_impl->showPerspective(); });
     frameLocator()->connectSignals();
-    connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this,
-                           [this](const QKeyEvent* event) { m_impl->onKeyPressEvent(*event); });
+    connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this, [this](const QKeyEvent* event) {
+        frameLocator()->onHotkey(*event);
+        m_impl->onKeyPressEvent(*event);
+    });
 }
 
 void BottomPane::disconnectSignals() {
@@ -169,7 +173,7 @@ void BottomPane::updateControls() {
     const bool isReview = theApplication->isReviewPerspective();
     m_impl->stop->setEnabled(!isExporting && (isRecording || isReviewing));
     m_impl->record->setEnabled(isUsable && !isReview && !isRecording &&
-                               !m_impl->window.selectedCameras().empty());
+                               !m_impl->window.cameras()->selectedCameras().empty());
     m_impl->pause->setEnabled(isUsable && isRecording);
     m_impl->review->setEnabled(isUsable && isReview && !isReviewing &&
                                theApplication->recordingsManager()->activeRecordingInfo() &&

@@ -7,8 +7,10 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/export/export_widget.h"
+#include "application/shell/bottom_pane.h"
 #include "application/shell/new_camera_group_wizard.h"
 #include "application/shell/new_camera_wizard.h"
+#include "application/shell/right_pane.h"
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_manager.h"
 #include "application/shell/window_settings_page.h"
@@ -222,7 +224,7 @@ void LeftPane::Impl::showPage(Page newPage) {
     } else {
         if (!cameraArea) {
             const WaitCursor wait;
-            pages->addWidget(cameraArea = new CameraArea(&window));
+            pages->addWidget(cameraArea = new CameraArea(window.rightPane()->videoArea()));
         }
         showCameras->setChecked(true);
         pages->setCurrentWidget(cameraArea);
@@ -241,7 +243,7 @@ bool LeftPane::Impl::makeExportPage() {
         return true;
     try {
         const WaitCursor wait;
-        pages->addWidget(exportPage = new ExportWidget(&window));
+        pages->addWidget(exportPage = new ExportWidget(window.bottomPane()->frameLocator()));
         exportPage->connectSignals();
         return true;
     } catch (...) {
@@ -333,7 +335,7 @@ void LeftPane::Impl::addCameraGroup() {
 }
 
 void LeftPane::Impl::deleteCameras() {
-    const std::set<CameraKey> cameras = window.selectedCameras();
+    const std::set<CameraKey> cameras = window.cameras()->selectedCameras();
     Questions& questions = Questions::instance();
     if (cameras.empty()) {
         questions.warn("Warning", "No cameras selected to delete!");
@@ -346,7 +348,7 @@ void LeftPane::Impl::deleteCameras() {
     if (operations.isAcquiring(0))
         operations.stopAcquisition(&cameras);
     for (const CameraKey camera : cameras)
-        window.setCameraVisible(camera, false);
+        window.cameras()->setCameraVisible(camera, false);
     theApplication->cameraManager()->deleteCameras(cameras);
 }
 

@@ -48,7 +48,7 @@ QString NamePage::refusal() const {
     const QString name = m_edit->text();
     if (m_isTaken(name))
         return m_takenText;
-    if (!hasOnlyNameCharacters(name))
+    if (!isValidName(name) && !name.trimmed().isEmpty())
         return "Camera names must only contain numbers, letters, spaces, underscores, or dashes!  Please "
                "enter "
                "a different name";

@@ -35,7 +35,7 @@ private:
 };
 
 NewCameraGroupWizard::NewCameraGroupWizard(VideoWindow* window)
-    : m_wizard(new Wizard(window->selectedCameras())) {}
+    : m_wizard(new Wizard(window->cameras()->selectedCameras())) {}
 
 NewCameraGroupWizard::~NewCameraGroupWizard() = default;
 

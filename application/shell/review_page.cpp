@@ -23,7 +23,7 @@ ReviewPage::ReviewPage(VideoWindow* window)
       m_recordings(new RecordingComboBox),
       m_filter(new FilterRecordingsComboBox),
       m_toolBar(new ToolBar(16)),
-      m_frameLocator(new FrameLocator(window)) {
+      m_frameLocator(new FrameLocator) {
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     m_delete = m_toolBar->add("Delete", "clear.ico", "Delete the selected recording", this,
                               [this] { deleteRecording(); });
@@ -50,6 +50,7 @@ ReviewPage::ReviewPage(VideoWindow* window)
     m_settings =
         m_toolBar->add("Settings", "config.ico", "Manage review settings", this, [this] { showSettings(); });
     applySettings(theApplication->reviewSettings());
+    connect(m_frameLocator, &FrameLocator::sigEventReached, window, &VideoWindow::showStatusMessage);
 
     auto* row = new QHBoxLayout;
     row->setSpacing(2);

@@ -7,6 +7,7 @@
 #include "application/engine/review/recordings_manager.h"
 #include "application/recordings/recordings_widget.h"
 #include "application/settings/settings_viewer.h"
+#include "application/settings/window_actions.h"
 #include "application/shell/about_dialog.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/status_tool_bar.h"
@@ -120,8 +121,10 @@ void RightPane::connectSignals() {
     const OperationManager* operations = theApplication->operationManager();
     connections += connect(operations, &OperationManager::sigStartOperation, this, onOperation);
     connections += connect(operations, &OperationManager::sigStopOperation, this, onOperation);
-    connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this,
-                           [this](QKeyEvent* event) { m_impl->onKeyPressEvent(*event); });
+    connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this, [this](QKeyEvent* event) {
+        m_impl->videoArea->onHotkey(*event);
+        m_impl->onKeyPressEvent(*event);
+    });
     m_impl->videoArea->connectSignals();
 }
 
@@ -131,7 +134,7 @@ void RightPane::disconnectSignals() {
 }
 
 void RightPane::setPage(Page page) {
-    m_impl->window.setCameraVisible(0, page == Video);
+    m_impl->window.cameras()->setCameraVisible(0, page == Video);
     m_impl->window.leftPane()->setEnabled(page == Video);
     if (page == ApplicationSettings) {
         m_impl->showSettingsPage();
@@ -148,9 +151,9 @@ void RightPane::setPage(Page page) {
 void RightPane::Impl::showVideoPage() {
     if (!videoArea) {
         const WaitCursor wait;
-        pages->addWidget(videoArea = new VideoArea(&window));
+        pages->addWidget(videoArea = new VideoArea(window.cameras()));
     }
-    window.setCameraVisible(0, true);
+    window.cameras()->setCameraVisible(0, true);
     if (showVideo)
         showVideo->setChecked(true);
     pages->setCurrentWidget(videoArea);
@@ -160,7 +163,13 @@ void RightPane::Impl::showVideoPage() {
 void RightPane::Impl::showSettingsPage() {
     if (!settingsViewer) {
         const WaitCursor wait;
-        pages->addWidget(settingsViewer = new SettingsViewer(&window));
+        const WindowActions actions{
+            [this](bool fit) { videoArea->setAutoFit(fit); },
+            [](bool allMonitors) {
+                theApplication->windowManager()->tileWindows(allMonitors, TileArrangement::Grid);
+            },
+        };
+        pages->addWidget(settingsViewer = new SettingsViewer(actions));
     }
     showSettings->setChecked(true);
     pages->setCurrentWidget(settingsViewer);
@@ -183,7 +192,8 @@ void RightPane::Impl::showLogPage() {
 void RightPane::Impl::showRecordingsPage() {
     if (!recordingsPage) {
         const WaitCursor wait;
-        pages->addWidget(recordingsPage = new RecordingsWidget(&window));
+        pages->addWidget(recordingsPage = new RecordingsWidget);
+        connect(recordingsPage, &RecordingsWidget::sigOpening, &pane, [this] { pane.setPage(Video); });
     }
     showRecordings->setChecked(true);
     pages->setCurrentWidget(recordingsPage);

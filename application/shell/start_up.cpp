@@ -93,7 +93,6 @@ void initialise() {
     managers.window = boost::make_shared<WindowManager>();
     Displays::install(std::make_unique<WindowDisplays>(*managers.window));
     theApplication->createManagers();
-    managers.recordings = boost::make_shared<RecordingsManager>();
     Recordings::install(std::make_unique<RecordingsAccess>());
 
     managers.camera->restore();

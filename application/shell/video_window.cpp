@@ -2,7 +2,6 @@
 
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/engine/settings.h"
 #include "application/shell/bottom_pane.h"
 #include "application/shell/bottom_pane_banner.h"
 #include "application/shell/left_pane.h"
@@ -20,31 +19,29 @@
 #include <QSplitter>
 #include <QTimer>
 
-#include <algorithm>
-
 namespace Ostrel {
 
 namespace {
 
-std::set<CameraKey> keysOf(bool review) {
-    std::set<CameraKey> keys;
-    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(review))
-        keys.insert(key);
-    return keys;
+VideoWindow::Settings storedSettings(VideoWindow::Id id) {
+    VideoWindow::Settings settings;
+    settings.load(id);
+    return settings;
 }
 
 } // namespace
 
 struct VideoWindow::Impl {
-    Impl(VideoWindow& owner, Id itsId) : window(owner), id(itsId) {
+    Impl(VideoWindow& owner, Id id, const Settings& itsSettings)
+        : window(owner), settings(itsSettings), cameras(id, settings.control) {
         moved.setSingleShot(true);
         moved.setInterval(200);
         connect(&moved, &QTimer::timeout, &window, [this] { notePlace(); });
     }
 
     VideoWindow& window;
-    Id id;
     Settings settings;
+    WindowCameras cameras;
     LeftPane* leftPane = nullptr;
     LeftPaneBanner* leftBanner = nullptr;
     RightPane* rightPane = nullptr;
@@ -53,10 +50,6 @@ struct VideoWindow::Impl {
     BottomPaneBanner* bottomBanner = nullptr;
     QSplitter* splitter = nullptr;
     WindowStatusBar* statusBar = nullptr;
-    /// 0: none.
-    CameraKey fullScreenCamera = 0;
-    /// The right pane shows its pictures.
-    bool isVideoAreaShown = true;
     bool isClosed = false;
     /// Runs until its new place is noted. That is a little later: on X11 a window that is
     /// maximised learns of its size before it learns why.
@@ -66,52 +59,54 @@ struct VideoWindow::Impl {
     void build();
     /// Its place in the file belongs to another one once it has closed.
     void save() {
-        if (!isClosed)
-            settings.save(id);
+        if (isClosed)
+            return;
+        settings.save(cameras.window());
+        cameras.save();
     }
     void notePlace();
-    std::set<CameraKey>& shownCameras() {
-        return theApplication->isReviewPerspective() ? settings.visibleCamerasReview
-                                                     : settings.visibleCamerasRecord;
-    }
-    void setSelection(std::set<CameraKey> cameras);
-    void setShownCameras(std::set<CameraKey> cameras);
     void showPanes();
     /// The pane takes more when its page needs that.
     void applyLeftPaneWidth();
+    void applyFullScreen();
     void updateTitle();
-
     void onCameraMapChanged();
-    /// Forgets those that have gone, and gives new ones a place in the order.
-    void followLiveCameras();
-    void onVideoWindowClosed(Id closed);
 };
 
-VideoWindow::VideoWindow(Id id) : m_impl(new Impl(*this, id)) {
-    m_impl->settings.load(id);
+VideoWindow::VideoWindow(Id id) : m_impl(new Impl(*this, id, storedSettings(id))) {
+    m_impl->cameras.load();
     m_impl->build();
 }
 
-VideoWindow::VideoWindow(Id id, const Settings& settings) : m_impl(new Impl(*this, id)) {
-    m_impl->settings = settings;
+VideoWindow::VideoWindow(Id id, const Settings& settings) : m_impl(new Impl(*this, id, settings)) {
     m_impl->save();
     m_impl->build();
 }
 
-VideoWindow::~VideoWindow() = default;
+VideoWindow::~VideoWindow() {
+    // The panes ask for the cameras to their end.
+    delete centralWidget();
+}
 
 void VideoWindow::Impl::build() {
     theApplication->showSplashMessage("Creating video window \"" + settings.name + "\"", 0);
     HelpFilter::addHelp(&window, "Video Window");
     window.setAttribute(Qt::WA_DeleteOnClose);
     window.setStatusBar(statusBar = new WindowStatusBar);
+    for (const auto changed :
+         {&WindowCameras::sigSelectedCameraSetChanged, &WindowCameras::sigVisibleCameraSetChanged,
+          &WindowCameras::sigCameraOrderChanged})
+        connect(&cameras, changed, &window, [this] { save(); });
+    connect(&cameras, &WindowCameras::sigFullScreenChanged, &window, [this] { applyFullScreen(); });
 
+    rightPane = new RightPane(&window);
     leftPane = new LeftPane(&window);
     leftBanner = new LeftPaneBanner(&window);
-    rightPane = new RightPane(&window);
     if (settings.control) {
         bottomPane = new BottomPane(&window);
         bottomBanner = new BottomPaneBanner(&window);
+        connect(rightPane->videoArea(), &VideoArea::sigVisibilityChanged, bottomPane,
+                &BottomPane::setVideoAreaVisible);
     }
 
     splitter = new QSplitter;
@@ -172,12 +167,13 @@ void VideoWindow::Impl::applyLeftPaneWidth() {
 }
 
 void VideoWindow::Impl::showPanes() {
-    leftPane->setVisible(settings.leftPaneVisible && !fullScreenCamera);
-    leftBanner->setVisible(!settings.leftPaneVisible && !fullScreenCamera);
+    const bool isFullScreen = cameras.fullScreenCamera() != 0;
+    leftPane->setVisible(settings.leftPaneVisible && !isFullScreen);
+    leftBanner->setVisible(!settings.leftPaneVisible && !isFullScreen);
     rightPane->show();
     if (bottomPane) {
-        bottomPane->setVisible(settings.bottomPaneVisible && !fullScreenCamera);
-        bottomBanner->setVisible(!settings.bottomPaneVisible && !fullScreenCamera);
+        bottomPane->setVisible(settings.bottomPaneVisible && !isFullScreen);
+        bottomBanner->setVisible(!settings.bottomPaneVisible && !isFullScreen);
     }
 }
 
@@ -201,13 +197,16 @@ void VideoWindow::connectSignals() {
     connections += connect(cameras, &CameraManager::sigCameraMapChanged, this, onCameraMapChanged);
     connections += connect(cameras, &CameraManager::sigReviewCameraMapChanged, this, onCameraMapChanged);
     connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this, [this] {
-        setFullScreen(0);
+        m_impl->cameras.setFullScreen(0);
         statusBar()->clearMessage();
         // What came or went during the review.
         m_impl->onCameraMapChanged();
     });
     connections += connect(theApplication->windowManager(), &WindowManager::sigVideoWindowClosed, this,
-                           [this](Id closed) { m_impl->onVideoWindowClosed(closed); });
+                           [this](Id closed) {
+                               if (closed < id())
+                                   m_impl->cameras.moveUp();
+                           });
     connections += connect(m_impl->splitter, &QSplitter::splitterMoved, this, [this] {
         m_impl->settings.leftPaneWidth = unsigned(m_impl->leftPane->width());
         m_impl->save();
@@ -227,13 +226,16 @@ void VideoWindow::disconnectSignals() {
 }
 
 VideoWindow::Id VideoWindow::id() const {
-    return m_impl->id;
+    return m_impl->cameras.window();
 }
 QString VideoWindow::name() const {
     return m_impl->settings.name;
 }
 bool VideoWindow::isControlWindow() const {
     return m_impl->settings.control;
+}
+WindowCameras* VideoWindow::cameras() const {
+    return &m_impl->cameras;
 }
 LeftPane* VideoWindow::leftPane() const {
     return m_impl->leftPane;
@@ -307,205 +309,35 @@ void VideoWindow::setLiveFrameRateNoLimit(bool noLimit) {
     emit sigLiveFrameRateNoLimitChanged(noLimit);
 }
 
-void VideoWindow::setFullScreen(CameraKey camera) {
-    if (camera == std::exchange(m_impl->fullScreenCamera, camera))
-        return;
-    m_impl->showPanes();
-    m_impl->rightPane->setToolBarVisible(camera == 0);
-    m_impl->rightPane->setFrameShape(camera == 0 ? QFrame::StyledPanel : QFrame::NoFrame);
-    m_impl->rightPane->videoArea()->setWindowSpacing(camera == 0 ? -1 : 0);
-    statusBar()->setVisible(camera == 0);
-    if (camera != 0)
-        showFullScreen();
-    else if (m_impl->settings.maximized)
-        showMaximized();
+void VideoWindow::Impl::applyFullScreen() {
+    const bool isFullScreen = cameras.fullScreenCamera() != 0;
+    showPanes();
+    rightPane->setToolBarVisible(!isFullScreen);
+    rightPane->setFrameShape(isFullScreen ? QFrame::NoFrame : QFrame::StyledPanel);
+    rightPane->videoArea()->setWindowSpacing(isFullScreen ? 0 : -1);
+    window.statusBar()->setVisible(!isFullScreen);
+    if (isFullScreen)
+        window.showFullScreen();
+    else if (settings.maximized)
+        window.showMaximized();
     else
-        showNormal();
-    emit sigVisibleCameraSetChanged();
-}
-
-CameraKey VideoWindow::fullScreenCamera() const {
-    return m_impl->fullScreenCamera;
+        window.showNormal();
 }
 
 void VideoWindow::showStatusMessage(const QString& text) {
     statusBar()->showMessage(text);
 }
 
-void VideoWindow::emitUpdateAutoFit(bool autoFit) {
-    emit sigUpdateAutoFit(autoFit);
-}
-
-// The selection
-
-void VideoWindow::Impl::setSelection(std::set<CameraKey> cameras) {
-    settings.selectedCameras = std::move(cameras);
-    emit window.sigSelectedCameraSetChanged();
-    save();
-}
-
-std::set<CameraKey> VideoWindow::selectedCameras() const {
-    return m_impl->settings.selectedCameras;
-}
-
-bool VideoWindow::isCameraSelected(CameraKey camera) const {
-    return m_impl->settings.selectedCameras.contains(camera);
-}
-
-void VideoWindow::selectCamera(CameraKey camera, bool exclusive) {
-    if (!theApplication->isRecordPerspective())
-        return;
-    std::set<CameraKey> selection = exclusive ? std::set<CameraKey>() : selectedCameras();
-    selection.insert(camera);
-    m_impl->setSelection(std::move(selection));
-}
-
-void VideoWindow::selectCameras(const std::set<CameraKey>& cameras, bool exclusive) {
-    if (!theApplication->isRecordPerspective())
-        return;
-    std::set<CameraKey> selection = exclusive ? std::set<CameraKey>() : selectedCameras();
-    selection.insert(cameras.begin(), cameras.end());
-    if (selection != m_impl->settings.selectedCameras)
-        m_impl->setSelection(std::move(selection));
-}
-
-void VideoWindow::selectCameraGroup(std::uint64_t group) {
-    const std::set<CameraKey> cameras = theApplication->cameraManager()->cameraGroup(group)->cameraKeys();
-    if (!cameras.empty())
-        selectCameras(cameras, true);
-}
-
-void VideoWindow::selectAllCameras() {
-    if (theApplication->isRecordPerspective())
-        m_impl->setSelection(keysOf(false));
-}
-
-void VideoWindow::deselectCamera(CameraKey camera) {
-    if (!theApplication->isRecordPerspective())
-        return;
-    std::set<CameraKey> selection = selectedCameras();
-    selection.erase(camera);
-    m_impl->setSelection(std::move(selection));
-}
-
-void VideoWindow::deselectAllCameras() {
-    if (theApplication->isRecordPerspective())
-        m_impl->setSelection({});
-}
-
-bool VideoWindow::wasCameraSelected(CameraKey camera) const {
-    return !theApplication->settings().RetainCameraWindowsOnStartup ||
-           !m_impl->settings.cameraOrder.contains(camera) || isCameraSelected(camera);
-}
-
-// The cameras shown
-
-std::set<CameraKey> VideoWindow::visibleCameras() const {
-    if (theApplication->isRecordPerspective() && !m_impl->isVideoAreaShown)
-        return {};
-    if (m_impl->fullScreenCamera)
-        return {m_impl->fullScreenCamera};
-    return m_impl->shownCameras();
-}
-
-bool VideoWindow::isCameraVisible(CameraKey camera) const {
-    return m_impl->shownCameras().contains(camera);
-}
-
-void VideoWindow::setCameraVisible(CameraKey camera, bool visible) {
-    if (camera == 0) {
-        if (std::exchange(m_impl->isVideoAreaShown, visible) != visible &&
-            theApplication->isRecordPerspective() && !m_impl->settings.visibleCamerasRecord.empty())
-            emit sigVisibleCameraSetChanged();
-        return;
-    }
-    std::set<CameraKey> cameras = m_impl->shownCameras();
-    if (visible)
-        cameras.insert(camera);
-    else
-        cameras.erase(camera);
-    m_impl->setShownCameras(std::move(cameras));
-}
-
-void VideoWindow::Impl::setShownCameras(std::set<CameraKey> cameras) {
-    if (cameras == shownCameras())
-        return;
-    shownCameras() = std::move(cameras);
-    emit window.sigVisibleCameraSetChanged();
-    save();
-}
-
-void VideoWindow::showAllCameras() {
-    m_impl->setShownCameras(keysOf(theApplication->isReviewPerspective()));
-}
-
-void VideoWindow::hideAllCameras() {
-    m_impl->setShownCameras({});
-}
-
-void VideoWindow::showCameraGroup(std::uint64_t group) {
-    const std::set<CameraKey> cameras = theApplication->cameraManager()->cameraGroup(group)->cameraKeys();
-    if (!cameras.empty())
-        m_impl->setShownCameras(cameras);
-}
-
-bool VideoWindow::wasCameraHidden(CameraKey camera) const {
-    return theApplication->settings().RetainCameraWindowsOnStartup &&
-           m_impl->settings.cameraOrder.contains(camera) &&
-           !m_impl->settings.visibleCamerasRecord.contains(camera);
-}
-
-// Their order
-
-QVector<CameraKey> VideoWindow::cameraOrder() const {
-    return m_impl->settings.cameraOrder;
-}
-
-void VideoWindow::setCameraOrder(const QVector<CameraKey>& order) {
-    if (order == m_impl->settings.cameraOrder)
-        return;
-    m_impl->settings.cameraOrder = order;
-    emit sigCameraOrderChanged();
-    m_impl->save();
-}
-
-void VideoWindow::moveCamera(CameraKey camera, CameraKey after) {
-    QVector<CameraKey> order = cameraOrder();
-    order.removeAll(camera);
-    // Behind one that isn't there: to the end.
-    const int place = after == 0 ? 0 : order.contains(after) ? order.indexOf(after) + 1 : order.size();
-    order.insert(place, camera);
-    setCameraOrder(order);
-}
-
 void VideoWindow::Impl::onCameraMapChanged() {
     const bool isReview = theApplication->isReviewPerspective();
-    if (!theApplication->cameraManager()->cameras(isReview).contains(fullScreenCamera))
-        window.setFullScreen(0);
+    if (!theApplication->cameraManager()->cameras(isReview).contains(cameras.fullScreenCamera()))
+        cameras.setFullScreen(0);
     // During the start the list of cameras has yet to ask which of them are new.
     if (!isReview && theApplication->isInitialized())
-        followLiveCameras();
+        cameras.update();
     // Which asks what is selected.
     if (bottomPane)
         bottomPane->updateControls();
-}
-
-void VideoWindow::Impl::followLiveCameras() {
-    const std::set<CameraKey> cameras = keysOf(false);
-    const auto isGone = [&](CameraKey camera) { return !cameras.contains(camera); };
-    std::erase_if(settings.selectedCameras, isGone);
-    std::erase_if(settings.visibleCamerasRecord, isGone);
-    QVector<CameraKey> order = settings.cameraOrder;
-    for (const CameraKey camera : cameras)
-        if (!order.contains(camera))
-            order += camera;
-    order.erase(std::remove_if(order.begin(), order.end(), isGone), order.end());
-    window.setCameraOrder(order);
-}
-
-void VideoWindow::Impl::onVideoWindowClosed(Id closed) {
-    if (closed < id)
-        --id;
 }
 
 // Events

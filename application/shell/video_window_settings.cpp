@@ -1,45 +1,11 @@
 #include "application/shell/video_window_settings.h"
 
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/settings.h"
 #include "application/widgets/window_configuration.h"
 
 #include <QGuiApplication>
 #include <QScreen>
 
 namespace Ostrel {
-
-namespace {
-
-template <typename Cameras>
-void writeCameras(QSettings& file, const QString& name, const Cameras& cameras) {
-    file.remove(name);
-    file.beginWriteArray(name, int(cameras.size()));
-    int index = 0;
-    for (const CameraKey camera : cameras) {
-        file.setArrayIndex(index++);
-        file.setValue("Key", qulonglong(camera));
-    }
-    file.endArray();
-}
-
-QVector<CameraKey> readCameras(QSettings& file, const QString& name) {
-    QVector<CameraKey> cameras;
-    const int size = file.beginReadArray(name);
-    for (int index = 0; index < size; ++index) {
-        file.setArrayIndex(index);
-        if (file.contains("Key"))
-            cameras += file.value("Key").toULongLong();
-    }
-    file.endArray();
-    return cameras;
-}
-
-std::set<CameraKey> toSet(const QVector<CameraKey>& cameras) {
-    return {cameras.begin(), cameras.end()};
-}
-
-} // namespace
 
 VideoWindow::Settings::Settings() : geometry(QGuiApplication::primaryScreen()->availableGeometry()) {
     geometry.setLeft(10);
@@ -62,13 +28,6 @@ void VideoWindow::Settings::load(Id id) {
     leftPaneWidth = file.value("Left_Pane_Width", leftPaneWidth).toUInt();
     leftPaneActiveWidget = file.value("LeftPane/Active_Widget", leftPaneActiveWidget).toInt();
     rightPaneActiveWidget = file.value("RightPane/Active_Widget", rightPaneActiveWidget).toInt();
-    selectedCameras = toSet(readCameras(file, "Selected_Cameras"));
-    visibleCamerasReview = toSet(readCameras(file, "Visible_Cameras_Review"));
-    cameraOrder = readCameras(file, "CameraOrder");
-    if (theApplication->settings().RetainCameraWindowsOnStartup)
-        for (const CameraKey camera : readCameras(file, "Visible_Cameras_Record"))
-            if (theApplication->cameraManager()->hasCamera(camera))
-                visibleCamerasRecord.insert(camera);
 }
 
 void VideoWindow::Settings::save(Id id) const {
@@ -84,12 +43,8 @@ void VideoWindow::Settings::save(Id id) const {
     file.setValue("Maximized", maximized);
     file.setValue("Minimized", minimized);
     file.setValue("Left_Pane_Width", leftPaneWidth);
-    writeCameras(file, "Selected_Cameras", selectedCameras);
-    writeCameras(file, "Visible_Cameras_Record", visibleCamerasRecord);
-    writeCameras(file, "Visible_Cameras_Review", visibleCamerasReview);
     file.setValue("LeftPane/Active_Widget", leftPaneActiveWidget);
     file.setValue("RightPane/Active_Widget", rightPaneActiveWidget);
-    writeCameras(file, "CameraOrder", cameraOrder);
 }
 
 } // namespace Ostrel

@@ -6,7 +6,7 @@
 
 namespace Ostrel {
 
-/// What is stored of a video window.
+/// What is stored of a video window beside its cameras.
 struct VideoWindow::Settings {
     QString name = "Control Window";
     /// Almost the whole primary screen.
@@ -18,18 +18,13 @@ struct VideoWindow::Settings {
     bool maximized = true;
     bool minimized = false;
     unsigned leftPaneWidth = 325;
-    std::set<CameraKey> selectedCameras;
-    std::set<CameraKey> visibleCamerasRecord;
-    std::set<CameraKey> visibleCamerasReview;
     int leftPaneActiveWidget = 0;
     int rightPaneActiveWidget = 0;
     bool control = true;
-    QVector<CameraKey> cameraOrder;
 
     Settings();
 
-    /// A key that the file lacks leaves its default. The cameras shown while recording are
-    /// restored only when the user wants that, and only those that still exist.
+    /// A key that the file lacks leaves its default.
     void load(Id id);
     void save(Id id) const;
 };

@@ -13,7 +13,7 @@ WindowDisplays::WindowDisplays(WindowManager& windows) : m_windows(windows) {
 
 std::set<CameraKey> WindowDisplays::selectedCameras() {
     const VideoWindow* control = m_windows.controlWindow();
-    return control ? control->selectedCameras() : std::set<CameraKey>();
+    return control ? control->cameras()->selectedCameras() : std::set<CameraKey>();
 }
 
 std::set<CameraKey> WindowDisplays::visibleCameras() {
@@ -30,7 +30,7 @@ std::vector<CameraDisplay*> WindowDisplays::displaysOf(CameraKey camera) {
 
 void WindowDisplays::showAllCameras() {
     if (VideoWindow* control = m_windows.controlWindow())
-        control->showAllCameras();
+        control->cameras()->showAllCameras();
 }
 
 } // namespace Ostrel

@@ -26,6 +26,12 @@ struct WindowManager::Impl {
     bool isClosingAll = false;
 
     void add(VideoWindow* window);
+    void followTimeLine(const VideoWindow& window);
+    /// Null while there is no control window.
+    FrameLocator* timeLine() const {
+        const VideoWindow* control = manager.controlWindow();
+        return control ? control->bottomPane()->frameLocator() : nullptr;
+    }
     void autoTile() const;
     void onVideoWindowClosed(VideoWindow* window);
 };
@@ -38,18 +44,31 @@ WindowManager::~WindowManager() {
     WindowConfiguration::close();
 }
 
-void WindowManager::Impl::add(VideoWindow* window) {
-    windows.push_back(window);
-    connect(window, &VideoWindow::sigWindowClosing, &manager,
-            [this](VideoWindow* closing) { onVideoWindowClosed(closing); });
-    connect(window, &VideoWindow::sigVisibleCameraSetChanged, &manager,
-            &WindowManager::sigVisibleCameraSetChanged);
-    if (window->bottomPane())
-        connect(window->bottomPane()->frameLocator(), &FrameLocator::sigCurrentTimeChanged, &manager,
+/// The pictures of all windows show the moment of the control window's time line, and move it.
+void WindowManager::Impl::followTimeLine(const VideoWindow& window) {
+    VideoArea* pictures = window.rightPane()->videoArea();
+    connect(pictures, &VideoArea::sigTimeChosen, &manager, [this](Common::Timestamp time) {
+        if (FrameLocator* locator = timeLine())
+            locator->setCurrentTime(time, true);
+    });
+    if (window.bottomPane())
+        connect(window.bottomPane()->frameLocator(), &FrameLocator::sigCurrentTimeChanged, &manager,
                 [this](Common::Timestamp time) {
                     for (const VideoWindow* each : windows)
                         each->rightPane()->videoArea()->onFrameLocatorChanged(time);
                 });
+    const FrameLocator* locator = timeLine();
+    if (theApplication->isReviewPerspective() && locator && locator->currentTime())
+        pictures->onReviewTimeChanged(*locator->currentTime());
+}
+
+void WindowManager::Impl::add(VideoWindow* window) {
+    windows.push_back(window);
+    connect(window, &VideoWindow::sigWindowClosing, &manager,
+            [this](VideoWindow* closing) { onVideoWindowClosed(closing); });
+    connect(window->cameras(), &WindowCameras::sigVisibleCameraSetChanged, &manager,
+            &WindowManager::sigVisibleCameraSetChanged);
+    followTimeLine(*window);
     window->connectSignals();
     window->show();
 }
@@ -111,7 +130,7 @@ QString WindowManager::uniqueWindowName() const {
 std::set<CameraKey> WindowManager::visibleCameras(bool visible) const {
     std::set<CameraKey> shown;
     for (const VideoWindow* window : m_impl->windows)
-        shown.merge(window->visibleCameras());
+        shown.merge(window->cameras()->visibleCameras());
     if (visible)
         return shown;
     std::set<CameraKey> hidden;

@@ -119,7 +119,7 @@ void measure(const Run& run) {
     std::set<CameraKey> keys;
     for (int number = 0; number < run.cameras; ++number)
         keys.insert(cameras.addCamera(run.camera(cameras.uniqueCameraName("Camera"))));
-    window.selectAllCameras();
+    window.cameras()->selectAllCameras();
     serveEvents(1000);
     run.switchOn(window);
     if (run.isRecorded)

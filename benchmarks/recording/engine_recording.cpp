@@ -6,7 +6,7 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/camera_settings.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/engine/recordings.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "benchmarks/recording/module_recording.h"
 #include "benchmarks/recording/tireless_cameras.h"
@@ -17,7 +17,6 @@
 #include <boost/make_shared.hpp>
 
 #include <QCoreApplication>
-#include <QDir>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -29,16 +28,6 @@ namespace {
 struct AllSelected : Displays {
     std::set<CameraKey> selectedCameras() override { return selected; }
     std::set<CameraKey> selected;
-};
-
-/// Keeps the recording until it is looked at.
-struct LastRecording : Recordings {
-    void addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader, bool, int) override {
-        file = QDir(path).entryInfoList(QDir::Files).value(0).filePath();
-        sink = reader;
-    }
-    QString file;
-    boost::shared_ptr<FileSink> sink;
 };
 
 void flush(const QString& path) {
@@ -56,12 +45,10 @@ public:
 
 private:
     AllSelected* const m_displays = new AllSelected;
-    LastRecording* const m_recordings = new LastRecording;
 };
 
 Engine::Engine(const std::string& folder) {
     Displays::install(std::unique_ptr<Displays>(m_displays));
-    Recordings::install(std::unique_ptr<Recordings>(m_recordings));
     theApplication = boost::make_shared<Application>();
     const QString format = ExportFilterManager::nativeFormatName();
     const auto filter =
@@ -81,7 +68,6 @@ Engine::Engine(const std::string& folder) {
 Engine::~Engine() {
     theApplication->close();
     theApplication.reset();
-    Recordings::install(nullptr);
     Displays::install(nullptr);
 }
 
@@ -113,16 +99,17 @@ double Engine::record(const RandomData& data, const Video& video) {
     operations.stop(false);
     while (operations.isRecording(0))
         QCoreApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
-    flush(m_recordings->file);
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    const auto recording = recordings.activeRecordingInfo();
+    if (!recording)
+        Common::raise("There is no recording.");
+    flush(recording->path);
     const double seconds = stopwatch.elapsedSeconds();
 
     manager.deleteCameras(keys);
     keys.clear();
-    FileSink& reader = *m_recordings->sink;
-    reader.openForReading(m_recordings->file);
-    const auto streams = reader.cameraData();
-    reader.closeReading();
-    for (const auto& stream : *streams)
+    recordings.deleteRecordings({recordings.activeRecordingKey()});
+    for (const auto& stream : *recording->cameraData)
         if (stream->frameCount != frames)
             Common::raise("Frames are missing.");
     return seconds;

@@ -1,6 +1,7 @@
 #include "application/engine/application.h"
 #include "application/engine/hosting/data_conversion_wrapper.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
+#include "application/engine/hosting/streaming_device.h"
 #include "application/engine/operations/file_sink.h"
 #include "common/data/video_data_type.h"
 
@@ -26,6 +27,17 @@ protected:
     const DataTypeHandle type = VideoDataType::create(8, 2, 4, 1, VideoFormat::Monochrome);
     const FrameHandle frame = Frame::create(type, Buffer::create("\x10\xFF\0\0", 4), Timestamp(1), 0);
 };
+
+TEST_F(Examples, DriverDeliversFrames) {
+    EXPECT_EQ(Application::driverName("flicker.dll"), "Flicker");
+    StreamingDevice camera("Camera", "flicker.dll", nullptr, 0, "Flickering wall", nullptr, true, nullptr, 0);
+    ASSERT_TRUE(camera.prepareRecord(false));
+    const FrameHandle first = camera.recordFrame(false), second = camera.recordFrame(false);
+    ASSERT_TRUE(first && second);
+    EXPECT_EQ(first->getDataType()->toString(), "Monochrome 8-bit 640x480");
+    EXPECT_EQ(first->getBuffer()->getData()[0], 16);
+    EXPECT_EQ(second->getBuffer()->getData()[0], 32);
+}
 
 TEST_F(Examples, FilterTurnsBlackIntoWhite) {
     Bastra::DataConversionWrapper filter(Conversion::Step("negative"),

@@ -11,13 +11,15 @@
 #include <vector>
 
 /// The other end of the module "fake_export_filter": what its filters were called with, and how
-/// they are to answer. They write no files, and have a setting of each type.
+/// they are to answer. They have a setting of each type.
 struct FakeExportFilter {
     // Set before the filter is used.
     /// Results of operations by their names, in place of the usual ones; 0 refuses.
     std::map<std::string, int> results;
     /// Called on the thread of each call, with its text: may raise or take its time.
     std::function<void(const std::string& call)> onCall;
+    /// Empty ones; else there are none.
+    bool makesFiles = false;
 
     // Guarded by the mutex.
     std::mutex mutex;
@@ -36,6 +38,7 @@ struct FakeExportFilter {
         std::lock_guard lock(mutex);
         results.clear();
         onCall = nullptr;
+        makesFiles = false;
         calls.clear();
         frames.clear();
         openedWith.clear();

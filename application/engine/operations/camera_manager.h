@@ -11,6 +11,14 @@
 
 namespace Ostrel {
 
+template <typename Value>
+std::set<CameraKey> keysOf(const std::map<CameraKey, Value>& map) {
+    std::set<CameraKey> keys;
+    for (const auto& [key, value] : map)
+        keys.insert(key);
+    return keys;
+}
+
 /// All cameras and camera groups, with their place in the configuration file. Owned by the
 /// application; changed in the main thread, asked from any.
 class CameraManager : public QObject {

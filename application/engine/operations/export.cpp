@@ -9,7 +9,7 @@
 #include "application/engine/operations/export_file_names.h"
 #include "application/engine/operations/export_queue.h"
 #include "application/engine/operations/frame_receivers.h"
-#include "application/engine/recordings.h"
+#include "application/engine/review/recordings_manager.h"
 
 #include <boost/make_shared.hpp>
 
@@ -86,7 +86,7 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
         conversion->outputDataType(camera->recordedDataType(false));
     }
 
-    names.emplace(request, *Recordings::instance().activeRecordingInfo(), stream, lastFrame);
+    names.emplace(request, *theApplication->recordingsManager()->activeRecordingInfo(), stream, lastFrame);
     if (!QDir().mkpath(names->folder()))
         Common::raiseUnlogged(failure + ". Export folder could not be created.");
     if (!filter->addInstance(names->output(), request.oneFramePerFile, instance))

@@ -7,7 +7,7 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/file_names.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/engine/recordings.h"
+#include "application/engine/review/recordings_manager.h"
 
 #include <boost/make_shared.hpp>
 
@@ -45,7 +45,7 @@ void ExportControl::progress(CameraKey camera, std::uint64_t* first, std::uint64
 void ExportControl::start(const ExportSettingsHandle& request) {
     if (m_request)
         Common::raise("Export already in progress");
-    const auto recording = Recordings::instance().activeRecordingInfo();
+    const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
     if (!recording)
         Common::raiseUnlogged("No recording is selected");
     if (!recording->cameraData || recording->cameraData->empty())
@@ -169,9 +169,7 @@ void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream
     const CameraKey key = keyOf(stream);
     const bool timestampsOnly = !m_request->filter->needsImageData();
     const auto created = boost::make_shared<Export>(m_request, key, stream, instance, timestampsOnly);
-    for (CameraDisplay* const display : Displays::instance().displaysOf(key))
-        if (display->isShown())
-            created->addFrameListener(display);
+    Displays::instance().showFrames(key, *created);
     QObject::connect(created.get(), &Export::sigFinished, &m_manager,
                      [this](CameraKey camera, bool failed) { onFinished(camera, failed); });
     m_exports[key] = created;

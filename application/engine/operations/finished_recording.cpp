@@ -1,9 +1,10 @@
 #include "application/engine/operations/finished_recording.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/name_check.h"
 #include "application/engine/operations/memory_file_sink.h"
 #include "application/engine/questions.h"
-#include "application/engine/recordings.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 
 #include <boost/make_shared.hpp>
@@ -11,7 +12,6 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
-#include <QRegularExpression>
 
 #include <algorithm>
 
@@ -25,8 +25,7 @@ QString askForName(const QString& name) {
         "Rename Recording", "Please enter a new base name for the recording(s)", name);
     if (!entry || *entry == name)
         return {};
-    static const QRegularExpression allowed("\\A[0-9A-Za-z_ -]+\\z");
-    if (allowed.match(*entry).hasMatch())
+    if (isValidName(*entry))
         return *entry;
     announce(Common::Log::Warning,
              Common::text("Failed to rename file \"", name.toStdString(),
@@ -72,26 +71,27 @@ void handOverRecording(const Records& records, bool mayAsk) {
 
     if (parts.empty() && !kept)
         announce(Common::Log::Warning, "Nothing has been recorded.");
-    if (mayAsk && !parts.empty() && theApplication && theApplication->settings().UseNamedRecordings) {
+    if (mayAsk && !parts.empty() && theApplication->settings().UseNamedRecordings) {
         const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
         if (!name.isEmpty())
             rename(parts, name);
     }
+    RecordingsManager& recordings = *theApplication->recordingsManager();
     const auto attempt = [](auto action) {
         try {
-            action(Recordings::instance());
+            action();
         } catch (...) {
             announce(Common::Log::Error, Common::currentExceptionText());
         }
     };
     for (const Part& part : parts)
-        attempt([&](Recordings& recordings) {
+        attempt([&] {
             const auto& recorder = part.record->sink();
             recordings.addRecording(part.path, recorder, !kept,
                                     recordings.reviewDirectoryIndex(recorder->settings().destination));
         });
     if (kept)
-        attempt([&](Recordings& recordings) {
+        attempt([&] {
             recordings.addMemoryRecording(boost::make_shared<MemoryFileSink>(kept), kept->startTime(), true);
         });
 }

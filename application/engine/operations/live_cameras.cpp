@@ -65,9 +65,7 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool
     for (const auto& [key, camera] : cameras)
         m_acquisitions[key] = {camera, boost::make_shared<Acquire>(camera)};
     for (const auto& [key, camera] : cameras)
-        for (CameraDisplay* const display : Displays::instance().displaysOf(key))
-            if (display->isShown())
-                m_manager.addFrameListener(key, display);
+        Displays::instance().showFrames(key, *m_acquisitions[key].frames);
 
     stop(refused);
     if (!m_afterStart.empty())

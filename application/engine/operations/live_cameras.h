@@ -1,6 +1,7 @@
 #pragma once
 
 #include "application/engine/operations/acquire.h"
+#include "application/engine/operations/camera_manager.h"
 
 #include <QTimer>
 
@@ -13,14 +14,6 @@
 namespace Ostrel {
 
 class OperationManager;
-
-template <typename Value>
-std::set<CameraKey> keysOf(const std::map<CameraKey, Value>& map) {
-    std::set<CameraKey> keys;
-    for (const auto& [key, value] : map)
-        keys.insert(key);
-    return keys;
-}
 
 /// The operation manager's part that runs live acquisitions. The main thread's own.
 class LiveCameras {

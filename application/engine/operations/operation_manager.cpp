@@ -7,6 +7,7 @@
 #include "application/engine/operations/live_cameras.h"
 #include "application/engine/operations/recording_control.h"
 #include "application/engine/operations/review_control.h"
+#include "application/engine/review/recordings_manager.h"
 
 #include <QCoreApplication>
 
@@ -121,7 +122,7 @@ bool OperationManager::canClose(bool ask) {
         stop(false);
         awaitEvents([this] { return !isRecording(0); });
     }
-    Recordings& recordings = Recordings::instance();
+    RecordingsManager& recordings = *theApplication->recordingsManager();
     if (ask)
         return recordings.closeMemoryRecording();
     if (recordings.activeRecordingKey() != MEMORY_RECORDING_KEY)

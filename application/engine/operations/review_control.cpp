@@ -2,9 +2,31 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/displays.h"
+#include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
+#include "application/engine/recordings.h"
+#include "application/engine/review/recordings_manager.h"
+
+#include <boost/make_shared.hpp>
 
 namespace Ostrel {
+
+namespace {
+
+/// Behind the first time, up to the second one.
+bool hasFrameBetween(Common::Timestamp time, Common::Timestamp stop) {
+    return std::ranges::any_of(theApplication->cameraManager()->cameras(true), [&](const auto& entry) {
+        std::uint64_t number = 0;
+        Common::Timestamp next;
+        if (!entry.second->frameNumberAtTime(time, &number, &next))
+            return false;
+        while (next <= time && entry.second->frameTime(++number, &next)) {
+        }
+        return next > time && next <= stop;
+    });
+}
+
+} // namespace
 
 ReviewControl::ReviewControl(OperationManager& manager) : m_manager(manager) {}
 
@@ -29,36 +51,39 @@ void ReviewControl::start(bool applyStartFromBeginning) {
         refuse("exporting");
     if (m_manager.isAcquiring(0))
         refuse("acquiring");
-    Recordings& recordings = Recordings::instance();
-    const auto recording = recordings.activeRecordingInfo();
+    const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
     if (!recording)
         Common::raiseUnlogged("Cannot start review because no recording is selected.");
     const auto streams = recording->cameraData;
     if (!streams)
         Common::raiseUnlogged("Cannot start review because the recording has no cameras.");
 
-    m_clock = recordings.createReviewClock(applyStartFromBeginning);
-    recordings.setReviewing(true);
+    Recordings& timeLine = Recordings::instance();
+    ReviewManager::Span span = timeLine.span();
+    const bool fromBeginning = applyStartFromBeginning && theApplication->reviewSettings().StartFromBeginning;
+    if (fromBeginning || !hasFrameBetween(span.current, span.stop))
+        span.current = span.start;
+    m_clock = boost::make_shared<ReviewManager>(span);
+    timeLine.reviewStarts(*m_clock);
     // Whoever hears of one may serve events, and with them the end of all.
     for (const auto& stream : *streams)
         if (m_clock)
             play(stream);
     // All are there before the first one plays.
     for (const auto& [camera, playback] : std::map(m_playbacks))
-        for (CameraDisplay* const display : Displays::instance().displaysOf(camera))
-            if (display->isShown())
-                playback->addFrameListener(display);
+        Displays::instance().showFrames(camera, *playback);
     if (m_playbacks.empty()) {
         m_clock.reset();
-        recordings.setReviewing(false);
+        timeLine.reviewStopped();
     }
 }
 
 void ReviewControl::play(const Lumetra::ExportFilter::CameraDataHandle& stream) {
     const CameraKey camera = CameraKey(stream->stream) + 1;
     try {
-        const boost::shared_ptr<Playback> playback = m_clock->createPlayback(camera, stream);
-        QObject::connect(playback.get(), &Playback::sigFinished, &m_manager,
+        const auto playback = boost::make_shared<Review>(
+            m_clock, theApplication->cameraManager()->reviewCamera(camera), stream->frameCount);
+        QObject::connect(playback.get(), &Review::sigFinished, &m_manager,
                          [this](CameraKey finished) { stop({finished}); });
         m_playbacks[camera] = playback;
     } catch (...) {
@@ -88,10 +113,9 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
         for (CameraDisplay* const display : Displays::instance().displaysOf(camera))
             if (display->isShown())
                 display->blockFrames();
-    int playing = 0;
     for (const CameraKey camera : ended)
-        playing = end(camera);
-    if (playing == 0) {
+        end(camera);
+    if (!m_clock->isWatched()) {
         // Those that are left nobody watches: they would never end.
         while (!m_playbacks.empty()) {
             const CameraKey camera = m_playbacks.begin()->first;
@@ -104,14 +128,13 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
         emit m_manager.sigStopOperation(Operation::Review, camera);
     // Whoever heard of it may have started the next one.
     if (!m_clock)
-        Recordings::instance().setReviewing(false);
+        Recordings::instance().reviewStopped();
 }
 
-int ReviewControl::end(CameraKey camera) {
+void ReviewControl::end(CameraKey camera) {
     for (CameraDisplay* const display : Displays::instance().displaysOf(camera))
         m_playbacks[camera]->removeFrameListener(display);
     m_playbacks.erase(camera);
-    return m_clock->removeCamera(camera);
 }
 
 } // namespace Ostrel

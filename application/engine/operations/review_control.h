@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/recordings.h"
+#include "application/engine/review/review.h"
 
 #include <map>
 #include <set>
@@ -29,13 +29,12 @@ public:
 
 private:
     void play(const Lumetra::ExportFilter::CameraDataHandle& stream);
-    /// Returns how many cameras still play.
-    int end(CameraKey camera);
+    void end(CameraKey camera);
 
     OperationManager& m_manager;
     /// There as long as a camera plays.
-    boost::shared_ptr<ReviewClock> m_clock;
-    std::map<CameraKey, boost::shared_ptr<Playback>> m_playbacks;
+    boost::shared_ptr<ReviewManager> m_clock;
+    std::map<CameraKey, boost::shared_ptr<Review>> m_playbacks;
 };
 
 } // namespace Ostrel

@@ -3,10 +3,10 @@
 #include "application/engine/announce.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/name_check.h"
-#include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/memory_file_sink.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/review/open_recording.h"
 #include "application/engine/review/recording_files.h"
 #include "application/engine/review/review_folders.h"
 #include "application/engine/save_report.h"
@@ -34,8 +34,7 @@ struct RecordingsManager::Impl {
 
     // The main thread's own
 
-    /// The one whose reader is open.
-    boost::shared_ptr<RecordingInfo> openRecording;
+    OpenRecording openRecording;
     /// Empty when its module is missing: then nothing is found.
     boost::shared_ptr<FileSink> nativeReader;
     ReviewFolders folders;
@@ -58,7 +57,6 @@ struct RecordingsManager::Impl {
     void onSettingsChanged();
 
     bool dropMemoryRecording();
-    void open(const RecordingKey& key);
     void close();
     void activate(const RecordingKey& key);
 };
@@ -194,11 +192,10 @@ RecordingKey RecordingsManager::lastRecording() const {
 
 void RecordingsManager::loadRecordings() {
     theApplication->showSplashMessage("Loading recordings", 0);
-    const boost::shared_ptr<RecordingInfo> open = m_impl->openRecording;
     const RecordingKey activeKey = activeRecordingKey();
     {
         // The one in memory is nowhere else, and what runs needs the one that it plays.
-        const bool isKept = open && m_impl->isNeeded();
+        const bool isKept = m_impl->openRecording.isOpen() && m_impl->isNeeded();
         const std::lock_guard lock(m_impl->mutex);
         std::erase_if(m_impl->recordings, [&](const auto& entry) {
             return entry.first != MEMORY_RECORDING_KEY && !(isKept && entry.first == activeKey);
@@ -286,7 +283,8 @@ bool RecordingsManager::Impl::mayChange(const QString& whatChanges) const {
 
 bool RecordingsManager::openRecording(const RecordingKey& key) {
     const RecordingKey active = activeRecordingKey();
-    if (!containsRecording(key))
+    const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
+    if (!recording)
         return false;
     if (key == active && m_impl->isNeeded())
         return true;
@@ -297,7 +295,8 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         m_impl->dropMemoryRecording();
     const WaitCursor wait;
     try {
-        m_impl->open(key);
+        m_impl->openRecording.open(recording);
+        m_impl->activate(key);
         return true;
     } catch (...) {
         announce(Common::Log::Error, Common::currentExceptionText());
@@ -306,61 +305,9 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
     }
 }
 
-namespace {
-
-/// Takes over what the file tells of its streams and events.
-void describe(RecordingInfo& recording) {
-    const auto streams = recording.reader->cameraData();
-    if (!streams)
-        return;
-    recording.cameraData = streams;
-    for (const auto& stream : *streams) {
-        if (stream->frameCount == 0)
-            continue;
-        const bool isFirst = recording.start == Common::Timestamp();
-        recording.start = isFirst ? stream->firstTime : std::min(recording.start, stream->firstTime);
-        recording.stop = std::max(recording.stop, stream->lastTime);
-    }
-    Lumetra::ExportFilter::EventMarkers events;
-    recording.reader->eventMarkers(events);
-    for (const auto& [time, name] : events)
-        recording.events.emplace(Common::Timestamp(std::int64_t(time)), name);
-}
-
-} // namespace
-
-void RecordingsManager::Impl::open(const RecordingKey& key) {
-    if (openRecording)
-        openRecording->reader->closeReading();
-    openRecording.reset();
-
-    const boost::shared_ptr<RecordingInfo> recording = manager.recordingInfo(key);
-    FileSink& reader = *recording->reader;
-    const std::string path = recording->path.toStdString();
-    if (key != MEMORY_RECORDING_KEY && !QFile::exists(recording->path))
-        Common::raiseUnlogged("Failed to open recording file.\n\nFile does not exist.");
-    if (!reader.supportsReview())
-        Common::raiseUnlogged("Can't open recording file:\n\n" + path +
-                              "\n\nReview is not supported for this file type.");
-    if (!reader.openForReading(recording->path))
-        Common::raiseUnlogged("Failed to open recording file \"" + path + "\"");
-    openRecording = recording;
-    if (recording->start == Common::Timestamp())
-        describe(*recording);
-
-    CameraManager& cameras = *theApplication->cameraManager();
-    cameras.clearReviewCameras();
-    if (recording->cameraData)
-        for (const auto& stream : *recording->cameraData)
-            cameras.addReviewCamera(stream, recording->reader);
-    activate(key);
-}
-
 /// Nothing is open any more.
 void RecordingsManager::Impl::close() {
-    if (const auto closed = std::exchange(openRecording, nullptr))
-        closed->reader->closeReading();
-    theApplication->cameraManager()->clearReviewCameras();
+    openRecording.close();
     activate({});
 }
 
@@ -374,7 +321,7 @@ void RecordingsManager::Impl::activate(const RecordingKey& key) {
 }
 
 bool RecordingsManager::closeActiveRecording() {
-    if (m_impl->openRecording && !m_impl->mayChange("The recording can't be closed"))
+    if (m_impl->openRecording.isOpen() && !m_impl->mayChange("The recording can't be closed"))
         return false;
     m_impl->close();
     return true;
@@ -406,7 +353,7 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
     const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
     if (!recording || newName == recording->name)
         return false;
-    if (newName.trimmed().isEmpty() || !hasOnlyNameCharacters(newName)) {
+    if (!isValidName(newName)) {
         announce(Common::Log::Warning, "Failed to rename file \"" + recording->path.toStdString() +
                                            "\". Recording names must only contain numbers, letters, "
                                            "spaces, underscores, or dashes.");
@@ -479,48 +426,20 @@ bool RecordingsManager::deleteAllRecordings() {
 // Event markers
 
 void RecordingsManager::addEvent(Common::Timestamp time, bool edit, const QString& name) {
-    if (!m_impl->openRecording)
-        return;
-    QString text = edit ? name : QString();
-    if (!edit && theApplication->settings().UseNamedEvents) {
-        const std::optional<QString> entry =
-            Questions::instance().enterText("Add New Event", "Please enter a name for this event", "");
-        if (!entry)
-            return;
-        text = *entry;
-    }
-    // Another one may be open since the question.
-    const boost::shared_ptr<RecordingInfo> recording = m_impl->openRecording;
-    if (!recording || recording->events.contains(time))
-        return;
-    if (!recording->reader->addEventMarker(std::uint64_t(time.ticks()), text)) {
-        announce(Common::Log::Warning,
-                 "The event marker can't be stored in recording \"" + recording->name.toStdString() + "\".");
-        return;
-    }
-    recording->events.emplace(time, text);
-    emit sigNewEvent(text, time);
+    const std::optional<QString> added =
+        m_impl->openRecording.addEvent(time, edit ? std::optional(name) : std::nullopt);
+    if (added)
+        emit sigNewEvent(*added, time);
 }
 
 void RecordingsManager::removeEvent(Common::Timestamp time) {
-    const boost::shared_ptr<RecordingInfo>& recording = m_impl->openRecording;
-    if (!recording || !recording->events.contains(time))
-        return;
-    if (recording->reader->removeEventMarker(std::uint64_t(time.ticks())))
-        recording->events.erase(time);
-    else
-        announce(Common::Log::Warning, "The event marker can't be removed from recording \"" +
-                                           recording->name.toStdString() + "\".");
+    m_impl->openRecording.removeEvent(time);
 }
 
 bool RecordingsManager::eventName(Common::Timestamp time, QString& name) const {
-    if (!m_impl->openRecording)
-        return false;
-    const auto& events = m_impl->openRecording->events;
-    const auto event = events.find(time);
-    if (event != events.end())
-        name = event->second;
-    return event != events.end();
+    const std::optional<QString> found = m_impl->openRecording.eventName(time);
+    name = found.value_or(name);
+    return found.has_value();
 }
 
 // Review directories

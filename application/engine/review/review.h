@@ -2,6 +2,7 @@
 
 #include "application/engine/operations/camera.h"
 #include "application/engine/operations/frame_receivers.h"
+#include "application/engine/operations/frame_source.h"
 #include "application/engine/review/review_manager.h"
 
 #include <optional>
@@ -11,7 +12,7 @@ namespace Ostrel {
 
 /// Plays one stream of the recording under review on a thread of its own, as long as somebody
 /// watches. Lives in the main thread.
-class Review : public Playback {
+class Review : public QObject, public FrameSource {
     Q_OBJECT
 
 public:
@@ -24,6 +25,9 @@ public:
     void removeFrameListener(NotifyCameraFrame* receiver) override;
 
 signals:
+    /// It has come to its end, or could not go on. Emitted in the main thread; a receiver may
+    /// delete the review.
+    void sigFinished(Ostrel::CameraKey camera);
     /// Emitted by the thread, at its end.
     void sigEnded(QPrivateSignal);
 

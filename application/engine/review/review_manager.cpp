@@ -1,10 +1,5 @@
 #include "application/engine/review/review_manager.h"
 
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/review/review.h"
-
-#include <boost/make_shared.hpp>
-
 #include <algorithm>
 
 namespace Ostrel {
@@ -24,12 +19,6 @@ ReviewManager::ReviewManager(const Span& span)
             Qt::QueuedConnection);
 }
 
-boost::shared_ptr<Playback>
-ReviewManager::createPlayback(CameraKey camera, const Lumetra::ExportFilter::CameraDataHandle& stream) {
-    return boost::make_shared<Review>(
-        shared_from_this(), theApplication->cameraManager()->reviewCamera(camera), stream->frameCount);
-}
-
 // Who is watched
 
 void ReviewManager::addCamera(CameraKey camera) {
@@ -40,18 +29,20 @@ void ReviewManager::addCamera(CameraKey camera) {
     wakeAll();
 }
 
-int ReviewManager::removeCamera(CameraKey camera) {
-    int left = 0;
+void ReviewManager::removeCamera(CameraKey camera) {
     {
         const std::lock_guard lock(m_mutex);
         m_cameras.erase(camera);
-        left = int(m_cameras.size());
         restartIfAllEnded();
         wakeAll();
     }
     // Who stops the review finds the time line where it stopped.
     tellReviewTime();
-    return left;
+}
+
+bool ReviewManager::isWatched() const {
+    const std::lock_guard lock(m_mutex);
+    return !m_cameras.empty();
 }
 
 // Whose turn it is

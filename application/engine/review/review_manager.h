@@ -1,24 +1,22 @@
 #pragma once
 
-#include "application/engine/recordings.h"
 #include "application/engine/settings.h"
 
-#include <boost/enable_shared_from_this.hpp>
+#include <QObject>
 
 #include <chrono>
 #include <condition_variable>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <stop_token>
 
 namespace Ostrel {
 
-/// The clock of one review. It tells each playback when to show its next frame: in turns, the
+/// The clock of one review. It tells each `Review` when to show its next frame: in turns, the
 /// camera furthest behind first, or by the wall clock; and in a loop it starts them all anew.
-/// Lives in the main thread, asked from the playbacks' as well.
-class ReviewManager : public QObject,
-                      public ReviewClock,
-                      public boost::enable_shared_from_this<ReviewManager> {
+/// Lives in the main thread, asked from the reviews' threads as well.
+class ReviewManager : public QObject {
     Q_OBJECT
 
 public:
@@ -32,16 +30,12 @@ public:
 
     explicit ReviewManager(const Span& span);
 
-    boost::shared_ptr<Playback>
-    createPlayback(CameraKey camera, const Lumetra::ExportFilter::CameraDataHandle& stream) override;
-    int removeCamera(CameraKey camera) override;
-
     /// The user has moved the time line: all go on from there.
     void onFrameLocatorChanged(Common::Timestamp time);
     /// The user has moved to another part of the recording: that is reviewed from now on.
     void setSpan(Common::Timestamp start, Common::Timestamp stop);
 
-    // For the playbacks
+    // For the reviews
 
     /// Which frame a camera shows now.
     struct Turn {
@@ -61,6 +55,10 @@ public:
 
     /// Somebody watches it: from now on the others keep in step with it.
     void addCamera(CameraKey camera);
+    /// Nobody does any more.
+    void removeCamera(CameraKey camera);
+    /// Whether somebody watches any.
+    bool isWatched() const;
     /// Waits until the next frame is due, and for a camera that nobody watches until somebody does.
     /// Nothing once it is told to stop.
     std::optional<Turn> awaitTurn(CameraKey camera, const std::stop_token& stop);

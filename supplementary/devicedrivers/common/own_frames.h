@@ -4,8 +4,8 @@
 
 namespace DeviceDriver {
 
-/// For a camera that makes its frames itself, which spares the host a copy of each. Their
-/// storage is recycled: a frame gets a new `Common::Buffer`, and keeps nothing of its own.
+/// For a camera that makes its frames itself, which spares the host a copy of each. A new
+/// `Common::Buffer` for each frame costs nothing: its storage is recycled.
 class OwnFrames {
 public:
     virtual ~OwnFrames() noexcept(false);

@@ -29,11 +29,9 @@ class CameraServices {
 public:
     enum Severity : int { Information = 0, Warning = 1, Error = 2 };
 
-    virtual ~CameraServices() = default;
-
     // From any thread
 
-    /// For the person, with the camera's name.
+    /// For the person.
     virtual void logToHost(Severity severity, const QString& title, const QString& text) = 0;
     /// Only with "VerboseLogging".
     virtual void logVerbose(const QString& text) = 0;
@@ -53,9 +51,13 @@ public:
 
     /// What the host stores.
     virtual GenicamConfigBlock& config() = 0;
-    /// Tells the host what has changed, and the camera's format. With `restart` it arms the camera
-    /// anew. False, with a message for the person: the format can't be used.
-    virtual bool reportConfiguration(bool restart) = 0;
+    /// Tells the host what has changed, and the camera's format: it arms a live camera anew before this
+    /// returns. With `renewWidget` it asks for a new settings page, too. False, with a message for the
+    /// person: the format can't be used.
+    virtual bool reportConfiguration(bool renewWidget) = 0;
     /// The dialog's or the page's; null while there is none.
     virtual GenICamOptionsWidget* optionsWidget() const = 0;
+
+protected:
+    ~CameraServices() = default;
 };

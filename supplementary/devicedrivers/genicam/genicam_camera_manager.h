@@ -8,15 +8,19 @@
 #include <QStringList>
 
 #include <array>
+#include <condition_variable>
 #include <map>
 #include <memory>
+#include <mutex>
 
 using GenicamCameraHandle = std::shared_ptr<GenicamCamera>;
 
 /// Finds the cameras of one transport, connects one of them and runs its acquisition. One for each
-/// device of the host. Lives in the main thread; what runs an acquisition is called by the host's
-/// acquisition thread. Discovery and connecting go on serving the main thread's events, without the
-/// user's input.
+/// device of the host. Lives in the main thread; what other threads call says so. Discovery and
+/// connecting go on serving the main thread's events, without the user's input (serve_events.h).
+///
+/// Whoever opened the manager looks for a camera that is lost, with `deviceList`, and connects it
+/// again once it is back.
 class GenicamCameraManager : public QObject {
     Q_OBJECT
 
@@ -30,7 +34,8 @@ public:
 
     // The cameras there are
 
-    /// Their identifiers, and on request the names that people know them by, in the same order.
+    /// Their identifiers, and on request the names that people know them by, in the same order. From
+    /// any thread.
     virtual QStringList deviceList(QStringList* displayNames = nullptr) = 0;
 
     // The one in use. `settings` is the transport's part of the configuration block, `GigeConfig`
@@ -41,7 +46,7 @@ public:
     virtual GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) = 0;
     /// Anew, with other settings.
     virtual GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) = 0;
-    /// Null: none. Copies the settings in force to where `settings` points.
+    /// Null: none. Copies the settings in force to where `settings` points. From any thread.
     virtual GenicamCameraHandle currentCamera(void* settings = nullptr) const = 0;
     virtual QString currentIdentifier(Description* description = nullptr) const = 0;
     /// Stores a name that isn't empty, and returns what is stored.
@@ -64,18 +69,21 @@ public:
 
     // Acquisition
 
+    /// False while the camera is lost.
     virtual bool canStartStreaming() const { return true; }
     /// Into buffers of the host.
     virtual bool prepareRecord(void** hostBuffers, int count, int frameSize) = 0;
     /// Into frames that are handed over.
     virtual bool prepareRecordEx(const Common::DataTypeHandle& dataType) = 0;
     virtual bool endRecord() = 0;
-    /// While the host asks for a frame no camera is exchanged, and the other way round: each waits
-    /// for the end of the other.
-    virtual void setRecordFrameInProgress(bool) {}
     virtual void reconnect(const QString& /*identifier*/, bool /*addressChanged*/) {}
-    /// Ends a wait for a frame, from any thread.
+    /// Ends the wait for a frame, and those to come until the camera is armed anew. From any thread.
     virtual void notifyStop() {}
+    /// While the host asks for a frame no camera is exchanged. False: one is being exchanged just now.
+    /// From the host's acquisition thread.
+    bool setRecordFrameInProgress(bool inProgress);
+    /// What the main thread's events want to start then must wait.
+    bool isExchangingCamera() const;
 
     CameraServices& services() const { return m_services; }
     void logToHost(CameraServices::Severity severity, const QString& title, const QString& text);
@@ -103,14 +111,35 @@ public:
 signals:
     /// It was armed, or its acquisition has ended.
     void sigCameraStateChanged(bool isArmed);
+    /// It is lost: `canStartStreaming` is false until it is connected again.
     void sigCameraDisconnected();
 
 public slots:
     /// The camera in use doesn't answer any more.
     virtual void onStartReconnectThread(QString cameraIdentifier, bool isStartingUp) = 0;
 
+protected:
+    /// Stands around whatever replaces the camera or its stream. It ends the host's wait for a frame
+    /// first; exchanges may lie within each other.
+    class Exchange {
+    public:
+        explicit Exchange(GenicamCameraManager& manager);
+        Exchange(const Exchange&) = delete;
+        Exchange& operator=(const Exchange&) = delete;
+        ~Exchange();
+
+    private:
+        GenicamCameraManager& m_manager;
+    };
+
 private:
     CameraServices& m_services;
     int m_lastTabIndex = -1;
     bool m_networkSettingsPending = false;
+
+    mutable std::mutex m_exchangeMutex;
+    std::condition_variable m_exchangeChanged;
+    // Guarded by `m_exchangeMutex`.
+    int m_exchanges = 0;
+    bool m_isRecordFrameInProgress = false;
 };

@@ -32,12 +32,19 @@ public:
     GenicamStream();
     ~GenicamStream() override;
 
-    // For the thread that receives
+    // In the thread that receives
 
+    /// Makes ready to receive: the camera sends only afterwards. False, or an exception: the camera
+    /// can't be armed.
     virtual bool start() = 0;
+    /// The last call.
     virtual bool stop() = 0;
-    /// One step. True: the next one at once.
+    /// One step of reception, which waits no longer than until `stopStreaming` or `abort`. True: the
+    /// next one follows at once, else a millisecond later.
     virtual bool processPackets() = 0;
+
+    // For the camera that arms it
+
     /// Makes the camera send.
     virtual bool startStreaming() = 0;
     /// From any thread; both also end the wait for a free host buffer.
@@ -99,14 +106,15 @@ private:
     // Guarded by `m_mutex`.
     bool m_isStopped = false;
     std::deque<Filled> m_filled;
-    /// Lent to the host, which copies it: taken last, not yet free.
-    std::optional<int> m_lent;
+    /// The host may read the buffer that it took last until it takes another.
+    bool m_isOneLent = false;
     std::deque<Received> m_handedOver;
-    std::optional<Clock::time_point> m_lastFrame;
+    /// None: the clock is held.
+    std::optional<Clock::time_point> m_lastFrame = Clock::now();
 
     // Set before the thread starts.
     void** m_hostBuffers = nullptr;
-    int m_ringSize = 0;
+    int m_ringSize = 1;
     int m_ringIndex = 0;
     int m_bufferSize = 0;
     int m_payloadSize = 0;

@@ -14,7 +14,7 @@ using Group = std::optional<std::uint64_t>;
 
 CameraDrop drop(const RunningProgram& program, CameraKey camera, Group from, Group to, CameraKey onto) {
     const std::unique_ptr<QMimeData> data(cameraDragData(camera, from));
-    return {data.get(), &program.control(), to, onto};
+    return {data.get(), program.control().cameras(), to, onto};
 }
 
 } // namespace
@@ -34,9 +34,9 @@ TEST(CameraDrop, MovesInTheOrderAndBetweenGroups) {
     // Out of the list of all cameras: onto itself, another entry, the list
     EXPECT_FALSE(drop(program, a, {}, {}, a).isAccepted());
     EXPECT_TRUE(drop(program, a, {}, {}, c).perform());
-    EXPECT_THAT(window.cameraOrder(), ElementsAre(b, c, a));
+    EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(b, c, a));
     EXPECT_TRUE(drop(program, c, {}, {}, 0).perform());
-    EXPECT_THAT(window.cameraOrder(), ElementsAre(c, b, a));
+    EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(c, b, a));
     // Onto a group, twice
     EXPECT_TRUE(drop(program, a, {}, right, 0).perform());
     EXPECT_FALSE(drop(program, a, {}, right, c).perform());
@@ -48,7 +48,7 @@ TEST(CameraDrop, MovesInTheOrderAndBetweenGroups) {
     EXPECT_THAT(members(right), ElementsAre(a, b, c));
     EXPECT_TRUE(drop(program, c, right, {}, a).perform());
     EXPECT_THAT(members(right), ElementsAre(a, b));
-    EXPECT_THAT(window.cameraOrder(), ElementsAre(c, b, a));
+    EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(c, b, a));
 }
 
 TEST(CameraDrop, RefusesWhatIsNoCameraOfThisProgram) {
@@ -66,7 +66,7 @@ TEST(CameraDrop, RefusesWhatIsNoCameraOfThisProgram) {
     for (const QByteArray& wrong : {QByteArray(), bytes.left(7), bytes + '0', bytes + bytes + '0'}) {
         QMimeData data;
         data.setData(type, wrong);
-        EXPECT_FALSE(CameraDrop(&data, &program.control(), {}, 0).isAccepted()) << wrong.size();
+        EXPECT_FALSE(CameraDrop(&data, program.control().cameras(), {}, 0).isAccepted()) << wrong.size();
     }
     theApplication->setPerspective(Application::ReviewPerspective, false);
     EXPECT_FALSE(drop(program, camera, {}, {}, 0).isAccepted());

@@ -54,9 +54,9 @@ TEST(CameraGroupWidget, ShowsAndSelectsItsCameras) {
     const VideoWindow& window = program.control();
 
     button(widget, "Show group's camera windows")->trigger();
-    EXPECT_THAT(window.visibleCameras(), ElementsAre(a, c));
+    EXPECT_THAT(window.cameras()->visibleCameras(), ElementsAre(a, c));
     button(widget, "Select cameras in group")->trigger();
-    EXPECT_THAT(window.selectedCameras(), ElementsAre(a, c));
+    EXPECT_THAT(window.cameras()->selectedCameras(), ElementsAre(a, c));
 
     // Those that join while the list is closed are in it once it opens.
     program.cameras().cameraGroup(group)->addCamera(b, false);

@@ -46,8 +46,8 @@ TEST(CameraList, ClicksSelectAsInAnyList) {
         keys += program.addCamera(name);
     VideoWindow& window = program.control();
     // The list's own order counts, not that of the keys.
-    window.setCameraOrder({keys[3], keys[0], keys[2], keys[1]});
-    window.deselectAllCameras();
+    window.cameras()->setCameraOrder({keys[3], keys[0], keys[2], keys[1]});
+    window.cameras()->deselectAllCameras();
 
     const Qt::KeyboardModifiers ctrl = Qt::ControlModifier;
     const Qt::KeyboardModifiers shift = Qt::ShiftModifier;
@@ -63,7 +63,7 @@ TEST(CameraList, ClicksSelectAsInAnyList) {
     for (const auto& step : steps) {
         click(program, step.entry, step.modifiers);
         QString selected;
-        for (const CameraKey key : window.selectedCameras())
+        for (const CameraKey key : window.cameras()->selectedCameras())
             selected += program.cameras().camera(key)->name();
         EXPECT_EQ(selected, step.selected) << "entry " << step.entry;
     }
@@ -76,19 +76,19 @@ TEST(CameraList, EverythingIsAsItWasAtTheNextStart) {
         const CameraKey second = program.addCamera("Second");
         const CameraKey third = program.addCamera("Third");
         VideoWindow& window = program.control();
-        EXPECT_THAT(window.visibleCameras(), ElementsAre(first, second, third));
-        EXPECT_THAT(window.selectedCameras(), ElementsAre(first, second, third));
-        window.moveCamera(third, 0);
-        window.setCameraVisible(first, false);
-        window.deselectCamera(second);
+        EXPECT_THAT(window.cameras()->visibleCameras(), ElementsAre(first, second, third));
+        EXPECT_THAT(window.cameras()->selectedCameras(), ElementsAre(first, second, third));
+        window.cameras()->moveCamera(third, 0);
+        window.cameras()->setCameraVisible(first, false);
+        window.cameras()->deselectCamera(second);
         EXPECT_THAT(names(program), ElementsAre("Third", "First", "Second"));
     }
     const RunningProgram program(true);
     const VideoWindow& window = program.control();
     EXPECT_THAT(names(program), ElementsAre("Third", "First", "Second"));
     for (const auto& [key, camera] : program.cameras().cameras(false)) {
-        EXPECT_EQ(window.isCameraVisible(key), camera->name() != "First");
-        EXPECT_EQ(window.isCameraSelected(key), camera->name() != "Second");
+        EXPECT_EQ(window.cameras()->isCameraVisible(key), camera->name() != "First");
+        EXPECT_EQ(window.cameras()->isCameraSelected(key), camera->name() != "Second");
     }
 }
 
@@ -98,5 +98,5 @@ TEST(CameraList, DeletedCamerasLeaveIt) {
     program.addCamera("Second");
     program.cameras().deleteCameras({first});
     EXPECT_THAT(names(program), ElementsAre("Second"));
-    EXPECT_FALSE(program.control().isCameraSelected(first));
+    EXPECT_FALSE(program.control().cameras()->isCameraSelected(first));
 }

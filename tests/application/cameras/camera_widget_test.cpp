@@ -4,6 +4,7 @@
 #include "application/cameras/camera_driver_widget.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/shell/left_pane.h"
+#include "application/shell/right_pane.h"
 #include "common/system/general_exception.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/modules/fake_modules.h"
@@ -48,6 +49,7 @@ protected:
     CameraHandle camera() { return program.cameras().camera(key); }
 
     RunningProgram program;
+    VideoArea* const pictures = program.control().rightPane()->videoArea();
     const CameraKey key = program.addCamera("Left");
 };
 
@@ -67,18 +69,18 @@ TEST_F(CameraWidgetTest, PanelOpensWhereItWasLeft) {
     EXPECT_TRUE(entry().findChild<CameraDriverWidget*>()->isHidden());
 
     // The next start would make such an entry.
-    const CameraWidget later(key, &program.control());
+    const CameraWidget later(key, pictures);
     ASSERT_TRUE(later.findChild<QTabBar*>());
     EXPECT_EQ(later.findChild<QTabBar*>()->currentIndex(), 2);
     showPanel();
     EXPECT_FALSE(tabs().isVisible());
-    EXPECT_EQ(CameraWidget(key, &program.control()).findChild<QTabBar*>(), nullptr);
+    EXPECT_EQ(CameraWidget(key, pictures).findChild<QTabBar*>(), nullptr);
 }
 
 TEST_F(CameraWidgetTest, MemberOfAGroupShowsItsNameAlone) {
-    const CameraWidget member(key, &program.control(), 1);
+    const CameraWidget member(key, pictures, 1);
     EXPECT_EQ(member.findChild<QToolBar*>(), nullptr);
-    EXPECT_THROW(CameraWidget(key + 1, &program.control()), Common::GeneralException);
+    EXPECT_THROW(CameraWidget(key + 1, pictures), Common::GeneralException);
 }
 
 TEST_F(CameraWidgetTest, RenamesTheCameraToAFreeNameOfPlainLetters) {

@@ -135,7 +135,7 @@ TEST_F(CameraWindowTest, ShowsLiveFramesOnceWithWhatIsKnownOfThem) {
     window().onStartOperation(Operation::Live, key);
     deliver(frame(5));
     EXPECT_EQ(shown(), 5);
-    program.control().setCameraVisible(key, false);
+    program.control().cameras()->setCameraVisible(key, false);
     deliver(frame(6));
     EXPECT_NE(shown(), 6);
 }
@@ -193,7 +193,7 @@ TEST_F(CameraWindowTest, TellsThePlaceInTheRecordingUnderReview) {
     theApplication->recordingsManager()->addRecording("Take", recording);
     theApplication->setPerspective(Application::ReviewPerspective, false);
     const CameraKey review = program.cameras().addReviewCamera(stream, nullptr);
-    program.control().showAllCameras();
+    program.control().cameras()->showAllCameras();
     QCoreApplication::processEvents();
 
     CameraWindow& window = windowOf(review);
@@ -257,7 +257,7 @@ TEST_F(CameraWindowTest, FillsTheScreenAloneAndComesBack) {
     EXPECT_TRUE(windowOf(other).isVisible());
 
     // A camera that goes takes the full screen with it.
-    program.control().setFullScreen(key);
+    program.control().cameras()->setFullScreen(key);
     program.cameras().deleteCameras({key});
     QCoreApplication::processEvents();
     EXPECT_FALSE(program.control().isFullScreen());
@@ -266,13 +266,13 @@ TEST_F(CameraWindowTest, FillsTheScreenAloneAndComesBack) {
 
 TEST_F(CameraWindowTest, ClickOnItsBarSelectsTheCamera) {
     QCoreApplication::processEvents();
-    program.control().deselectAllCameras();
+    program.control().cameras()->deselectAllCameras();
     auto* bar = window().findChild<CameraStatusBarTop*>();
     QTest::mouseClick(bar, Qt::LeftButton, {}, {60, 10});
-    EXPECT_TRUE(program.control().isCameraSelected(key));
+    EXPECT_TRUE(program.control().cameras()->isCameraSelected(key));
     EXPECT_TRUE(program.cameras().camera(key)->isSelected());
     QTest::mouseClick(bar, Qt::LeftButton, {}, {60, 10});
-    EXPECT_FALSE(program.control().isCameraSelected(key));
+    EXPECT_FALSE(program.control().cameras()->isCameraSelected(key));
 }
 
 TEST_F(CameraWindowTest, WhatIsNotThereYetIsDisabled) {

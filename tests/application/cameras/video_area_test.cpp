@@ -51,17 +51,17 @@ TEST(VideoArea, TilesFillRowsInTheCamerasOrder) {
                                          QRect({2, 351}, size), QRect({334, 351}, size)));
 
     VideoWindow& window = program.control();
-    window.moveCamera(keys[4], 0);
+    window.cameras()->moveCamera(keys[4], 0);
     EXPECT_EQ(area.cameraWindow(keys[4])->pos(), QPoint(2, 2));
     EXPECT_EQ(area.cameraWindow(keys[0])->pos(), QPoint(334, 2));
     for (const std::size_t hidden : {0, 2, 3, 4})
-        window.setCameraVisible(keys[hidden], false);
+        window.cameras()->setCameraVisible(keys[hidden], false);
     EXPECT_THAT(tiles(area), ElementsAre(QRect(2, 2, 996, 696)));
     area.setWindowSpacing(0);
     EXPECT_THAT(tiles(area), ElementsAre(QRect(0, 0, 1000, 700)));
     area.setWindowSpacing(-1);
     EXPECT_THAT(tiles(area), ElementsAre(QRect(2, 2, 996, 696)));
-    window.hideAllCameras();
+    window.cameras()->hideAllCameras();
     EXPECT_THAT(tiles(area), ElementsAre());
 }
 
@@ -73,12 +73,12 @@ TEST(VideoArea, PicturesThatStayAreNeverHidden) {
     VisibilityCount changes;
     area.cameraWindow(stays)->installEventFilter(&changes);
     area.resize(500, 400);
-    program.control().setCameraVisible(goes, false);
-    program.control().setCameraVisible(goes, true);
-    program.control().moveCamera(goes, 0);
+    program.control().cameras()->setCameraVisible(goes, false);
+    program.control().cameras()->setCameraVisible(goes, true);
+    program.control().cameras()->moveCamera(goes, 0);
     program.cameras().deleteCameras({goes});
     EXPECT_EQ(changes.count, 0);
-    program.control().setCameraVisible(stays, false);
+    program.control().cameras()->setCameraVisible(stays, false);
     EXPECT_EQ(changes.count, 1);
 }
 
@@ -114,10 +114,10 @@ TEST(VideoArea, ShowsTheRecordingAtTheTimeLinesMoment) {
     };
     EXPECT_THAT(shown(), ElementsAre(3, 3, 3));
     // One that was hidden meanwhile catches up.
-    program.control().setCameraVisible(2, false);
+    program.control().cameras()->setCameraVisible(2, false);
     area.onFrameLocatorChanged(RecordedFrames::timeOf(7));
     EXPECT_THAT(shown(), ElementsAre(7, 3, 7));
-    program.control().setCameraVisible(2, true);
+    program.control().cameras()->setCameraVisible(2, true);
     EXPECT_THAT(shown(), ElementsAre(7, 7, 7));
 
     const int read = reader->readFrames;

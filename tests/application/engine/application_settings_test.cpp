@@ -1,6 +1,8 @@
-#include "application/engine/recordings.h"
+#include "application/engine/operations/memory_file_sink.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "tests/application/engine/running_application.h"
+#include "tests/application/engine/test_person.h"
 #include "tests/print_qt.h"
 
 #include <gmock/gmock.h>
@@ -153,15 +155,13 @@ TEST_F(ApplicationSettings, AreReadByOtherThreadsWhileTheyChange) {
     recording.join();
 }
 
-struct KeptMemoryRecording : Recordings {
-    explicit KeptMemoryRecording(bool& mayClose) : mayClose(mayClose) {}
-    bool closeMemoryRecording() override { return mayClose; }
-    bool& mayClose;
-};
-
 TEST_F(ApplicationSettings, ThePerspectiveStaysWhileTheMemoryRecordingIsKept) {
-    bool mayClose = false;
-    Recordings::install(std::make_unique<KeptMemoryRecording>(mayClose));
+    auto* person = new TestPerson;
+    Questions::install(std::unique_ptr<Questions>(person));
+    application->createManagers();
+    application->recordingsManager()->addMemoryRecording(boost::make_shared<MemoryFileSink>(nullptr),
+                                                         Common::Timestamp::now(), false);
+    person->agrees = false;
     application->setPerspective(Application::ReviewPerspective, false);
     application->setPerspective(Application::ReviewPerspective, false);
     EXPECT_EQ(perspectives, 1);
@@ -171,11 +171,12 @@ TEST_F(ApplicationSettings, ThePerspectiveStaysWhileTheMemoryRecordingIsKept) {
     EXPECT_TRUE(application->isReviewPerspective());
     EXPECT_EQ(perspectives, 1);
 
-    mayClose = true;
+    person->agrees = true;
     application->setPerspective(Application::RecordPerspective, false);
     EXPECT_TRUE(application->isRecordPerspective());
     EXPECT_EQ(perspectives, 2);
-    Recordings::install(nullptr);
+    application->close();
+    Questions::install(nullptr);
 }
 
 } // namespace

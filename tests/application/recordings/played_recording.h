@@ -15,9 +15,6 @@ struct PlayedRecording : RecordedFrames {
 
     const std::uint64_t frameCount;
 
-    bool supportsReview() override { return true; }
-    bool openForReading(const QString&) override { return true; }
-    bool closeReading() override { return true; }
     bool addEventMarker(std::uint64_t, const QString&) override { return true; }
     bool removeEventMarker(std::uint64_t) override { return true; }
     bool eventMarkers(Lumetra::ExportFilter::EventMarkers&) override { return true; }

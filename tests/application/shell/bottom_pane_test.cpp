@@ -90,7 +90,7 @@ protected:
             fakeCamera(name).period = std::chrono::milliseconds(10);
             keys.push_back(program.addCamera(name));
         }
-        program.control().selectAllCameras();
+        program.control().cameras()->selectAllCameras();
         QCoreApplication::processEvents();
     }
     QString status() const {
@@ -108,11 +108,11 @@ protected:
 
 TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_THAT(usable(), ElementsAre("Record"));
-    program.control().deselectAllCameras();
+    program.control().cameras()->deselectAllCameras();
     EXPECT_THAT(usable(), IsEmpty());
     press(Qt::Key_R);
     EXPECT_FALSE(operations.isRecording(0));
-    program.control().selectAllCameras();
+    program.control().cameras()->selectAllCameras();
     program.control().rightPane()->setPage(RightPane::Log);
     EXPECT_THAT(usable(), IsEmpty());
     program.control().rightPane()->setPage(RightPane::Video);
@@ -123,17 +123,17 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_EQ(status(), "All active cameras are recording");
 
     const auto& pause = button("Pause");
-    program.control().deselectCamera(keys[2]);
+    program.control().cameras()->deselectCamera(keys[2]);
     press(Qt::Key_T);
     QCoreApplication::processEvents();
     EXPECT_EQ(status(), "Total cameras paused: [2]\nTotal cameras recording: [1]");
     EXPECT_TRUE(pause.isChecked());
-    program.control().selectCamera(keys[2], true);
+    program.control().cameras()->selectCamera(keys[2], true);
     button("Pause").click();
     QCoreApplication::processEvents();
     EXPECT_EQ(status(), "All active cameras are paused");
     EXPECT_TRUE(pause.isChecked());
-    program.control().selectAllCameras();
+    program.control().cameras()->selectAllCameras();
     press(Qt::Key_T);
     QCoreApplication::processEvents();
     EXPECT_EQ(status(), "All active cameras are recording");

@@ -34,9 +34,9 @@ TEST(LeftPane, DeletesTheSelectedCamerasOnceTheUserAgrees) {
     QAction* deleteCameras = action(*program.control().leftPane(), "Delete camera(s)");
     const CameraKey first = program.addCamera("First");
     const CameraKey second = program.addCamera("Second");
-    program.control().deselectAllCameras();
+    program.control().cameras()->deselectAllCameras();
     deleteCameras->trigger();
-    program.control().selectCamera(first, true);
+    program.control().cameras()->selectCamera(first, true);
     program.questions.answer = false;
     deleteCameras->trigger();
     EXPECT_TRUE(program.cameras().hasCamera(first));

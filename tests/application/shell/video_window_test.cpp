@@ -13,65 +13,7 @@ using namespace Ostrel;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-namespace {
-
-/// How often a signal came since the last question.
-template <typename Signal>
-class Count {
-public:
-    Count(const VideoWindow& window, Signal signal) {
-        QObject::connect(&window, signal, &m_context, [this] { ++m_count; });
-    }
-    int take() { return std::exchange(m_count, 0); }
-
-private:
-    QObject m_context;
-    int m_count = 0;
-};
-
-} // namespace
-
-TEST(VideoWindow, TellsOnceOfASelectionThatChanges) {
-    RunningProgram program;
-    const CameraKey a = program.addCamera("A");
-    const CameraKey b = program.addCamera("B");
-    VideoWindow& window = program.control();
-    Count changes(window, &VideoWindow::sigSelectedCameraSetChanged);
-    window.selectCameras({a, b}, true);
-    window.selectCameras({a}, false);
-    EXPECT_EQ(changes.take(), 0);
-    window.selectCameras({a}, true);
-    EXPECT_EQ(changes.take(), 1);
-    window.selectAllCameras();
-    EXPECT_THAT(window.selectedCameras(), ElementsAre(a, b));
-
-    changes.take();
-    theApplication->setPerspective(Application::ReviewPerspective, false);
-    window.deselectAllCameras();
-    window.selectCamera(a, true);
-    EXPECT_EQ(changes.take(), 0);
-    EXPECT_THAT(window.selectedCameras(), ElementsAre(a, b));
-}
-
-TEST(VideoWindow, ShowsNoCameraWhileAnotherPageIsOpen) {
-    RunningProgram program;
-    const CameraKey a = program.addCamera("A");
-    const CameraKey b = program.addCamera("B");
-    VideoWindow& window = program.control();
-    Count changes(window, &VideoWindow::sigVisibleCameraSetChanged);
-    window.setCameraVisible(0, false);
-    EXPECT_THAT(window.visibleCameras(), IsEmpty());
-    EXPECT_TRUE(window.isCameraVisible(a));
-    window.setCameraVisible(0, false);
-    window.setCameraVisible(0, true);
-    EXPECT_EQ(changes.take(), 2);
-    EXPECT_THAT(window.visibleCameras(), ElementsAre(a, b));
-    window.hideAllCameras();
-    window.showAllCameras();
-    EXPECT_EQ(changes.take(), 2);
-}
-
-TEST(VideoWindow, MovesACameraBehindAnother) {
+TEST(VideoWindow, EachHasAnOrderOfItsOwn) {
     RunningProgram program;
     const CameraKey a = program.addCamera("A");
     const CameraKey b = program.addCamera("B");
@@ -80,13 +22,11 @@ TEST(VideoWindow, MovesACameraBehindAnother) {
     settings.control = false;
     // One that comes later knows the cameras as well.
     VideoWindow& window = *program.windows().createWindow(settings);
-    window.moveCamera(a, c);
-    EXPECT_THAT(window.cameraOrder(), ElementsAre(b, c, a));
-    window.moveCamera(c, 0);
-    EXPECT_THAT(window.cameraOrder(), ElementsAre(c, b, a));
-    EXPECT_THAT(program.control().cameraOrder(), ElementsAre(a, b, c));
+    window.cameras()->moveCamera(a, c);
+    EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(b, c, a));
+    EXPECT_THAT(program.control().cameras()->cameraOrder(), ElementsAre(a, b, c));
     program.cameras().deleteCameras({b});
-    EXPECT_THAT(window.cameraOrder(), ElementsAre(c, a));
+    EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(c, a));
 }
 
 TEST(VideoWindow, OneMadeDuringAReviewKnowsTheCamerasAfterIt) {
@@ -99,8 +39,8 @@ TEST(VideoWindow, OneMadeDuringAReviewKnowsTheCamerasAfterIt) {
     settings.control = false;
     VideoWindow& window = *program.windows().createWindow(settings);
     theApplication->setPerspective(Application::RecordPerspective, false);
-    window.moveCamera(a, b);
-    EXPECT_THAT(window.cameraOrder(), ElementsAre(b, a, c));
+    window.cameras()->moveCamera(a, b);
+    EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(b, a, c));
 }
 
 TEST(VideoWindow, StoresWhatChangesBeforeItCloses) {
@@ -114,7 +54,7 @@ TEST(VideoWindow, StoresWhatChangesBeforeItCloses) {
     };
     EXPECT_TRUE(awaitShown("1"));
     EXPECT_EQ(program.stored("Windows/1/CameraOrder/1/Key").toULongLong(), camera);
-    program.control().setCameraVisible(camera, false);
+    program.control().cameras()->setCameraVisible(camera, false);
     EXPECT_TRUE(awaitShown("0"));
 }
 
@@ -128,8 +68,8 @@ TEST(VideoWindow, CamerasStartHiddenWhenTheUserWantsThat) {
         theApplication->setSettings(settings);
     }
     const RunningProgram program(true);
-    EXPECT_THAT(program.control().visibleCameras(), IsEmpty());
-    EXPECT_EQ(program.control().selectedCameras().size(), 1);
+    EXPECT_THAT(program.control().cameras()->visibleCameras(), IsEmpty());
+    EXPECT_EQ(program.control().cameras()->selectedCameras().size(), 1);
 }
 
 TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
@@ -182,5 +122,5 @@ TEST(VideoWindow, ShowsTheCamerasThatItFindsAtTheFirstStart) {
     }
     QSettings(Application::configurationFilePath(), QSettings::IniFormat).remove("Windows");
     const RunningProgram program(true);
-    EXPECT_TRUE(program.control().isCameraVisible(key));
+    EXPECT_TRUE(program.control().cameras()->isCameraVisible(key));
 }

@@ -84,7 +84,7 @@ TEST(WindowManager, KnowsWhichCamerasNoWindowShows) {
     RunningProgram program;
     const CameraKey shown = program.addCamera("Shown");
     const CameraKey hidden = program.addCamera("Hidden");
-    program.control().setCameraVisible(hidden, false);
+    program.control().cameras()->setCameraVisible(hidden, false);
     EXPECT_THAT(program.windows().visibleCameras(true), ElementsAre(shown));
     EXPECT_THAT(program.windows().visibleCameras(false), ElementsAre(hidden));
 }

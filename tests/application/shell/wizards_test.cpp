@@ -98,7 +98,7 @@ TEST(NewCameraWizard, MakesTheCameraThatTheUserDescribes) {
     EXPECT_EQ(settings.DriverModel, "Zoom");
     EXPECT_EQ(settings.FrameSkip, 3);
     EXPECT_EQ(theApplication->settings().WizLastModel, "Zoom");
-    EXPECT_TRUE(program.control().isCameraVisible(key));
+    EXPECT_TRUE(program.control().cameras()->isCameraVisible(key));
 }
 
 TEST(NewCameraWizard, CompressesWithTheFilterAsItWasConfigured) {
@@ -174,7 +174,7 @@ TEST(NewCameraGroupWizard, StartsWithTheSelectedCameras) {
     RunningProgram program;
     const CameraKey first = program.addCamera("First");
     const CameraKey second = program.addCamera("Second");
-    program.control().selectCamera(second, true);
+    program.control().cameras()->selectCamera(second, true);
     const auto run = [&](std::function<void(QWizard&)> steps) {
         return withWizard(steps, [&] { return NewCameraGroupWizard(&program.control()).exec(); });
     };
@@ -190,7 +190,7 @@ TEST(NewCameraGroupWizard, StartsWithTheSelectedCameras) {
     ASSERT_EQ(program.cameras().cameraGroups().size(), 1);
     EXPECT_THAT(program.cameras().cameraGroups().begin()->second->cameraKeys(), ElementsAre(first, second));
 
-    program.control().deselectAllCameras();
+    program.control().cameras()->deselectAllCameras();
     EXPECT_FALSE(run([](QWizard& wizard) {
         wizard.next();
         wizard.button(QWizard::FinishButton)->click();

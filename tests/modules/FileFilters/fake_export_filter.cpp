@@ -5,6 +5,7 @@
 
 #include <boost/make_shared.hpp>
 
+#include <QFile>
 #include <QMap>
 #include <QPoint>
 
@@ -66,6 +67,8 @@ public:
     bool clearInstances() override { return answer("clearInstances"); }
     bool openInstance(QString path, bool oneFilePerFrame, Common::DataTypeHandle type,
                       int instance) override {
+        if (fakeExportFilter.makesFiles)
+            QFile(path).open(QFile::WriteOnly);
         return answer("openInstance", path, int(oneFilePerFrame), type, instance);
     }
     bool writeFrame(QString path, Common::FrameHandle frame, unsigned instance) override {

@@ -5,6 +5,8 @@
 #include "tests/application/engine/operations/operations_test.h"
 #include "tests/application/engine/operations/recorded_frames.h"
 
+#include <QCoreApplication>
+
 /// The whole engine with a recording open for review, and the fake format to export it to.
 class ActiveRecordingTest : public OperationsTest {
 protected:
@@ -18,21 +20,18 @@ protected:
 
     void SetUp() override {
         OperationsTest::SetUp();
-        install(std::make_unique<TestRecordings>());
+        recording->name = "Recording_2024-05-01_13_45_10";
+        recording->path = QCoreApplication::applicationFilePath();
+        recording->reader = reader;
+        recording->cameraData = boost::make_shared<std::vector<Lumetra::ExportFilter::CameraDataHandle>>();
+        recordings->addRecording(recording->name, recording);
+        ASSERT_TRUE(recordings->openRecording(recording->name));
         Ostrel::Questions::install(std::unique_ptr<Ostrel::Questions>(person = new Person));
         filter = openFilter("fake export filter");
     }
     void TearDown() override {
         filter.reset();
         OperationsTest::TearDown();
-    }
-    void install(std::unique_ptr<TestRecordings> installed) {
-        recordings = installed.get();
-        Ostrel::Recordings::install(std::move(installed));
-        recordings->active = boost::make_shared<Ostrel::RecordingInfo>();
-        recordings->active->name = "Recording_2024-05-01_13_45_10";
-        recordings->active->cameraData =
-            boost::make_shared<std::vector<Lumetra::ExportFilter::CameraDataHandle>>();
     }
 
     static Ostrel::ExportFilterWrapper::Handle openFilter(const QString& label) {
@@ -45,7 +44,7 @@ protected:
     Lumetra::ExportFilter::CameraDataHandle addStream(const QString& name, std::uint64_t frames,
                                                       const char* conversionFilter = nullptr) {
         const auto stream = boost::make_shared<Lumetra::ExportFilter::CameraData>();
-        stream->stream = int(recordings->active->cameraData->size());
+        stream->stream = int(recording->cameraData->size());
         stream->name = name;
         stream->frameCount = frames;
         if (frames > 0) {
@@ -55,7 +54,7 @@ protected:
         if (conversionFilter)
             stream->conversion.push_back({conversionFilter});
         stream->dataType = RecordedFrames::dataType();
-        recordings->active->cameraData->push_back(stream);
+        recording->cameraData->push_back(stream);
         application->cameraManager()->addReviewCamera(stream, reader);
         return stream;
     }
@@ -77,6 +76,7 @@ protected:
     }
 
     Person* person = nullptr;
+    const boost::shared_ptr<Ostrel::RecordingInfo> recording = boost::make_shared<Ostrel::RecordingInfo>();
     const boost::shared_ptr<RecordedFrames> reader = boost::make_shared<RecordedFrames>();
     Ostrel::ExportFilterWrapper::Handle filter;
 };

@@ -146,7 +146,7 @@ TEST_F(ExportControlTest, AsksBeforeTheNativeFormatReplacesARecording) {
     EXPECT_FALSE(operations->exportCancelled());
     EXPECT_EQ(exported(0).size(), 10u);
 
-    recordings->active->path =
+    recording->path =
         folder.path() + "/../" + QFileInfo(folder.path()).fileName() + '/' + QFileInfo(file).fileName();
     EXPECT_EQ(raisedText([&] { operations->startExport(request({1})); }),
               "The recording can't be exported into its own file. Choose another folder.");
@@ -168,9 +168,9 @@ TEST_F(ExportControlTest, CancelAtAQuestionEndsTheRequest) {
 
 TEST_F(ExportControlTest, RefusesWhatCannotBeExported) {
     const auto refusal = [this] { return raisedText([this] { operations->startExport(request({1, 2})); }); };
-    const auto recording = std::exchange(recordings->active, nullptr);
+    recordings->closeActiveRecording();
     EXPECT_EQ(refusal(), "No recording is selected");
-    recordings->active = recording;
+    recordings->openRecording(recording->name);
     EXPECT_EQ(refusal(), "The selected recording has no cameras");
     addStream("Cam 1", 0);
     EXPECT_EQ(refusal(), "The selected cameras have no frames");

@@ -18,8 +18,7 @@ protected:
     ExportFileNames names(int stream, const Change& change, std::uint64_t lastFrame = 1499) const {
         const ExportSettingsHandle settings = request();
         change(*settings);
-        return ExportFileNames(*settings, *recordings->active, *recordings->active->cameraData->at(stream),
-                               lastFrame);
+        return ExportFileNames(*settings, *recording, *recording->cameraData->at(stream), lastFrame);
     }
 };
 

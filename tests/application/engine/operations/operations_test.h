@@ -2,19 +2,19 @@
 
 #include "application/engine/displays.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/memory_file_sink.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/engine/questions.h"
-#include "application/engine/recordings.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "tests/application/engine/operations/live_camera.h"
 #include "tests/application/engine/running_application.h"
+#include "tests/application/engine/test_person.h"
 #include "tests/modules/fake_export_filter.h"
 #include "tests/print_qt.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
+#include <QFileInfo>
 #include <QTemporaryDir>
 
 #include <chrono>
@@ -47,56 +47,6 @@ struct TestDisplays : Ostrel::Displays {
     std::map<Ostrel::CameraKey, Display> displays;
 };
 
-/// Keeps what is registered. The test opens one.
-struct TestRecordings : Ostrel::Recordings {
-    Ostrel::RecordingKey activeRecordingKey() override { return active ? active->name : QString(); }
-    boost::shared_ptr<Ostrel::RecordingInfo> activeRecordingInfo() override { return active; }
-    void addRecording(const QString& path, const boost::shared_ptr<Ostrel::FileSink>& reader, bool,
-                      int) override {
-        paths += path;
-        readers.push_back(reader);
-    }
-    void addMemoryRecording(const boost::shared_ptr<Ostrel::MemoryFileSink>& recording, Common::Timestamp,
-                            bool) override {
-        inMemory = recording;
-    }
-    bool closeMemoryRecording() override { return !inMemory; }
-
-    boost::shared_ptr<Ostrel::RecordingInfo> active;
-    QStringList paths;
-    std::vector<boost::shared_ptr<Ostrel::FileSink>> readers;
-    boost::shared_ptr<Ostrel::MemoryFileSink> inMemory;
-};
-
-/// Answers as the test says, and keeps what it was asked and told.
-struct TestPerson : Ostrel::Questions {
-    struct Dialog : Progress {
-        explicit Dialog(TestPerson& person) : person(person) {}
-        void update(const QString& text, int, int) override { person.progress = text; }
-        bool isCancelled() const override { return person.aborts; }
-        TestPerson& person;
-    };
-
-    bool ask(const QString&, const QString& text, bool) override {
-        asked += text;
-        return agrees;
-    }
-    void warn(const QString&, const QString& text) override { asked += text; }
-    std::optional<QString> enterText(const QString&, const QString& label, const QString& text) override {
-        asked += label + ' ' + text;
-        return entry;
-    }
-    std::unique_ptr<Progress> showProgress(const QString&, const QString&) override {
-        return std::make_unique<Dialog>(*this);
-    }
-
-    bool agrees = true;
-    bool aborts = false;
-    std::optional<QString> entry;
-    QStringList asked;
-    QString progress;
-};
-
 /// The whole engine with fake cameras that deliver a frame each millisecond, recorded into the
 /// fake format.
 class OperationsTest : public testing::Test {
@@ -105,7 +55,6 @@ protected:
         qputenv("TZ", "UTC");
         fakeExportFilter.reset();
         Ostrel::Displays::install(std::unique_ptr<Ostrel::Displays>(displays = new TestDisplays));
-        Ostrel::Recordings::install(std::unique_ptr<Ostrel::Recordings>(recordings = new TestRecordings));
         Ostrel::Questions::install(std::unique_ptr<Ostrel::Questions>(person = new TestPerson));
         changeSettings([this](Ostrel::Application::Settings& settings) {
             settings.Record.FileSinkSettings = {format(formatName)};
@@ -121,13 +70,20 @@ protected:
                          [this](Ostrel::Operation operation, Ostrel::CameraKey camera) {
                              announced.push_back({operation, camera, false});
                          });
+        recordings = application->recordingsManager();
+        QObject::connect(recordings, &Ostrel::RecordingsManager::sigRecordingAdded,
+                         [this](const Ostrel::RecordingKey& key) {
+                             const QString path = QFileInfo(recordings->recordingInfo(key)->path).path();
+                             if (key != Ostrel::MEMORY_RECORDING_KEY && !recordedFolders.contains(path))
+                                 recordedFolders += path;
+                         });
         operations->connectSignals();
         application->cameraManager()->connectSignals();
+        recordings->connectSignals();
     }
     void TearDown() override {
         application->close();
         Ostrel::Questions::install(nullptr);
-        Ostrel::Recordings::install(nullptr);
         Ostrel::Displays::install(nullptr);
     }
 
@@ -176,8 +132,10 @@ protected:
     const QTemporaryDir folder;
     RunningApplication application;
     TestDisplays* displays = nullptr;
-    TestRecordings* recordings = nullptr;
+    Ostrel::RecordingsManager* recordings = nullptr;
     TestPerson* person = nullptr;
     Ostrel::OperationManager* operations = nullptr;
     std::vector<Announcement> announced;
+    /// Of each registered recording that of its files.
+    QStringList recordedFolders;
 };

@@ -28,13 +28,21 @@ struct RecordedFrames : Ostrel::FileSink {
         return Common::VideoDataType::create(8, 4, 4, 2, Common::VideoFormat::Monochrome);
     }
 
-    bool frameNumberAtTime(int, Common::Timestamp time, std::uint64_t* number, Common::Timestamp*) override {
+    bool supportsReview() override { return true; }
+    bool openForReading(const QString&) override { return true; }
+    bool closeReading() override { return true; }
+    bool frameNumberAtTime(int, Common::Timestamp time, std::uint64_t* number,
+                           Common::Timestamp* found) override {
         *number = time < firstTime ? 0 : std::uint64_t((time - firstTime) / distance);
+        if (found)
+            *found = timeOf(*number);
         return true;
     }
     bool frameTime(int, std::uint64_t number, Common::Timestamp* time) override {
+        if (number >= firstMissing)
+            return false;
         *time = timeOf(number);
-        return number < firstMissing;
+        return true;
     }
     Common::FrameHandle readFrame(int, std::uint64_t number) override {
         ++readFrames;

@@ -16,6 +16,7 @@ class RecordingControl : public OperationsTest {
 protected:
     void SetUp() override {
         OperationsTest::SetUp();
+        fakeExportFilter.makesFiles = true;
         addCamera(3);
         addCamera(5);
     }
@@ -45,7 +46,7 @@ protected:
         return waitFor([this] { return !operations->isRecording(0); });
     }
     /// Above the folder of its format.
-    QString recordingFolder(int i) const { return QFileInfo(recordings->paths.at(i)).path(); }
+    QString recordingFolder(int i) const { return QFileInfo(recordedFolders.at(i)).path(); }
 };
 
 void expectConsecutive(const std::vector<std::uint32_t>& words) {
@@ -77,7 +78,7 @@ TEST_F(RecordingControl, RecordsTheSelectedCameras) {
                             Announcement{Operation::Record, 3, false},
                             Announcement{Operation::Record, 5, false},
                             Announcement{Operation::Live, 3, false}));
-    EXPECT_EQ(recordings->paths.size(), 1);
+    EXPECT_EQ(recordedFolders.size(), 1);
     EXPECT_EQ(displays->displays[5].recordedFrames, recorded(1).size());
     expectConsecutive(recorded(0));
     expectConsecutive(recorded(1));
@@ -132,7 +133,7 @@ TEST_F(RecordingControl, QuittingWaitsUntilAllIsWritten) {
     writeSlowly();
     startRecording(200);
     application->close();
-    EXPECT_EQ(recordings->paths.size(), 1);
+    EXPECT_EQ(recordedFolders.size(), 1);
     EXPECT_GE(recorded(0).size(), 200u);
     EXPECT_THAT(person->progress.toStdString(), HasSubstr("for 2 cameras."));
     operations = nullptr;
@@ -146,7 +147,7 @@ TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
     EXPECT_TRUE(operations->isRecording(0));
     EXPECT_TRUE(awaitEnd());
     EXPECT_LT(recorded(0).size(), 600u);
-    EXPECT_EQ(recordings->paths.size(), 1);
+    EXPECT_EQ(recordedFolders.size(), 1);
 }
 
 TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
@@ -157,7 +158,7 @@ TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
     operations->startRecording();
     EXPECT_TRUE(awaitEnd());
     EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("Drive is full."));
-    EXPECT_EQ(recordings->paths.size(), 1);
+    EXPECT_EQ(recordedFolders.size(), 1);
 }
 
 TEST_F(RecordingControl, MemoryIsKeptForReviewAndBeforeQuitting) {
@@ -166,15 +167,17 @@ TEST_F(RecordingControl, MemoryIsKeptForReviewAndBeforeQuitting) {
     // The settings of the start hold.
     changeRecordSettings([](auto& record) { record.UseMemoryRecording = false; });
 
+    person->refuses = "close the memory recording";
     EXPECT_FALSE(operations->canClose(true));
-    ASSERT_TRUE(recordings->inMemory);
     EXPECT_TRUE(application->isReviewPerspective());
-    EXPECT_TRUE(recordings->inMemory->openForReading(""));
-    EXPECT_EQ(recordings->inMemory->cameraData()->size(), 2u);
-    EXPECT_THAT(recordings->paths, IsEmpty());
+    ASSERT_EQ(recordings->activeRecordingKey(), MEMORY_RECORDING_KEY);
+    EXPECT_EQ(recordings->activeRecordingInfo()->cameraData->size(), 2u);
+    EXPECT_THAT(recordedFolders, IsEmpty());
     EXPECT_THAT(person->asked.join('\n').toStdString(), HasSubstr("still recording!"));
-    recordings->inMemory.reset();
+    EXPECT_FALSE(operations->canClose(false));
+    person->refuses.clear();
     EXPECT_TRUE(operations->canClose(true));
+    EXPECT_EQ(recordings->recordingCount(), 0);
 }
 
 TEST_F(RecordingControl, MemoryThatCantBeWrittenIsOpenedForReview) {
@@ -186,7 +189,7 @@ TEST_F(RecordingControl, MemoryThatCantBeWrittenIsOpenedForReview) {
     startRecording(30);
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
-    ASSERT_TRUE(recordings->inMemory);
+    EXPECT_EQ(recordings->activeRecordingKey(), MEMORY_RECORDING_KEY);
     EXPECT_TRUE(application->isReviewPerspective());
 }
 
@@ -196,6 +199,7 @@ TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
     for (const auto& [entry, name, message] :
          std::initializer_list<std::tuple<const char*, QString, bool>>{{"Run 7_b-c", "Run 7_b-c", false},
                                                                        {"", "", true},
+                                                                       {" ", "", true},
                                                                        {"a.b", "", true},
                                                                        {"é", "", true},
                                                                        {nullptr, "", false}}) {
@@ -205,7 +209,7 @@ TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
         recordFrames(1);
         operations->stop(false);
         EXPECT_TRUE(awaitEnd());
-        const QString folder = recordingFolder(recordings->paths.size() - 1);
+        const QString folder = recordingFolder(recordedFolders.size() - 1);
         EXPECT_THAT(folder.toStdString(), HasSubstr(name.isEmpty() ? "/Recording_" : name.toStdString()));
         EXPECT_TRUE(QFileInfo::exists(folder));
         EXPECT_EQ(application.messages().size(), messages + message);
@@ -224,7 +228,7 @@ TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
                     Contains("Recording was aborted because at least one camera could not "
                              "start acquisition"));
     }
-    EXPECT_THAT(recordings->paths, IsEmpty());
+    EXPECT_THAT(recordedFolders, IsEmpty());
     // In memory there is no folder, and nothing to ask.
     person->asked.clear();
     changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
@@ -239,7 +243,7 @@ TEST_F(RecordingControl, WithoutAFrameNothingIsLeft) {
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
     EXPECT_TRUE(QDir(folder.path()).isEmpty());
-    EXPECT_THAT(recordings->paths, IsEmpty());
+    EXPECT_THAT(recordedFolders, IsEmpty());
     EXPECT_THAT(application.messages(), ElementsAre("Nothing has been recorded."));
 }
 
@@ -249,12 +253,12 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
         record.AutoRestartRecording = true;
     });
     operations->startRecording();
-    EXPECT_TRUE(waitFor([&] { return recordings->paths.size() == 2; }));
+    EXPECT_TRUE(waitFor([&] { return recordedFolders.size() == 2; }));
     EXPECT_TRUE(operations->isRecording(0));
     recordFrames(1);
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
-    EXPECT_EQ(QSet<QString>(recordings->paths.begin(), recordings->paths.end()).size(), 3);
+    EXPECT_EQ(QSet<QString>(recordedFolders.begin(), recordedFolders.end()).size(), 3);
 }
 
 TEST_F(RecordingControl, SomeFormatsTakeOneCameraOnly) {

@@ -1,4 +1,4 @@
-#include "common/system/raise.h"
+#include "application/engine/recordings.h"
 #include "tests/application/engine/operations/active_recording.h"
 #include "tests/raised_text.h"
 
@@ -7,117 +7,114 @@ using namespace testing;
 
 namespace {
 
-struct TestPlayback : Playback {
-    void addFrameListener(NotifyCameraFrame* receiver) override { receivers.insert(receiver); }
-    void removeFrameListener(NotifyCameraFrame* receiver) override { receivers.erase(receiver); }
-
-    std::set<NotifyCameraFrame*> receivers;
-};
-
-/// Counts those that play: nobody plays unwatched.
-struct TestClock : ReviewClock {
-    boost::shared_ptr<Playback>
-    createPlayback(CameraKey camera, const Lumetra::ExportFilter::CameraDataHandle& stream) override {
-        if (stream->frameCount == 0)
-            Common::raiseUnlogged("It has no frames.");
-        const auto playback = boost::make_shared<TestPlayback>();
-        playbacks[camera] = playback;
-        return playback;
-    }
-    int removeCamera(CameraKey camera) override {
-        EXPECT_TRUE(playbacks.at(camera).expired()) << "not ended";
-        playbacks.erase(camera);
-        return int(std::count_if(playbacks.begin(), playbacks.end(),
-                                 [](const auto& entry) { return !entry.second.lock()->receivers.empty(); }));
-    }
-
-    std::map<CameraKey, boost::weak_ptr<TestPlayback>> playbacks;
-};
-
 class ReviewControlTest : public ActiveRecordingTest {
 protected:
-    struct PlayableLibrary : TestRecordings {
-        boost::shared_ptr<ReviewClock> createReviewClock(bool) override {
-            const auto created = boost::make_shared<TestClock>();
-            clock = created;
-            return created;
-        }
-        void setReviewing(bool reviewing) override { isReviewing = reviewing; }
+    struct TimeLine : Recordings {
+        ReviewManager::Span span() override { return shown; }
+        void reviewStarts(ReviewManager&) override { isReviewing = true; }
+        void reviewStopped() override { isReviewing = false; }
 
-        boost::weak_ptr<TestClock> clock;
+        ReviewManager::Span shown{at(0), at(1000), at(0)};
         bool isReviewing = false;
     };
 
     void SetUp() override {
         ActiveRecordingTest::SetUp();
-        auto installed = std::make_unique<PlayableLibrary>();
-        playable = installed.get();
-        install(std::move(installed));
+        Recordings::install(std::unique_ptr<Recordings>(timeLine = new TimeLine));
     }
-    boost::shared_ptr<TestPlayback> playback(CameraKey camera) const {
-        return playable->clock.lock()->playbacks.at(camera).lock();
+    void TearDown() override {
+        ActiveRecordingTest::TearDown();
+        Recordings::install(nullptr);
     }
-    /// The playback is gone when this returns.
-    void finish(CameraKey camera) const {
-        Playback* const ending = playback(camera).get();
-        emit ending->sigFinished(camera);
-    }
-    NotifyCameraFrame* window(CameraKey camera) const {
-        return static_cast<CameraDisplay*>(&displays->displays[camera]);
+    static Common::Timestamp at(std::uint64_t frame) { return RecordedFrames::timeOf(frame); }
+    /// The numbers of the frames that a window has shown, once there are so many.
+    std::vector<int> shown(CameraKey camera, std::size_t count) {
+        std::vector<int> numbers;
+        for (const std::uint32_t word : displays->displays[camera].await(count))
+            numbers.push_back(int(word & 0xff));
+        return numbers;
     }
 
-    PlayableLibrary* playable = nullptr;
+    TimeLine* timeLine = nullptr;
 };
 
 TEST_F(ReviewControlTest, PlaysWhatItCanToTheWindowsThatShowIt) {
-    addStream("Cam 1", 10);
-    addStream("Cam 2", 0);
-    addStream("Cam 3", 10);
+    addStream("Cam 1", 1000);
+    addStream("Cam 2", 1000);
+    const auto unknown = boost::make_shared<Lumetra::ExportFilter::CameraData>();
+    unknown->stream = 2;
+    unknown->name = "Cam 3";
+    recording->cameraData->push_back(unknown);
     displays->visible = {1};
     operations->startReview(false);
-    EXPECT_THAT(application.messages(),
-                ElementsAre("Review failed to start for camera Cam 2. It has no frames."));
-    EXPECT_TRUE(playable->isReviewing);
-    EXPECT_TRUE(operations->isReviewing(3));
-    EXPECT_FALSE(operations->isReviewing(2));
-    EXPECT_THAT(playback(1)->receivers, ElementsAre(window(1)));
-    EXPECT_THAT(playback(3)->receivers, IsEmpty());
+    EXPECT_THAT(application.messages(), ElementsAre(Truly([](const QString& message) {
+                    return message.startsWith("Review failed to start for camera Cam 3. ");
+                })));
+    EXPECT_TRUE(timeLine->isReviewing);
+    EXPECT_TRUE(operations->isReviewing(2));
+    EXPECT_FALSE(operations->isReviewing(3));
+    EXPECT_THAT(shown(1, 2), Contains(1));
+    EXPECT_THAT(shown(2, 0), IsEmpty());
     // A window that opens meanwhile.
-    operations->addFrameListener(3, window(3));
-    EXPECT_THAT(playback(3)->receivers, SizeIs(1));
+    operations->addFrameListener(2, static_cast<CameraDisplay*>(&displays->displays[2]));
+    displays->visible = {1, 2};
+    shown(2, 1);
 
     operations->stop(false);
     EXPECT_TRUE(operations->isIdle(0));
-    EXPECT_FALSE(playable->isReviewing);
-    EXPECT_TRUE(playable->clock.expired());
+    EXPECT_FALSE(timeLine->isReviewing);
     EXPECT_THAT(announced, ElementsAre(Announcement{Operation::Review, 1, true},
-                                       Announcement{Operation::Review, 3, true},
+                                       Announcement{Operation::Review, 2, true},
                                        Announcement{Operation::Review, 1, false},
-                                       Announcement{Operation::Review, 3, false}));
+                                       Announcement{Operation::Review, 2, false}));
 }
 
 TEST_F(ReviewControlTest, EndsWithTheLastCameraThatSomebodyWatches) {
-    for (const char* name : {"Cam 1", "Cam 2", "Unwatched"})
-        addStream(name, 10);
+    addStream("Cam 1", 2);
+    addStream("Cam 2", 20);
+    addStream("Unwatched", 10);
     displays->visible = {1, 2};
     operations->startReview(false);
-    finish(1);
-    EXPECT_FALSE(operations->isReviewing(1));
+    ASSERT_TRUE(waitFor([this] { return !operations->isReviewing(1); }));
     EXPECT_TRUE(operations->isReviewing(2));
-    EXPECT_TRUE(playable->isReviewing);
-    finish(2);
-    EXPECT_FALSE(operations->isReviewing(0));
-    EXPECT_FALSE(playable->isReviewing);
+    EXPECT_TRUE(timeLine->isReviewing);
+    ASSERT_TRUE(waitFor([this] { return !operations->isReviewing(0); }));
+    EXPECT_FALSE(timeLine->isReviewing);
     EXPECT_EQ(announced.back(), (Announcement{Operation::Review, 3, false}));
+}
+
+TEST_F(ReviewControlTest, BeginsWhereTheTimeLineStandsIfThereAreFramesToCome) {
+    addStream("Cam 1", 100);
+    reader->firstMissing = 100;
+    displays->visible = {1};
+    struct {
+        std::uint64_t current, stop;
+        bool fromBeginning;
+        int first;
+    } const cases[] = {
+        {50, 60, false, 50},  {59, 60, false, 59}, {60, 60, false, 20},
+        {99, 200, false, 20}, {50, 60, true, 20},
+    };
+    std::size_t before = 0;
+    for (const auto& [current, stop, fromBeginning, first] : cases) {
+        changeSettings([=](auto& settings) { settings.Review.StartFromBeginning = fromBeginning; });
+        timeLine->shown = {at(20), at(stop), at(current)};
+        operations->startReview(true);
+        ASSERT_TRUE(waitFor([this] { return !operations->isReviewing(0); }));
+        const std::vector<int> numbers = shown(1, before + 1);
+        EXPECT_EQ(numbers[before], first) << current;
+        before = numbers.size();
+    }
 }
 
 TEST_F(ReviewControlTest, RefusesWhileSomethingElseRuns) {
     const auto refusal = [this] { return raisedText([this] { operations->startReview(false); }); };
-    const auto recording = std::exchange(recordings->active, nullptr);
+    recordings->closeActiveRecording();
     EXPECT_EQ(refusal(), "Cannot start review because no recording is selected.");
-    recordings->active = boost::make_shared<RecordingInfo>();
+    recordings->openRecording(recording->name);
+    const auto streams = std::exchange(recording->cameraData, nullptr);
     EXPECT_EQ(refusal(), "Cannot start review because the recording has no cameras.");
-    recordings->active = recording;
+    recording->cameraData = streams;
     addStream("Cam 1", 10);
 
     addCamera(7);

@@ -75,21 +75,6 @@ protected:
                                                    key);
         displays->selected.insert(key);
     }
-    /// For review, as the program's registry does.
-    void openRecording() {
-        ASSERT_EQ(recordings->paths.size(), 1);
-        const QFileInfoList files = QDir(recordings->paths[0]).entryInfoList(QDir::Files);
-        ASSERT_EQ(files.size(), 1);
-        const auto info = boost::make_shared<RecordingInfo>();
-        info->reader = recordings->readers[0];
-        info->path = files[0].filePath();
-        info->name = files[0].completeBaseName();
-        ASSERT_TRUE(info->reader->openForReading(info->path));
-        info->cameraData = info->reader->cameraData();
-        for (const auto& stream : *info->cameraData)
-            application->cameraManager()->addReviewCamera(stream, info->reader);
-        recordings->active = info;
-    }
     /// All cameras, into the format with its usual settings.
     ExportSettingsHandle exportTo(const QString& format, const QString& folder) const {
         const auto request = boost::make_shared<ExportSettings>();
@@ -137,19 +122,20 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
 
-    openRecording();
-    ASSERT_EQ(recordings->active->cameraData->size(), cameras.size());
+    const auto recording = recordings->activeRecordingInfo();
+    ASSERT_TRUE(recording);
+    ASSERT_EQ(recording->cameraData->size(), cameras.size());
     Lumetra::ExportFilter::EventMarkers events;
-    EXPECT_TRUE(recordings->active->reader->eventMarkers(events));
+    EXPECT_TRUE(recording->reader->eventMarkers(events));
     EXPECT_EQ(events.size(), 1u);
 
-    const Common::Timestamp start = recordings->active->cameraData->front()->firstTime;
+    const Common::Timestamp start = recording->cameraData->front()->firstTime;
     const Common::Timestamp from = start + 3 * Common::Timestamp::ticksPerSecond;
     const Common::Timestamp to = start + 4 * Common::Timestamp::ticksPerSecond;
     /// The clip's pictures in each recorded stream, and how many lie between the two times.
     std::map<CameraHandle, std::vector<int>> pictures;
     std::map<CameraHandle, int> picturesBetween;
-    for (const auto& stream : *recordings->active->cameraData) {
+    for (const auto& stream : *recording->cameraData) {
         const CameraKey key = cameras.at(std::size_t(stream->stream));
         const CameraHandle camera = application->cameraManager()->reviewCamera(CameraKey(stream->stream) + 1);
         EXPECT_EQ(camera->name(), QStringLiteral("Cam %1").arg(key));
@@ -197,13 +183,14 @@ TEST_F(RecordingRoad, ACameraExportedAloneStaysItself) {
     serveEvents(500ms);
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
-    openRecording();
+    const auto recording = recordings->activeRecordingInfo();
+    ASSERT_TRUE(recording);
 
     const QTemporaryDir exports;
     const ExportSettingsHandle request = exportTo(formatName, exports.path());
     request->cameras = {2};
     carryOut(request);
-    const QString file = exports.filePath(recordings->active->name + ".vl");
+    const QString file = exports.filePath(recording->name + ".vl");
     ASSERT_TRUE(request->filter->openForReading(file));
     const auto streams = request->filter->cameraData();
     ASSERT_EQ(streams->size(), 1u);
@@ -253,9 +240,8 @@ TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     serveEvents(500ms);
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
-    EXPECT_THAT(recordings->paths,
-                UnorderedElementsAre(folder.filePath("Run 7/bitmap"), folder.filePath("Run 7/tiff"),
-                                     folder.filePath("Run 7/" + formatName)));
+    // The others can't be reviewed.
+    EXPECT_THAT(recordedFolders, ElementsAre(folder.filePath("Run 7/" + formatName)));
     EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/bitmap/Cam 10/Image_000001.bmp")));
     EXPECT_GT(QFileInfo(folder.filePath("Run 7/tiff/Run 7_Cam 10.tif")).size(), 0);
     EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/" + formatName + "/Run 7.vl")));

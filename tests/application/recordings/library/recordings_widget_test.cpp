@@ -36,7 +36,7 @@ protected:
         throw std::runtime_error("no such action");
     }
 
-    RecordingsWidget page{&program.control()};
+    RecordingsWidget page;
     RecordingsTable& table = *page.findChild<RecordingsTable*>();
 };
 

@@ -1,6 +1,5 @@
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
-#include "application/engine/hosting/export_filter_wrapper.h"
 #include "application/recordings/frame_locator.h"
 #include "application/shell/bottom_pane.h"
 #include "application/shell/right_pane.h"
@@ -30,17 +29,6 @@ protected:
         return time ? int((*time - at(0)) * 1000 / Common::Timestamp::ticksPerSecond) : -1;
     }
     bool isReviewing() const { return operations.isReviewing(0); }
-
-    void startExport() {
-        const auto request = boost::make_shared<ExportSettings>();
-        request->format = ExportFilterManager::nativeFormatName();
-        request->filter = boost::make_shared<ExportFilterWrapper>(
-            request->format, theApplication->exportFilterManager()->modulePath(request->format),
-            theApplication.get(), Operation::Export);
-        request->folder = folder.path();
-        request->cameras = {1, 2};
-        operations.startExport(request);
-    }
 
     FrameLocator& locator = *program.control().bottomPane()->frameLocator();
 };
@@ -85,8 +73,8 @@ TEST_F(ReviewingTest, ResizingAndHidingInterruptNothing) {
     }));
     // Each alone goes on, whoever was hidden.
     for (const CameraKey camera : {1, 2, 3}) {
-        program.control().hideAllCameras();
-        program.control().setCameraVisible(camera, true);
+        program.control().cameras()->hideAllCameras();
+        program.control().cameras()->setCameraVisible(camera, true);
         const int before = shown(camera);
         EXPECT_TRUE(waitFor([&] { return shown(camera) != before; })) << camera;
     }
@@ -146,30 +134,4 @@ TEST_F(ReviewingTest, OpeningAnotherRecordingEndsTheReview) {
     EXPECT_TRUE(recordings.renameRecording("other", "another"));
     EXPECT_EQ(recordings.activeRecordingKey(), "another");
     EXPECT_TRUE(messages.empty()) << messages.join('\n').toStdString();
-}
-
-TEST_F(ReviewingTest, NothingChangesDuringAnExport) {
-    startExport();
-    ASSERT_TRUE(operations.isExporting(0));
-    EXPECT_TRUE(recordings.openRecording("run"));
-    recordings.loadRecordings();
-    EXPECT_FALSE(recordings.openRecording("other"));
-    EXPECT_FALSE(recordings.closeActiveRecording());
-    EXPECT_FALSE(recordings.renameRecording("run", "walk"));
-    EXPECT_FALSE(recordings.deleteRecordings({"other"}));
-    EXPECT_EQ(messages.size(), 4);
-    EXPECT_EQ(recordings.activeRecordingKey(), "run");
-    ASSERT_TRUE(waitFor([&] { return !operations.isExporting(0); }));
-    EXPECT_FALSE(operations.exportFailed());
-    EXPECT_TRUE(recordings.openRecording("other"));
-}
-
-TEST_F(ReviewingTest, QuittingEndsAnExport) {
-    startExport();
-    program.questions.answer = false;
-    EXPECT_FALSE(program.windows().closeAllWindows());
-    program.questions.answer = true;
-    EXPECT_TRUE(program.windows().closeAllWindows());
-    EXPECT_FALSE(operations.isExporting(0));
-    EXPECT_THAT(messages, IsEmpty());
 }

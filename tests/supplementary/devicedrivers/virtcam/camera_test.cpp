@@ -3,6 +3,9 @@
 #include "tests/print_qt.h"
 #include "tests/supplementary/devicedrivers/virtcam/virtual_camera_test.h"
 
+#include <QApplication>
+#include <QFileInfo>
+
 #include <array>
 #include <chrono>
 #include <future>
@@ -58,6 +61,22 @@ private:
     int m_argc = 0;
     QCoreApplication m_application{m_argc, nullptr};
 };
+
+/// In a process of its own, as the application stays.
+TEST_F(VirtualCameraTest, GivesAHostWithoutQtAnApplication) {
+    AviFile file;
+    file.addPicture("abc");
+    const CameraConfig config = configFor(write(file.bytes()));
+    const auto opens = [&] {
+        DriverFunctions driver;
+        driver.load(QFileInfo("/proc/self/exe").canonicalPath() + "/DeviceDrivers/virtcam.so");
+        const auto info = std::make_unique<StreamingDeviceInfo>();
+        return driver.sdOpen(0, 0, info.get(), &config, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                             nullptr) &&
+               qobject_cast<QApplication*>(QCoreApplication::instance());
+    };
+    EXPECT_EXIT(std::_Exit(opens() ? 0 : 1), ExitedWithCode(0), "");
+}
 
 TEST_F(ACamera, SaysOnceWhyItCannotPlay) {
     AviFile sound = smallFile(), unknown = smallFile();

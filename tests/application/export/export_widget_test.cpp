@@ -65,7 +65,7 @@ protected:
     }
 
     void makePane() {
-        pane = std::make_unique<ExportWidget>(&program.control());
+        pane = std::make_unique<ExportWidget>(&locator());
         pane->connectSignals();
         EXPECT_TRUE(waitFor([this] { return field("Required") != ""; }));
     }
@@ -198,7 +198,7 @@ TEST_F(ExportWidgetTest, FormatDecidesHowFilesAreMade) {
 
     fakeExportFilter.results["qvOpenExportFilter"] = 0;
     pane.reset();
-    pane = std::make_unique<ExportWidget>(&program.control());
+    pane = std::make_unique<ExportWidget>(&locator());
     EXPECT_EQ(startButton()->toolTip(), "Not ready for export\nNo format selected");
     EXPECT_FALSE(check("Show Configuration Dialog on Export")->isEnabled());
 }
@@ -323,7 +323,7 @@ TEST_F(ExportWidgetTest, StartsOnceTheEstimateHasEnded) {
 
 TEST_F(ExportWidgetTest, CameraWindowShowsHowFarTheExportIs) {
     chooseFolder(folder.path());
-    program.control().showAllCameras();
+    program.control().cameras()->showAllCameras();
     CameraWindow& window = *program.control().rightPane()->videoArea()->cameraWindow(1);
     // The export waits before its first frame, so that the window gets those of this test alone.
     std::atomic<bool> isHeld = true;

@@ -1,6 +1,18 @@
+#include "application/engine/hosting/export_filter_wrapper.h"
 #include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/export_settings.h"
 #include "application/engine/operations/memory_file_sink.h"
-#include "tests/application/recordings/library/library_test.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/review/recordings_manager.h"
+#include "tests/application/engine/review/library_folder.h"
+#include "tests/application/engine/running_application.h"
+#include "tests/application/engine/test_person.h"
+#include "tests/print_qt.h"
+#include "tests/wait_for.h"
+
+#include <gmock/gmock.h>
+
+#include <QSettings>
 
 using namespace Ostrel;
 using namespace testing;
@@ -21,11 +33,80 @@ struct WriteProtected : InMemory {
     bool removeEventMarker(std::uint64_t) override { return false; }
 };
 
+/// The engine with one review directory.
+class RecordingsManagerTest : public Test, protected LibraryFolder {
+protected:
+    RecordingsManagerTest() {
+        Questions::install(std::unique_ptr<Questions>(person));
+        application->setInitialized();
+        recordings.connectSignals();
+    }
+    ~RecordingsManagerTest() override {
+        application->close();
+        Questions::install(nullptr);
+    }
+
+    RecordingsManager& createManager() const {
+        becomeReviewDirectory();
+        application->createManagers();
+        return *application->recordingsManager();
+    }
+    QStringList listed() const {
+        QStringList keys;
+        for (const auto& [key, recording] : recordings.recordingMap())
+            keys += key;
+        return keys;
+    }
+
+    /// Of the open recording.
+    void startExport() {
+        const auto request = boost::make_shared<ExportSettings>();
+        request->format = ExportFilterManager::nativeFormatName();
+        request->filter = boost::make_shared<ExportFilterWrapper>(
+            request->format, theApplication->exportFilterManager()->modulePath(request->format),
+            theApplication.get(), Operation::Export);
+        request->folder = folder.path();
+        request->cameras = {1, 2};
+        application->operationManager()->startExport(request);
+    }
+
+    RunningApplication application;
+    TestPerson* const person = new TestPerson;
+    RecordingsManager& recordings = createManager();
+};
+
 } // namespace
 
 // Which are found
 
-TEST_F(LibraryTest, FindsFilesAndFoldersThatHoldOneRecording) {
+TEST(RecordingsRegistry, FirstRecordingOfANameKeepsIt) {
+    const RunningApplication application;
+    const auto recording = [](const QString& name, int directory) {
+        const auto info = boost::make_shared<RecordingInfo>();
+        info->name = name;
+        info->directoryIndex = directory;
+        return info;
+    };
+    RecordingsManager recordings;
+    QStringList added;
+    QObject::connect(&recordings, &RecordingsManager::sigRecordingAdded,
+                     [&](const RecordingKey& key) { added += key; });
+    EXPECT_TRUE(recordings.addRecording("early", recording("Early", 0)));
+    theApplication->setInitialized();
+    EXPECT_TRUE(recordings.addRecording("run", recording("Run 1", 1)));
+    EXPECT_FALSE(recordings.addRecording("run", recording("Another", 2)));
+
+    // Nobody is told of what the start-up finds.
+    EXPECT_THAT(added, ElementsAre("run"));
+    EXPECT_EQ(recordings.recordingName("run"), "Run 1");
+    EXPECT_EQ(recordings.recordingName("gone"), "[Recording Key: gone]");
+    EXPECT_EQ(recordings.recordingInfo("gone"), nullptr);
+    EXPECT_EQ(recordings.activeRecordingInfo(), nullptr);
+    EXPECT_THAT(recordings.recordingsInDirectory(1), ElementsAre("run"));
+    EXPECT_THAT(recordings.recordingsInDirectory(2), IsEmpty());
+}
+
+TEST_F(RecordingsManagerTest, FindsFilesAndFoldersThatHoldOneRecording) {
     for (const char* name : {"b.vl", "a.vl", "R1/Ostrel Video Library/R1.vl", "P/x.vl", "P/y.vl", "D/E/m.vl",
                              "D/E/F/z.vl", "../Q/q.vl", "notes.txt", "b.second.vl"})
         touch(name);
@@ -43,7 +124,7 @@ TEST_F(LibraryTest, FindsFilesAndFoldersThatHoldOneRecording) {
     EXPECT_TRUE(recordings.previousRecording("R1").isNull());
 }
 
-TEST_F(LibraryTest, DirectoriesFollowTheSettings) {
+TEST_F(RecordingsManagerTest, DirectoriesFollowTheSettings) {
     touch("mine.vl");
     for (const char* name : {"../Exported/out.vl", "../Recorded/run.vl"})
         touch(name);
@@ -90,7 +171,7 @@ TEST_F(LibraryTest, DirectoriesFollowTheSettings) {
 
 // What is open
 
-TEST_F(LibraryTest, OpenRecordingHasItsCamerasAndEvents) {
+TEST_F(RecordingsManagerTest, OpenRecordingHasItsCamerasAndEvents) {
     record("run.vl", {100, 50});
     record("other.vl", {1});
     recordings.loadRecordings();
@@ -101,9 +182,11 @@ TEST_F(LibraryTest, OpenRecordingHasItsCamerasAndEvents) {
     const auto run = recordings.activeRecordingInfo();
     EXPECT_EQ(run->start, at(0));
     EXPECT_EQ(run->stop, at(990));
-    ASSERT_EQ(program.cameras().cameras(true).size(), 2);
-    EXPECT_EQ(program.cameras().reviewCamera(2)->name(), "Camera 2");
-    EXPECT_EQ(RunningProgram::stored("RecordingsManager/ActiveRecording"), "run");
+    ASSERT_EQ(application->cameraManager()->cameras(true).size(), 2);
+    EXPECT_EQ(application->cameraManager()->reviewCamera(2)->name(), "Camera 2");
+    EXPECT_EQ(QSettings(Application::configurationFilePath(), QSettings::IniFormat)
+                  .value("RecordingsManager/ActiveRecording"),
+              "run");
 
     recordings.addEvent(at(100), true, "Start");
     recordings.addEvent(at(100), true, "Again");
@@ -118,7 +201,7 @@ TEST_F(LibraryTest, OpenRecordingHasItsCamerasAndEvents) {
     EXPECT_FALSE(recordings.eventName(at(200), name));
 
     ASSERT_TRUE(recordings.openRecording("other"));
-    EXPECT_EQ(program.cameras().cameras(true).size(), 1);
+    EXPECT_EQ(application->cameraManager()->cameras(true).size(), 1);
     // Read anew from the file.
     recordings.loadRecordings();
     ASSERT_TRUE(recordings.openRecording("run"));
@@ -128,12 +211,13 @@ TEST_F(LibraryTest, OpenRecordingHasItsCamerasAndEvents) {
     EXPECT_FALSE(recordings.openRecording("other"));
     EXPECT_FALSE(recordings.openRecording("unknown"));
     EXPECT_EQ(recordings.activeRecordingKey(), "");
-    EXPECT_TRUE(program.cameras().cameras(true).empty());
-    EXPECT_THAT(messages, ElementsAre("Failed to open recording file.\n\nFile does not exist."));
+    EXPECT_TRUE(application->cameraManager()->cameras(true).empty());
+    EXPECT_THAT(application.messages(),
+                ElementsAre("Failed to open recording file.\n\nFile does not exist."));
     EXPECT_THAT(opened, ElementsAre("run", "other", "other", "run", ""));
 }
 
-TEST_F(LibraryTest, EventsThatTheFileRefusesAreTold) {
+TEST_F(RecordingsManagerTest, EventsThatTheFileRefusesAreTold) {
     const auto info = boost::make_shared<RecordingInfo>();
     info->name = "run";
     info->path = touch("run.vl");
@@ -144,11 +228,12 @@ TEST_F(LibraryTest, EventsThatTheFileRefusesAreTold) {
     recordings.removeEvent(at(0));
     recordings.addEvent(at(10), true, "Stop");
     EXPECT_THAT(info->events, ElementsAre(Pair(at(0), "Start")));
-    EXPECT_THAT(messages, ElementsAre("The event marker can't be removed from recording \"run\".",
-                                      "The event marker can't be stored in recording \"run\"."));
+    EXPECT_THAT(application.messages(),
+                ElementsAre("The event marker can't be removed from recording \"run\".",
+                            "The event marker can't be stored in recording \"run\"."));
 }
 
-TEST_F(LibraryTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
+TEST_F(RecordingsManagerTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
     QFile file(touch("torn.vl"));
     ASSERT_TRUE(file.open(QFile::WriteOnly));
     file.write(QByteArray(10'000, 'x'));
@@ -156,14 +241,14 @@ TEST_F(LibraryTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
     recordings.loadRecordings();
     EXPECT_FALSE(recordings.openRecording("torn"));
     EXPECT_EQ(recordings.activeRecordingKey(), "");
-    ASSERT_FALSE(messages.empty());
-    EXPECT_THAT(messages.back().toStdString(),
+    ASSERT_FALSE(application.messages().empty());
+    EXPECT_THAT(application.messages().back().toStdString(),
                 HasSubstr("Failed to open recording file \"" + path("Library/torn.vl").toStdString() + '"'));
 }
 
 // In memory
 
-TEST_F(LibraryTest, RecordingInMemoryIsNeverDroppedUnasked) {
+TEST_F(RecordingsManagerTest, RecordingInMemoryIsNeverDroppedUnasked) {
     record("run.vl", {1});
     recordings.loadRecordings();
     recordings.addMemoryRecording(boost::make_shared<InMemory>(), at(0), true);
@@ -174,13 +259,13 @@ TEST_F(LibraryTest, RecordingInMemoryIsNeverDroppedUnasked) {
     recordings.loadRecordings();
     EXPECT_EQ(recordings.activeRecordingKey(), MEMORY_RECORDING_KEY);
 
-    program.questions.answer = false;
+    person->agrees = false;
     EXPECT_TRUE(recordings.openRecording("run"));
     EXPECT_TRUE(recordings.containsRecording(MEMORY_RECORDING_KEY));
     // Nor is it when another one is open.
-    EXPECT_FALSE(program.windows().closeAllWindows());
-    EXPECT_EQ(program.questions.heard.size(), 2);
-    program.questions.answer = true;
+    EXPECT_FALSE(application->operationManager()->canClose(true));
+    EXPECT_EQ(person->asked.size(), 2);
+    person->agrees = true;
     QStringList gone;
     QObject::connect(&recordings, &RecordingsManager::sigRecordingsDeleted,
                      [&](const RecordingKeySet& keys) { gone += *keys.begin(); });
@@ -191,7 +276,7 @@ TEST_F(LibraryTest, RecordingInMemoryIsNeverDroppedUnasked) {
 
 // On the disk
 
-TEST_F(LibraryTest, RenamingTakesTheRecordingsFolderAlong) {
+TEST_F(RecordingsManagerTest, RenamingTakesTheRecordingsFolderAlong) {
     record("R1/Ostrel Video Library/R1.vl", {10});
     record("plain.vl", {10});
     touch("R1/TIFF/R1.tif");
@@ -201,7 +286,7 @@ TEST_F(LibraryTest, RenamingTakesTheRecordingsFolderAlong) {
     for (const char* name : {"Run.1", "", " ", "../R2", "plain", "R1", "Größe"})
         EXPECT_FALSE(recordings.renameRecording("R1", name)) << name;
     EXPECT_EQ(onDisk(), before);
-    EXPECT_EQ(messages.size(), 6);
+    EXPECT_EQ(application.messages().size(), 6);
 
     EXPECT_TRUE(recordings.renameRecording("R1", "Run 1"));
     EXPECT_THAT(onDisk(),
@@ -213,7 +298,7 @@ TEST_F(LibraryTest, RenamingTakesTheRecordingsFolderAlong) {
     EXPECT_THAT(listed(), ElementsAre("Run 1", "simple"));
 }
 
-TEST_F(LibraryTest, RenamingOutsideTheReviewDirectoriesLeavesFoldersAlone) {
+TEST_F(RecordingsManagerTest, RenamingOutsideTheReviewDirectoriesLeavesFoldersAlone) {
     const QString file = record("../Elsewhere/Deep/run.vl", {1});
     const auto reader = boost::make_shared<FileSink>(
         FileSink::Settings{ExportFilterManager::nativeFormatName(), path("Written")}, Operation::Review);
@@ -222,7 +307,7 @@ TEST_F(LibraryTest, RenamingOutsideTheReviewDirectoriesLeavesFoldersAlone) {
     EXPECT_TRUE(QFile::exists(path("Elsewhere/Deep/walk.vl")));
 }
 
-TEST_F(LibraryTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
+TEST_F(RecordingsManagerTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
     touch("Exports/run.vl");
     touch("Exports/other.tif");
     change([this](Application::Settings& settings) {
@@ -234,7 +319,7 @@ TEST_F(LibraryTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
     EXPECT_THAT(onDisk(), ElementsAre("Exports", "Exports/other.tif", "Exports/walk.vl"));
 }
 
-TEST_F(LibraryTest, DeletingTakesEmptyFoldersAlong) {
+TEST_F(RecordingsManagerTest, DeletingTakesEmptyFoldersAlong) {
     record("R1/Ostrel Video Library/R1.vl", {10});
     touch("R2/Ostrel Video Library/R2.vl");
     touch("R2/TIFF/R2.tif");
@@ -248,12 +333,50 @@ TEST_F(LibraryTest, DeletingTakesEmptyFoldersAlong) {
     EXPECT_TRUE(listed().empty());
 }
 
-TEST_F(LibraryTest, WhatCantBeDeletedStaysListed) {
+TEST_F(RecordingsManagerTest, WhatCantBeDeletedStaysListed) {
     touch("a.vl");
     touch("b.vl");
     recordings.loadRecordings();
     QFile::remove(path("Library/a.vl"));
     EXPECT_FALSE(recordings.deleteRecordings({"a", "b"}));
     EXPECT_THAT(listed(), ElementsAre("a"));
-    EXPECT_THAT(messages, ElementsAre("Failed to delete file \"a.vl\". The file could not be removed."));
+    EXPECT_THAT(application.messages(),
+                ElementsAre("Failed to delete file \"a.vl\". The file could not be removed."));
+}
+
+// During an export
+
+TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
+    record("run.vl", {200, 200});
+    record("other.vl", {10});
+    recordings.loadRecordings();
+    recordings.openRecording("run");
+    startExport();
+    OperationManager& operations = *application->operationManager();
+    ASSERT_TRUE(operations.isExporting(0));
+    EXPECT_TRUE(recordings.openRecording("run"));
+    recordings.loadRecordings();
+    EXPECT_FALSE(recordings.openRecording("other"));
+    EXPECT_FALSE(recordings.closeActiveRecording());
+    EXPECT_FALSE(recordings.renameRecording("run", "walk"));
+    EXPECT_FALSE(recordings.deleteRecordings({"other"}));
+    EXPECT_EQ(application.messages().size(), 4);
+    EXPECT_EQ(recordings.activeRecordingKey(), "run");
+    ASSERT_TRUE(waitFor([&] { return !operations.isExporting(0); }));
+    EXPECT_FALSE(operations.exportFailed());
+    EXPECT_TRUE(recordings.openRecording("other"));
+}
+
+TEST_F(RecordingsManagerTest, QuittingEndsAnExport) {
+    record("run.vl", {200, 200});
+    recordings.loadRecordings();
+    recordings.openRecording("run");
+    startExport();
+    OperationManager& operations = *application->operationManager();
+    person->agrees = false;
+    EXPECT_FALSE(operations.canClose(true));
+    person->agrees = true;
+    EXPECT_TRUE(operations.canClose(true));
+    EXPECT_FALSE(operations.isExporting(0));
+    EXPECT_THAT(application.messages(), IsEmpty());
 }

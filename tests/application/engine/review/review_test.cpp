@@ -1,5 +1,5 @@
 #include "application/engine/operations/camera_manager.h"
-#include "application/engine/review/review_manager.h"
+#include "application/engine/review/review.h"
 #include "common/data/video_data_type.h"
 #include "tests/application/engine/running_application.h"
 #include "tests/wait_for.h"
@@ -138,8 +138,8 @@ public:
             stream->frameCount = times[i].size();
             const CameraKey key = cameras.addReviewCamera(stream, reader);
             windows.emplace(key, screen);
-            playbacks[key] = clock->createPlayback(key, stream);
-            QObject::connect(playbacks[key].get(), &Playback::sigFinished, [this](CameraKey camera) {
+            playbacks[key] = boost::make_shared<Review>(clock, cameras.reviewCamera(key), stream->frameCount);
+            QObject::connect(playbacks[key].get(), &Review::sigFinished, [this](CameraKey camera) {
                 finished.insert(camera);
                 playbacks.erase(camera);
             });
@@ -163,7 +163,7 @@ public:
     Screen screen;
     std::map<CameraKey, Window> windows;
     const boost::shared_ptr<ReviewManager> clock;
-    std::map<CameraKey, boost::shared_ptr<Playback>> playbacks;
+    std::map<CameraKey, boost::shared_ptr<Review>> playbacks;
     std::set<CameraKey> finished;
 };
 

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "application/engine/recording_info.h"
+
+#include <optional>
+
+namespace Ostrel {
+
+/// The one recording that is open for review: its streams are the review cameras, and its file keeps
+/// the event markers. The main thread's own.
+class OpenRecording {
+public:
+    /// In place of the one that was open. Raises when it can't be; `close` clears up then.
+    void open(const boost::shared_ptr<RecordingInfo>& recording);
+    void close();
+    bool isOpen() const { return m_recording != nullptr; }
+
+    /// Without a name the user is asked for one, if he wants names. Returns that of a new marker. What
+    /// the file refuses is told to the user.
+    std::optional<QString> addEvent(Common::Timestamp time, const std::optional<QString>& name);
+    void removeEvent(Common::Timestamp time);
+    /// Empty when there is none at exactly that time.
+    std::optional<QString> eventName(Common::Timestamp time) const;
+
+private:
+    boost::shared_ptr<RecordingInfo> m_recording;
+};
+
+} // namespace Ostrel

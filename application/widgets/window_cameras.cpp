@@ -1,0 +1,216 @@
+#include "application/widgets/window_cameras.h"
+
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/settings.h"
+#include "application/widgets/window_configuration.h"
+
+#include <algorithm>
+
+namespace Ostrel {
+
+namespace {
+
+std::set<CameraKey> allCameras(bool review) {
+    return keysOf(theApplication->cameraManager()->cameras(review));
+}
+
+template <typename Cameras>
+void writeCameras(QSettings& file, const QString& name, const Cameras& cameras) {
+    file.remove(name);
+    file.beginWriteArray(name, int(cameras.size()));
+    int index = 0;
+    for (const CameraKey camera : cameras) {
+        file.setArrayIndex(index++);
+        file.setValue("Key", qulonglong(camera));
+    }
+    file.endArray();
+}
+
+QVector<CameraKey> readCameras(QSettings& file, const QString& name) {
+    QVector<CameraKey> cameras;
+    const int size = file.beginReadArray(name);
+    for (int index = 0; index < size; ++index) {
+        file.setArrayIndex(index);
+        if (file.contains("Key"))
+            cameras += file.value("Key").toULongLong();
+    }
+    file.endArray();
+    return cameras;
+}
+
+std::set<CameraKey> toSet(const QVector<CameraKey>& cameras) {
+    return {cameras.begin(), cameras.end()};
+}
+
+} // namespace
+
+WindowCameras::WindowCameras(WindowId window, bool isControlWindow)
+    : m_window(window), m_isControlWindow(isControlWindow) {}
+
+void WindowCameras::load() {
+    const WindowConfiguration file(m_window);
+    m_selected = toSet(readCameras(*file, "Selected_Cameras"));
+    m_shownInReview = toSet(readCameras(*file, "Visible_Cameras_Review"));
+    m_shownInRecord.clear();
+    if (theApplication->settings().RetainCameraWindowsOnStartup)
+        for (const CameraKey camera : readCameras(*file, "Visible_Cameras_Record"))
+            if (theApplication->cameraManager()->hasCamera(camera))
+                m_shownInRecord.insert(camera);
+    m_order = readCameras(*file, "CameraOrder");
+}
+
+void WindowCameras::save() const {
+    const WindowConfiguration file(m_window);
+    writeCameras(*file, "Selected_Cameras", m_selected);
+    writeCameras(*file, "Visible_Cameras_Record", m_shownInRecord);
+    writeCameras(*file, "Visible_Cameras_Review", m_shownInReview);
+    writeCameras(*file, "CameraOrder", m_order);
+}
+
+void WindowCameras::update() {
+    const std::set<CameraKey> cameras = allCameras(false);
+    const auto isGone = [&](CameraKey camera) { return !cameras.contains(camera); };
+    std::erase_if(m_selected, isGone);
+    std::erase_if(m_shownInRecord, isGone);
+    QVector<CameraKey> order = m_order;
+    for (const CameraKey camera : cameras)
+        if (!order.contains(camera))
+            order += camera;
+    order.erase(std::remove_if(order.begin(), order.end(), isGone), order.end());
+    setCameraOrder(order);
+}
+
+// The selection
+
+void WindowCameras::setSelected(std::set<CameraKey> cameras) {
+    m_selected = std::move(cameras);
+    emit sigSelectedCameraSetChanged();
+}
+
+void WindowCameras::selectCamera(CameraKey camera, bool exclusive) {
+    if (!theApplication->isRecordPerspective())
+        return;
+    std::set<CameraKey> selection = exclusive ? std::set<CameraKey>() : m_selected;
+    selection.insert(camera);
+    setSelected(std::move(selection));
+}
+
+void WindowCameras::selectCameras(const std::set<CameraKey>& cameras, bool exclusive) {
+    if (!theApplication->isRecordPerspective())
+        return;
+    std::set<CameraKey> selection = exclusive ? std::set<CameraKey>() : m_selected;
+    selection.insert(cameras.begin(), cameras.end());
+    if (selection != m_selected)
+        setSelected(std::move(selection));
+}
+
+void WindowCameras::selectCameraGroup(std::uint64_t group) {
+    const std::set<CameraKey> cameras = theApplication->cameraManager()->cameraGroup(group)->cameraKeys();
+    if (!cameras.empty())
+        selectCameras(cameras, true);
+}
+
+void WindowCameras::selectAllCameras() {
+    if (theApplication->isRecordPerspective())
+        setSelected(allCameras(false));
+}
+
+void WindowCameras::deselectCamera(CameraKey camera) {
+    if (!theApplication->isRecordPerspective())
+        return;
+    std::set<CameraKey> selection = m_selected;
+    selection.erase(camera);
+    setSelected(std::move(selection));
+}
+
+void WindowCameras::deselectAllCameras() {
+    if (theApplication->isRecordPerspective())
+        setSelected({});
+}
+
+bool WindowCameras::wasCameraSelected(CameraKey camera) const {
+    return !theApplication->settings().RetainCameraWindowsOnStartup || !m_order.contains(camera) ||
+           isCameraSelected(camera);
+}
+
+// The cameras shown
+
+const std::set<CameraKey>& WindowCameras::shown() const {
+    return theApplication->isReviewPerspective() ? m_shownInReview : m_shownInRecord;
+}
+
+void WindowCameras::setShown(std::set<CameraKey> cameras) {
+    if (cameras == shown())
+        return;
+    (theApplication->isReviewPerspective() ? m_shownInReview : m_shownInRecord) = std::move(cameras);
+    emit sigVisibleCameraSetChanged();
+}
+
+std::set<CameraKey> WindowCameras::visibleCameras() const {
+    if (theApplication->isRecordPerspective() && !m_isVideoAreaShown)
+        return {};
+    if (m_fullScreenCamera)
+        return {m_fullScreenCamera};
+    return shown();
+}
+
+void WindowCameras::setCameraVisible(CameraKey camera, bool visible) {
+    if (camera == 0) {
+        if (std::exchange(m_isVideoAreaShown, visible) != visible && theApplication->isRecordPerspective() &&
+            !m_shownInRecord.empty())
+            emit sigVisibleCameraSetChanged();
+        return;
+    }
+    std::set<CameraKey> cameras = shown();
+    if (visible)
+        cameras.insert(camera);
+    else
+        cameras.erase(camera);
+    setShown(std::move(cameras));
+}
+
+void WindowCameras::showAllCameras() {
+    setShown(allCameras(theApplication->isReviewPerspective()));
+}
+
+void WindowCameras::hideAllCameras() {
+    setShown({});
+}
+
+void WindowCameras::showCameraGroup(std::uint64_t group) {
+    const std::set<CameraKey> cameras = theApplication->cameraManager()->cameraGroup(group)->cameraKeys();
+    if (!cameras.empty())
+        setShown(cameras);
+}
+
+bool WindowCameras::wasCameraHidden(CameraKey camera) const {
+    return theApplication->settings().RetainCameraWindowsOnStartup && m_order.contains(camera) &&
+           !m_shownInRecord.contains(camera);
+}
+
+void WindowCameras::setFullScreen(CameraKey camera) {
+    if (camera == std::exchange(m_fullScreenCamera, camera))
+        return;
+    emit sigFullScreenChanged();
+    emit sigVisibleCameraSetChanged();
+}
+
+// Their order
+
+void WindowCameras::setCameraOrder(const QVector<CameraKey>& order) {
+    if (order == m_order)
+        return;
+    m_order = order;
+    emit sigCameraOrderChanged();
+}
+
+void WindowCameras::moveCamera(CameraKey camera, CameraKey after) {
+    QVector<CameraKey> order = m_order;
+    order.removeAll(camera);
+    // Behind one that isn't there: to the end.
+    const int place = after == 0 ? 0 : order.contains(after) ? order.indexOf(after) + 1 : order.size();
+    order.insert(place, camera);
+    setCameraOrder(order);
+}
+
+} // namespace Ostrel

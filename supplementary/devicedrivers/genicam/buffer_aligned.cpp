@@ -1,0 +1,24 @@
+#include "supplementary/devicedrivers/genicam/buffer_aligned.h"
+
+#include "common/data/buffer_storage.h"
+
+#include <memory>
+
+#include <unistd.h>
+
+namespace Common {
+
+BufferAligned::~BufferAligned() {
+    BufferStorage::release(m_storage, m_storageSize);
+}
+
+std::uint8_t* BufferAligned::allocateData(std::uint64_t size) {
+    const std::size_t pageSize = sysconf(_SC_PAGESIZE);
+    std::size_t room = size + pageSize;
+    m_storageSize = room;
+    m_storage = BufferStorage::allocate(room);
+    void* start = m_storage;
+    return static_cast<std::uint8_t*>(std::align(pageSize, size, start, room));
+}
+
+} // namespace Common

@@ -1,0 +1,166 @@
+#include "supplementary/devicedrivers/genicam/camera_description.h"
+
+#include "common/system/system.h"
+#include "supplementary/devicedrivers/genicam/genicam_url.h"
+
+#include <QDir>
+#include <QFile>
+#include <QRegularExpression>
+#include <QSaveFile>
+#include <QStandardPaths>
+#include <QtEndian>
+
+namespace CameraDescription {
+
+using GenApi::NodeMap;
+using GenApi::Port;
+using GenICam_3_1::LogicalErrorException;
+
+namespace {
+
+/// Of a file as the camera keeps it; the largest known ones have some 2 MiB.
+constexpr std::uint64_t largestFile = 64 << 20;
+
+QByteArray readBytes(Port& port, std::uint64_t address, std::uint64_t length) {
+    if (length == 0 || length > largestFile)
+        throw LogicalErrorException("The camera names a description of " + std::to_string(length) +
+                                    " bytes.");
+    QByteArray bytes(int(length), Qt::Uninitialized);
+    port.read(bytes.data(), address, length);
+    return bytes;
+}
+
+QString readText(Port& port, std::uint64_t address, std::uint64_t length) {
+    return QString::fromLatin1(readBytes(port, address, length).constData());
+}
+
+std::uint32_t readBigEndian(Port& port, std::uint64_t address) {
+    return qFromBigEndian<std::uint32_t>(readBytes(port, address, sizeof(std::uint32_t)).constData());
+}
+
+template <typename Number>
+Number readLittleEndian(Port& port, std::uint64_t address) {
+    return qFromLittleEndian<Number>(readBytes(port, address, sizeof(Number)).constData());
+}
+
+QString cachePath(const QString& fileName) {
+    return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/GenICam/xml/cache/" +
+           fileName;
+}
+
+/// The camera works without the copy.
+void store(const QString& path, const QByteArray& description, CameraServices& services) {
+    QDir().mkpath(QFileInfo(path).path());
+    QSaveFile file(path);
+    if (!file.open(QIODevice::WriteOnly) || file.write(description) != description.size() || !file.commit())
+        services.logVerbose("VRQ: " + path + ": " + file.errorString());
+}
+
+std::unique_ptr<NodeMap> fromFile(const QString& path) {
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        throw LogicalErrorException((path + ": " + file.errorString()).toStdString());
+    return std::make_unique<NodeMap>(file.readAll());
+}
+
+std::unique_ptr<NodeMap> connected(std::unique_ptr<NodeMap> nodes, const std::shared_ptr<Port>& port) {
+    nodes->connectPort(port);
+    return nodes;
+}
+
+// GigE Vision
+
+/// The register with the file's place: the camera's list of descriptions leads there, if it has one.
+std::uint32_t urlRegister(Port& port, std::uint32_t standardRegister) {
+    constexpr std::uint32_t capabilities = 0x0934, hasManifest = 0x08000000;
+    constexpr std::uint32_t manifest = 0x9000, firstEntry = manifest + 8, entrySize = 8;
+    if (!(readBigEndian(port, capabilities) & hasManifest))
+        return standardRegister;
+    try {
+        const std::uint32_t count = readBigEndian(port, manifest) >> 26;
+        return count == 0 ? standardRegister : readBigEndian(port, firstEntry + (count - 1) * entrySize + 4);
+    } catch (const GenICam_3_1::RefusedException&) {
+        return standardRegister;
+    }
+}
+
+std::unique_ptr<NodeMap> fromGigeCamera(Port& port, std::uint32_t standardRegister,
+                                        CameraServices& services) {
+    constexpr std::uint32_t urlLength = 512;
+    const QByteArray text = readBytes(port, urlRegister(port, standardRegister), urlLength);
+    GenicamUrl url;
+    if (!GenicamUrl::parse(url, text))
+        throw LogicalErrorException("The camera keeps no description that can be used.");
+    const QString path = cachePath(url.fileName());
+    if (QFileInfo(path).size() == url.length()) {
+        try {
+            return fromFile(path);
+        } catch (const std::exception&) {
+            // Damaged: the camera has it whole.
+        }
+    }
+    const QByteArray description = readBytes(port, url.address(), url.length());
+    auto nodes = std::make_unique<NodeMap>(description);
+    store(path, description, services);
+    return nodes;
+}
+
+bool hasLocalGigeFile(const CameraServices& services) {
+    const GenicamSettings& settings = services.settings();
+    if (settings.downloadXml || settings.downloadXmlStreamingDeviceId.isEmpty())
+        return !settings.downloadXml;
+    for (const QString& number : settings.downloadXmlStreamingDeviceId.split(',')) {
+        bool isNumber = false;
+        if (number.toInt(&isNumber) == services.streamingDeviceId() && isNumber)
+            return true;
+    }
+    return false;
+}
+
+std::unique_ptr<NodeMap> localGigeFile(const GenicamSettings& settings) {
+    return fromFile(QString(Common::System::userFolder().c_str()) + "/Ventrock/GenICam/Config/gige" +
+                    (settings.useXmlType ? ".xml" : ".zip"));
+}
+
+} // namespace
+
+std::unique_ptr<NodeMap> loadGige(const std::shared_ptr<Port>& port, CameraServices& services) {
+    constexpr std::uint32_t firstUrl = 0x0200, secondUrl = 0x0400;
+    if (hasLocalGigeFile(services))
+        return connected(localGigeFile(services.settings()), port);
+    try {
+        return connected(fromGigeCamera(*port, firstUrl, services), port);
+    } catch (const GenICam_3_1::NoAnswerException&) {
+        throw;
+    } catch (const std::exception& problem) {
+        services.logVerbose(QString("VRQ: ") + problem.what());
+        return connected(fromGigeCamera(*port, secondUrl, services), port);
+    }
+}
+
+// USB3 Vision
+
+std::unique_ptr<NodeMap> loadUsb3(const std::shared_ptr<Port>& port, CameraServices& services) {
+    constexpr std::uint64_t modelName = 0x0044, serialNumber = 0x0144, manifestAddress = 0x01D0;
+    constexpr std::uint64_t textLength = 64;
+    static const QRegularExpression unusual("[^a-zA-Z\\d\\s]");
+    const QString model = readText(*port, modelName, textLength).remove(unusual).replace(' ', '_');
+    const QString serial = readText(*port, serialNumber, textLength).remove(unusual);
+
+    const auto manifest = readLittleEndian<std::uint64_t>(*port, manifestAddress);
+    if (readLittleEndian<std::uint64_t>(*port, manifest) == 0)
+        throw LogicalErrorException("The camera keeps no description.");
+    const std::uint64_t entry = manifest + 8;
+    const bool isZipped = readLittleEndian<std::uint32_t>(*port, entry + 4) >> 10 & 0x3f;
+    const auto address = readLittleEndian<std::uint64_t>(*port, entry + 8);
+    const auto size = readLittleEndian<std::uint64_t>(*port, entry + 16);
+
+    const QString path = cachePath(model + '-' + serial);
+    if (!services.settings().downloadXml)
+        return connected(fromFile(path + ".xml"), port);
+    const QByteArray description = readBytes(*port, address, size);
+    store(path + (isZipped ? ".zip" : ".xml"), description, services);
+    return connected(std::make_unique<NodeMap>(description), port);
+}
+
+} // namespace CameraDescription

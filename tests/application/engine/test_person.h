@@ -1,0 +1,36 @@
+#pragma once
+
+#include "application/engine/questions.h"
+
+#include <QStringList>
+
+/// Answers as the test says, and keeps what it was asked and told.
+struct TestPerson : Ostrel::Questions {
+    struct Dialog : Progress {
+        explicit Dialog(TestPerson& person) : person(person) {}
+        void update(const QString& text, int, int) override { person.progress = text; }
+        bool isCancelled() const override { return person.aborts; }
+        TestPerson& person;
+    };
+
+    bool ask(const QString&, const QString& text, bool) override {
+        asked += text;
+        return agrees && (refuses.isEmpty() || !text.contains(refuses));
+    }
+    void warn(const QString&, const QString& text) override { asked += text; }
+    std::optional<QString> enterText(const QString&, const QString& label, const QString& text) override {
+        asked += label + ' ' + text;
+        return entry;
+    }
+    std::unique_ptr<Progress> showProgress(const QString&, const QString&) override {
+        return std::make_unique<Dialog>(*this);
+    }
+
+    bool agrees = true;
+    /// A part of the question that is answered with no all the same.
+    QString refuses;
+    bool aborts = false;
+    std::optional<QString> entry;
+    QStringList asked;
+    QString progress;
+};

@@ -1,0 +1,122 @@
+#include "application/widgets/window_cameras.h"
+
+#include "application/engine/operations/camera_manager.h"
+#include "application/engine/settings.h"
+#include "application/widgets/window_configuration.h"
+#include "tests/application/engine/operations/live_camera.h"
+#include "tests/application/engine/running_application.h"
+
+#include <gmock/gmock.h>
+
+using namespace Ostrel;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+/// Three live cameras, and no window.
+class WindowCamerasTest : public testing::Test {
+protected:
+    WindowCamerasTest() {
+        application->createManagers();
+        for (CameraKey* key : {&a, &b, &c})
+            *key = application->cameraManager()->addCamera(fakeCameraSettings("Camera"));
+        cameras.update();
+        count(&WindowCameras::sigSelectedCameraSetChanged, selections);
+        count(&WindowCameras::sigVisibleCameraSetChanged, views);
+    }
+    ~WindowCamerasTest() override {
+        WindowConfiguration::close();
+        application->close();
+    }
+    void count(void (WindowCameras::*signal)(), int& changes) {
+        QObject::connect(&cameras, signal, [&changes] { ++changes; });
+    }
+
+    RunningApplication application;
+    WindowCameras cameras{0, true};
+    CameraKey a = 0, b = 0, c = 0;
+    // Signals since the last question
+    int selections = 0, views = 0;
+};
+
+} // namespace
+
+TEST_F(WindowCamerasTest, TellsOnceOfASelectionThatChanges) {
+    cameras.selectCameras({a, b}, true);
+    cameras.selectCameras({a}, false);
+    EXPECT_EQ(std::exchange(selections, 0), 1);
+    cameras.selectCameras({a}, true);
+    EXPECT_EQ(std::exchange(selections, 0), 1);
+    cameras.selectAllCameras();
+    EXPECT_THAT(cameras.selectedCameras(), ElementsAre(a, b, c));
+
+    selections = 0;
+    application->setPerspective(Application::ReviewPerspective, false);
+    cameras.deselectAllCameras();
+    cameras.selectCamera(a, true);
+    EXPECT_EQ(selections, 0);
+    EXPECT_THAT(cameras.selectedCameras(), ElementsAre(a, b, c));
+}
+
+TEST_F(WindowCamerasTest, ShowsNoneWhileAnotherPageIsOpenAndOneInFullScreen) {
+    cameras.showAllCameras();
+    EXPECT_EQ(std::exchange(views, 0), 1);
+    cameras.setCameraVisible(0, false);
+    EXPECT_THAT(cameras.visibleCameras(), IsEmpty());
+    EXPECT_TRUE(cameras.isCameraVisible(a));
+    cameras.setCameraVisible(0, false);
+    cameras.setCameraVisible(0, true);
+    EXPECT_EQ(std::exchange(views, 0), 2);
+    EXPECT_THAT(cameras.visibleCameras(), ElementsAre(a, b, c));
+
+    // The window has made room when the pictures hear of it.
+    int viewsBefore = -1;
+    QObject::connect(&cameras, &WindowCameras::sigFullScreenChanged, [&] { viewsBefore = views; });
+    cameras.setFullScreen(b);
+    EXPECT_EQ(viewsBefore, 0);
+    EXPECT_THAT(cameras.visibleCameras(), ElementsAre(b));
+    cameras.setFullScreen(b);
+    EXPECT_EQ(views, 1);
+    cameras.setFullScreen(0);
+    EXPECT_THAT(cameras.visibleCameras(), ElementsAre(a, b, c));
+}
+
+TEST_F(WindowCamerasTest, MovesACameraBehindAnother) {
+    cameras.moveCamera(a, c);
+    EXPECT_THAT(cameras.cameraOrder(), ElementsAre(b, c, a));
+    cameras.moveCamera(c, 0);
+    EXPECT_THAT(cameras.cameraOrder(), ElementsAre(c, b, a));
+    application->cameraManager()->deleteCameras({b});
+    cameras.update();
+    EXPECT_THAT(cameras.cameraOrder(), ElementsAre(c, a));
+}
+
+TEST_F(WindowCamerasTest, IsStoredWithItsWindow) {
+    cameras.showAllCameras();
+    cameras.setCameraVisible(a, false);
+    cameras.selectCameras({a, b}, true);
+    cameras.moveCamera(c, 0);
+    cameras.save();
+    application->cameraManager()->deleteCameras({b});
+
+    WindowCameras next(0, true);
+    next.load();
+    EXPECT_THAT(next.visibleCameras(), ElementsAre(c));
+    EXPECT_THAT(next.cameraOrder(), ElementsAre(c, a, b));
+    EXPECT_TRUE(next.wasCameraHidden(a));
+    EXPECT_FALSE(next.wasCameraHidden(c));
+    EXPECT_TRUE(next.wasCameraSelected(a));
+    EXPECT_FALSE(next.wasCameraSelected(c));
+
+    // New ones are shown and selected, and all where the user wants that.
+    EXPECT_FALSE(next.wasCameraHidden(c + 1));
+    EXPECT_TRUE(next.wasCameraSelected(c + 1));
+    Application::Settings settings = application->settings();
+    settings.RetainCameraWindowsOnStartup = false;
+    application->setSettings(settings);
+    next.load();
+    EXPECT_THAT(next.visibleCameras(), IsEmpty());
+    EXPECT_FALSE(next.wasCameraHidden(a));
+    EXPECT_TRUE(next.wasCameraSelected(c));
+}
