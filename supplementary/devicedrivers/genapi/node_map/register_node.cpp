@@ -43,7 +43,7 @@ void RegisterNode::Set(const void* bytes, std::size_t length) {
 void RegisterNode::forgetIfShared(const RegisterNode& written) {
     if (m_isKnown && m_port == written.m_port && m_address < written.m_address + written.m_bytes.size() &&
         written.m_address < m_address + m_bytes.size())
-        m_isKnown = false;
+        forget();
 }
 
 EAccessMode RegisterNode::accessBehind(Locks locks) const {
@@ -95,19 +95,41 @@ const std::vector<std::uint8_t>& RegisterNode::bytes() const {
     const PortNode& port = this->port();
     const std::uint64_t address = this->address();
     const std::size_t length = this->length();
-    if (!m_isKnown || m_port != &port || m_address != address || m_bytes.size() != length) {
-        m_isKnown = false;
-        m_port = &port;
-        m_address = address;
-        m_bytes.resize(length);
+    if (m_isKnown && liesAt(port, address, length))
+        return m_bytes;
+
+    m_isKnown = false;
+    m_port = &port;
+    m_address = address;
+    m_bytes.resize(length);
+    const bool isCachable = textOf(Element::Cachable) != "NoCache";
+    // Cameras answer many questions with the bits of one register.
+    const std::vector<RegisterNode*>& registers = family().registers();
+    const auto twin = std::find_if(registers.begin(), registers.end(), [&](const RegisterNode* other) {
+        return other->m_isKnown && other->m_readAt > m_forgottenAt && other->liesAt(port, address, length);
+    });
+    if (isCachable && twin != registers.end()) {
+        m_bytes = (*twin)->m_bytes;
+        m_readAt = (*twin)->m_readAt;
+    } else {
         openPort(port).read(m_bytes.data(), address, length);
-        m_isKnown = textOf(Element::Cachable) != "NoCache";
+        m_readAt = family().nextMoment();
     }
+    m_isKnown = isCachable;
     return m_bytes;
 }
 
-void RegisterNode::store(std::vector<std::uint8_t> bytes) {
+bool RegisterNode::liesAt(const PortNode& port, std::uint64_t address, std::size_t length) const {
+    return m_port == &port && m_address == address && m_bytes.size() == length;
+}
+
+void RegisterNode::forget() {
     m_isKnown = false;
+    m_forgottenAt = family().nextMoment();
+}
+
+void RegisterNode::store(std::vector<std::uint8_t> bytes) {
+    forget();
     m_port = &port();
     m_address = address();
     m_bytes = std::move(bytes);

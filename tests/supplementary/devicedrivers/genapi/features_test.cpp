@@ -173,6 +173,12 @@ TEST_F(EveryKind, KnownValuesAreReadOnce) {
     EXPECT_EQ(readsOf(height), 0) << "another feature";
     EXPECT_EQ(readsOf([this] { integer("Streaming"), integer("Streaming"); }), 2) << "the camera changes it";
 
+    EXPECT_EQ(readsOf([this] { integer("BlackLevel"), integer("IsColour"), integer("ReverseXReg"); }), 1)
+        << "three features in one register";
+    map.GetNode("IsColour")->InvalidateNode();
+    EXPECT_EQ(readsOf([this] { integer("BlackLevel"); }), 0);
+    EXPECT_EQ(readsOf([this] { integer("IsColour"); }), 1) << "what the others know is older";
+
     // A camera that only has even heights.
     feature<IInteger>("Height")->SetValue(101);
     port->set(0x104, std::uint16_t(100));
