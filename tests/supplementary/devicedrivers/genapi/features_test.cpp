@@ -18,6 +18,7 @@ TEST_F(EveryKind, FeaturesStandInTheCamerasMemory) {
     port->set(0x248, -0.125);
 
     EXPECT_EQ(integer("Width"), 640);
+    EXPECT_EQ(integer("WidthSteps"), 39) << "calculated with the limits of another feature";
     EXPECT_EQ(integer("Height"), 480);
     EXPECT_EQ(integer("BinningHorizontal"), 2);
     EXPECT_EQ(feature<IEnumeration>("PixelFormat")->GetIntValue(), 0x01100005);
