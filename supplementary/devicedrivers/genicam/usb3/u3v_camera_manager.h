@@ -58,10 +58,13 @@ public slots:
 
 private:
     std::shared_ptr<U3VCamera> camera() const;
-    std::shared_ptr<U3VCamera> makeCamera(const std::shared_ptr<USBDevice>& device);
+    std::shared_ptr<U3VCamera> makeCamera(const QString& identifier);
     void release();
+    void restart(const std::shared_ptr<U3VCamera>& camera);
+    void setLost();
+    void requestHalt(const QString& identifier, std::uint8_t request, const QString& done,
+                     const QString& failed);
     void applySettings(const QString& identifier, const U3VConfig* settings, bool renewWidget);
-    void tellFailure(const QString& title, const QString& text);
 
     USBDeviceManager m_devices;
 
@@ -72,8 +75,8 @@ private:
     /// A new start of the acquisition, in a thread of its own.
     std::future<void> m_restart;
 
-    /// Whatever its device says.
-    std::atomic<bool> m_isLost = true;
+    /// It must be connected anew, even if its device is there.
+    std::atomic<bool> m_isLost = false;
 
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "supplementary/devicedrivers/genicam/camera_services.h"
-
 #include <QString>
 
 #include <atomic>
@@ -14,7 +12,7 @@
 
 using UsbContext = std::shared_ptr<libusb_context>;
 
-/// Where a USB3 Vision camera takes commands and where its data comes from.
+/// Where a USB3 Vision camera takes commands and where its data comes from. An endpoint of 0: it has none.
 struct U3VEndpoints {
     static constexpr std::uint8_t noInterface = 255;
 
@@ -30,10 +28,10 @@ struct U3VEndpoints {
 /// again it is another device. Any thread may use it.
 class USBDevice {
 public:
-    /// Has exclusive use of one interface of the device.
+    /// Has exclusive use of one interface of the device. Raises `RefusedException` while another program
+    /// has it, `NoAnswerException` when the device is gone.
     class Claim {
     public:
-        /// Waits while another program exchanges something with the camera. Raises `NoAnswerException`.
         Claim(USBDevice& device, std::uint8_t interface);
         Claim(const Claim&) = delete;
         Claim& operator=(const Claim&) = delete;
@@ -47,9 +45,10 @@ public:
     /// Without opening it. Not usable: it is no USB3 Vision camera.
     static U3VEndpoints findEndpoints(libusb_device* device);
 
-    /// Raises the `libusb_error`.
-    USBDevice(UsbContext context, libusb_device* device, const U3VEndpoints& endpoints,
-              CameraServices& services);
+    /// Raises a `libusb_error` when it can't be opened.
+    USBDevice(UsbContext context, libusb_device* device, const U3VEndpoints& endpoints);
+    USBDevice(const USBDevice&) = delete;
+    USBDevice& operator=(const USBDevice&) = delete;
     ~USBDevice();
 
     libusb_context* context() const { return m_context.get(); }
@@ -59,13 +58,13 @@ public:
     const libusb_device_descriptor& descriptor() const { return m_descriptor; }
     bool isUsb3() const { return m_descriptor.bcdUSB >= 0x0300; }
 
-    // As the camera says itself: set once, before anybody else knows the device.
+    // As the camera says itself: set before others know the device.
     QString manufacturer, model, serial;
     QString label() const { return model + ' ' + serial; }
 
     /// Asks it.
     bool isConnected();
-    /// Known without asking.
+    /// As far as is known without asking.
     bool isLost() const { return m_isLost; }
     void setLost() { m_isLost = true; }
 
@@ -74,16 +73,19 @@ public:
     /// One transfer of such an exchange. Returns the bytes that came or went, or a `libusb_error`.
     int controlTransfer(void* data, int length, std::chrono::milliseconds timeout, bool receive);
 
-    /// The stream can go on. Only while nothing is in flight.
+    /// Lets the stream go on after an error. Only while nothing is in flight.
     void clearHalt();
-    /// A standard request about the stream endpoint. Returns the bytes of the answer, or a `libusb_error`.
+    /// A standard request about the halt of the stream's endpoint. Returns the bytes of the answer, or a
+    /// `libusb_error`.
     int requestHalt(std::uint8_t request, std::uint8_t* answer, std::uint16_t length);
 
 private:
+    /// Passes the result of a call on.
+    int check(int result);
+
     const UsbContext m_context;
     libusb_device* const m_device;
     const U3VEndpoints m_endpoints;
-    CameraServices& m_services;
     libusb_device_descriptor m_descriptor{};
     libusb_device_handle* m_handle = nullptr;
     std::atomic<bool> m_isLost = false;
