@@ -41,10 +41,8 @@ void U3VCamera::disconnect() {
 }
 
 bool U3VCamera::releaseDevice(bool abort) {
-    if (abort) {
-        m_isAborted = true;
+    if (abort)
         m_stream->abort();
-    }
     return true;
 }
 
@@ -64,64 +62,42 @@ bool U3VCamera::arm(const std::function<void()>& setMode) {
     if (!device()->isConnected())
         return false;
     const std::lock_guard lock(m_mutex);
-    m_isAborted = false;
     setMode();
-    begin();
-    m_setMode = setMode;
+    m_stream->reset();
+    const GenApi::CIntegerPtr payload = m_nodes->GetNode("PayloadSize");
+    m_stream->arm(payload ? payload->GetValue() : 0);
+    m_grabber = std::make_unique<GenicamGrabberThread>(m_stream);
+    ++m_run;
+    try {
+        beginAcquisition([this] { m_grabber->begin(); });
+    } catch (...) {
+        end();
+        throw;
+    }
     return true;
 }
 
 void U3VCamera::stopAcquisition() {
     const std::lock_guard lock(m_mutex);
-    m_setMode = nullptr;
-    m_disarmed.notify_all();
     end();
-    reportProblems();
-}
-
-void U3VCamera::restartAcquisition() {
-    std::unique_lock lock(m_mutex);
-    if (!m_setMode)
-        return;
-    if (!std::exchange(m_isStallTold, true) && m_settings.logFrameDrops)
-        m_services.logToHost(
-            CameraServices::Warning, "Image data transfer stalled, frames have been dropped.",
-            "This can be avoided by decreasing resolution/frame rate. Alternatively, minimize frames dropped "
-            "by reducing the transfer timeout on the connect tab. Streaming restart has been attempted.");
-    end();
-    // Meanwhile it may be stopped, and even armed anew.
-    m_disarmed.wait_for(lock, std::chrono::milliseconds(m_settings.stallRecoveryDelay),
-                        [this] { return !m_setMode || m_grabber; });
-    if (!m_setMode || m_grabber)
-        return;
-    device()->clearHalt();
-    m_setMode();
-    begin();
-    // The host may have stopped waiting just before.
-    if (m_isAborted)
-        m_stream->abort();
-}
-
-void U3VCamera::begin() {
-    m_stream->reset();
-    const GenApi::CIntegerPtr payload = m_nodes->GetNode("PayloadSize");
-    m_stream->setAnnouncedPayload(payload ? payload->GetValue() : 0);
-    const auto restoreExposure = raiseExposure();
-    // Ready to receive before the camera sends.
-    m_grabber = std::make_unique<GenicamGrabberThread>(m_stream);
-    try {
-        m_grabber->begin();
-        lockTransport(true);
-        const GenApi::CCommandPtr start = m_nodes->GetNode("AcquisitionStart");
-        executeCommand(start);
-        if (!isCommandDone(start))
-            m_services.logVerbose("VRQ: Acquisition Start node is not done. Frames might still be sent.");
-    } catch (...) {
-        end();
-        restoreExposure();
-        throw;
-    }
-    restoreExposure();
+    const auto warn = [this](const QString& title, const QString& text) {
+        m_services.logToHost(CameraServices::Warning, title, text);
+    };
+    const U3VStream::Problems problems = m_stream->takeProblems();
+    if (m_settings.logFrameDrops && problems.droppedFrames > 0)
+        warn(QString("%1 frame(s) dropped during streaming.").arg(problems.droppedFrames), {});
+    if (m_settings.logFrameDrops && problems.restarts > 0)
+        warn(QString("%1 reconnect attempt(s) occurred during streaming. Frames are dropped during reconnect "
+                     "attempt(s).")
+                 .arg(problems.restarts),
+             {});
+    if (problems.restarts > 0 && m_settings.stallRecoveryDelay > 0)
+        warn(QString("Acquisition restart occurred and failed at least once. A %1 ms recovery delay was used "
+                     "to correct this issue.")
+                 .arg(m_settings.stallRecoveryDelay),
+             " If the acquisition restart problem persists, turn on the 'Acquisition restart' delay to the "
+             "recovery delay specified. The 'Acquisition restart' setting can be found on the 'Connect' tab "
+             "under the 'Control' tab.");
 }
 
 void U3VCamera::end() {
@@ -130,8 +106,47 @@ void U3VCamera::end() {
     m_grabber->requestStop();
     m_grabber->wait();
     m_grabber.reset();
+    ++m_run;
+    m_runChanged.notify_all();
     endAcquisition();
     m_stream->clear();
+    m_isStallTold = false;
+}
+
+void U3VCamera::restartAcquisition() {
+    std::unique_lock lock(m_mutex);
+    if (!m_grabber)
+        return;
+    if (!std::exchange(m_isStallTold, true) && m_settings.logFrameDrops)
+        m_services.logToHost(
+            CameraServices::Warning, "Image data transfer stalled, frames have been dropped.",
+            "This can be avoided by decreasing resolution/frame rate. Alternatively, minimize frames dropped "
+            "by reducing the transfer timeout on the connect tab. Streaming restart has been attempted.");
+    m_stream->stop();
+    endAcquisition();
+    // Meanwhile the camera may be stopped, and even armed anew.
+    const auto isOver = [this, run = m_run] { return m_run != run; };
+    if (m_runChanged.wait_for(lock, std::chrono::milliseconds(m_settings.stallRecoveryDelay), isOver))
+        return;
+    device()->clearHalt();
+    beginAcquisition([this] { m_stream->start(); });
+}
+
+/// The camera sends once the stream is ready to receive.
+void U3VCamera::beginAcquisition(const std::function<void()>& makeReady) {
+    const auto restoreExposure = raiseExposure();
+    try {
+        makeReady();
+        lockTransport(true);
+        const GenApi::CCommandPtr start = m_nodes->GetNode("AcquisitionStart");
+        executeCommand(start);
+        if (!isCommandDone(start))
+            m_services.logVerbose("VRQ: Acquisition Start node is not done. Frames might still be sent.");
+    } catch (...) {
+        restoreExposure();
+        throw;
+    }
+    restoreExposure();
 }
 
 void U3VCamera::endAcquisition() {
@@ -202,28 +217,4 @@ std::function<void()> U3VCamera::raiseExposure() {
         // It starts with its own.
     }
     return [] {};
-}
-
-// What went wrong
-
-void U3VCamera::reportProblems() {
-    const auto warn = [this](const QString& title, const QString& text) {
-        m_services.logToHost(CameraServices::Warning, title, text);
-    };
-    const U3VStream::Problems problems = m_stream->takeProblems();
-    if (m_settings.logFrameDrops && problems.droppedFrames > 0)
-        warn(QString("%1 frame(s) dropped during streaming.").arg(problems.droppedFrames), {});
-    if (m_settings.logFrameDrops && problems.restarts > 0)
-        warn(QString("%1 reconnect attempt(s) occurred during streaming. Frames are dropped during reconnect "
-                     "attempt(s).")
-                 .arg(problems.restarts),
-             {});
-    if (problems.restarts > 0 && m_settings.stallRecoveryDelay > 0)
-        warn(QString("Acquisition restart occurred and failed at least once. A %1 ms recovery delay was used "
-                     "to correct this issue.")
-                 .arg(m_settings.stallRecoveryDelay),
-             " If the acquisition restart problem persists, turn on the 'Acquisition restart' delay to the "
-             "recovery delay specified. The 'Acquisition restart' setting can be found on the 'Connect' tab "
-             "under the 'Control' tab.");
-    m_isStallTold = false;
 }

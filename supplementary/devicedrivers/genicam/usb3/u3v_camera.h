@@ -6,7 +6,6 @@
 #include "supplementary/devicedrivers/genicam/usb3/u3v_events.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_stream.h"
 
-#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -49,13 +48,12 @@ private:
     // `m_mutex` is held.
 
     bool arm(const std::function<void()>& setMode);
-    void begin();
     void end();
+    void beginAcquisition(const std::function<void()>& makeReady);
     void endAcquisition();
     void lockTransport(bool isLocked);
     /// Returns what undoes it.
     std::function<void()> raiseExposure();
-    void reportProblems();
 
     const std::shared_ptr<U3VPort> m_port;
     const std::unique_ptr<GenApi::NodeMap> m_nodes;
@@ -66,14 +64,12 @@ private:
     const std::shared_ptr<U3VStream> m_stream;
     std::unique_ptr<U3VEvents> m_events;
 
-    /// Nobody waits for pictures until the camera is armed anew.
-    std::atomic<bool> m_isAborted = false;
-
     std::mutex m_mutex;
-    std::condition_variable m_disarmed;
+    std::condition_variable m_runChanged;
     // Guarded by `m_mutex`.
-    /// Where the pictures go; null: the camera isn't armed.
-    std::function<void()> m_setMode;
+    /// While the camera is armed.
     std::unique_ptr<GenicamGrabberThread> m_grabber;
+    /// Another whenever the camera is armed or stopped.
+    int m_run = 0;
     bool m_isStallTold = false;
 };

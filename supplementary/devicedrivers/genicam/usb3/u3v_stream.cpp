@@ -69,7 +69,8 @@ bool U3VStream::start() {
     m_claim.emplace(*m_device, m_device->endpoints().streamInterface);
     try {
         const std::lock_guard lock(m_mutex);
-        m_isStopping = m_isStalled = m_isSystemFull = m_isLackTold = m_isSlownessTold = false;
+        m_isReceiving = true;
+        m_isStalled = m_isSystemFull = false;
         m_nextStep = 0;
         m_lastProgress = steady_clock::now();
         m_lastBlockId.reset();
@@ -80,6 +81,12 @@ bool U3VStream::start() {
         throw;
     }
     return true;
+}
+
+void U3VStream::arm(std::int64_t announcedPayload) {
+    m_announcedPayload = announcedPayload;
+    const std::lock_guard lock(m_mutex);
+    m_isStopping = m_isLackTold = m_isSlownessTold = false;
 }
 
 std::uint32_t U3VStream::get(U3VRegister::Stream place) const {
@@ -185,7 +192,8 @@ bool U3VStream::processPackets() {
     m_isSystemFull = false;
     queueTransfers();
     const auto silence = steady_clock::now() - m_lastProgress;
-    if (m_settings.restartOnNoData && silence >= std::chrono::milliseconds(m_settings.restartDelay))
+    if (m_isReceiving && m_settings.restartOnNoData &&
+        silence >= std::chrono::milliseconds(m_settings.restartDelay))
         beginRestart();
     return !m_isStopping;
 }
@@ -228,12 +236,13 @@ void U3VStream::abort() {
 
 bool U3VStream::stop() {
     std::unique_lock lock(m_mutex);
-    m_isStopping = true;
+    m_isReceiving = false;
     for (const Transfer& transfer : m_inFlight)
         libusb_cancel_transfer(transfer.usb);
     // Until then the system may write into the pictures.
     m_changed.wait(lock, [this] { return m_inFlight.empty(); });
-    m_complete.clear();
+    if (m_isStopping)
+        m_complete.clear();
     m_nextBlock.reset();
     m_claim.reset();
     return true;
@@ -244,7 +253,7 @@ bool U3VStream::stop() {
 /// A picture that was begun is queued whole.
 bool U3VStream::hasRoom() const {
     const bool isFull = m_nextStep == 0 && int(m_inFlight.size()) > std::max(m_settings.transferLimit, 0);
-    return !m_isStopping && !m_isStalled && !m_isSystemFull && !isFull;
+    return m_isReceiving && !m_isStopping && !m_isStalled && !m_isSystemFull && !isFull;
 }
 
 void U3VStream::queueTransfers() {
@@ -325,7 +334,7 @@ void U3VStream::onTransferEnd(libusb_transfer* usb) {
     const std::lock_guard lock(stream.m_mutex);
     if (usb->status == LIBUSB_TRANSFER_NO_DEVICE)
         stream.m_device->setLost();
-    if (!stream.m_isStopping && !stream.m_isStalled)
+    if (stream.m_isReceiving && !stream.m_isStopping && !stream.m_isStalled)
         stream.takeTransfer(transfer);
     stream.m_lastProgress = steady_clock::now();
     stream.m_isSystemFull = false;

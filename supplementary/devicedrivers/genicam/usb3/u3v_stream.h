@@ -30,8 +30,10 @@ public:
     void sendLogMessage(CameraServices::Severity severity, const QString& title,
                         const QString& text) override;
 
-    /// What the camera's features announce for one picture; 0: nothing. Before `start`.
-    void setAnnouncedPayload(std::int64_t size) { m_announcedPayload = size; }
+    /// Before the first start, with what the camera's features announce for one picture; 0: nothing. What
+    /// `abort` has ended may begin again. Between `stop` and another `start` no picture is lost that has
+    /// come.
+    void arm(std::int64_t announcedPayload);
     /// The camera's part of it ends.
     void disableStreaming();
 
@@ -91,19 +93,21 @@ private:
     std::uint64_t m_blockSize = 0;
     std::optional<USBDevice::Claim> m_claim;
 
-    // The receiving thread's own.
+    /// The receiving thread's own.
     std::uint64_t m_frameNumber = 0;
-    bool m_isSlownessTold = false;
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
     // Guarded by `m_mutex`.
     bool m_isStopping = false;
+    /// Between `start` and `stop`.
+    bool m_isReceiving = false;
     /// Nothing more is queued until the next start.
     bool m_isStalled = false;
     /// The system takes no more transfers until one has ended.
     bool m_isSystemFull = false;
-    bool m_isLackTold = false;
+    // Once for each arming.
+    bool m_isLackTold = false, m_isSlownessTold = false;
     std::list<Transfer> m_inFlight;
     std::list<std::shared_ptr<Block>> m_complete;
     /// The picture that is being queued, and the step that comes next.

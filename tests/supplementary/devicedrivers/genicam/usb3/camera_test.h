@@ -31,6 +31,14 @@ protected:
         return manager->prepareRecordEx(
             Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome));
     }
+    /// What the person was told since the last call.
+    std::vector<std::string> takeMessages() {
+        std::vector<std::string> messages;
+        for (const QString& message : services.takeMessages())
+            if (!message.startsWith("verbose|"))
+                messages.push_back(message.toStdString());
+        return messages;
+    }
     GenicamStream::Received nextFrame() { return manager->currentCamera()->stream()->takeHandedOver(); }
     /// Of which block the picture is; -1: not every pixel is right.
     static int blockOf(const Common::FrameHandle& frame) {

@@ -16,9 +16,8 @@ constexpr int leaderSize = 52, trailerSize = 32;
 constexpr int control = 0x04, transferSize = 0x1C, transferCount = 0x20, finalSize1 = 0x24, finalSize2 = 0x28;
 
 template <typename Value>
-void append(std::vector<std::uint8_t>& bytes, Value value) {
-    const auto* const first = reinterpret_cast<const std::uint8_t*>(&value);
-    bytes.insert(bytes.end(), first, first + sizeof value);
+void setField(std::vector<std::uint8_t>& bytes, int offset, Value value) {
+    std::memcpy(bytes.data() + offset, &value, sizeof value);
 }
 
 template <typename Value>
@@ -40,7 +39,6 @@ SimulatedCamera::SimulatedCamera(const std::string& serial, std::uint32_t width,
     put<std::uint32_t>(0x01CC, 200);
     put<std::uint64_t>(0x01D0, Manifest);
     put<std::uint64_t>(0x01D8, Technology);
-    put<std::uint64_t>(0x01F0, 1000);
 
     put<std::uint64_t>(Technology + 0x04, 1 << 1);
     put<std::uint32_t>(Technology + 0x14, 1024);
@@ -105,13 +103,14 @@ int SimulatedCamera::takeCommand(const std::uint8_t* bytes, int length) {
     const bool isRefused = refusesCommands || address + size > End;
     const auto answer = [&](std::uint16_t status, std::uint16_t answerCode, std::uint16_t answeredId,
                             const Bytes& rest) {
-        Bytes packet;
-        append(packet, controlMagic);
-        append(packet, status);
-        append(packet, answerCode);
-        append(packet, std::uint16_t(rest.size()));
-        append(packet, answeredId);
-        packet.insert(packet.end(), rest.begin(), rest.end());
+        constexpr int answerHeader = 12;
+        Bytes packet(answerHeader + rest.size());
+        setField(packet, 0, controlMagic);
+        setField(packet, 4, status);
+        setField(packet, 6, answerCode);
+        setField(packet, 8, std::uint16_t(rest.size()));
+        setField(packet, 10, answeredId);
+        std::copy(rest.begin(), rest.end(), packet.begin() + answerHeader);
         m_answers.push_back(packet);
     };
     for (; lateAnswers > 0; --lateAnswers)
@@ -146,7 +145,7 @@ int SimulatedCamera::giveAnswer(std::uint8_t* bytes, int length) {
 void SimulatedCamera::written(std::uint64_t address) {
     constexpr std::uint64_t timestampLatch = 0x01F8;
     if (address == timestampLatch)
-        put(0x01F0, value<std::uint64_t>(0x01F0) + 1'000'000);
+        put<std::uint64_t>(0x01F0, firstTimestamp);
     if (address == ExposureTime)
         highestExposure = std::max(highestExposure, value<std::uint32_t>(ExposureTime));
     if (address == AcquisitionStart)
@@ -200,13 +199,10 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
         return;
     }
     streamTransfers.clear();
-    Bytes leader;
-    append(leader, leaderMagic);
-    append<std::uint32_t>(leader, leaderSize << 16);
-    append(leader, id);
-    append<std::uint32_t>(leader, 0);
-    append<std::uint64_t>(leader, 2'000'000 + id * 10'000'000);
-    leader.resize(leaderSize);
+    Bytes leader(leaderSize);
+    setField(leader, 0, leaderMagic);
+    setField(leader, 8, id);
+    setField<std::uint64_t>(leader, 20, firstTimestamp + id * nanosecondsOfBlock);
     if (!send(lock, leader.data(), leader.size()))
         return;
 
@@ -224,9 +220,8 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
             return;
         offset += piece;
     }
-    Bytes trailer;
-    append(trailer, trailerMagic);
-    trailer.resize(trailerSize);
+    Bytes trailer(trailerSize);
+    setField(trailer, 0, trailerMagic);
     send(lock, trailer.data(), trailer.size());
 }
 

@@ -34,6 +34,8 @@ public:
         Description = 0x30000,
         End = 0x40000,
     };
+    /// On its clock: when that was asked last, which is when the first block begins, and how long each takes.
+    static constexpr std::uint64_t firstTimestamp = 1'000'000, nanosecondsOfBlock = 10'000'000;
     /// What befalls one block.
     enum class Fault { None, Missing, Cut, WithoutPayload, Halt };
     struct Command {
@@ -45,7 +47,9 @@ public:
     SimulatedCamera(const std::string& serial, std::uint32_t width, std::uint32_t height);
     ~SimulatedCamera() override;
 
-    static std::uint8_t pixel(std::uint64_t block, std::size_t index) { return std::uint8_t((block + index) % 251); }
+    static std::uint8_t pixel(std::uint64_t block, std::size_t index) {
+        return std::uint8_t((block + index) % 251);
+    }
 
     template <typename Value>
     Value get(std::uint64_t address) const {
@@ -69,7 +73,7 @@ public:
     int lateAnswers = 0;
     bool refusesCommands = false;
     std::chrono::microseconds framePause{2000};
-    /// When it was enabled last, in bytes: each transfer of a picture.
+    /// The room in each transfer of the latest picture.
     std::vector<int> streamTransfers;
     std::uint32_t highestExposure = 0;
 

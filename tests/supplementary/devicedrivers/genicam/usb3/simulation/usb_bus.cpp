@@ -239,8 +239,8 @@ int libusb_clear_halt(libusb_device_handle* handle, unsigned char endpoint) {
     return 0;
 }
 
-int libusb_bulk_transfer(libusb_device_handle* handle, unsigned char endpoint, unsigned char* data, int length,
-                         int* transferred, unsigned) {
+int libusb_bulk_transfer(libusb_device_handle* handle, unsigned char endpoint, unsigned char* data,
+                         int length, int* transferred, unsigned) {
     const Lock lock(bus().mutex);
     const std::shared_ptr<Socket>& socket = handle->device->socket;
     if (!isPresent(socket))
@@ -307,7 +307,8 @@ void libusb_interrupt_event_handler(libusb_context* context) {
 
 int libusb_handle_events_timeout_completed(libusb_context* context, timeval* longestWait, int*) {
     Lock lock(bus().mutex);
-    const auto wait = std::chrono::seconds(longestWait->tv_sec) + std::chrono::microseconds(longestWait->tv_usec);
+    const auto wait =
+        std::chrono::seconds(longestWait->tv_sec) + std::chrono::microseconds(longestWait->tv_usec);
     bus().changed.wait_for(lock, wait, [&] { return context->isInterrupted || !context->ended.empty(); });
     context->isInterrupted = false;
     while (!context->ended.empty()) {
