@@ -131,4 +131,5 @@ TEST_F(Usb3StreamTest, FillsTheHostsBuffersInTurn) {
         ASSERT_EQ(blockOf(buffers[std::size_t(index)].data()), picture);
         EXPECT_NE(time, 0);
     }
+    manager->endRecord();
 }
