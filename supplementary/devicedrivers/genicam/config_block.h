@@ -1,7 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
+#include <string_view>
 
 /// How a GigE Vision or USB3 Vision camera is set up, as the program stores it with the camera:
 /// little-endian, packed, texts zero-terminated ASCII.
@@ -66,6 +69,13 @@ struct GenicamConfigBlock {
     std::uint64_t revision = currentRevision;
 };
 #pragma pack(pop)
+
+/// Into one of the texts above; cuts what is too long.
+template <std::size_t size>
+void setConfigText(char (&field)[size], std::string_view text) {
+    text = text.substr(0, size - 1);
+    std::fill(std::copy(text.begin(), text.end(), field), std::end(field), '\0');
+}
 
 static_assert(sizeof(GigeConfig) == 796);
 static_assert(offsetof(GigeConfig, accessMode) == 516);

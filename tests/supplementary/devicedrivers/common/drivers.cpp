@@ -1,5 +1,6 @@
 #include "tests/supplementary/devicedrivers/common/drivers.h"
 
+#include "supplementary/devicedrivers/genicam/config_block.h"
 #include "tests/supplementary/devicedrivers/common/sample_camera/sample_config.h"
 #include "tests/supplementary/devicedrivers/virtcam/avi_file.h"
 #include "tests/virtual_camera.h"
@@ -7,8 +8,11 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QComboBox>
+#include <QDialogButtonBox>
 #include <QDir>
 #include <QFile>
+#include <QListWidget>
+#include <QPushButton>
 #include <QTimer>
 
 #include <stdexcept>
@@ -40,6 +44,24 @@ void chooseOtherPixels(StreamingDevice& device) {
     device.showDialog();
 }
 
+StoredCamera genicamCamera(int number) {
+    StoredCamera camera{.model = "GigE Vision"};
+    auto* const config = new (camera.config.data()) GenicamConfigBlock;
+    setConfigText(config->cameraIdentifier, std::to_string(number + 1));
+    return camera;
+}
+StoredCamera silentGenicamCamera() {
+    return genicamCamera(3);
+}
+void chooseLargerCamera(StreamingDevice& device) {
+    QTimer::singleShot(0, qApp, [] {
+        const QWidget* const dialog = QApplication::activeModalWidget();
+        dialog->findChild<QListWidget*>()->setCurrentRow(2);
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+    });
+    device.showDialog();
+}
+
 StoredCamera sampleCamera(int) {
     StoredCamera camera{.model = "Sample"};
     new (camera.config.data()) SampleConfig;
@@ -57,6 +79,7 @@ void halveFrames(StreamingDevice& device) {
 } // namespace
 
 const std::vector<TestedDriver> testedDrivers{
+    {"genicam", genicamCamera, silentGenicamCamera, chooseLargerCamera},
     {"sample_camera", sampleCamera, silentSample, halveFrames},
     {"virtcam", testClip, pictureEachHour, chooseOtherPixels},
 };

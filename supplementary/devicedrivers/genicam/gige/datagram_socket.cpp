@@ -1,0 +1,96 @@
+#include "supplementary/devicedrivers/genicam/gige/datagram_socket.h"
+
+#include <QtEndian>
+
+#include <algorithm>
+#include <cerrno>
+#include <system_error>
+#include <utility>
+
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+void check(int result) {
+    if (result < 0)
+        throw std::system_error(errno, std::generic_category(), "The network can't be used");
+}
+
+sockaddr_in socketAddress(const QHostAddress& address, std::uint16_t port) {
+    sockaddr_in result{};
+    result.sin_family = AF_INET;
+    result.sin_port = qToBigEndian(port);
+    result.sin_addr.s_addr = qToBigEndian(address.toIPv4Address());
+    return result;
+}
+
+} // namespace
+
+DatagramSocket::DatagramSocket(const QString& interfaceName)
+    : m_handle(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
+    check(m_handle);
+    const QByteArray name = interfaceName.toLocal8Bit();
+    if (setsockopt(m_handle, SOL_SOCKET, SO_BINDTODEVICE, name.constData(), socklen_t(name.size())) < 0) {
+        const int reason = errno;
+        close(m_handle);
+        throw std::system_error(reason, std::generic_category(), name.toStdString());
+    }
+}
+
+DatagramSocket::DatagramSocket(DatagramSocket&& other) noexcept
+    : m_handle(std::exchange(other.m_handle, -1)) {}
+
+DatagramSocket::~DatagramSocket() {
+    if (m_handle >= 0)
+        close(m_handle);
+}
+
+bool DatagramSocket::bind(const QHostAddress& address, std::uint16_t port) {
+    const sockaddr_in place = socketAddress(address, port);
+    const int result = ::bind(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place);
+    if (result < 0 && errno == EADDRINUSE)
+        return false;
+    check(result);
+    return true;
+}
+
+void DatagramSocket::connect(const QHostAddress& address, std::uint16_t port) {
+    const sockaddr_in place = socketAddress(address, port);
+    check(::connect(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place));
+}
+
+void DatagramSocket::allowBroadcast() {
+    const int isAllowed = 1;
+    check(setsockopt(m_handle, SOL_SOCKET, SO_BROADCAST, &isAllowed, sizeof isAllowed));
+}
+
+void DatagramSocket::send(const QByteArray& datagram) {
+    ::send(m_handle, datagram.constData(), std::size_t(datagram.size()), 0);
+}
+
+void DatagramSocket::send(const QByteArray& datagram, const QHostAddress& address, std::uint16_t port) {
+    const sockaddr_in place = socketAddress(address, port);
+    sendto(m_handle, datagram.constData(), std::size_t(datagram.size()), 0,
+           reinterpret_cast<const sockaddr*>(&place), sizeof place);
+}
+
+QByteArray DatagramSocket::receive(Clock::time_point end) {
+    constexpr int largest = 2048;
+    QByteArray datagram(largest, Qt::Uninitialized);
+    for (;;) {
+        const ssize_t size = recv(m_handle, datagram.data(), std::size_t(largest), 0);
+        if (size > 0) {
+            datagram.resize(int(size));
+            return datagram;
+        }
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
+        if (left.count() <= 0)
+            return {};
+        pollfd readable{m_handle, POLLIN, 0};
+        // An error that the network reports, such as a closed port, is taken off by the next `recv`.
+        poll(&readable, 1, int(left.count()));
+    }
+}

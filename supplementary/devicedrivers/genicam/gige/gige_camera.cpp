@@ -1,0 +1,116 @@
+#include "supplementary/devicedrivers/genicam/gige/gige_camera.h"
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+
+GigeCamera::GigeCamera(std::shared_ptr<GigePort> port, std::unique_ptr<GigeControl> control,
+                       std::unique_ptr<GenApi::NodeMap> nodes, std::shared_ptr<GenicamStream> stream)
+    : m_port(std::move(port)),
+      m_nodes(std::move(nodes)),
+      m_stream(std::move(stream)),
+      m_control(std::move(control)) {}
+
+GigeCamera::~GigeCamera() {
+    disconnect();
+}
+
+bool GigeCamera::releaseDevice(bool abort) {
+    if (abort)
+        m_stream->abort();
+    return true;
+}
+
+bool GigeCamera::prepareRecord(void** hostBuffers, int count, int frameSize) {
+    stopAcquisition();
+    const std::int64_t payload = getIntegerValue(m_nodes->GetNode("PayloadSize"));
+    m_stream->setHostBuffers(hostBuffers, count, frameSize, int(payload));
+    return startGrabber();
+}
+
+bool GigeCamera::prepareRecordEx(const Common::DataTypeHandle& dataType) {
+    stopAcquisition();
+    m_stream->setDataType(dataType);
+    return startGrabber();
+}
+
+bool GigeCamera::startGrabber() {
+    if (!m_control)
+        return false;
+    m_control->acquire();
+    m_stream->reset();
+    // Ready to receive before the camera sends.
+    m_grabber = std::make_unique<GenicamGrabberThread>(m_stream);
+    try {
+        if (!m_grabber->begin()) {
+            m_grabber.reset();
+            return false;
+        }
+        startAcquisition();
+    } catch (...) {
+        stopAcquisition();
+        throw;
+    }
+    return true;
+}
+
+void GigeCamera::startAcquisition() {
+    // Who only watches can't make the camera send: it does so for somebody else.
+    if (m_control->isReadOnly())
+        return;
+    lockTransport(true);
+    if (!m_stream->startStreaming())
+        throw GenICam_3_1::RuntimeException("The camera can't be made to send.");
+    // Whether the command is done says nothing: some cameras report that only when they stop.
+    executeCommand(m_nodes->GetNode("AcquisitionStart"));
+    m_control->setStreaming(true);
+}
+
+void GigeCamera::stopAcquisition() {
+    if (!m_grabber)
+        return;
+    m_control->setStreaming(false);
+    try {
+        m_grabber->requestStop();
+    } catch (const std::exception&) {
+        // The camera needn't be there.
+    }
+    m_stream->requestStop();
+    m_grabber->wait();
+    m_grabber.reset();
+    m_stream->clear();
+    endAcquisition();
+}
+
+void GigeCamera::endAcquisition() {
+    if (m_control->isReadOnly())
+        return;
+    const auto isAnswering = [](auto step) {
+        try {
+            step();
+        } catch (const GenICam_3_1::NoAnswerException&) {
+            return false;
+        } catch (const std::exception&) {
+            // It has stopped already.
+        }
+        return true;
+    };
+    if (isAnswering([this] { executeCommand(m_nodes->GetNode("AcquisitionStop")); }))
+        isAnswering([this] { lockTransport(false); });
+}
+
+void GigeCamera::lockTransport(bool isLocked) {
+    if (const GenApi::CIntegerPtr lock = m_nodes->GetNode("TLParamsLocked"))
+        setIntegerValue(lock, isLocked);
+}
+
+void GigeCamera::setHeartbeat(std::chrono::milliseconds interval) {
+    if (m_control)
+        m_control->setHeartbeat(interval);
+}
+
+void GigeCamera::disconnect() {
+    if (!m_control)
+        return;
+    stopAcquisition();
+    m_control.reset();
+    m_port->close();
+}

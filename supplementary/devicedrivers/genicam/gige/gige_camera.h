@@ -1,0 +1,53 @@
+#pragma once
+
+#include "common/data/video_data_type.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_control.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_port.h"
+#include "supplementary/devicedrivers/genicam/genicam_camera.h"
+#include "supplementary/devicedrivers/genicam/genicam_grabber_thread.h"
+#include "supplementary/devicedrivers/genicam/genicam_stream.h"
+
+#include <memory>
+
+/// A connected GigE Vision camera. Used in the main thread, like its manager.
+class GigeCamera : public GenicamCamera {
+    Q_OBJECT
+
+public:
+    GigeCamera(std::shared_ptr<GigePort> port, std::unique_ptr<GigeControl> control,
+               std::unique_ptr<GenApi::NodeMap> nodes, std::shared_ptr<GenicamStream> stream);
+    ~GigeCamera() override;
+
+    GenApi::NodeMap* nodeMap() const override { return m_nodes.get(); }
+    std::shared_ptr<GenicamStream> stream() const override { return m_stream; }
+    bool releaseDevice(bool abort) override;
+    bool isGrabbing() const override { return m_grabber != nullptr; }
+    double millisecondsSinceLastFrame() const override { return m_stream->millisecondsSinceLastFrame(); }
+    bool supportsMulticast() const override { return true; }
+
+    // Both raise what hinders the camera.
+
+    /// Into buffers of the host.
+    bool prepareRecord(void** hostBuffers, int count, int frameSize);
+    /// Into frames that are handed over.
+    bool prepareRecordEx(const Common::DataTypeHandle& dataType);
+    /// Whatever the camera says to that.
+    void stopAcquisition();
+    /// The camera's part of it alone: a lost connection may have left it at work.
+    void endAcquisition();
+
+    void setHeartbeat(std::chrono::milliseconds interval);
+    /// Lets go of the camera, which others may still hold.
+    void disconnect();
+
+private:
+    bool startGrabber();
+    void startAcquisition();
+    void lockTransport(bool isLocked);
+
+    const std::shared_ptr<GigePort> m_port;
+    const std::unique_ptr<GenApi::NodeMap> m_nodes;
+    const std::shared_ptr<GenicamStream> m_stream;
+    std::unique_ptr<GigeControl> m_control;
+    std::unique_ptr<GenicamGrabberThread> m_grabber;
+};

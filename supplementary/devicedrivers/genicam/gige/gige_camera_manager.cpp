@@ -1,0 +1,234 @@
+#include "supplementary/devicedrivers/genicam/gige/gige_camera_manager.h"
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genicam/camera_description.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_camera.h"
+#include "supplementary/devicedrivers/genicam/serve_events.h"
+#if __has_include("supplementary/devicedrivers/genicam/gige/gige_stream.h")
+#include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
+#define HAS_GIGE_STREAM
+#endif
+
+#include <algorithm>
+#include <thread>
+#include <utility>
+
+using std::chrono::milliseconds;
+
+#ifdef HAS_GIGE_STREAM
+GigeCameraManager::GigeCameraManager(CameraServices& services)
+    : GigeCameraManager(services, std::make_shared<GigeStream, std::shared_ptr<GenApi::Port>,
+                                                   const GigeConnection&, CameraServices&>) {}
+#endif
+
+GigeCameraManager::GigeCameraManager(CameraServices& services, MakeStream makeStream)
+    : GenicamCameraManager(services), m_makeStream(std::move(makeStream)) {}
+
+GigeCameraManager::~GigeCameraManager() {
+    release();
+}
+
+// Where the cameras are
+
+namespace {
+
+QString nameOf(const gige_device_info_t& device) {
+    return device.model + ' ' + macAddressText(device.key);
+}
+
+} // namespace
+
+GigeCameraManager::Devices GigeCameraManager::search() {
+    Devices devices = awaitServingEvents(GigeDiscovery::findCameras);
+    const std::lock_guard lock(m_mutex);
+    return m_devices = std::move(devices);
+}
+
+QStringList GigeCameraManager::deviceList(QStringList* displayNames) {
+    const Devices devices = search();
+    QStringList identifiers, names;
+    for (const bool isReachable : {true, false})
+        for (const auto& [key, device] : devices)
+            if (device.isReachable == isReachable) {
+                identifiers.append(QString::number(key));
+                names.append(nameOf(device));
+            }
+    if (displayNames)
+        *displayNames = names;
+    return identifiers;
+}
+
+std::optional<gige_device_info_t> GigeCameraManager::findDevice(const QString& identifier) {
+    const std::uint64_t key = identifier.toULongLong();
+    {
+        const std::lock_guard lock(m_mutex);
+        if (const auto known = m_devices.find(key); known != m_devices.end())
+            return known->second;
+    }
+    const Devices devices = search();
+    const auto found = devices.find(key);
+    return found != devices.end() ? std::optional(found->second) : std::nullopt;
+}
+
+// The connection
+
+GenicamCameraHandle GigeCameraManager::connectCamera(const QString& identifier, const void* settings) {
+    const Exchange exchange(*this);
+    release();
+    if (identifier.isEmpty() || isCameraInUse(identifier))
+        return {};
+    registerCameraInUse(identifier, &m_settings);
+    m_identifier = identifier;
+    setConfigText(services().config().cameraIdentifier, identifier.toStdString());
+    takeSettings(static_cast<const GigeConfig*>(settings));
+    applyForcedAddress(identifier);
+
+    m_device = findDevice(identifier);
+    if (m_device) {
+        displayName(nameOf(*m_device));
+        setConfigText(services().config().displayName, m_displayName.toStdString());
+    }
+    try {
+        if (!m_device)
+            throw GenICam_3_1::NoAnswerException("The camera isn't there.");
+        const std::shared_ptr<GigeCamera> camera = makeCamera(*m_device);
+        const std::lock_guard lock(m_mutex);
+        m_camera = camera;
+        m_isLost = false;
+        m_toldFailure.clear();
+    } catch (const GenICam_3_1::RuntimeException& problem) {
+        services().logVerbose(QString("VRQ: ") + problem.what());
+        tellFailure("Failed to connect to camera",
+                    "The camera cannot be connected. Ensure that someone else is not connected to the camera, "
+                    "or try forcing the camera IP address to be on the same subnet as your network");
+    } catch (const std::exception& problem) {
+        tellFailure("Failed to communicate with camera.", problem.what());
+    }
+    return currentCamera();
+}
+
+GenicamCameraHandle GigeCameraManager::reconnectCamera(const QString& identifier, const void* settings) {
+    applySettings(identifier, static_cast<const GigeConfig*>(settings), false);
+    return currentCamera();
+}
+
+void GigeCameraManager::reconnect(const QString& identifier, bool addressChanged) {
+    applySettings(identifier, nullptr, addressChanged);
+}
+
+std::shared_ptr<GigeCamera> GigeCameraManager::makeCamera(const gige_device_info_t& device) {
+    if (m_port && m_port->connection() == device.connection)
+        m_port->reopen();
+    else
+        m_port = std::make_shared<GigePort>(device.connection, services());
+
+    auto control = std::make_unique<GigeControl>(m_port, m_settings.accessMode, services());
+    control->setHeartbeat(milliseconds(m_settings.heartbeatTimeout));
+    connect(
+        control.get(), &GigeControl::sigStartReconnect, this,
+        [this] {
+            // Otherwise it is connected anew already.
+            if (camera() && m_port->isClosed())
+                onStartReconnectThread(m_identifier, false);
+        },
+        Qt::QueuedConnection);
+    std::unique_ptr<GenApi::NodeMap> nodes = awaitServingEvents([&] {
+        control->acquire();
+        control->start();
+        return CameraDescription::loadGige(m_port, services());
+    });
+    auto camera = std::make_shared<GigeCamera>(m_port, std::move(control), std::move(nodes),
+                                               m_makeStream(m_port, device.connection, services()));
+    // Whoever had it last may have vanished without a word.
+    camera->endAcquisition();
+    return camera;
+}
+
+void GigeCameraManager::release() {
+    std::unique_lock lock(m_mutex);
+    const std::shared_ptr<GigeCamera> camera = std::exchange(m_camera, nullptr);
+    lock.unlock();
+    m_isLost = true;
+    if (camera)
+        camera->disconnect();
+    unregisterCameraInUse(std::exchange(m_identifier, {}));
+    m_device.reset();
+}
+
+/// The same failure again and again is told once.
+void GigeCameraManager::tellFailure(const QString& title, const QString& text) {
+    if (std::exchange(m_toldFailure, text) != text)
+        logToHost(CameraServices::Warning, title, text);
+}
+
+void GigeCameraManager::onStartReconnectThread(QString /*cameraIdentifier*/, bool /*isStartingUp*/) {
+    m_isLost = true;
+    if (const auto lost = camera())
+        lost->stream()->holdFrameClock();
+    emit sigCameraDisconnected();
+}
+
+void GigeCameraManager::forceReconnection(const QString& /*identifier*/) {
+    m_isLost = true;
+}
+
+void GigeCameraManager::settingsDialogCreated(bool /*created*/) {}
+
+// What is known of the camera
+
+std::shared_ptr<GigeCamera> GigeCameraManager::camera() const {
+    const std::lock_guard lock(m_mutex);
+    return m_camera;
+}
+
+GenicamCameraHandle GigeCameraManager::currentCamera(void* settings) const {
+    const std::lock_guard lock(m_mutex);
+    if (settings)
+        *static_cast<GigeConfig*>(settings) = m_settings;
+    return m_camera;
+}
+
+QString GigeCameraManager::currentIdentifier(Description* description) const {
+    if (description && m_device)
+        *description = {m_device->manufacturer,
+                        m_device->model,
+                        m_device->deviceVersion,
+                        "Mac Address: " + macAddressText(m_device->key),
+                        m_device->connection.camera.toString(),
+                        m_device->connection.interfaceAddress.toString(),
+                        QString("%1.%2").arg(m_device->versionMajor).arg(m_device->versionMinor)};
+    return m_identifier.isEmpty() ? QString(services().config().cameraIdentifier) : m_identifier;
+}
+
+QString GigeCameraManager::displayName(const QString& name) {
+    if (!name.isEmpty())
+        m_displayName = name;
+    return m_displayName;
+}
+
+// Acquisition
+
+bool GigeCameraManager::canStartStreaming() const {
+    return camera() && !m_isLost;
+}
+
+bool GigeCameraManager::prepareRecord(void** hostBuffers, int count, int frameSize) {
+    const auto current = camera();
+    return current && current->prepareRecord(hostBuffers, count, frameSize);
+}
+
+bool GigeCameraManager::prepareRecordEx(const Common::DataTypeHandle& dataType) {
+    const auto current = camera();
+    return current && current->prepareRecordEx(dataType);
+}
+
+bool GigeCameraManager::endRecord() {
+    if (const auto current = camera())
+        current->stopAcquisition();
+    return true;
+}
+
+void GigeCameraManager::notifyStop() {
+    if (const auto current = camera())
+        current->releaseDevice(true);
+}

@@ -1,0 +1,109 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_discovery.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_port.h"
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+class GigeCamera;
+
+/// The GigE Vision cameras on the network, and the one of them that a device uses. A camera's
+/// identifier is its hardware address as a decimal number.
+class GigeCameraManager : public GenicamCameraManager {
+    Q_OBJECT
+
+public:
+    /// Receives a camera's pictures.
+    using MakeStream = std::function<std::shared_ptr<GenicamStream>(
+        std::shared_ptr<GenApi::Port>, const GigeConnection&, CameraServices&)>;
+
+    explicit GigeCameraManager(CameraServices& services);
+    GigeCameraManager(CameraServices& services, MakeStream makeStream);
+    ~GigeCameraManager() override;
+
+    /// Those that can't be reached with their present address come last.
+    QStringList deviceList(QStringList* displayNames = nullptr) override;
+
+    GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
+    GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
+    GenicamCameraHandle currentCamera(void* settings = nullptr) const override;
+    QString currentIdentifier(Description* description = nullptr) const override;
+    QString displayName(const QString& name) override;
+
+    void forceIP(const QString& address, const QString& subnet, std::uint64_t key) override;
+    void multicast(const QString& address, const QString& port) override;
+
+    void forceReconnection(const QString& identifier) override;
+    void settingsDialogCreated(bool created) override;
+    bool isGigeVision() const override { return true; }
+
+    bool canStartStreaming() const override;
+    bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
+    bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
+    bool endRecord() override;
+    void reconnect(const QString& identifier, bool addressChanged) override;
+    void notifyStop() override;
+
+public slots:
+    void onStartReconnectThread(QString cameraIdentifier, bool isStartingUp) override;
+
+    // From the settings page; `settings` is a `GigeConfig`.
+
+    void onCameraSettingsChanged(QString identifier, bool restartsAcquisition, bool isOtherCamera,
+                                 void* settings);
+    void onApplyForceIP(QString address, QString subnet, quint64 key, bool isAsked);
+    void onForceIPCheckStateChanged(bool isOn, QString address, QString subnet);
+    void onLogFrameDropsStateChanged(bool isOn);
+    void onHeartbeatTimeoutValueChanged(int milliseconds);
+    void onMulticast(bool isOn, QString address, QString port, bool isAsked);
+
+private:
+    using Devices = std::map<std::uint64_t, gige_device_info_t>;
+
+    // Where the cameras are
+    Devices search();
+    std::optional<gige_device_info_t> findDevice(const QString& identifier);
+    void applyForcedAddress(const QString& identifier);
+    void changeAddress(const gige_device_info_t& device, const QHostAddress& address,
+                       const QHostAddress& subnet);
+
+    // The connection
+    void takeSettings(const GigeConfig* settings);
+    void release();
+    std::shared_ptr<GigeCamera> makeCamera(const gige_device_info_t& device);
+    void tellFailure(const QString& title, const QString& text);
+    std::shared_ptr<GigeCamera> camera() const;
+
+    // What the user has changed
+    GigeConfig& storedSettings() { return services().config().gige; }
+    void applySettings(const QString& identifier, const GigeConfig* settings, bool renewWidget);
+    void reportSettings(bool renewWidget);
+    void storeForcedAddress(bool isOn, const QString& address, const QString& subnet);
+    bool isMulticastAllowed(const QHostAddress& address, int port) const;
+
+    const MakeStream m_makeStream;
+
+    // The main thread's own.
+    QString m_identifier;
+    QString m_displayName;
+    std::optional<gige_device_info_t> m_device;
+    /// Stays for the next connection: the camera knows by it who controls it.
+    std::shared_ptr<GigePort> m_port;
+    QString m_toldFailure;
+    bool m_isAddressWarningTold = false;
+
+    std::atomic<bool> m_isLost = true;
+
+    mutable std::mutex m_mutex;
+    // Guarded by `m_mutex`.
+    std::shared_ptr<GigeCamera> m_camera;
+    /// In force; other cameras look into it, in the main thread.
+    GigeConfig m_settings;
+    Devices m_devices;
+};

@@ -1,0 +1,144 @@
+#include "supplementary/devicedrivers/genicam/gige/gige_control.h"
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
+
+#include <algorithm>
+#include <iterator>
+
+using GenICam_3_1::NoAnswerException;
+using GenICam_3_1::RefusedException;
+
+namespace {
+
+struct AccessMode {
+    std::uint32_t privilege;
+    const char* name;
+};
+/// By the number in the settings.
+constexpr AccessMode accessModes[]{
+    {1, "Exclusive"}, {2, "Control"}, {0, "Read-Only"}, {6, "Control-Switchover"}};
+
+const AccessMode& accessMode(std::uint32_t number) {
+    return accessModes[number < std::size(accessModes) ? number : 0];
+}
+
+} // namespace
+
+GigeControl::GigeControl(std::shared_ptr<GigePort> port, std::uint32_t accessMode, CameraServices& services)
+    : m_port(std::move(port)), m_accessMode(accessMode), m_services(services) {
+    setObjectName("GigeCameraControlThread");
+}
+
+GigeControl::~GigeControl() {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isEnding = true;
+        m_changed.notify_all();
+    }
+    wait();
+    // A camera that is gone forgets us by itself.
+    if (m_port->silence() != Clock::duration::zero())
+        return;
+    try {
+        GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, 0);
+    } catch (const std::exception&) {
+        // It is gone, or another program controls it.
+    }
+}
+
+void GigeControl::acquire() {
+    try {
+        GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, accessMode(m_accessMode).privilege);
+    } catch (const RefusedException&) {
+        // The next heartbeat tells.
+    }
+}
+
+void GigeControl::setHeartbeat(std::chrono::milliseconds interval) {
+    // None was set: the usual one stays.
+    if (interval.count() <= 0)
+        return;
+    const std::lock_guard lock(m_mutex);
+    m_interval = interval;
+    m_changed.notify_all();
+}
+
+bool GigeControl::isReadOnly() const {
+    return accessMode(m_accessMode).privilege == 0;
+}
+
+void GigeControl::run() {
+    std::unique_lock lock(m_mutex);
+    while (!m_isEnding) {
+        lock.unlock();
+        const auto begin = Clock::now();
+        if (!beat()) {
+            m_port->close();
+            emit sigStartReconnect();
+            return;
+        }
+        lock.lock();
+        while (!m_isEnding && Clock::now() < begin + m_interval)
+            m_changed.wait_until(lock, begin + m_interval);
+    }
+}
+
+bool GigeControl::beat() {
+    constexpr std::chrono::seconds longestSilence{5};
+    constexpr std::uint32_t privileges = 7;
+    // Before the camera is asked: it may begin meanwhile.
+    const bool isStreaming = m_isStreaming;
+    try {
+        std::uint32_t held = 0;
+        try {
+            held = GigeRegister::read(*m_port, GigeRegister::ControlPrivilege) & privileges;
+        } catch (const RefusedException&) {
+            // Another program has the camera for itself.
+        }
+        if (isReadOnly())
+            return true;
+        if (held == 0 && isStreaming)
+            return false;
+        updateAccessMode(held);
+        extendCameraTimeout();
+    } catch (const NoAnswerException&) {
+        return m_port->silence() <= longestSilence;
+    }
+    return true;
+}
+
+void GigeControl::updateAccessMode(std::uint32_t held) {
+    const AccessMode& mode = accessMode(m_accessMode);
+    if (held == mode.privilege && m_isAcquired)
+        return;
+    bool isAcquired = true;
+    try {
+        GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, mode.privilege);
+    } catch (const RefusedException&) {
+        isAcquired = false;
+    }
+    if (isAcquired != m_isAcquired) {
+        const QString title = isAcquired ? "Successfully acquired %1 access." : "Not able to acquire %1 access.";
+        m_services.logToHost(isAcquired ? CameraServices::Information : CameraServices::Warning,
+                             title.arg(mode.name),
+                             isAcquired ? "Indicated access mode has been acquired"
+                                        : "Ensure that the camera is connected and there is not another user "
+                                          "connected with higher access privileges.");
+    }
+    m_isAcquired = isAcquired;
+}
+
+/// So that a few lost heartbeats don't cost the control.
+void GigeControl::extendCameraTimeout() {
+    constexpr std::uint32_t shortest = 5000;
+    std::unique_lock lock(m_mutex);
+    const std::uint32_t wanted = std::max(shortest, 2 * std::uint32_t(m_interval.count()));
+    lock.unlock();
+    try {
+        if (GigeRegister::read(*m_port, GigeRegister::HeartbeatTimeout) < wanted)
+            GigeRegister::write(*m_port, GigeRegister::HeartbeatTimeout, wanted);
+    } catch (const RefusedException&) {
+        // The camera goes by its own.
+    }
+}

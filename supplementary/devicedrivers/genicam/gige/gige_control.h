@@ -1,0 +1,62 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genicam/camera_services.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_port.h"
+
+#include <QThread>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+
+/// Keeps the control of one camera. At each heartbeat, a thread of its own asks the camera who controls
+/// it: that keeps the camera from forgetting us, takes back what another program has let go of, and
+/// shows when the camera is lost.
+class GigeControl : public QThread {
+    Q_OBJECT
+
+public:
+    /// `accessMode` as in `GigeConfig`.
+    GigeControl(std::shared_ptr<GigePort> port, std::uint32_t accessMode, CameraServices& services);
+    /// Lets go of the camera.
+    ~GigeControl() override;
+
+    /// Without control the camera may still show its description: a refusal is told with the next
+    /// heartbeat. Raises `NoAnswerException`.
+    void acquire();
+    void setHeartbeat(std::chrono::milliseconds interval);
+    /// A camera that sends pictures is lost, too, when it forgets us: it has stopped.
+    void setStreaming(bool isStreaming) { m_isStreaming = isStreaming; }
+    /// Others control the camera, we only watch.
+    bool isReadOnly() const;
+
+signals:
+    /// The camera is lost: its port is closed, and this thread ends.
+    void sigStartReconnect();
+
+protected:
+    void run() override;
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    /// False: the camera is lost.
+    bool beat();
+    void updateAccessMode(std::uint32_t held);
+    void extendCameraTimeout();
+
+    const std::shared_ptr<GigePort> m_port;
+    const std::uint32_t m_accessMode;
+    CameraServices& m_services;
+    std::atomic<bool> m_isStreaming = false;
+    /// The thread's own, as it was told last.
+    bool m_isAcquired = true;
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    // Guarded by `m_mutex`.
+    std::chrono::milliseconds m_interval{1000};
+    bool m_isEnding = false;
+};

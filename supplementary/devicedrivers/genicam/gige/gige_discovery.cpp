@@ -1,0 +1,178 @@
+#include "supplementary/devicedrivers/genicam/gige/gige_discovery.h"
+
+#include "supplementary/devicedrivers/genicam/gige/datagram_socket.h"
+#include "supplementary/devicedrivers/genicam/gige/gvcp.h"
+
+#include <QDataStream>
+#include <QNetworkInterface>
+#include <QStringList>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <system_error>
+#include <vector>
+
+#include <poll.h>
+
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr milliseconds longestSilence{100};
+
+bool isUsable(const QNetworkInterface& interface) {
+    const auto flags = interface.flags();
+    return interface.isValid() && flags.testFlag(QNetworkInterface::IsRunning) &&
+           !flags.testFlag(QNetworkInterface::IsLoopBack) && !flags.testFlag(QNetworkInterface::IsPointToPoint);
+}
+
+/// One network interface, and who is heard there.
+class Listener {
+public:
+    Listener(const QNetworkInterface& interface, const Gvcp::Request& search)
+        : m_interface(interface), m_socket(interface.name()) {
+        for (const QNetworkAddressEntry& entry : interface.addressEntries())
+            if (entry.ip().protocol() == QAbstractSocket::IPv4Protocol && !entry.ip().isNull())
+                m_addresses.append(entry);
+        if (m_addresses.isEmpty())
+            return;
+        // Firewalls may know this port. Any address: another one would hear no broadcast.
+        constexpr std::uint16_t usualPort = 50001;
+        m_socket.allowBroadcast();
+        if (!m_socket.bind(QHostAddress::AnyIPv4, usualPort))
+            m_socket.bind(QHostAddress::AnyIPv4, 0);
+        m_socket.send(search.datagram, QHostAddress::Broadcast, Gvcp::cameraPort);
+    }
+
+    int handle() const { return m_socket.handle(); }
+
+    template <typename Take>
+    void hear(const Gvcp::Request& search, Take take) {
+        for (;;) {
+            const QByteArray datagram = m_socket.receive({});
+            if (datagram.isEmpty())
+                return;
+            const std::optional<Gvcp::Answer> answer = Gvcp::answer(search, datagram);
+            if (std::optional<gige_device_info_t> camera =
+                    answer ? parseDiscoveryAck(answer->payload) : std::nullopt) {
+                addInterface(*camera);
+                take(*camera);
+            }
+        }
+    }
+
+private:
+    void addInterface(gige_device_info_t& camera) const {
+        const auto shared =
+            std::find_if(m_addresses.begin(), m_addresses.end(), [&](const QNetworkAddressEntry& entry) {
+                return camera.connection.camera.isInSubnet(entry.ip(), entry.prefixLength());
+            });
+        camera.isReachable = shared != m_addresses.end();
+        camera.connection.interfaceAddress = (camera.isReachable ? *shared : m_addresses.first()).ip();
+        camera.connection.interfaceName = m_interface.name();
+        camera.connection.interfaceHardwareAddress = m_interface.hardwareAddress();
+    }
+
+    const QNetworkInterface m_interface;
+    QList<QNetworkAddressEntry> m_addresses;
+    DatagramSocket m_socket;
+};
+
+} // namespace
+
+namespace GigeDiscovery {
+
+std::map<std::uint64_t, gige_device_info_t> findCameras() {
+    const Gvcp::Request search = Gvcp::request(Gvcp::Discovery, {});
+    std::vector<Listener> listeners;
+    std::vector<pollfd> readable;
+    for (const QNetworkInterface& interface : QNetworkInterface::allInterfaces()) {
+        if (!isUsable(interface))
+            continue;
+        try {
+            listeners.emplace_back(interface, search);
+            readable.push_back({listeners.back().handle(), POLLIN, 0});
+        } catch (const std::system_error&) {
+            // It has gone meanwhile.
+        }
+    }
+
+    std::map<std::uint64_t, gige_device_info_t> cameras;
+    const auto take = [&](const gige_device_info_t& camera) {
+        gige_device_info_t& known = cameras[camera.key];
+        // One that several interfaces hear counts where it can be reached.
+        if (!known.isReachable)
+            known = camera;
+    };
+    while (poll(readable.data(), readable.size(), int(longestSilence.count())) > 0)
+        for (Listener& listener : listeners)
+            listener.hear(search, take);
+    return cameras;
+}
+
+void forceAddress(const gige_device_info_t& camera, const QHostAddress& address, const QHostAddress& subnet) {
+    constexpr std::size_t gap = 12;
+    QByteArray payload;
+    QDataStream fields(&payload, QIODevice::WriteOnly);
+    const auto skip = [&](std::size_t bytes) { fields.writeRawData(QByteArray(int(bytes), 0), int(bytes)); };
+    fields << quint64(camera.key);
+    skip(gap);
+    fields << address.toIPv4Address();
+    skip(gap);
+    fields << subnet.toIPv4Address();
+    skip(gap);
+    fields << camera.gateway.toIPv4Address();
+
+    const Gvcp::Request request = Gvcp::request(Gvcp::ForceIp, payload);
+    DatagramSocket socket(camera.connection.interfaceName);
+    socket.allowBroadcast();
+    socket.bind(QHostAddress::AnyIPv4, 0);
+    socket.send(request.datagram, QHostAddress::Broadcast, Gvcp::cameraPort);
+    // Some cameras take their new address without an answer.
+    socket.receive(DatagramSocket::Clock::now() + longestSilence);
+}
+
+} // namespace GigeDiscovery
+
+std::optional<gige_device_info_t> parseDiscoveryAck(const QByteArray& payload) {
+    constexpr int size = 248, manufacturerLength = 32, modelLength = 32, versionLength = 32;
+    if (payload.size() < size)
+        return {};
+    gige_device_info_t camera;
+    QDataStream fields(payload);
+    const auto address = [&fields] {
+        std::uint32_t value = 0;
+        fields >> value;
+        return QHostAddress(value);
+    };
+    const auto text = [&fields](int length) {
+        QByteArray characters(length, 0);
+        fields.readRawData(characters.data(), length);
+        return QString::fromLatin1(characters.constData());
+    };
+    constexpr int modeSize = 4, reservedAndOptions = 8, gap = 12;
+    std::uint16_t reserved = 0, macHigh = 0;
+    std::uint32_t macLow = 0;
+    fields >> camera.versionMajor >> camera.versionMinor;
+    fields.skipRawData(modeSize);
+    fields >> reserved >> macHigh >> macLow;
+    camera.key = std::uint64_t(macHigh) << 32 | macLow;
+    fields.skipRawData(reservedAndOptions + gap);
+    camera.connection.camera = address();
+    fields.skipRawData(gap);
+    camera.subnet = address();
+    fields.skipRawData(gap);
+    camera.gateway = address();
+    camera.manufacturer = text(manufacturerLength);
+    camera.model = text(modelLength);
+    camera.deviceVersion = text(versionLength);
+    return camera;
+}
+
+QString macAddressText(std::uint64_t key) {
+    QStringList octets;
+    for (int shift = 40; shift >= 0; shift -= 8)
+        octets.append(QString::number(key >> shift & 0xff, 16));
+    return octets.join(':');
+}

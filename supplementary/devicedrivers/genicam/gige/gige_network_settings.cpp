@@ -1,0 +1,210 @@
+#include "supplementary/devicedrivers/genicam/gige/gige_camera.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_camera_manager.h"
+#include "supplementary/devicedrivers/genicam/serve_events.h"
+
+#include <QApplication>
+#include <QMessageBox>
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <thread>
+
+using namespace std::chrono_literals;
+using std::chrono::milliseconds;
+
+namespace {
+
+/// For a camera that was never set up: a port and an address that no other camera of this process has.
+void assignMulticastPlace(GigeConfig& settings, const std::map<QString, GigeConfig*>& others) {
+    static int lastPort = 60000;
+    static std::uint32_t lastAddress = QHostAddress("224.0.0.0").toIPv4Address();
+    const auto isUsed = [&](auto isSame) {
+        return std::any_of(others.begin(), others.end(),
+                           [&](const auto& other) { return other.second && isSame(*other.second); });
+    };
+    do
+        ++lastPort;
+    while (isUsed([](const GigeConfig& other) { return other.multicastPort == lastPort; }));
+    do
+        ++lastAddress;
+    while (isUsed([](const GigeConfig& other) {
+        return QHostAddress(other.multicastAddress).toIPv4Address() == lastAddress;
+    }));
+    settings.multicastPort = lastPort;
+    setConfigText(settings.multicastAddress, QHostAddress(lastAddress).toString().toStdString());
+}
+
+} // namespace
+
+/// What is stored holds for the addresses: they are changed there first.
+void GigeCameraManager::takeSettings(const GigeConfig* settings) {
+    GigeConfig& stored = storedSettings();
+    if (settings) {
+        stored.accessMode = settings->accessMode;
+        stored.packetSize = settings->packetSize;
+        stored.logFrameDrops = settings->logFrameDrops;
+        stored.heartbeatTimeout = settings->heartbeatTimeout;
+    }
+    if (stored.multicastPort == -1)
+        assignMulticastPlace(stored, camerasInUse(false));
+    const std::lock_guard lock(m_mutex);
+    m_settings = stored;
+}
+
+void GigeCameraManager::applySettings(const QString& identifier, const GigeConfig* settings,
+                                      bool renewWidget) {
+    connectCamera(identifier, settings);
+    reportSettings(renewWidget);
+    if (!camera() && !identifier.isEmpty() && !std::exchange(m_isAddressWarningTold, true))
+        logToHost(CameraServices::Warning, "Unable to connect to camera.",
+                  "The current static IP address cannot be used. Please try forcing another ip address.");
+}
+
+void GigeCameraManager::reportSettings(bool renewWidget) {
+    services().reportConfiguration(renewWidget);
+}
+
+void GigeCameraManager::onCameraSettingsChanged(QString identifier, bool restartsAcquisition,
+                                                bool isOtherCamera, void* settings) {
+    if (identifier.isEmpty()) {
+        setConfigText(services().config().cameraIdentifier, {});
+        setConfigText(services().config().displayName, {});
+    }
+    applySettings(identifier, static_cast<const GigeConfig*>(settings),
+                  !identifier.isEmpty() && (restartsAcquisition || isOtherCamera));
+}
+
+void GigeCameraManager::onLogFrameDropsStateChanged(bool isOn) {
+    storedSettings().logFrameDrops = isOn;
+    takeSettings(nullptr);
+    reportSettings(true);
+}
+
+void GigeCameraManager::onHeartbeatTimeoutValueChanged(int value) {
+    storedSettings().heartbeatTimeout = std::uint32_t(value);
+    takeSettings(nullptr);
+    reportSettings(true);
+    if (const auto current = camera())
+        current->setHeartbeat(milliseconds(value));
+}
+
+// The camera's address
+
+void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QHostAddress& address,
+                                      const QHostAddress& subnet) {
+    Devices devices = awaitServingEvents([&] {
+        constexpr milliseconds longestRestart = 5s, pause = 300ms;
+        GigeDiscovery::forceAddress(device, address, subnet);
+        const auto end = std::chrono::steady_clock::now() + longestRestart;
+        for (;;) {
+            Devices found = GigeDiscovery::findCameras();
+            const auto camera = found.find(device.key);
+            const bool isBack = camera != found.end() && (address.toIPv4Address() == 0 ||
+                                                          camera->second.connection.camera == address);
+            if (isBack || std::chrono::steady_clock::now() > end)
+                return found;
+            std::this_thread::sleep_for(pause);
+        }
+    });
+    const std::lock_guard lock(m_mutex);
+    m_devices = std::move(devices);
+}
+
+/// A forced address lasts until the camera's power goes: it is seen to at each connection.
+void GigeCameraManager::applyForcedAddress(const QString& identifier) {
+    GigeConfig& settings = storedSettings();
+    const QHostAddress address(settings.forceIpAddress);
+    const auto device = settings.forceIpEnabled ? findDevice(identifier) : std::nullopt;
+    if (!device || device->connection.camera == address)
+        return;
+    std::unique_lock lock(m_mutex);
+    const bool isTaken = std::any_of(m_devices.begin(), m_devices.end(), [&](const auto& other) {
+        return other.second.connection.camera == address;
+    });
+    lock.unlock();
+    if (!isTaken)
+        return changeAddress(*device, address, QHostAddress(settings.forceIpSubnet));
+    settings.forceIpEnabled = false;
+    takeSettings(nullptr);
+    logToHost(CameraServices::Warning, "Unavailable IP Address.",
+              "The selected static IP Address is being used for another camera.");
+}
+
+void GigeCameraManager::storeForcedAddress(bool isOn, const QString& address, const QString& subnet) {
+    GigeConfig& settings = storedSettings();
+    settings.forceIpEnabled = isOn;
+    setConfigText(settings.forceIpAddress, address.toStdString());
+    setConfigText(settings.forceIpSubnet, subnet.toStdString());
+}
+
+void GigeCameraManager::forceIP(const QString& address, const QString& subnet, std::uint64_t key) {
+    storeForcedAddress(true, address, subnet);
+    connectCamera(QString::number(key), nullptr);
+}
+
+void GigeCameraManager::onApplyForceIP(QString address, QString subnet, quint64 key, bool /*isAsked*/) {
+    forceIP(address, subnet, key);
+    reportSettings(true);
+}
+
+void GigeCameraManager::onForceIPCheckStateChanged(bool isOn, QString address, QString subnet) {
+    const QString identifier = currentIdentifier();
+    storeForcedAddress(isOn, address, subnet);
+    if (const auto device = isOn ? std::nullopt : m_device) {
+        // Under our control the camera would keep its address.
+        const Exchange exchange(*this);
+        release();
+        changeAddress(*device, {}, {});
+    }
+    applySettings(identifier, nullptr, true);
+}
+
+// Multicast
+
+namespace {
+
+void refuseMulticast(const QString& text) {
+    QMessageBox::warning(QApplication::activeWindow(), "Invalid multicast specification", text);
+}
+
+} // namespace
+
+bool GigeCameraManager::isMulticastAllowed(const QHostAddress& address, int port) const {
+    const auto others = camerasInUse(false);
+    const auto isUsed = [&](auto isSame) {
+        return std::any_of(others.begin(), others.end(), [&](const auto& other) {
+            return other.second && other.second != &m_settings && isSame(*other.second);
+        });
+    };
+    if (!address.isMulticast()) {
+        refuseMulticast("The IP address specified is not a multicast address, please specify an address "
+                        "between 224.0.0.0 and 239.255.255.255 (inclusive).");
+    } else if (isUsed([&](const GigeConfig& other) {
+                   return QHostAddress(other.multicastAddress) == address;
+               })) {
+        refuseMulticast("The multicast IP specified is already in use.");
+    } else if (isUsed([&](const GigeConfig& other) { return other.multicastPort == port; })) {
+        refuseMulticast("The port specified is already in use.");
+    } else {
+        return true;
+    }
+    return false;
+}
+
+void GigeCameraManager::multicast(const QString& address, const QString& port) {
+    GigeConfig& settings = storedSettings();
+    settings.multicastEnabled = true;
+    if (isMulticastAllowed(QHostAddress(address), port.toInt())) {
+        setConfigText(settings.multicastAddress, address.toStdString());
+        settings.multicastPort = port.toInt();
+    }
+    takeSettings(nullptr);
+}
+
+void GigeCameraManager::onMulticast(bool isOn, QString address, QString port, bool isAsked) {
+    if (isAsked)
+        multicast(address, port);
+    storedSettings().multicastEnabled = isOn;
+    applySettings(currentIdentifier(), nullptr, false);
+}

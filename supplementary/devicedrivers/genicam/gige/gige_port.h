@@ -1,0 +1,47 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genapi/port.h"
+#include "supplementary/devicedrivers/genicam/camera_services.h"
+#include "supplementary/devicedrivers/genicam/gige/datagram_socket.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_connection.h"
+#include "supplementary/devicedrivers/genicam/gige/gvcp.h"
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+
+/// A GigE Vision camera's registers and memory, over the network. Each access is made in the thread
+/// that wants it, one at a time. Without an answer it takes 200 ms.
+class GigePort : public GenApi::Port {
+public:
+    using Clock = DatagramSocket::Clock;
+
+    GigePort(const GigeConnection& connection, CameraServices& services);
+
+    const GigeConnection& connection() const { return m_connection; }
+
+    void read(void* bytes, std::uint64_t address, std::size_t length) override;
+    void write(const void* bytes, std::uint64_t address, std::size_t length) override;
+
+    /// Since the first access without an answer that no answer has followed.
+    Clock::duration silence() const;
+    /// Closed, nothing is asked of the camera any more: each access fails at once. Opened anew, the port
+    /// is the same to the camera, which so knows who controls it.
+    void close() { m_isClosed = true; }
+    bool isClosed() const { return m_isClosed; }
+    void reopen();
+
+private:
+    QByteArray ask(Gvcp::Command command, const QByteArray& payload, int answerSize);
+    std::optional<QByteArray> awaitAnswer(const Gvcp::Request& request, int answerSize);
+    void logVerbose(const QString& title, const QString& text);
+
+    const GigeConnection m_connection;
+    CameraServices& m_services;
+    std::atomic<bool> m_isClosed = false;
+
+    mutable std::mutex m_mutex;
+    // Guarded by `m_mutex`.
+    DatagramSocket m_socket;
+    std::optional<Clock::time_point> m_silentSince;
+};

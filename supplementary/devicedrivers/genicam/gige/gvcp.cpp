@@ -1,0 +1,51 @@
+#include "supplementary/devicedrivers/genicam/gige/gvcp.h"
+
+#include <QDataStream>
+
+#include <atomic>
+
+namespace Gvcp {
+
+namespace {
+
+constexpr std::uint16_t pendingAnswer = 0x0089;
+
+/// One count for all cameras; 0 is no id.
+std::uint16_t nextId() {
+    static std::atomic<std::uint16_t> last = 0;
+    std::uint16_t id = ++last;
+    while (id == 0)
+        id = ++last;
+    return id;
+}
+
+} // namespace
+
+Request request(Command command, const QByteArray& payload) {
+    constexpr std::uint8_t key = 0x42, wantsAnswer = 0x01, takesBroadcastAnswer = 0x10;
+    const bool isForAll = command == Discovery || command == ForceIp;
+    Request request{command, nextId(), {}};
+    QDataStream(&request.datagram, QIODevice::WriteOnly)
+        << key << std::uint8_t(isForAll ? wantsAnswer | takesBroadcastAnswer : wantsAnswer)
+        << std::uint16_t(command) << std::uint16_t(payload.size()) << request.id;
+    request.datagram += payload;
+    return request;
+}
+
+std::optional<Answer> answer(const Request& request, const QByteArray& datagram) {
+    QDataStream fields(datagram);
+    std::uint16_t status = 0, code = 0, length = 0, id = 0;
+    fields >> status >> code >> length >> id;
+    if (fields.status() != QDataStream::Ok || id != request.id)
+        return {};
+    if (code == pendingAnswer) {
+        std::uint16_t reserved = 0, delay = 0;
+        fields >> reserved >> delay;
+        return Answer{0, std::max<std::uint16_t>(delay, 1), {}};
+    }
+    if (code != request.command + 1)
+        return {};
+    return Answer{status, 0, datagram.mid(headerSize)};
+}
+
+} // namespace Gvcp

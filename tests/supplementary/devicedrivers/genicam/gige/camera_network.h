@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QByteArray>
+
+#include <sys/types.h>
+
+/// A network cable of this process alone, made without any rights: here the computer's end, "ve0" with
+/// the address 10.78.0.1, there the cameras' end, "ve1". To be made first of all in `main`, while there
+/// is one thread.
+class CameraNetwork {
+public:
+    static constexpr char interfaceName[] = "ve0";
+
+    CameraNetwork();
+    ~CameraNetwork();
+
+    /// The one of this process.
+    static CameraNetwork* instance();
+    /// Empty: it works. Else why this machine doesn't allow it.
+    const QByteArray& problem() const { return m_problem; }
+
+    /// The calling thread lives at the cameras' end from now on.
+    void enterCameraSide() const;
+    void setPlugged(bool isPlugged) const;
+    /// A command at the cameras' end; false: it failed.
+    bool runAtCameraSide(const QByteArray& command) const;
+    /// What a program needs in front of it to run there.
+    QByteArray cameraSidePrefix() const;
+
+private:
+    void make();
+
+    QByteArray m_problem;
+    /// Keeps the cameras' end.
+    pid_t m_keeper = -1;
+};

@@ -1,0 +1,122 @@
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_port.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/camera_peer.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/test_services.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+using namespace testing;
+
+namespace {
+
+/// A camera on loopback: no other process of the tests has its address.
+QHostAddress ownAddress() {
+    return QHostAddress(0x7f000000u | (std::uint32_t(getpid()) & 0x3fffff) << 1 | 0x800000u);
+}
+
+struct GigePortTest : Test {
+    CameraPeer camera{{.address = ownAddress()}};
+    TestServices services;
+    GigePort port{{ownAddress(), QHostAddress::LocalHost, "lo", {}}, services};
+};
+
+/// Before anything else in this process.
+const Gvcp::Request firstRequest = Gvcp::request(Gvcp::Discovery, {});
+
+} // namespace
+
+TEST(Gvcp, IdsGoFromOneToTheLastAndAround) {
+    EXPECT_EQ(firstRequest.datagram.toHex(), "4211000200000001");
+    std::uint16_t last = Gvcp::request(Gvcp::Discovery, {}).id;
+    for (int count = 0; count < 0x10000; ++count) {
+        const std::uint16_t id = Gvcp::request(Gvcp::Discovery, {}).id;
+        ASSERT_EQ(id, last == 0xffff ? 1 : last + 1);
+        last = id;
+    }
+}
+
+TEST_F(GigePortTest, AccessesGoOverTheWireAsTheStandardHasThem) {
+    camera.set(CameraPeer::Text, 0x30313233);
+    camera.set(CameraPeer::Text + 4, 0x34353637);
+    camera.set(CameraPeer::Text + 8, 0x38394142);
+
+    EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
+    GigeRegister::write(port, GigeRegister::HeartbeatTimeout, 5000);
+    char text[10];
+    port.read(text, CameraPeer::Text, sizeof text);
+    EXPECT_EQ(QByteArray(text, sizeof text), "0123456789");
+    // The rest of a word stays.
+    port.write("xyz", CameraPeer::Text + 5, 3);
+    EXPECT_EQ(camera.memory(CameraPeer::Text, 12), "01234xyz89AB");
+
+    QStringList commands;
+    // Their ids go up, from wherever.
+    for (QByteArray& command : camera.takeCommands())
+        commands.append(command.replace(6, 2, {}).toHex());
+    EXPECT_THAT(commands, ElementsAre("420100800004"
+                                      "00000938",
+                                      "420100820008"
+                                      "0000093800001388",
+                                      "420100840008"
+                                      "0000a0400000000c",
+                                      "420100800004"
+                                      "0000a044",
+                                      "420100860008"
+                                      "0000a0443478797a"));
+}
+
+TEST_F(GigePortTest, LongPiecesArriveWhole) {
+    QByteArray description(3000, 0), expected = camera.memory(CameraPeer::Description + 2, 3000);
+    port.read(description.data(), CameraPeer::Description + 2, 3000);
+    EXPECT_EQ(description, expected);
+    std::reverse(expected.begin(), expected.end());
+    port.write(expected.constData(), CameraPeer::Description + 2, 3000);
+    EXPECT_EQ(camera.memory(CameraPeer::Description + 2, 3000), expected);
+}
+
+TEST_F(GigePortTest, AfterALateAnswerTheNextOnesAreRight) {
+    camera.answerAfter = 250ms;
+    EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), GenICam_3_1::NoAnswerException);
+    EXPECT_GT(port.silence(), 0ms);
+    for (const std::uint32_t width : {100u, 200u, 300u}) {
+        camera.set(CameraPeer::Width, width);
+        std::uint32_t read = 0;
+        port.read(&read, CameraPeer::Width, sizeof read);
+        EXPECT_EQ(qFromBigEndian(read), width);
+    }
+    EXPECT_EQ(port.silence(), 0ms);
+}
+
+TEST_F(GigePortTest, ACameraThatAnnouncesADelayIsWaitedFor) {
+    camera.answerAfter = 400ms;
+    camera.announcesDelay = true;
+    EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
+}
+
+TEST_F(GigePortTest, RefusalsAreToldFromSilence) {
+    services.beVerbose();
+    camera.refuseWith = 0x8001;
+    EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), GenICam_3_1::RefusedException);
+    EXPECT_EQ(services.takeMessages(), QStringList{"Acknowledge Failed|Command: 81  Status: 8001"});
+    EXPECT_EQ(port.silence(), 0ms);
+
+    camera.setForeignControl(2);
+    EXPECT_THROW(GigeRegister::write(port, GigeRegister::HeartbeatTimeout, 1), GenICam_3_1::RefusedException);
+    EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
+
+    std::uint32_t value = 0;
+    EXPECT_THROW(port.read(&value, 0x1'0000'0000, 4), GenICam_3_1::RefusedException);
+
+    camera.takeCommands();
+    port.close();
+    EXPECT_THROW(port.read(&value, CameraPeer::Width, 4), GenICam_3_1::NoAnswerException);
+    EXPECT_THAT(camera.takeCommands(), IsEmpty());
+    port.reopen();
+    port.read(&value, CameraPeer::Width, 4);
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genicam/camera_services.h"
+
+#include <QCoreApplication>
+#include <QMetaObject>
+#include <QStringList>
+
+#include <atomic>
+#include <mutex>
+#include <utility>
+
+/// A driver for the cameras of tests, which remembers what it was told.
+class TestServices : public CameraServices {
+public:
+    void logToHost(Severity, const QString& title, const QString& text) override {
+        const std::lock_guard lock(m_mutex);
+        m_messages.append(title + '|' + text);
+    }
+    void logVerbose(const QString& text) override { logToHost(Warning, "verbose", text); }
+    const GenicamSettings& settings() const override { return m_settings; }
+    std::uint64_t hostTime() override { return 1; }
+    bool isMemoryAvailable() override { return true; }
+    bool isDriverOpenFinished() const override { return true; }
+    int streamingDeviceId() const override { return 0; }
+    void callInMainThread(std::function<void()> function) override {
+        QMetaObject::invokeMethod(QCoreApplication::instance(), std::move(function), Qt::QueuedConnection);
+    }
+    GenicamConfigBlock& config() override { return m_config; }
+    bool reportConfiguration(bool) override {
+        ++reports;
+        return true;
+    }
+    GenICamOptionsWidget* optionsWidget() const override { return nullptr; }
+
+    /// Since the last call.
+    QStringList takeMessages() {
+        const std::lock_guard lock(m_mutex);
+        return std::exchange(m_messages, {});
+    }
+    void beVerbose() { m_settings.verboseLogging = true; }
+
+    int reports = 0;
+
+private:
+    GenicamSettings m_settings;
+    GenicamConfigBlock m_config;
+    std::mutex m_mutex;
+    QStringList m_messages;
+};
