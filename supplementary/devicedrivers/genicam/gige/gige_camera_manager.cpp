@@ -98,9 +98,10 @@ GenicamCameraHandle GigeCameraManager::connectCamera(const QString& identifier, 
         m_toldFailure.clear();
     } catch (const GenICam_3_1::RuntimeException& problem) {
         services().logVerbose(QString("VRQ: ") + problem.what());
-        tellFailure("Failed to connect to camera",
-                    "The camera cannot be connected. Ensure that someone else is not connected to the camera, "
-                    "or try forcing the camera IP address to be on the same subnet as your network");
+        tellFailure(
+            "Failed to connect to camera",
+            "The camera cannot be connected. Ensure that someone else is not connected to the camera, "
+            "or try forcing the camera IP address to be on the same subnet as your network");
     } catch (const std::exception& problem) {
         tellFailure("Failed to communicate with camera.", problem.what());
     }

@@ -20,8 +20,8 @@ class GigeCameraManager : public GenicamCameraManager {
 
 public:
     /// Receives a camera's pictures.
-    using MakeStream = std::function<std::shared_ptr<GenicamStream>(
-        std::shared_ptr<GenApi::Port>, const GigeConnection&, CameraServices&)>;
+    using MakeStream = std::function<std::shared_ptr<GenicamStream>(std::shared_ptr<GenApi::Port>,
+                                                                    const GigeConnection&, CameraServices&)>;
 
     explicit GigeCameraManager(CameraServices& services);
     GigeCameraManager(CameraServices& services, MakeStream makeStream);

@@ -110,7 +110,8 @@ bool GigeControl::beat() {
 
 void GigeControl::updateAccessMode(std::uint32_t held) {
     const AccessMode& mode = accessMode(m_accessMode);
-    if (held == mode.privilege && m_isAcquired)
+    // Another program may hold the same.
+    if (held == mode.privilege && m_isAcquired == true)
         return;
     bool isAcquired = true;
     try {
@@ -118,8 +119,9 @@ void GigeControl::updateAccessMode(std::uint32_t held) {
     } catch (const RefusedException&) {
         isAcquired = false;
     }
-    if (isAcquired != m_isAcquired) {
-        const QString title = isAcquired ? "Successfully acquired %1 access." : "Not able to acquire %1 access.";
+    if (isAcquired != m_isAcquired.value_or(true)) {
+        const QString title =
+            isAcquired ? "Successfully acquired %1 access." : "Not able to acquire %1 access.";
         m_services.logToHost(isAcquired ? CameraServices::Information : CameraServices::Warning,
                              title.arg(mode.name),
                              isAcquired ? "Indicated access mode has been acquired"

@@ -10,6 +10,7 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 /// Keeps the control of one camera. At each heartbeat, a thread of its own asks the camera who controls
 /// it: that keeps the camera from forgetting us, takes back what another program has let go of, and
@@ -51,8 +52,8 @@ private:
     const std::uint32_t m_accessMode;
     CameraServices& m_services;
     std::atomic<bool> m_isStreaming = false;
-    /// The thread's own, as it was told last.
-    bool m_isAcquired = true;
+    /// The thread's own: what the camera said last.
+    std::optional<bool> m_isAcquired;
 
     std::mutex m_mutex;
     std::condition_variable m_changed;

@@ -48,8 +48,9 @@ CameraNetwork* CameraNetwork::instance() {
 void CameraNetwork::make() {
     const QByteArray user = QByteArray::number(getuid()), group = QByteArray::number(getgid());
     if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
-        m_problem = "this machine allows no networks of one's own (unshare: " +
-                    QByteArray(std::strerror(errno)) + ')';
+        m_problem =
+            "this machine allows no networks of one's own (unshare: " + QByteArray(std::strerror(errno)) +
+            ')';
         return;
     }
     writeFile("/proc/self/setgroups", "deny");

@@ -34,7 +34,12 @@ enum Command : std::uint16_t {
     WriteMemory = 0x0086,
     PendingAnswer = 0x0089,
 };
-enum Status : std::uint16_t { Done = 0, NotImplemented = 0x8001, InvalidAddress = 0x8003, AccessDenied = 0x8006 };
+enum Status : std::uint16_t {
+    Done = 0,
+    NotImplemented = 0x8001,
+    InvalidAddress = 0x8003,
+    AccessDenied = 0x8006
+};
 enum Bootstrap : std::uint32_t {
     Version = 0x0000,
     Mac = 0x000A,
@@ -273,8 +278,9 @@ std::uint16_t CameraPeer::checkAccess(std::uint16_t command, std::uint32_t addre
 QByteArray CameraPeer::execute(std::uint16_t command, const QByteArray& payload, const Caller& caller,
                                std::uint16_t& status) {
     const auto field = [&payload](int index) {
-        return payload.size() >= 4 * index + 4 ? qFromBigEndian<std::uint32_t>(payload.constData() + 4 * index)
-                                               : 0;
+        return payload.size() >= 4 * index + 4
+                   ? qFromBigEndian<std::uint32_t>(payload.constData() + 4 * index)
+                   : 0;
     };
     const std::uint32_t address = field(0);
     switch (command) {
