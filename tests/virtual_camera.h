@@ -8,11 +8,12 @@
 
 #include <cstring>
 
-/// Settings of a virtual camera that plays the test clip beside the program.
-inline Ostrel::Camera::Settings virtualCameraSettings(const QString& name) {
+/// Settings of a virtual camera that plays a clip: the test clip beside the program, if no other.
+inline Ostrel::Camera::Settings virtualCameraSettings(const QString& name, QString clip = {}) {
+    if (clip.isEmpty())
+        clip = QCoreApplication::applicationDirPath() + "/data/fox.avi";
     VirtualCamera::CameraConfig config{};
-    Common::toWide((QCoreApplication::applicationDirPath() + "/data/fox.avi").toUtf8().constData(),
-                   config.path, std::size(config.path));
+    Common::toWide(clip.toUtf8().constData(), config.path, std::size(config.path));
     config.useFileRate = true;
     Ostrel::Camera::Settings settings;
     settings.Name = name;

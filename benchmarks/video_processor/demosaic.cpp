@@ -1,4 +1,4 @@
-#include "benchmarks/video_processor/comparison.h"
+#include "benchmarks/video_processor/comparisons.h"
 #include "common/video_processor/bayer_to_rgb.h"
 
 #include <opencv2/imgproc.hpp>

@@ -1,4 +1,4 @@
-#include "benchmarks/video_processor/comparison.h"
+#include "benchmarks/video_processor/comparisons.h"
 #include "common/data/video_data_type.h"
 #include "common/video_processor/bit_depth.h"
 #include "common/video_processor/convert_to_format.h"

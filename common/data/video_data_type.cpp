@@ -114,6 +114,10 @@ PackType getPackType(DataTypeHandle type) {
     return static_cast<PackType>(read(checked(type, "Can't get pack type."), Attribute::PackType));
 }
 
+void setPackType(DataType& type, PackType packType) {
+    write(type, Attribute::PackType, static_cast<std::uint32_t>(packType));
+}
+
 std::uint32_t getBitDepth(const DataType& type) {
     return read(type, Attribute::BitDepth);
 }
@@ -132,6 +136,10 @@ std::uint32_t getWidth(const DataType& type) {
 
 std::uint32_t getWidth(DataTypeHandle type) {
     return getWidth(checked(type));
+}
+
+void setWidth(DataType& type, std::uint32_t width) {
+    write(type, Attribute::Width, width);
 }
 
 std::uint32_t getStride(const DataType& type) {
@@ -164,6 +172,14 @@ std::uint32_t getOriginalWidth(DataTypeHandle type) {
 
 std::uint32_t getOriginalHeight(DataTypeHandle type) {
     return read(checked(type), Attribute::OriginalHeight);
+}
+
+void setOriginalWidth(DataType& type, std::uint32_t width) {
+    write(type, Attribute::OriginalWidth, width);
+}
+
+void setOriginalHeight(DataType& type, std::uint32_t height) {
+    write(type, Attribute::OriginalHeight, height);
 }
 
 bool getInterlaced(DataTypeHandle type) {

@@ -2,6 +2,7 @@
 
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
+#include "common/video_processor/bayer_order.h"
 
 #include <boost/make_shared.hpp>
 
@@ -9,30 +10,6 @@
 #include <utility>
 
 namespace Common::VideoProcessor {
-
-namespace {
-
-/// Where red lies in the 2 x 2 cell at the image's corner.
-struct RedSample {
-    unsigned column, row;
-};
-
-RedSample redSample(std::int32_t format) {
-    switch (static_cast<VideoFormat>(format)) {
-    case VideoFormat::BayerGrbg:
-        return {1, 0};
-    case VideoFormat::BayerGbrg:
-        return {0, 1};
-    case VideoFormat::BayerRggb:
-        return {0, 0};
-    case VideoFormat::BayerBggr:
-        return {1, 1};
-    default:
-        raise("invalid format");
-    }
-}
-
-} // namespace
 
 BayerProcessor::BayerProcessor(FrameHandle input, FrameHandle output, const std::int32_t* formatOverride,
                                bool keepBitDepth)
@@ -44,7 +21,7 @@ BayerProcessor::BayerProcessor(FrameHandle input, FrameHandle output, const std:
     if (inputDepth < 8 || inputDepth > 16 || (inputDepth == 8 && outputBits == 48))
         raise("Unsupported input and/or output bit depths");
     const RedSample red =
-        redSample(formatOverride ? *formatOverride : static_cast<std::int32_t>(getVideoFormat(type)));
+        redSample(formatOverride ? static_cast<VideoFormat>(*formatOverride) : getVideoFormat(type));
     const int channelDepth = outputBits != 48 ? 8 : keepBitDepth ? inputDepth : 16;
     m_mosaic = {pixelRows(input, inputDepth == 8 ? 1 : 2),
                 pixelRows(output, outputBits / 8),

@@ -40,13 +40,19 @@ Samples samplesOf(const DataType& type) {
     }
 }
 
+/// For samples that have the wanted depth already, or none that can be scaled to it.
+[[noreturn]] void refuseScaling(const char* depths, unsigned channels) {
+    raise(text("Attempted to call function \"ippiScale_", depths, "_C", channels,
+               "R\" which is not intended to be called."));
+}
+
 /// 16-bit samples are first shifted to the left.
 FrameHandle scaledTo8Bit(FrameHandle frame, const DataType& type, unsigned shift) {
     const Samples samples = samplesOf(type);
     if (samples.perPixel == 0)
         raise(text("Can't convert ", type.toString().c_str(), " to 8 bits."));
     if (samples.bytes == 1)
-        scale8u8uUnsupported(samples.perPixel);
+        refuseScaling("8u8u", samples.perPixel);
     const PixelRows in = pixelRows(frame, samples.pixelBytes());
     const std::size_t rowSamples = std::size_t(getWidth(type)) * samples.perPixel;
 
@@ -103,6 +109,35 @@ FrameHandle reduceTo8Bit(FrameHandle frame) {
     return scaledTo8Bit(frame, *type, 16 - depth);
 }
 
+FrameHandle convertTo16Bit(FrameHandle frame, Widening widening) {
+    const DataTypeHandle type = videoType(frame);
+    const VideoFormat format = getVideoFormat(type);
+    if (getBitDepth(type) >= 9 && getBitDepth(type) <= 16)
+        raise("Frame is already 16-bit.");
+    const Samples samples = samplesOf(*type);
+    if (samples.bytes == 4)
+        refuseScaling("32s16u", samples.perPixel);
+    if (samples.bytes == 2)
+        refuseScaling("16u16u", samples.perPixel);
+    if (samples.bytes != 1 || samples.perPixel == 4)
+        raise(text("Can't convert ", type->toString(), " to 16 bits."));
+    const PixelRows in = pixelRows(frame, samples.perPixel);
+    const std::size_t rowSamples = std::size_t(getWidth(type)) * samples.perPixel;
+
+    const DataTypeHandle resultType = type->clone();
+    const bool rgb = samples.perPixel == 3;
+    setBitDepth(*resultType, rgb ? 48 : 16);
+    setStride(*resultType, static_cast<std::uint32_t>(2 * rowSamples));
+    if (rgb)
+        setVideoFormat(*resultType, format == VideoFormat::Rgb24 ? VideoFormat::Rgb48 : VideoFormat::Bgr48);
+    const FrameHandle result = frame->createWithDataType(resultType, 0, defaultAllocator);
+    const PixelRows out = pixelRows(result, 2 * samples.perPixel);
+    forEachRow(getHeight(type), 2 * rowSamples, [&](std::size_t y) {
+        widen8To16(in.row(y), out.row(y), rowSamples, widening == Widening::FullRange);
+    });
+    return result;
+}
+
 FrameHandle convertRgb48ToRgb24(FrameHandle frame, BufferAllocator allocator) {
     const DataTypeHandle type = videoType(frame);
     const VideoFormat format = getVideoFormat(type);
@@ -147,11 +182,6 @@ FrameHandle swapRedBlue(FrameHandle frame) {
 
 ImageSize imageSize(DataTypeHandle type) {
     return {static_cast<std::int32_t>(getWidth(type)), static_cast<std::int32_t>(getHeight(type))};
-}
-
-void scale8u8uUnsupported(unsigned channels) {
-    raise(text("Attempted to call function \"ippiScale_8u8u_C", channels,
-               "R\" which is not intended to be called."));
 }
 
 } // namespace Common::VideoProcessor

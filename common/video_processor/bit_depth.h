@@ -18,6 +18,14 @@ FrameHandle convertTo8Bit(FrameHandle frame);
 /// depth - 16 and `convertTo8Bit` give, in one pass that leaves the given frame alone.
 FrameHandle reduceTo8Bit(FrameHandle frame);
 
+/// How samples of 8 bits become samples of 16.
+enum class Widening {
+    KeepValues, ///< 200 stays 200
+    FullRange,  ///< 255 becomes 65535
+};
+/// A new frame of the same format with 16-bit samples. RGB24 and BGR24 become RGB48 and BGR48.
+FrameHandle convertTo16Bit(FrameHandle frame, Widening widening = Widening::KeepValues);
+
 /// An RGB48 or BGR48 frame as a new RGB24 frame.
 FrameHandle convertRgb48ToRgb24(FrameHandle frame, BufferAllocator allocator = defaultAllocator);
 
@@ -29,8 +37,5 @@ struct ImageSize {
     std::int32_t height = 0;
 };
 ImageSize imageSize(DataTypeHandle type);
-
-/// Where `convertTo8Bit` ends for samples of 1, 3 or 4 channels that have 8 bits already: raises.
-[[noreturn]] void scale8u8uUnsupported(unsigned channels);
 
 } // namespace Common::VideoProcessor

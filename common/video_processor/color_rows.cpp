@@ -5,6 +5,7 @@
 #include "common/video_processor/color_rows.h"
 #include "common/video_processor/vector_row-inl.h"
 
+#include <algorithm>
 #include <cmath>
 
 HWY_BEFORE_NAMESPACE();
@@ -269,6 +270,32 @@ void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, c
     pair[chroma + 2] = width > 1 ? last[chroma - 2] : 128;
     HWY_DYNAMIC_DISPATCH(yuv422ToRgb)(pair, colors, 2, format);
     std::memcpy(out + 3 * paired, colors, 3);
+}
+
+void yuv422ToRgb48(const std::uint8_t* in, std::uint8_t* out, std::size_t width, const YuvMatrix& matrix,
+                   bool chromaFirst, const std::vector<std::uint16_t>& levels) {
+    const std::size_t range = levels.size(), luma = chromaFirst ? 1 : 0, chroma = 1 - luma;
+    const double darkest = matrix.lumaOffset * double(range) / 256, greatest = double(range - 1);
+    std::uint16_t pair[4] = {};
+    pair[chroma] = pair[chroma + 2] = static_cast<std::uint16_t>(range / 2);
+    for (std::size_t x = 0; x < width; x += 2) {
+        const std::size_t pixels = std::min<std::size_t>(2, width - x);
+        if (pixels == 2)
+            std::memcpy(pair, in + 4 * x, 8);
+        else
+            std::memcpy(&pair[luma], in + 4 * x + 2 * luma, 2);
+        const double cb = pair[chroma] - double(range / 2), cr = pair[chroma + 2] - double(range / 2);
+        for (std::size_t i = 0; i < pixels; ++i) {
+            const double gray = matrix.lumaScale * (pair[luma + 2 * i] - darkest);
+            const double colors[] = {gray + matrix.redCr * cr,
+                                     gray - matrix.greenCr * cr - matrix.greenCb * cb,
+                                     gray + matrix.blueCb * cb};
+            std::uint16_t result[3];
+            for (std::size_t color = 0; color < 3; ++color)
+                result[color] = levels[static_cast<std::size_t>(std::clamp(colors[color], 0.0, greatest))];
+            std::memcpy(out + 6 * (x + i), result, sizeof result);
+        }
+    }
 }
 
 void rgbTo420(const std::uint8_t* const in[2], std::uint8_t* const luma[2], std::uint8_t* chroma,

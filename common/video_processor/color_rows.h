@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <vector>
 
 /// Rows of colour pixels, one call a row, on whatever SIMD the processor has.
 namespace Common::VideoProcessor {
@@ -25,6 +26,11 @@ struct YuvRowFormat {
 /// 8-bit 4:2:2 samples to three bytes a pixel. The last pixel of an odd row takes the
 /// chroma of the pair before it.
 void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, const YuvRowFormat& format);
+
+/// 4:2:2 words of 9 to 16 bits to three words a pixel, each as the table has its value cut to
+/// the depth's range. The last pixel of an odd row as above.
+void yuv422ToRgb48(const std::uint8_t* in, std::uint8_t* out, std::size_t width, const YuvMatrix& matrix,
+                   bool chromaFirst, const std::vector<std::uint16_t>& levels);
 
 /// The order of the bytes in a colour pixel of three or four.
 struct RgbLayout {

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 
 #ifndef OSTREL_BIT_LAYOUTS
 #define OSTREL_BIT_LAYOUTS
@@ -123,6 +124,15 @@ void scale32To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples) 
     }
 }
 
+void widen8To16(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, bool fullRange) {
+    const Bytes bytes;
+    const auto upperMask = hn::Set(bytes, fullRange ? 0xFF : 0);
+    forEachVector<1, 2>(in, out, samples, [&](const std::uint8_t* values, std::uint8_t* result) HWY_ATTR {
+        const auto lower = hn::LoadU(bytes, values);
+        hn::StoreInterleaved2(lower, hn::And(lower, upperMask), bytes, result);
+    });
+}
+
 template <typename Tag>
 HWY_INLINE void exchangeGroups(const std::uint8_t* in, std::uint8_t* out, std::size_t groups) {
     constexpr std::size_t groupBytes = sizeof(hn::TFromD<Tag>);
@@ -163,6 +173,87 @@ void takeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, s
         takeFromGroups<Bytes>(in, out, groups, upper);
     else
         takeFromGroups<Words>(in, out, groups, upper);
+}
+
+template <typename Sample>
+SampleRange rangeWithin(const std::uint8_t* in, std::size_t samples, SampleRange window) {
+    constexpr auto most = std::numeric_limits<Sample>::max();
+    if (window.lowest > most)
+        return {};
+    const hn::ScalableTag<Sample> tag;
+    const Bytes bytes;
+    const Sample from = static_cast<Sample>(window.lowest),
+                 to = std::min<std::uint16_t>(window.highest, most);
+    const auto lowestInside = hn::Set(tag, from), highestInside = hn::Set(tag, to);
+    auto lowest = hn::Set(tag, most), highest = hn::Zero(tag);
+    const std::size_t step = hn::Lanes(tag);
+    std::size_t i = 0;
+    for (; i + step <= samples; i += step) {
+        const auto values = hn::BitCast(tag, hn::LoadU(bytes, in + sizeof(Sample) * i));
+        const auto inside = hn::Eq(hn::Min(hn::Max(values, lowestInside), highestInside), values);
+        lowest = hn::Min(lowest, hn::IfThenElse(inside, values, lowest));
+        highest = hn::Max(highest, hn::IfThenElseZero(inside, values));
+    }
+    Sample least[hn::MaxLanes(tag)], greatest[hn::MaxLanes(tag)];
+    hn::StoreU(lowest, tag, least);
+    hn::StoreU(highest, tag, greatest);
+    SampleRange range{*std::min_element(least, least + step), *std::max_element(greatest, greatest + step)};
+    if (range.lowest > range.highest)
+        range = {};
+    for (; i < samples; ++i) {
+        Sample value;
+        std::memcpy(&value, in + sizeof value * i, sizeof value);
+        if (value >= from && value <= to)
+            range = {std::min<std::uint16_t>(range.lowest, value),
+                     std::max<std::uint16_t>(range.highest, value)};
+    }
+    return range;
+}
+
+SampleRange rangeOfSamples(const std::uint8_t* in, std::size_t samples, std::size_t sampleBytes,
+                           SampleRange window) {
+    return sampleBytes == 1 ? rangeWithin<std::uint8_t>(in, samples, window)
+                            : rangeWithin<std::uint16_t>(in, samples, window);
+}
+
+template <typename Sample>
+void stretch(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, SampleRange from,
+             std::uint16_t fullScale) {
+    const hn::ScalableTag<double> doubles;
+    const hn::Rebind<std::int32_t, decltype(doubles)> integers;
+    const hn::Rebind<Sample, decltype(doubles)> tag;
+    const hn::Repartition<std::uint8_t, decltype(tag)> bytes;
+    const double scale = (fullScale + 1.0) / (from.highest - from.lowest + 1);
+    const auto scales = hn::Set(doubles, scale);
+    const auto lowest = hn::Set(tag, static_cast<Sample>(from.lowest));
+    const auto highest = hn::Set(tag, static_cast<Sample>(from.highest));
+    const auto most = hn::Set(tag, static_cast<Sample>(fullScale));
+    std::size_t i = 0;
+    for (; i + hn::Lanes(tag) <= samples; i += hn::Lanes(tag)) {
+        const auto value = hn::BitCast(tag, hn::LoadU(bytes, in + sizeof(Sample) * i));
+        const auto above = hn::PromoteTo(integers, hn::SaturatedSub(value, lowest));
+        const auto stretched =
+            hn::DemoteTo(tag, hn::DemoteTo(integers, hn::Mul(hn::PromoteTo(doubles, above), scales)));
+        const auto inside = hn::Eq(hn::Max(value, highest), highest);
+        hn::StoreU(hn::BitCast(bytes, hn::IfThenElse(inside, stretched, most)), bytes,
+                   out + sizeof(Sample) * i);
+    }
+    for (; i < samples; ++i) {
+        Sample value;
+        std::memcpy(&value, in + sizeof value * i, sizeof value);
+        value = static_cast<Sample>(value > from.highest  ? fullScale
+                                    : value < from.lowest ? 0
+                                                          : (value - from.lowest) * scale);
+        std::memcpy(out + sizeof value * i, &value, sizeof value);
+    }
+}
+
+void stretchSamples(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, std::size_t sampleBytes,
+                    SampleRange from, std::uint16_t fullScale) {
+    if (sampleBytes == 1)
+        stretch<std::uint8_t>(in, out, samples, from, fullScale);
+    else
+        stretch<std::uint16_t>(in, out, samples, from, fullScale);
 }
 
 void unpackBits(const std::uint8_t* in, std::size_t readable, std::uint8_t* out, std::size_t samples,
@@ -214,8 +305,11 @@ namespace Common::VideoProcessor {
 HWY_EXPORT(shiftRow);
 HWY_EXPORT(scale16To8);
 HWY_EXPORT(scale32To8);
+HWY_EXPORT(widen8To16);
 HWY_EXPORT(exchangeHalves);
 HWY_EXPORT(takeHalves);
+HWY_EXPORT(rangeOfSamples);
+HWY_EXPORT(stretchSamples);
 HWY_EXPORT(unpackBits);
 
 void shiftRow(std::uint8_t* row, std::size_t samples, std::size_t sampleBytes, std::int32_t bits) {
@@ -230,6 +324,10 @@ void scale32To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples) 
     HWY_DYNAMIC_DISPATCH(scale32To8)(in, out, samples);
 }
 
+void widen8To16(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, bool fullRange) {
+    HWY_DYNAMIC_DISPATCH(widen8To16)(in, out, samples, fullRange);
+}
+
 void exchangeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes) {
     HWY_DYNAMIC_DISPATCH(exchangeHalves)(in, out, groups, groupBytes);
 }
@@ -237,6 +335,16 @@ void exchangeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t group
 void takeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes,
                 bool upper) {
     HWY_DYNAMIC_DISPATCH(takeHalves)(in, out, groups, groupBytes, upper);
+}
+
+SampleRange rangeOfSamples(const std::uint8_t* in, std::size_t samples, std::size_t sampleBytes,
+                           SampleRange window) {
+    return HWY_DYNAMIC_DISPATCH(rangeOfSamples)(in, samples, sampleBytes, window);
+}
+
+void stretchSamples(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, std::size_t sampleBytes,
+                    SampleRange from, std::uint16_t fullScale) {
+    HWY_DYNAMIC_DISPATCH(stretchSamples)(in, out, samples, sampleBytes, from, fullScale);
 }
 
 void unpackBits(const std::uint8_t* in, std::size_t readable, std::uint8_t* out, std::size_t samples,

@@ -15,12 +15,28 @@ void scale16To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, 
 /// Signed 32-bit samples from their full range to 0..255.
 void scale32To8(const std::uint8_t* in, std::uint8_t* out, std::size_t samples);
 
+/// 8-bit samples as 16-bit ones: the same values, or from 0..255 to 0..65535.
+void widen8To16(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, bool fullRange);
+
 /// The two halves of each group of two or four bytes change places; `out` may be `in`.
 void exchangeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes);
 
 /// The lower or the upper half of each group of two or four bytes.
 void takeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes,
                 bool upper);
+
+/// The least and the greatest value; the other way round when there is none.
+struct SampleRange {
+    std::uint16_t lowest = 0xFFFF, highest = 0;
+};
+/// Of those samples of one or two bytes that lie within the window.
+SampleRange rangeOfSamples(const std::uint8_t* in, std::size_t samples, std::size_t sampleBytes,
+                           SampleRange window);
+
+/// Samples of one or two bytes from the values between `from` to those between 0 and `fullScale`.
+/// Lower ones become 0, greater ones full scale.
+void stretchSamples(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, std::size_t sampleBytes,
+                    SampleRange from, std::uint16_t fullScale);
 
 /// How samples of 10 or 12 bits lie in a row of bytes.
 enum class BitPacking {

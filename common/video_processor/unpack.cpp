@@ -111,8 +111,7 @@ DataTypeHandle unpackedDataType(DataTypeHandle type) {
     const DataTypeHandle result = type->clone();
     if (packType != PackType::None) {
         setStride(*result, getBytesPerPixel(type) * getWidth(type));
-        result->getMutableAttribute(DataType::Attribute::PackType) =
-            static_cast<std::uint32_t>(PackType::None);
+        setPackType(*result, PackType::None);
     }
     return result;
 }

@@ -8,7 +8,9 @@
 #include "common/video_processor/row_bands.h"
 #include "common/video_processor/sample_rows.h"
 
+#include <algorithm>
 #include <array>
+#include <vector>
 
 namespace Common::VideoProcessor {
 
@@ -37,6 +39,34 @@ FrameHandle with8BitSamples(FrameHandle frame) {
     return getBitDepth(frame->getDataType()) == 8 ? frame : reduceTo8Bit(frame);
 }
 
+/// What becomes of each value of so many bits among those of `targetBits`.
+std::vector<std::uint16_t> levels(std::uint32_t depth, std::uint32_t targetBits) {
+    const std::uint32_t shift = std::max(depth, targetBits) - depth;
+    std::uint64_t darkest = 0, range = 1, most = 1; // no stretch
+    if (targetBits == 10 || targetBits == 16) {
+        most = (1U << targetBits) - 1;
+        darkest = 64U << (targetBits - 10);
+        range = (targetBits == 10 ? 940 : 60160) - darkest;
+    }
+    std::vector<std::uint16_t> table(std::size_t(1) << depth);
+    for (std::size_t value = 0; value < table.size(); ++value) {
+        const std::uint64_t shifted = value << shift, above = shifted < darkest ? 0 : shifted - darkest;
+        table[value] = static_cast<std::uint16_t>(
+            range == 1 ? shifted : std::min((2 * above * most + range) / (2 * range), most));
+    }
+    return table;
+}
+
+DataTypeHandle rgbDataType(const DataTypeHandle& type, VideoFormat format, std::uint32_t bitDepth) {
+    if (!type)
+        raise("Can't process frame with empty data type.");
+    const DataTypeHandle result = type->clone();
+    setVideoFormat(*result, format);
+    setBitDepth(*result, bitDepth);
+    setStride(*result, bitDepth / 8 * getWidth(type));
+    return result;
+}
+
 constexpr std::array<std::uint8_t, 256> fullRange = [] {
     std::array<std::uint8_t, 256> table{};
     for (int value = 0; value < 256; ++value)
@@ -58,6 +88,29 @@ FrameHandle convertYuvToRgb(FrameHandle frame, BufferAllocator allocator) {
     const std::size_t width = getWidth(type);
     forEachRow(getHeight(type), matrixCost * 3 * width,
                [&](std::size_t y) { yuv422ToRgb(in.row(y), out.row(y), width, format); });
+    return result;
+}
+
+FrameHandle convertYuvToRgb48(FrameHandle frame, std::uint32_t targetBits) {
+    const DataTypeHandle type = videoType(frame);
+    const std::uint32_t depth = getBitDepth(type);
+    if (!isYuv422Format(getVideoFormat(type)))
+        raise("Frame is not in YUV format.");
+    if (depth <= 8)
+        return convertTo16Bit(convertYuvToRgb(frame),
+                              targetBits == 8 ? Widening::KeepValues : Widening::FullRange);
+    if (depth > 16)
+        raise(text("Can't convert samples of ", depth, " bits to RGB."));
+
+    const YuvRowFormat format = rowFormat(getVideoFormat(type));
+    const std::vector<std::uint16_t> table = levels(depth, targetBits);
+    const PixelRows in = pixelRows(frame, 4);
+    const FrameHandle result = frame->createWithDataType(rgb48DataType(type), 0, defaultAllocator);
+    const PixelRows out = pixelRows(result, 6);
+    const std::size_t width = getWidth(type);
+    forEachRow(getHeight(type), matrixCost * 6 * width, [&](std::size_t y) {
+        yuv422ToRgb48(in.row(y), out.row(y), width, format.matrix, format.chromaFirst, table);
+    });
     return result;
 }
 
@@ -101,13 +154,11 @@ void expandVideoRange(FrameHandle frame) {
 }
 
 DataTypeHandle rgb24DataType(DataTypeHandle type) {
-    if (!type)
-        raise("Can't process frame with empty data type.");
-    const DataTypeHandle result = type->clone();
-    setVideoFormat(*result, VideoFormat::Rgb24);
-    setBitDepth(*result, 24);
-    setStride(*result, 3 * getWidth(type));
-    return result;
+    return rgbDataType(type, VideoFormat::Rgb24, 24);
+}
+
+DataTypeHandle rgb48DataType(DataTypeHandle type) {
+    return rgbDataType(type, VideoFormat::Rgb48, 48);
 }
 
 } // namespace Common::VideoProcessor

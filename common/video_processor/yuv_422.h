@@ -8,6 +8,11 @@ namespace Common::VideoProcessor {
 /// format, then stretched from video range to full range.
 FrameHandle convertYuvToRgb(FrameHandle frame, BufferAllocator allocator = defaultAllocator);
 
+/// The same as a new RGB48 frame. Deeper samples than 8 bits keep their precision; from them come
+/// values of `targetBits`, at least the frame's own depth, stretched to full range for 10 and 16.
+/// Those of 8 bits keep their value for 8 target bits and else fill the whole range.
+FrameHandle convertYuvToRgb48(FrameHandle frame, std::uint32_t targetBits);
+
 /// The luma of a 4:2:2 frame as a new 8-bit monochrome frame.
 FrameHandle convertYuvToMonochrome(FrameHandle frame, BufferAllocator allocator = defaultAllocator);
 
@@ -18,7 +23,8 @@ FrameHandle swapYuv422Order(FrameHandle frame);
 /// Stretches each channel of an RGB24 or BGR24 frame from 16..235 to 0..255, in place.
 void expandVideoRange(FrameHandle frame);
 
-/// The description as RGB24, with rows as long as their pixels.
+/// The description as RGB24 or RGB48, with rows as long as their pixels.
 DataTypeHandle rgb24DataType(DataTypeHandle type);
+DataTypeHandle rgb48DataType(DataTypeHandle type);
 
 } // namespace Common::VideoProcessor

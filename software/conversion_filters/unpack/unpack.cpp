@@ -48,8 +48,7 @@ private:
         if (!m_forcedType)
             return type;
         const DataTypeHandle forced = type->clone();
-        forced->getMutableAttribute(DataType::Attribute::PackType) =
-            static_cast<std::uint32_t>(*m_forcedType);
+        setPackType(*forced, *m_forcedType);
         return forced;
     }
 

@@ -48,6 +48,16 @@ bool Host::hasMemory() const {
     return ask(MemoryAvailable);
 }
 
+std::uint64_t Host::currentTime() const {
+    std::uint64_t ticks = 0;
+    ask(CurrentTime, &ticks);
+    return ticks;
+}
+
+bool Host::needsConversionEntries() const {
+    return m_callback && !ask(NeedsNoConversionEntries);
+}
+
 void Host::tell(Common::Log::Level level, const std::string& title, const std::string& text) const {
     std::u16string wideTitle = Common::toUtf16(title), wideText = Common::toUtf16(text);
     ask(ShowMessage, nullptr, wideTitle.data(), wideText.data(), level);

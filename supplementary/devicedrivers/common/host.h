@@ -24,6 +24,10 @@ public:
     bool allowsSourceChange() const;
     /// Whether the program's limit leaves memory for more frames.
     bool hasMemory() const;
+    /// In 100-ns ticks, by the program's clock.
+    std::uint64_t currentTime() const;
+    /// An older host: it converts frames by the modules that a new camera's description names.
+    bool needsConversionEntries() const;
 
     /// Hands over a changed configuration, with the format unless that stays. The host asks for
     /// a new embedded widget when told so, and arms a live camera anew before this returns;

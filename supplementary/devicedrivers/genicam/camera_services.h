@@ -29,8 +29,6 @@ class CameraServices {
 public:
     enum Severity : int { Information = 0, Warning = 1, Error = 2 };
 
-    virtual ~CameraServices() = default;
-
     // From any thread
 
     /// For the person.
@@ -59,4 +57,7 @@ public:
     virtual bool reportConfiguration(bool renewWidget) = 0;
     /// The dialog's or the page's; null while there is none.
     virtual GenICamOptionsWidget* optionsWidget() const = 0;
+
+protected:
+    ~CameraServices() = default;
 };

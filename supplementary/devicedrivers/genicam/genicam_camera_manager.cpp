@@ -37,6 +37,11 @@ bool GenicamCameraManager::setRecordFrameInProgress(bool inProgress) {
     return true;
 }
 
+bool GenicamCameraManager::isExchangingCamera() const {
+    const std::lock_guard lock(m_exchangeMutex);
+    return m_exchanges != 0;
+}
+
 GenicamCameraManager::Exchange::Exchange(GenicamCameraManager& manager) : m_manager(manager) {
     std::unique_lock lock(manager.m_exchangeMutex);
     ++manager.m_exchanges;

@@ -82,6 +82,8 @@ public:
     /// While the host asks for a frame no camera is exchanged. False: one is being exchanged just now.
     /// From the host's acquisition thread.
     bool setRecordFrameInProgress(bool inProgress);
+    /// What the main thread's events want to start then must wait.
+    bool isExchangingCamera() const;
 
     CameraServices& services() const { return m_services; }
     void logToHost(CameraServices::Severity severity, const QString& title, const QString& text);
@@ -135,7 +137,7 @@ private:
     int m_lastTabIndex = -1;
     bool m_networkSettingsPending = false;
 
-    std::mutex m_exchangeMutex;
+    mutable std::mutex m_exchangeMutex;
     std::condition_variable m_exchangeChanged;
     // Guarded by `m_exchangeMutex`.
     int m_exchanges = 0;

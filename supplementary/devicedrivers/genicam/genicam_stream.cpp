@@ -35,7 +35,7 @@ void GenicamStream::pushFilled(std::uint64_t frameTime, int index) {
 
 bool GenicamStream::advanceRing() {
     std::unique_lock lock(m_mutex);
-    const auto isFree = [this] { return m_isStopped || int(m_filled.size()) + m_isCopying < m_ringSize; };
+    const auto isFree = [this] { return m_isStopped || int(m_filled.size()) + m_isOneLent < m_ringSize; };
     const bool mustWait = !isFree();
     m_changed.wait(lock, isFree);
     m_ringIndex = (m_ringIndex + 1) % m_ringSize;
@@ -44,14 +44,13 @@ bool GenicamStream::advanceRing() {
 
 int GenicamStream::takeFilledBuffer(std::uint64_t* frameTime) {
     std::unique_lock lock(m_mutex);
-    m_isCopying = false;
-    m_changed.notify_all();
     m_changed.wait_for(lock, hostWait, [this] { return m_isStopped || !m_filled.empty(); });
     if (m_isStopped || m_filled.empty())
         return -1;
     const Filled filled = m_filled.front();
     m_filled.pop_front();
-    m_isCopying = true;
+    m_isOneLent = true;
+    m_changed.notify_all();
     *frameTime = filled.frameTime;
     return filled.index;
 }
@@ -127,7 +126,7 @@ void GenicamStream::reset() {
     clear();
     const std::lock_guard lock(m_mutex);
     m_ringIndex = 0;
-    m_isCopying = false;
+    m_isOneLent = false;
 }
 
 void GenicamStream::requestStop() {

@@ -106,8 +106,8 @@ private:
     // Guarded by `m_mutex`.
     bool m_isStopped = false;
     std::deque<Filled> m_filled;
-    /// The host may still copy the buffer that it took last.
-    bool m_isCopying = false;
+    /// The host may read the buffer that it took last until it takes another.
+    bool m_isOneLent = false;
     std::deque<Received> m_handedOver;
     /// None: the clock is held.
     std::optional<Clock::time_point> m_lastFrame = Clock::now();

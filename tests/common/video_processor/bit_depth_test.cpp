@@ -108,6 +108,52 @@ TEST(BitDepth, RefusesWhatItCannotScale) {
     EXPECT_EQ(raisedText([] { shiftSamples({}, 1); }), "Can't process empty frame.");
 }
 
+TEST(BitDepth, WidensEightBitsToSixteen) {
+    const struct {
+        VideoFormat before, after;
+        unsigned depth, depthAfter, samples;
+    } cases[] = {{VideoFormat::BayerRggb, VideoFormat::BayerRggb, 8, 16, 1},
+                 {VideoFormat::Yuv422, VideoFormat::Yuv422, 8, 16, 2},
+                 {VideoFormat::Rgb24, VideoFormat::Rgb48, 24, 48, 3},
+                 {VideoFormat::Bgr24, VideoFormat::Bgr48, 24, 48, 3}};
+    onEveryTarget([&] {
+        for (const auto& [before, after, depth, depthAfter, samples] : cases)
+            for (const unsigned width : testWidths) {
+                SCOPED_TRACE(testing::Message() << width << " pixels of " << videoFormatToString(before));
+                const unsigned rowSamples = width * samples, stride = rowSamples + 1;
+                const Pixels pixels = noise(2 * stride);
+                std::vector<std::uint16_t> kept, stretched;
+                for (unsigned i = 0; i < 2 * stride; ++i)
+                    if (i % stride != rowSamples)
+                        kept.push_back(pixels[i]), stretched.push_back(pixels[i] * 257);
+                const FrameHandle frame = testFrame(before, depth, width, stride, 2, pixels);
+                const FrameHandle result = convertTo16Bit(frame);
+                EXPECT_EQ(pixelsOf(result), words(kept));
+                EXPECT_TRUE(result->getDataType()->equals(
+                    VideoDataType::create(depthAfter, width, 2 * rowSamples, 2, after)));
+                EXPECT_EQ(result->getFrameNumber(), 56u);
+                EXPECT_EQ(pixelsOf(convertTo16Bit(frame, Widening::FullRange)), words(stretched));
+            }
+    });
+
+    const struct {
+        VideoFormat format;
+        unsigned depth;
+        const char* message;
+    } refused[] = {
+        {VideoFormat::Monochrome, 12, "Frame is already 16-bit."},
+        {VideoFormat::Monochrome, 32,
+         "Attempted to call function \"ippiScale_32s16u_C1R\" which is not intended to be called."},
+        {VideoFormat::Rgb48, 48,
+         "Attempted to call function \"ippiScale_16u16u_C3R\" which is not intended to be called."},
+        {VideoFormat::Rgb32, 32, "Can't convert RGB32 1x1 to 16 bits."},
+        {VideoFormat::Monochrome, 7, "Can't convert Monochrome 7-bit 1x1 to 16 bits."},
+    };
+    for (const auto& [format, depth, message] : refused)
+        EXPECT_EQ(raisedText([&] { convertTo16Bit(testFrame(format, depth, 1, 8, 1, Pixels(8))); }), message);
+    EXPECT_EQ(raisedText([] { convertTo16Bit({}); }), "Can't process empty frame.");
+}
+
 TEST(BitDepth, Rgb48BecomesRgb24WhateverItsOrder) {
     // Two rows of one pixel, with two bytes of padding.
     const Pixels pixels = words({0, 32768, 65535, 7, 65535, 0, 128, 7});

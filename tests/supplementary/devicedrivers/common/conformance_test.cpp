@@ -64,19 +64,19 @@ TEST_P(ADriver, StopsAndStartsAgain) {
     for (int i = 0; i < 3; ++i) {
         ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
         ASSERT_TRUE(nextFrame(*device));
-        auto waiting = std::async(std::launch::async, [&] {
-            while (device->recordFrame(true)) {
-            }
-        });
-        // It may not have begun to wait when it is told first.
-        for (int told = 0; told < 100 && waiting.wait_for(50ms) != std::future_status::ready; ++told)
-            device->notify(DeviceDriver::Stop);
-        ASSERT_EQ(waiting.wait_for(0s), std::future_status::ready) << "it goes on after a stop";
-
-        ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
         device->notify(DeviceDriver::Stop);
-        EXPECT_FALSE(device->recordFrame(true)) << "it was stopped before the wait";
+        EXPECT_FALSE(device->recordFrame(true)) << "it goes on after a stop";
     }
+}
+
+TEST_P(ADriver, StopsWhileItsCameraIsSilent) {
+    const DeviceHandle device = open(GetParam().silentCamera());
+    ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
+    auto frame = std::async(std::launch::async, [&] { return device->recordFrame(true); });
+    EXPECT_EQ(frame.wait_for(100ms), std::future_status::timeout);
+    device->notify(DeviceDriver::Stop);
+    EXPECT_EQ(frame.wait_for(1s), std::future_status::ready);
+    EXPECT_FALSE(frame.get());
 }
 
 TEST_P(ADriver, ChangesItsFormatWhileItRuns) {

@@ -1,17 +1,39 @@
 #include "tests/supplementary/devicedrivers/common/drivers.h"
 
+#include "supplementary/devicedrivers/genicam/config_block.h"
 #include "tests/supplementary/devicedrivers/common/sample_camera/sample_config.h"
+#include "tests/supplementary/devicedrivers/virtcam/avi_file.h"
 #include "tests/virtual_camera.h"
 
 #include <QAbstractButton>
 #include <QApplication>
 #include <QComboBox>
+#include <QDialogButtonBox>
+#include <QDir>
+#include <QFile>
+#include <QListWidget>
+#include <QPushButton>
 #include <QTimer>
+
+#include <stdexcept>
 
 namespace {
 
-StoredCamera virtualCamera(int) {
-    return {.model = "Virtual Camera", .config = virtualCameraSettings({}).DriverSettings};
+StoredCamera virtualCamera(const QString& clip) {
+    return {.model = "Virtual Camera", .config = virtualCameraSettings({}, clip).DriverSettings};
+}
+StoredCamera testClip(int) {
+    return virtualCamera({});
+}
+StoredCamera pictureEachHour() {
+    AviFile file;
+    file.rate = 1;
+    file.scale = 3600;
+    file.addPicture("abc");
+    QFile clip(QDir::home().filePath("slow.avi"));
+    if (!clip.open(QIODevice::WriteOnly) || clip.write(file.bytes()) < 0)
+        throw std::runtime_error("The slow clip can't be written.");
+    return virtualCamera(clip.fileName());
 }
 void chooseOtherPixels(StreamingDevice& device) {
     QTimer::singleShot(0, qApp, [] {
@@ -22,9 +44,32 @@ void chooseOtherPixels(StreamingDevice& device) {
     device.showDialog();
 }
 
+StoredCamera genicamCamera(int number) {
+    StoredCamera camera{.model = "GigE Vision"};
+    auto* const config = new (camera.config.data()) GenicamConfigBlock;
+    setConfigText(config->cameraIdentifier, std::to_string(number + 1));
+    return camera;
+}
+StoredCamera silentGenicamCamera() {
+    return genicamCamera(3);
+}
+void chooseLargerCamera(StreamingDevice& device) {
+    QTimer::singleShot(0, qApp, [] {
+        const QWidget* const dialog = QApplication::activeModalWidget();
+        dialog->findChild<QListWidget*>()->setCurrentRow(2);
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+    });
+    device.showDialog();
+}
+
 StoredCamera sampleCamera(int) {
     StoredCamera camera{.model = "Sample"};
     new (camera.config.data()) SampleConfig;
+    return camera;
+}
+StoredCamera silentSample() {
+    StoredCamera camera = sampleCamera(0);
+    new (camera.config.data()) SampleConfig{.period = 3'600'000};
     return camera;
 }
 void halveFrames(StreamingDevice& device) {
@@ -34,6 +79,7 @@ void halveFrames(StreamingDevice& device) {
 } // namespace
 
 const std::vector<TestedDriver> testedDrivers{
-    {"sample_camera", sampleCamera, halveFrames},
-    {"virtcam", virtualCamera, chooseOtherPixels},
+    {"genicam", genicamCamera, silentGenicamCamera, chooseLargerCamera},
+    {"sample_camera", sampleCamera, silentSample, halveFrames},
+    {"virtcam", testClip, pictureEachHour, chooseOtherPixels},
 };

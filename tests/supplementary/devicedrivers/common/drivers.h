@@ -17,6 +17,8 @@ struct TestedDriver {
     const char* module;
     /// One that delivers at least ten frames a second. Different numbers are different cameras.
     StoredCamera (*camera)(int number);
+    /// One that sends nothing for minutes.
+    StoredCamera (*silentCamera)();
     /// As the user does it, in the main thread.
     void (*changeFormat)(StreamingDevice& device);
 };

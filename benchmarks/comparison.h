@@ -13,7 +13,7 @@
 struct Comparison {
     std::string operation;
     std::string yardstick;
-    /// The most that our time may be of OpenCV's.
+    /// The most that our time may be of OpenCV's on one thread.
     double limit;
     std::function<void()> ours;
     std::function<void()> theirs;
@@ -25,5 +25,5 @@ inline constexpr std::uint32_t height = 1080;
 /// A frame of noise with packed rows, its samples within the depth.
 Common::FrameHandle noiseFrame(Common::VideoFormat format, std::uint32_t bitDepth, std::uint32_t stride);
 
-std::vector<Comparison> demosaicComparisons();
-std::vector<Comparison> formatComparisons();
+/// Measures all of them in the same run, on 1 and on 8 threads, and prints the ratios.
+void compare(const std::vector<Comparison>& comparisons);

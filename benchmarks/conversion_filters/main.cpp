@@ -1,0 +1,99 @@
+// The processing steps as windows run them, each beside what OpenCV does for the same picture.
+
+#include "application/engine/hosting/data_conversion_wrapper.h"
+#include "application/engine/hosting/generic_conversion_filter_impl.h"
+#include "benchmarks/comparison.h"
+#include "common/data/video_data_type.h"
+
+#include <boost/make_shared.hpp>
+#include <opencv2/imgproc.hpp>
+
+#include <memory>
+
+namespace {
+
+using Text = Bastra::String;
+using Common::VideoFormat;
+
+struct Pixels {
+    VideoFormat format;
+    std::uint32_t bitDepth;
+    int openCvType;
+};
+constexpr Pixels gray8{VideoFormat::Monochrome, 8, CV_8UC1};
+constexpr Pixels gray12{VideoFormat::Monochrome, 12, CV_16UC1};
+constexpr Pixels rgb24{VideoFormat::Rgb24, 24, CV_8UC3};
+constexpr Pixels bayer8{VideoFormat::BayerRggb, 8, CV_8UC1};
+
+struct Step {
+    const char* operation;
+    const char* filter;
+    std::vector<Common::Setting::Values::value_type> settings;
+    Pixels pixels;
+    double limit;
+    const char* yardstick;
+    void (*openCv)(const cv::Mat& in, cv::Mat& out);
+};
+
+using Settings = std::vector<Common::Setting::Values::value_type>;
+
+template <int percent>
+void resize(const cv::Mat& in, cv::Mat& out) {
+    cv::resize(in, out, {int(width) * percent / 100, int(height) * percent / 100}, 0, 0, cv::INTER_LINEAR);
+}
+const Settings threeQuarters{{"Horizontal Resolution", 75}, {"Vertical Resolution", 75}};
+
+void rotate(const cv::Mat& in, cv::Mat& out) {
+    cv::rotate(in, out, cv::ROTATE_90_CLOCKWISE);
+}
+
+const Step steps[] = {
+    {"scale to 50 %, 8 bits", "scale", {}, gray8, 1.5, "resize, linear", resize<50>},
+    {"scale to 75 %, 8 bits", "scale", threeQuarters, gray8, 2, "resize, linear", resize<75>},
+    {"scale to 75 %, RGB24", "scale", threeQuarters, rgb24, 2, "resize, linear", resize<75>},
+    {"rotate by 90, 8 bits", "rotate", {}, gray8, 1.2, "rotate", rotate},
+    {"rotate by 90, RGB24", "rotate", {}, rgb24, 1.2, "rotate", rotate},
+    {"normalize, 12 bits",
+     "normalize",
+     {},
+     gray12,
+     1.5,
+     "normalize, min-max",
+     [](const cv::Mat& in, cv::Mat& out) { cv::normalize(in, out, 0, 4095, cv::NORM_MINMAX); }},
+    {"debayer 8 bits, low quality",
+     "debayer",
+     {{"Quality", Text("Low")}},
+     bayer8,
+     2,
+     "bilinear",
+     [](const cv::Mat& in, cv::Mat& out) { cv::demosaicing(in, out, cv::COLOR_BayerBG2RGB); }},
+};
+
+Comparison comparison(const Step& step) {
+    const auto& [format, bitDepth, openCvType] = step.pixels;
+    const Common::FrameHandle frame =
+        noiseFrame(format, bitDepth, width * Common::bytesPerPixel(format, bitDepth));
+    const cv::Mat matrix(height, width, openCvType, frame->getBuffer()->getData());
+
+    Common::Setting::Values settings;
+    for (const auto& setting : step.settings)
+        settings.insert(setting);
+    const auto filter = std::make_shared<Bastra::DataConversionWrapper>(
+        Common::Conversion::Step{step.filter, settings}, CONVERSION_FILTERS,
+        boost::make_shared<Ostrel::GenericConversionFilterImpl>(nullptr), nullptr);
+    return {step.operation, step.yardstick, step.limit,
+            [=] {
+                Common::FrameHandle converted = frame;
+                filter->process(converted);
+            },
+            [=, run = step.openCv, result = cv::Mat()]() mutable { run(matrix, result); }};
+}
+
+} // namespace
+
+int main() {
+    std::vector<Comparison> comparisons;
+    for (const Step& step : steps)
+        comparisons.push_back(comparison(step));
+    compare(comparisons);
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "benchmarks/comparison.h"
+
+std::vector<Comparison> demosaicComparisons();
+std::vector<Comparison> formatComparisons();

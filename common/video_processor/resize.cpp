@@ -1,0 +1,148 @@
+#include "common/video_processor/resize.h"
+
+#include "common/data/video_data_type.h"
+#include "common/system/raise.h"
+#include "common/video_processor/pixel_rows.h"
+#include "common/video_processor/processor.h"
+#include "common/video_processor/resize_rows.h"
+#include "common/video_processor/row_bands.h"
+
+#include <boost/make_shared.hpp>
+
+#include <algorithm>
+#include <cmath>
+
+namespace Common::VideoProcessor {
+
+namespace {
+
+/// Where the centres of `target` pixels lie among `source` ones.
+std::vector<Neighbours> neighbours(std::uint32_t source, std::uint32_t target) {
+    std::vector<Neighbours> result(target);
+    const double step = double(source) / target, last = source - 1;
+    for (std::uint32_t i = 0; i < target; ++i) {
+        const double position = std::clamp((i + 0.5) * step - 0.5, 0.0, last);
+        const auto first = static_cast<std::uint32_t>(position);
+        result[i] = {first, position - first};
+    }
+    return result;
+}
+
+class MixProcessor final : public Processor {
+public:
+    MixProcessor(FrameHandle input, FrameHandle output, std::uint32_t channels, std::uint32_t sampleBytes)
+        : Processor(input, output),
+          m_in(pixelRows(input, channels * sampleBytes)),
+          m_out(pixelRows(output, channels * sampleBytes)),
+          m_lastRow(getHeight(input->getDataType()) - 1),
+          m_rows(boost::make_shared<std::vector<Neighbours>>(
+              neighbours(m_lastRow + 1, getHeight(output->getDataType())))),
+          m_columns(boost::make_shared<RowMix>(
+              neighbours(getWidth(input->getDataType()), getWidth(output->getDataType())),
+              getWidth(input->getDataType()), channels, sampleBytes)) {}
+
+    boost::shared_ptr<Processor> clone() override { return boost::make_shared<MixProcessor>(*this); }
+
+    void process(const Rect& band) override {
+        std::vector<std::uint8_t> workspace = m_columns->workspace();
+        for (std::uint32_t y = band.y; y < band.y + band.height; ++y) {
+            const auto [first, second] = (*m_rows)[y];
+            resizeRow(*m_columns, m_in.row(first), m_in.row(std::min(first + 1, m_lastRow)), second,
+                      m_out.row(y), workspace.data());
+        }
+    }
+
+private:
+    PixelRows m_in, m_out;
+    std::uint32_t m_lastRow;
+    boost::shared_ptr<const std::vector<Neighbours>> m_rows;
+    boost::shared_ptr<const RowMix> m_columns;
+};
+
+/// The source column, or row, of each target one in a mosaic. A last odd one repeats the first of
+/// the last cell; where there is no whole cell, both of a cell are the only one.
+std::vector<std::uint32_t> cellSources(std::uint32_t source, std::uint32_t target) {
+    const std::uint32_t cells = std::max(target / 2, 1U), lastCell = std::max(source / 2, 1U) - 1;
+    std::vector<std::uint32_t> result;
+    double position = 0;
+    for (std::uint32_t cell = 0; cell < cells; ++cell, position += double(source) / target) {
+        const std::uint32_t first = 2 * std::min(static_cast<std::uint32_t>(position), lastCell);
+        result.push_back(first);
+        result.push_back(std::min(first + 1, source - 1));
+    }
+    if (target > result.size())
+        result.push_back(result[result.size() - 2]);
+    result.resize(target);
+    return result;
+}
+
+void resizeMosaic(const FrameHandle& frame, const FrameHandle& result, std::uint32_t pixelBytes) {
+    const DataTypeHandle source = frame->getDataType(), target = result->getDataType();
+    const auto columns = cellSources(getWidth(source), getWidth(target));
+    const auto rows = cellSources(getHeight(source), getHeight(target));
+    const PixelRows in = pixelRows(frame, pixelBytes), out = pixelRows(result, pixelBytes);
+    forEachRow(rows.size(), columns.size() * pixelBytes,
+               [&](std::size_t y) { pickColumns(in.row(rows[y]), out.row(y), columns, pixelBytes); });
+}
+
+/// Half the size exactly, in 8 bits: the usual preview.
+void halve(const FrameHandle& frame, const FrameHandle& result) {
+    const PixelRows in = pixelRows(frame, 1), out = pixelRows(result, 1);
+    const std::size_t width = getWidth(result->getDataType());
+    forEachRow(getHeight(result->getDataType()), width,
+               [&](std::size_t y) { halveRow(in.row(2 * y), in.row(2 * y + 1), out.row(y), width); });
+}
+
+FrameHandle resized(const FrameHandle& frame, const DataTypeHandle& target,
+                    const BufferAllocator& allocator) {
+    const DataTypeHandle source = videoType(frame);
+    if (!target)
+        raiseUnlogged("Can't process frame with empty data type.");
+    const VideoFormat format = getVideoFormat(source);
+    const std::uint32_t depth = getBitDepth(source);
+    if (getBitDepth(target) != depth)
+        raiseUnlogged("The bit depth of the source frame and the requested data type are not the same.");
+    if (getVideoFormat(target) != format)
+        raiseUnlogged("The video format of the source frame and the requested data type are not the same.");
+
+    const std::uint32_t width = getWidth(source), height = getHeight(source);
+    const std::uint32_t newWidth = getWidth(target), newHeight = getHeight(target);
+    if (newWidth == width && newHeight == height && getStride(target) == getStride(source))
+        return frame;
+    if (width == 0 || height == 0 || newWidth == 0 || newHeight == 0)
+        raiseUnlogged("There are no pixels.");
+
+    const FrameHandle result = frame->createWithDataType(target, 0, allocator);
+    if (isBayerFormat(format)) {
+        if (depth < 8 || depth > 16)
+            raiseUnlogged(text("Resize of Bayer image with bit depth of \"", depth, "\" is not supported."));
+        resizeMosaic(frame, result, bytesPerSample(depth));
+        return result;
+    }
+
+    const std::uint32_t pixelBytes = bytesPerPixel(format, depth);
+    const bool isWide = format == VideoFormat::Rgb48 || format == VideoFormat::Bgr48;
+    const std::uint32_t sampleBytes = !isRgbFamily(format) ? pixelBytes : isWide ? 2 : 1;
+    const bool isTenBits = format == VideoFormat::Rgb30 || format == VideoFormat::Bgr30;
+    if (isTenBits || (!isRgbFamily(format) && format != VideoFormat::Monochrome) || sampleBytes == 3 ||
+        sampleBytes > 4)
+        raiseUnlogged(text("Resize of ", source->toString(), " is not supported."));
+    if (pixelBytes == 1 && 2 * newWidth == width && 2 * newHeight == height)
+        halve(frame, result);
+    else
+        runProcessor(boost::make_shared<MixProcessor>(frame, result, pixelBytes / sampleBytes, sampleBytes),
+                     {0, 0, newWidth, newHeight}, bandCount(newHeight, matrixCost * newWidth * pixelBytes));
+    return result;
+}
+
+} // namespace
+
+FrameHandle resize(FrameHandle frame, DataTypeHandle target, BufferAllocator allocator) {
+    try {
+        return resized(frame, target, allocator);
+    } catch (const GeneralException& exception) {
+        raise(text("Could not resize frame. ", exception.message()));
+    }
+}
+
+} // namespace Common::VideoProcessor

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "software/conversion_filters/common/filter_module.h"
+#include "software/conversion_filters/common/plain_pixels.h"
+
+#include <utility>
+
+namespace Common::ConversionFilter {
+
+/// A filter that makes a new frame of each one, from plain pixels of some kinds. All others it
+/// refuses, and the host tells the user.
+class PixelFilter : public Interface {
+public:
+    bool usesDataTypeInterface() final { return true; }
+
+    bool outputDataType(boost::shared_ptr<const DataType> in, DataTypeHandle& out) final {
+        const DataTypeHandle type = boost::const_pointer_cast<DataType>(in);
+        const auto pixels = accepts(type);
+        out = pixels ? outputType(type, *pixels) : nullptr;
+        return out != nullptr;
+    }
+
+    bool processFrame(boost::shared_ptr<const Frame> in, FrameHandle& out) final {
+        const FrameHandle frame = boost::const_pointer_cast<Frame>(in);
+        const auto pixels = frame ? accepts(frame->getDataType()) : std::nullopt;
+        const DataTypeHandle type = pixels ? outputType(frame->getDataType(), *pixels) : nullptr;
+        if (!type)
+            return false;
+        frame->validate(DataType::Type::Video);
+        out = convert(frame, type, *pixels);
+        return true;
+    }
+
+protected:
+    /// `kinds`: those of `PlainPixels`.
+    explicit PixelFilter(unsigned kinds, boost::shared_ptr<GenericConversionFilter> host = nullptr)
+        : m_kinds(kinds), m_host(std::move(host)) {}
+
+    virtual std::optional<PlainPixels> accepts(const DataTypeHandle& type) const {
+        return plainPixels(type, m_kinds);
+    }
+    /// What comes out for such frames, in a type of its own; nothing to refuse them.
+    virtual DataTypeHandle outputType(const DataTypeHandle& in, const PlainPixels&) { return in->clone(); }
+    /// The frame, whose rows all lie in its buffer, as one of the output type.
+    virtual FrameHandle convert(const FrameHandle& in, const DataTypeHandle& outputType,
+                                const PlainPixels& pixels) = 0;
+
+    BufferAllocator allocator() const { return bufferAllocator(m_host); }
+
+    /// For the result: its pixels are still to be written, what lies behind them in a row is 0.
+    FrameHandle newFrame(const FrameHandle& in, const DataTypeHandle& type) const {
+        const FrameHandle frame = in->createWithDataType(type, 0, allocator());
+        const std::size_t stride = getStride(type),
+                          rowBytes = std::size_t(getWidth(type)) * getBytesPerPixel(type);
+        if (rowBytes < stride)
+            for (std::size_t y = 0; y < getHeight(type); ++y)
+                std::memset(frame->getBuffer()->getData(y * stride + rowBytes), 0, stride - rowBytes);
+        return frame;
+    }
+
+private:
+    const unsigned m_kinds;
+    const boost::shared_ptr<GenericConversionFilter> m_host;
+};
+
+} // namespace Common::ConversionFilter

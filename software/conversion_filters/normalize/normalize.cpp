@@ -1,0 +1,91 @@
+#include "common/system/raise.h"
+#include "common/video_processor/pixel_rows.h"
+#include "common/video_processor/row_bands.h"
+#include "common/video_processor/sample_rows.h"
+#include "software/conversion_filters/common/pixel_filter.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace Common::ConversionFilter {
+
+namespace {
+
+using namespace VideoProcessor;
+
+constexpr char minimumName[] = "Min";
+constexpr char maximumName[] = "Max";
+constexpr int lowest = 0, highest = 65535;
+
+} // namespace
+
+/// Stretches the values that a picture has over the whole range of its depth.
+class Normalize : public PixelFilter {
+public:
+    Normalize(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)
+        : PixelFilter(PlainPixels::Monochrome, std::move(host)) {
+        values.getInteger(minimumName, &m_minimum);
+        values.getInteger(maximumName, &m_maximum);
+    }
+
+private:
+    FrameHandle convert(const FrameHandle& in, const DataTypeHandle& type,
+                        const PlainPixels& pixels) override {
+        if (m_maximum < m_minimum)
+            raise("Invalid settings (Max < Min).");
+        const std::size_t width = getWidth(type), height = getHeight(type);
+        const PixelRows from = pixelRows(in, pixels.bytes());
+        const SampleRange values = valuesOf(from, width, height, pixels);
+
+        const FrameHandle result = newFrame(in, type);
+        const PixelRows to = pixelRows(result, pixels.bytes());
+        forEachRow(height, width * pixels.bytes(), [&](std::size_t y) {
+            stretchSamples(from.row(y), to.row(y), width, pixels.sampleBytes, values,
+                           static_cast<std::uint16_t>((1 << pixels.depth) - 1));
+        });
+        return result;
+    }
+
+    /// The values within the settings' limits. Bits above the depth count as full scale.
+    SampleRange valuesOf(const PixelRows& rows, std::size_t width, std::size_t height,
+                         const PlainPixels& pixels) const {
+        const int fullScale = (1 << pixels.depth) - 1;
+        SampleRange found;
+        if (m_minimum <= fullScale && m_maximum >= lowest) {
+            const SampleRange window{
+                static_cast<std::uint16_t>(std::max(m_minimum, lowest)),
+                static_cast<std::uint16_t>(m_maximum >= fullScale ? highest : m_maximum)};
+            std::vector<SampleRange> ranges(height);
+            forEachRow(height, width * pixels.bytes(), [&](std::size_t y) {
+                ranges[y] = rangeOfSamples(rows.row(y), width, pixels.sampleBytes, window);
+            });
+            for (const SampleRange& range : ranges)
+                found = {std::min(found.lowest, range.lowest), std::max(found.highest, range.highest)};
+        }
+        if (found.lowest > found.highest)
+            raise(text("No pixel values lie with the specified range (", m_minimum, "-", m_maximum, ")."));
+        const auto limit = static_cast<std::uint16_t>(fullScale);
+        return {std::min(found.lowest, limit), std::min(found.highest, limit)};
+    }
+
+    int m_minimum = lowest, m_maximum = highest;
+};
+
+} // namespace Common::ConversionFilter
+
+using namespace Common::ConversionFilter;
+
+extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* info) {
+    for (const auto& [name, value] : {std::pair{minimumName, &lowest}, {maximumName, &highest}}) {
+        info->addInteger(name, value);
+        info->setIntegerMinimum(name, &lowest);
+        info->setIntegerMaximum(name, &highest);
+        info->setDescription(name, name, 0);
+    }
+}
+
+extern "C" Q_DECL_EXPORT Interface*
+qvOpenConversionFilterEx(SettingValues* values, boost::shared_ptr<Common::GenericConversionFilter> host,
+                         void* /*context*/) {
+    return new Normalize(*values, host);
+}

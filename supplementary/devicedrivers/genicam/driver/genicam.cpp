@@ -1,0 +1,14 @@
+#include "supplementary/devicedrivers/genicam/driver/genicam_driver_context.h"
+
+namespace DeviceDriver {
+
+const char* const label = "GenICam Compliant Device";
+
+std::unique_ptr<Device> openDevice(const Host& host, const Opening& opening) {
+    auto context = std::make_unique<GenicamDriverContext>(host, opening.model);
+    if (!context->open(opening))
+        return {};
+    return context;
+}
+
+} // namespace DeviceDriver

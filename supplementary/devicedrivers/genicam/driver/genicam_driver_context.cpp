@@ -1,0 +1,397 @@
+#include "supplementary/devicedrivers/genicam/driver/genicam_driver_context.h"
+
+#include "supplementary/devicedrivers/common/screen.h"
+#include "supplementary/devicedrivers/genicam/driver/exposure.h"
+#include "supplementary/devicedrivers/genicam/driver/legacy_conversion.h"
+#include "supplementary/devicedrivers/genicam/driver/settings_file.h"
+#include "supplementary/devicedrivers/genicam/driver/transports.h"
+#include "supplementary/devicedrivers/genicam/driver/usb_setup.h"
+#include "supplementary/devicedrivers/genicam/genicam_rivora_dialog.h"
+
+#include <QApplication>
+#include <QScopedValueRollback>
+
+#include <cstring>
+#include <limits>
+#include <utility>
+
+using DeviceDriver::Problem;
+
+namespace {
+
+constexpr FrameFormat defaultFormat{{0x01080001, Common::VideoFormat::Monochrome, 8}, 640, 480};
+
+constexpr char cannotInitialize[] = "Unable to initialize camera";
+constexpr char cannotFind[] = "Cannot find the camera.  Check the camera connection.";
+
+} // namespace
+
+GenicamDriverContext::GenicamDriverContext(const DeviceDriver::Host& host, const std::string& model)
+    : Device(host),
+      m_model(model),
+      m_settings(readGenicamSettings()),
+      m_streamingDeviceId(host.cameraNumber()),
+      m_format(defaultFormat),
+      m_manager(makeCameraManager(model, *this)),
+      m_search({.missingCamera = [this] { return missingCamera(); },
+                .findCameras = [this] { return m_manager->deviceList(); },
+                .connectCamera =
+                    [this] {
+                        bool isConnected = false;
+                        callGuarded([&] { isConnected = connectMissingCamera(); });
+                        return isConnected;
+                    }}) {}
+
+GenicamDriverContext::~GenicamDriverContext() noexcept(false) {
+    m_isOpen = false;
+    m_search.stop();
+    if (m_manager->currentCamera())
+        m_manager->connectCamera({}, nullptr);
+}
+
+bool GenicamDriverContext::open(const DeviceDriver::Opening& opening) {
+    m_isNew = !opening.config;
+    if (m_isNew) {
+        checkForNewCameras();
+        if (!chooseCamera())
+            return false;
+    } else {
+        restoreConfig(opening.config);
+        connectConfiguredCamera();
+        loadStartupUserSet();
+    }
+
+    const bool isUsable = readFormat();
+    m_format.describe(opening.info);
+    if (!isUsable)
+        tellUnusableFormat();
+    else if (m_formatState == FormatState::Unknown)
+        tellRefusal(Error, cannotInitialize, cannotFind);
+    if (isUsable && m_isNew && host().needsConversionEntries())
+        describeLegacyConversion(m_format, host().programFolder(), opening);
+
+    m_isNew = false;
+    m_isOpen = true;
+    m_isLossTold = !missingCamera().isEmpty();
+    QObject::connect(
+        m_manager.get(), &GenicamCameraManager::sigCameraDisconnected, &m_mainThread, [this] { tellLoss(); },
+        Qt::QueuedConnection);
+    m_search.start();
+    return true;
+}
+
+// The configuration
+
+void GenicamDriverContext::getConfig(void* block) const {
+    std::memcpy(block, &m_config, sizeof m_config);
+}
+
+/// Nothing changes at the camera until it is connected anew.
+void GenicamDriverContext::setConfig(const void* block) {
+    constexpr std::uint64_t firstRevision = 1;
+    std::memcpy(&m_config, block, sizeof m_config);
+    if (m_config.revision != firstRevision && m_config.revision != GenicamConfigBlock::currentRevision) {
+        m_config.usb3.transferLimitEnabled = 0;
+        m_config.usb3.transferLimit = U3VConfig().transferLimit;
+    }
+    m_config.revision = GenicamConfigBlock::currentRevision;
+    // Whatever stood there, it ends.
+    const auto end = [](auto& text) { text[std::size(text) - 1] = 0; };
+    end(m_config.cameraIdentifier);
+    end(m_config.displayName);
+    end(m_config.gige.forceIpAddress);
+    end(m_config.gige.forceIpSubnet);
+    end(m_config.gige.multicastAddress);
+}
+
+bool GenicamDriverContext::reportConfiguration(bool renewWidget) {
+    if (!readFormat()) {
+        tellUnusableFormat();
+        return false;
+    }
+    // While it is being opened, or its dialog is shown, the host asks by itself.
+    if (m_isOpen && !m_isDialogShown) {
+        const auto info = std::make_unique<StreamingDeviceInfo>();
+        m_format.describe(*info);
+        host().tellChange(m_config, info.get(), renewWidget);
+    }
+    return true;
+}
+
+// The camera
+
+bool GenicamDriverContext::isCameraThere() const {
+    return m_manager->currentCamera() && m_manager->canStartStreaming();
+}
+
+void GenicamDriverContext::connectConfiguredCamera() {
+    const QString identifier = m_config.cameraIdentifier;
+    logVerbose("Connecting Configured Camera");
+    const QStringList cameras = m_manager->deviceList();
+    logVerbose("Passed discover: Connecting Configured Camera");
+    if (!identifier.isEmpty() && !cameras.contains(identifier)) {
+        logVerbose("Couldn't find camera in device list: Connecting Configured Camera");
+        m_manager->displayName(m_config.displayName);
+        return;
+    }
+    logVerbose("About to create camera: Connecting Configured Camera with identifier: " + identifier);
+    m_manager->connectCamera(identifier, nullptr);
+    logVerbose("Passed creating camera: Connecting Configured Camera");
+}
+
+void GenicamDriverContext::loadStartupUserSet() {
+    const GenicamCameraHandle camera = m_manager->currentCamera();
+    if (m_config.startupUserSet == -1 || !camera || !camera->nodeMap())
+        return;
+    try {
+        const GenApi::CEnumerationPtr selector = camera->nodeMap()->GetNode("UserSetSelector");
+        const GenApi::CCommandPtr load = camera->nodeMap()->GetNode("UserSetLoad");
+        if (selector)
+            camera->setEnumerationIntValue(selector, m_config.startupUserSet);
+        if (selector && load)
+            camera->executeCommand(load);
+        // All may be different now.
+        camera->nodeMap()->InvalidateNodes();
+    } catch (const std::exception&) {
+        logToHost(Warning, "Failed to load user set", "Unable to load the selected startup user set.");
+    }
+}
+
+/// Tells why there is nothing to choose from.
+void GenicamDriverContext::checkForNewCameras() {
+    QStringList cameras = m_manager->deviceList();
+    if (m_manager->isUsb3Vision()) {
+        const auto inUse = GenicamCameraManager::camerasInUse(true).size();
+        if (cameras.size() <= int(inUse) && runUsbSetup(host().programFolder())) {
+            m_manager = makeCameraManager(m_model, *this);
+            cameras = m_manager->deviceList();
+        }
+    }
+    if (cameras.isEmpty())
+        throw Problem{"There are no cameras available to create a new device. No cameras plugged in or "
+                      "detected.\n\nPlease try to install the necessary drivers and try again.",
+                      "No Cameras Available"};
+}
+
+bool GenicamDriverContext::chooseCamera() {
+    // Without a screen nobody chooses.
+    if (!DeviceDriver::hasScreen())
+        return false;
+    GenicamRivoraDialog dialog(QApplication::activeWindow(), m_manager);
+    const QScopedValueRollback shown(m_isDialogShown, true);
+    if (dialog.exec() != QDialog::Accepted)
+        return false;
+    m_isLossTold = false;
+    setConfigText(m_config.cameraIdentifier, m_manager->currentIdentifier().toStdString());
+    if (m_manager->isUsb3Vision())
+        m_manager->currentCamera(&m_config.usb3);
+    else
+        m_manager->currentCamera(&m_config.gige);
+    return true;
+}
+
+int GenicamDriverContext::showDialog(QWidget*, StreamingDeviceInfo& info) {
+    const bool isUsable = chooseCamera() && readFormat();
+    m_format.describe(info);
+    return isUsable;
+}
+
+// Its loss and return
+
+QString GenicamDriverContext::missingCamera() const {
+    const bool isLookedFor = m_isOpen && !m_isDialogShown && !m_manager->isExchangingCamera();
+    return isLookedFor && !isCameraThere() ? m_config.cameraIdentifier : QString();
+}
+
+void GenicamDriverContext::tellLoss() {
+    if (missingCamera().isEmpty() || std::exchange(m_isLossTold, true))
+        return;
+    logToHost(Error, QString::fromStdString(host().cameraName()) + ':',
+              "The camera doesn't answer any more. As soon as it is back, it is connected again.");
+}
+
+bool GenicamDriverContext::connectMissingCamera() {
+    m_manager->connectCamera(m_config.cameraIdentifier, nullptr);
+    if (!isCameraThere())
+        return false;
+    loadStartupUserSet();
+    if (std::exchange(m_isLossTold, false))
+        logToHost(Information, QString::fromStdString(host().cameraName()) + ':', "The camera is back.");
+    reportConfiguration(true);
+    return true;
+}
+
+// The format
+
+bool GenicamDriverContext::readFormat() {
+    GenicamCameraHandle camera = m_manager->currentCamera();
+    if (camera && (camera->width() == 0 || camera->height() == 0))
+        camera = m_manager->connectCamera(m_config.cameraIdentifier, nullptr);
+    if (!camera)
+        return true;
+    const auto orDefault = [](std::int64_t value, std::uint32_t usual) {
+        return value > 0 && value <= std::numeric_limits<std::int32_t>::max() ? std::uint32_t(value) : usual;
+    };
+    const GenicamPixelFormat* const pixels = findPixelFormat(camera->pixelFormat());
+    const FrameFormat format{pixels ? *pixels : defaultFormat.pixels,
+                             orDefault(camera->width(), defaultFormat.width),
+                             orDefault(camera->height(), defaultFormat.height)};
+    const bool isUsable = pixels && format.size() <= std::numeric_limits<std::int32_t>::max();
+    m_formatState = isUsable ? FormatState::Usable : FormatState::Unusable;
+    if (isUsable)
+        m_format = format;
+    return isUsable;
+}
+
+void GenicamDriverContext::tellUnusableFormat() {
+    logToHost(Warning, "Invalid pixel format or resolution.",
+              "The current pixel format or resolution cannot be used in this application.");
+}
+
+// Frames
+
+/// Once: the host tries again and again.
+void GenicamDriverContext::tellRefusal(Severity severity, const char* title, const QString& text) {
+    if (std::exchange(m_toldRefusal, text) != text)
+        logToHost(severity, title, text);
+}
+
+/// Throws what hinders the camera.
+void GenicamDriverContext::checkReadiness() {
+    const auto refuse = [this](Severity severity, const char* title, const QString& text) {
+        tellRefusal(severity, title, text);
+        throw Problem{text.toStdString()};
+    };
+    if (m_formatState == FormatState::Unusable)
+        throw Problem{"The camera cannot start streaming because it has an invalid pixel format."};
+    if (m_formatState == FormatState::Unknown)
+        refuse(Warning, cannotInitialize, cannotFind);
+    if (const std::uint32_t multiple = m_format.missedWidthMultiple())
+        refuse(
+            Error, "Unable to handle packed format.",
+            QString("In order to use the selected packed format, the image width must be a multiple of %1.")
+                .arg(multiple));
+    if (m_manager->networkSettingsPending())
+        logToHost(Warning, "Unsaved camera settings.",
+                  "There are still unsaved camera settings; camera is streaming without changes");
+    if (!isCameraThere() || m_manager->isExchangingCamera())
+        throw Problem{"The camera cannot start streaming because it is not connected. Press the "
+                      "Reconnect/Rescan button to try and reconnect to the camera."};
+}
+
+template <typename Prepare>
+void GenicamDriverContext::arm(Prepare prepare) {
+    checkReadiness();
+    if (!prepare())
+        throw Problem{"The camera does not start streaming."};
+    m_toldRefusal.clear();
+    emit m_manager->sigCameraStateChanged(true);
+}
+
+void GenicamDriverContext::prepareRecord(void* const* buffers, bool) {
+    arm([&] {
+        return m_manager->prepareRecord(const_cast<void**>(buffers), hostBufferCount, int(m_format.size()));
+    });
+}
+
+void GenicamDriverContext::prepareRecord(const Common::DataTypeHandle& dataType, bool) {
+    arm([&] { return m_manager->prepareRecordEx(dataType); });
+}
+
+template <typename Frame, typename Take>
+Frame GenicamDriverContext::awaitFrame(Take take) {
+    constexpr std::chrono::milliseconds shortestWait{100};
+    const auto end = std::chrono::steady_clock::now() + shortestWait;
+    if (m_manager->setRecordFrameInProgress(true)) {
+        const struct InProgress {
+            GenicamCameraManager& manager;
+            ~InProgress() { manager.setRecordFrameInProgress(false); }
+        } inProgress{*m_manager};
+        const GenicamCameraHandle camera = m_manager->currentCamera();
+        const auto stream = camera ? camera->stream() : nullptr;
+        if (stream)
+            if (Frame frame = take(*stream))
+                return frame;
+    }
+    // While the camera is gone or being exchanged, nothing else keeps the host from asking at once.
+    std::unique_lock lock(m_stopMutex);
+    m_stopped.wait_until(lock, end, [this] { return isStopped().load(); });
+    return {};
+}
+
+std::optional<GenicamDriverContext::Filled> GenicamDriverContext::recordFrame(void* const*, bool) {
+    return awaitFrame<std::optional<Filled>>([](GenicamStream& stream) -> std::optional<Filled> {
+        Filled filled{};
+        filled.bufferIndex = stream.takeFilledBuffer(&filled.timestamp);
+        return filled.bufferIndex < 0 ? std::nullopt : std::optional(filled);
+    });
+}
+
+Common::FrameHandle GenicamDriverContext::recordFrame(bool) {
+    return awaitFrame<Common::FrameHandle>(
+        [](GenicamStream& stream) { return stream.takeHandedOver().frame; });
+}
+
+void GenicamDriverContext::stop() {
+    {
+        const std::lock_guard lock(m_stopMutex);
+        m_stopped.notify_all();
+    }
+    m_manager->notifyStop();
+}
+
+void GenicamDriverContext::endRecord() {
+    // An exchange has ended it.
+    if (m_manager->currentCamera() && !m_manager->isExchangingCamera())
+        m_manager->endRecord();
+    logVerbose("After camera manager endrecord");
+    emit m_manager->sigCameraStateChanged(false);
+    logVerbose("After camera state Changed");
+}
+
+// Requests
+
+int GenicamDriverContext::generalControl(int request, const Arguments& arguments) {
+    enum Operation { IsSupported = 0, Perform = 1 };
+    enum Code { SetExposure = 1000, GetExposure = 1001 };
+    const auto operation = request & 0xffff;
+    const auto code = arguments[0];
+    if (operation == IsSupported)
+        return code == SetExposure || code == GetExposure;
+    const GenicamCameraHandle camera = m_manager->currentCamera();
+    if (operation != Perform || !camera || !camera->nodeMap())
+        return 0;
+    const auto number = [&](int index) { return reinterpret_cast<double*>(arguments[index]); };
+    double* const value = number(4);
+    if (code == SetExposure && value)
+        Exposure::set(*camera, *value);
+    else if (code == GetExposure)
+        Exposure::get(*camera, value, number(5), number(6));
+    return 1;
+}
+
+// What the camera and its manager ask
+
+void GenicamDriverContext::logToHost(Severity severity, const QString& title, const QString& text) {
+    host().tell(Common::Log::Level(severity), title.toStdString(), text.toStdString());
+}
+
+void GenicamDriverContext::logVerbose(const QString& text) {
+    if (m_settings.verboseLogging)
+        logToHost(Warning, "Warning", text);
+}
+
+void GenicamDriverContext::callInMainThread(std::function<void()> function) {
+    QMetaObject::invokeMethod(
+        &m_mainThread, [this, function = std::move(function)] { callGuarded(function); },
+        Qt::QueuedConnection);
+}
+
+/// No event may throw.
+void GenicamDriverContext::callGuarded(const std::function<void()>& function) noexcept {
+    try {
+        function();
+    } catch (...) {
+        tellException(DeviceDriver::Telling::Message);
+    }
+}

@@ -1,0 +1,114 @@
+#pragma once
+
+#include "supplementary/devicedrivers/common/device.h"
+#include "supplementary/devicedrivers/common/general_control.h"
+#include "supplementary/devicedrivers/common/host_frames.h"
+#include "supplementary/devicedrivers/common/own_frames.h"
+#include "supplementary/devicedrivers/genicam/driver/frame_format.h"
+#include "supplementary/devicedrivers/genicam/driver/missing_camera_search.h"
+#include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
+#include "supplementary/devicedrivers/genicam/genicam_stream.h"
+
+#include <QObject>
+
+#include <atomic>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+/// One GigE Vision or USB3 Vision camera of the host. Its transport's manager finds and connects it;
+/// what belongs to no transport is here: the configuration, the format, the search for a missing
+/// camera.
+class GenicamDriverContext : public DeviceDriver::Device,
+                             public DeviceDriver::HostFrames,
+                             public DeviceDriver::OwnFrames,
+                             public DeviceDriver::GeneralControl,
+                             public CameraServices {
+public:
+    GenicamDriverContext(const DeviceDriver::Host& host, const std::string& model);
+    ~GenicamDriverContext() noexcept(false) override;
+
+    /// False: the user chose no new camera.
+    bool open(const DeviceDriver::Opening& opening);
+
+    void getConfig(void* block) const override;
+    void setConfig(const void* block) override;
+    int showDialog(QWidget* parent, StreamingDeviceInfo& info) override;
+
+    int bufferCount() const override { return hostBufferCount; }
+    void prepareRecord(void* const* buffers, bool liveOnly) override;
+    std::optional<Filled> recordFrame(void* const* buffers, bool liveOnly) override;
+    void prepareRecord(const Common::DataTypeHandle& dataType, bool liveOnly) override;
+    Common::FrameHandle recordFrame(bool liveOnly) override;
+    void stop() override;
+    void endRecord() override;
+
+    int generalControl(int request, const Arguments& arguments) override;
+
+    void logToHost(Severity severity, const QString& title, const QString& text) override;
+    void logVerbose(const QString& text) override;
+    const GenicamSettings& settings() const override { return m_settings; }
+    std::uint64_t hostTime() override { return host().currentTime(); }
+    bool isMemoryAvailable() override { return host().hasMemory(); }
+    bool isDriverOpenFinished() const override { return m_isOpen; }
+    int streamingDeviceId() const override { return m_streamingDeviceId; }
+    void callInMainThread(std::function<void()> function) override;
+    GenicamConfigBlock& config() override { return m_config; }
+    bool reportConfiguration(bool renewWidget) override;
+    GenICamOptionsWidget* optionsWidget() const override { return nullptr; }
+
+private:
+    static constexpr int hostBufferCount = 10;
+    enum class FormatState { Unknown, Unusable, Usable };
+
+    // The camera
+    bool isCameraThere() const;
+    void connectConfiguredCamera();
+    void loadStartupUserSet();
+    /// False: the user cancelled.
+    bool chooseCamera();
+    void checkForNewCameras();
+
+    // Its loss and return
+    QString missingCamera() const;
+    bool connectMissingCamera();
+    void tellLoss();
+    void callGuarded(const std::function<void()>& function) noexcept;
+
+    /// What the camera delivers now. False: that can't be used.
+    bool readFormat();
+    void tellUnusableFormat();
+
+    void tellRefusal(Severity severity, const char* title, const QString& text);
+    void checkReadiness();
+    template <typename Prepare>
+    void arm(Prepare prepare);
+    template <typename Frame, typename Take>
+    Frame awaitFrame(Take take);
+
+    const std::string m_model;
+    const GenicamSettings m_settings;
+    const int m_streamingDeviceId;
+    std::atomic<bool> m_isOpen = false;
+
+    // The main thread's own.
+    GenicamConfigBlock m_config;
+    /// As the host knows it.
+    FrameFormat m_format;
+    FormatState m_formatState = FormatState::Unknown;
+    bool m_isNew = false;
+    bool m_isDialogShown = false;
+    bool m_isLossTold = false;
+    /// Why it couldn't be armed.
+    QString m_toldRefusal;
+
+    std::mutex m_stopMutex;
+    std::condition_variable m_stopped;
+
+    /// Receives what is queued for the main thread.
+    QObject m_mainThread;
+    std::shared_ptr<GenicamCameraManager> m_manager;
+    MissingCameraSearch m_search;
+};

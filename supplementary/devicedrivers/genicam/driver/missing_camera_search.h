@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QStringList>
+#include <QTimer>
+
+#include <functional>
+#include <future>
+
+/// Looks every 2 s for the camera that should be there, while it isn't, and has it connected once it
+/// is found. It looks in a thread of its own; all else happens in the main thread.
+class MissingCameraSearch {
+public:
+    struct Owner {
+        /// Its identifier; empty while none is missing.
+        std::function<QString()> missingCamera;
+        /// The cameras that are there. From any thread.
+        std::function<QStringList()> findCameras;
+        /// False: not this time.
+        std::function<bool()> connectCamera;
+    };
+
+    explicit MissingCameraSearch(Owner owner);
+    /// Waits for the end of a search.
+    ~MissingCameraSearch();
+
+    void start() { m_timer.start(); }
+    void stop();
+
+private:
+    void look();
+    void takeResult(const QString& identifier);
+
+    const Owner m_owner;
+    QTimer m_timer;
+    std::future<QStringList> m_search;
+};

@@ -1,0 +1,143 @@
+#include "supplementary/devicedrivers/genicam/gige/image_assembler.h"
+
+#include <algorithm>
+#include <cstring>
+
+ImageAssembler::ImageAssembler(Receiver& receiver, std::size_t imageSize,
+                               const std::atomic<std::size_t>& packetSize)
+    : m_receiver(receiver), m_imageSize(imageSize), m_packetSize(packetSize) {}
+
+void ImageAssembler::take(const GvspHeader& header, const std::uint8_t* payload, std::size_t size,
+                          Time arrival) {
+    if (header.block == 0 || header.kind == GvspHeader::Other)
+        return;
+    if (header.kind == GvspHeader::Leader)
+        takeLeader(header, payload, size);
+    else if (m_block != 0 && header.block == m_block + 1)
+        // Its leader was overtaken, or is lost.
+        begin(header);
+    if (!m_isOpen || header.block != m_block || header.isExtended != m_isExtended)
+        return;
+    if (header.kind == GvspHeader::Payload) {
+        takePayload(header, payload, size);
+    } else if (header.kind == GvspHeader::Trailer && !m_hasTrailer) {
+        m_hasTrailer = true;
+        m_arrival = arrival;
+    }
+    endIfWhole();
+}
+
+void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* payload, std::size_t size) {
+    constexpr std::size_t ticksAt = 4;
+    const std::uint64_t ticks =
+        size >= ticksAt + sizeof(std::uint64_t) ? qFromBigEndian<quint64>(payload + ticksAt) : 0;
+    // A camera that was started anew counts from 1 again: only its clock tells that from a repetition.
+    const bool isKnown = header.block == m_block && (!m_hasLeader || ticks == m_cameraTicks);
+    if (!isKnown)
+        begin(header);
+    m_hasLeader = true;
+    m_cameraTicks = ticks;
+}
+
+void ImageAssembler::begin(const GvspHeader& header) {
+    end();
+    if (m_block != 0 && header.block > m_block + 1)
+        m_receiver.loseImages(header.block - m_block - 1);
+    m_isOpen = true;
+    m_isExtended = header.isExtended;
+    m_block = header.block;
+    m_image = m_receiver.beginImage();
+    m_hasLeader = false;
+    m_hasTrailer = false;
+    m_isReceived.clear();
+    m_missingBytes = m_imageSize;
+    m_nextPacket = 1;
+}
+
+void ImageAssembler::end() {
+    if (m_isOpen)
+        m_receiver.loseImages(1);
+    m_isOpen = false;
+}
+
+void ImageAssembler::finish() {
+    // What was cut off by the end isn't lost.
+    if (m_hasTrailer)
+        end();
+    m_isOpen = false;
+}
+
+void ImageAssembler::endIfWhole() {
+    if (m_missingBytes != 0 || !m_hasLeader || !m_hasTrailer || !m_image)
+        return;
+    m_isOpen = false;
+    m_receiver.endImage(m_arrival, m_cameraTicks);
+}
+
+// Payload
+
+void ImageAssembler::takePayload(const GvspHeader& header, const std::uint8_t* payload, std::size_t size) {
+    if (header.packet == 0 || size == 0 || !m_image)
+        return;
+    learnPayloadSize(header, size);
+    const Place place = placeOf(header.packet);
+    if (!place.data)
+        return;
+    std::memcpy(place.data, payload, std::min(size, place.size));
+    markReceived(place);
+}
+
+/// All packets but the last are of one size.
+void ImageAssembler::learnPayloadSize(const GvspHeader& header, std::size_t size) {
+    const std::size_t headers = GvspHeader::networkHeaders + header.size();
+    if (m_payloadSize == 0 && m_packetSize > headers)
+        m_payloadSize = m_packetSize - headers;
+    const bool isLast = std::uint64_t(header.packet - 1) * m_payloadSize + size >= m_imageSize;
+    if (size == m_payloadSize || (size < m_payloadSize && isLast))
+        return;
+    m_payloadSize = size;
+    // What came before lies elsewhere.
+    m_isReceived.clear();
+    m_missingBytes = m_imageSize;
+}
+
+/// Without data for what lies behind the image: nobody asked for it.
+ImageAssembler::Place ImageAssembler::placeOf(std::uint32_t packet) const {
+    const std::uint64_t offset = std::uint64_t(packet - 1) * m_payloadSize;
+    if (offset >= m_imageSize)
+        return {};
+    return {m_image + offset, std::min<std::size_t>(m_payloadSize, m_imageSize - offset), m_block, packet,
+            m_isExtended};
+}
+
+void ImageAssembler::markReceived(const Place& place) {
+    if (m_isReceived.empty())
+        m_isReceived.resize((m_imageSize + m_payloadSize - 1) / m_payloadSize + 1);
+    m_nextPacket = std::max(m_nextPacket, place.packet + 1);
+    if (m_isReceived[place.packet])
+        return;
+    m_isReceived[place.packet] = true;
+    m_missingBytes -= place.size;
+}
+
+// In place
+
+ImageAssembler::Place ImageAssembler::nextPlace(std::uint32_t ahead) const {
+    if (!m_isOpen || m_isReceived.empty())
+        return {};
+    const Place place = placeOf(m_nextPacket + ahead);
+    return place.data && !m_isReceived[place.packet] ? place : Place{};
+}
+
+bool ImageAssembler::Place::isFor(const GvspHeader& header, std::size_t payloadSize) const {
+    return header.kind == GvspHeader::Payload && header.block == block && header.packet == packet &&
+           header.isExtended == isExtended && payloadSize == size;
+}
+
+void ImageAssembler::takeInPlace(const Place& place) {
+    // Meanwhile another image may have begun.
+    if (!m_isOpen || place != placeOf(place.packet))
+        return;
+    markReceived(place);
+    endIfWhole();
+}

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genicam/gige/gvsp_header.h"
+
+#include <atomic>
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+/// Puts the packets of a GigE Vision stream together to images, in whatever order and however often
+/// they come. An image is whole once its leader, its trailer and every piece of it are there. Used by
+/// the thread that receives.
+class ImageAssembler {
+public:
+    /// To the nanosecond.
+    using Time = std::chrono::system_clock::time_point;
+
+    /// Who wants the images.
+    class Receiver {
+    public:
+        virtual ~Receiver() = default;
+        /// Room for the next image; null: there is none, and it gets lost.
+        virtual std::uint8_t* beginImage() = 0;
+        /// It is whole. `arrival` is its trailer's.
+        virtual void endImage(Time arrival, std::uint64_t cameraTicks) = 0;
+        virtual void loseImages(std::uint64_t count) = 0;
+    };
+
+    /// `packetSize` is what the camera says of it, if anything, and holds until a packet came that
+    /// isn't the last of its image: they tell it themselves.
+    ImageAssembler(Receiver& receiver, std::size_t imageSize, const std::atomic<std::size_t>& packetSize);
+
+    void take(const GvspHeader& header, const std::uint8_t* payload, std::size_t size, Time arrival);
+    /// The stream has ended.
+    void finish();
+
+    // Most packets come as expected: they can be received where they belong
+
+    /// Where one packet's payload belongs.
+    struct Place {
+        std::uint8_t* data = nullptr;
+        std::size_t size = 0;
+        std::uint32_t block = 0;
+        std::uint32_t packet = 0;
+        bool isExtended = false;
+
+        bool operator==(const Place&) const = default;
+        /// False: what was received there is something else.
+        bool isFor(const GvspHeader& header, std::size_t payloadSize) const;
+    };
+    /// Of the packet that comes after `ahead` others. Without data where that isn't known, and where the
+    /// packet is there already.
+    Place nextPlace(std::uint32_t ahead) const;
+    /// Instead of `take`.
+    void takeInPlace(const Place& place);
+
+private:
+    void begin(const GvspHeader& header);
+    /// Loses the image unless it is whole.
+    void end();
+    void takeLeader(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
+    void takePayload(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
+    void learnPayloadSize(const GvspHeader& header, std::size_t size);
+    Place placeOf(std::uint32_t packet) const;
+    void markReceived(const Place& place);
+    void endIfWhole();
+
+    Receiver& m_receiver;
+    const std::size_t m_imageSize;
+    const std::atomic<std::size_t>& m_packetSize;
+    /// Of each packet but the last of an image; 0: not known yet.
+    std::size_t m_payloadSize = 0;
+
+    // The block that is being received, or the last one
+
+    bool m_isOpen = false;
+    bool m_isExtended = false;
+    std::uint32_t m_block = 0;
+    std::uint8_t* m_image = nullptr;
+    bool m_hasLeader = false;
+    std::uint64_t m_cameraTicks = 0;
+    bool m_hasTrailer = false;
+    Time m_arrival;
+    /// By packet number, from 1 on; empty: none.
+    std::vector<bool> m_isReceived;
+    std::size_t m_missingBytes = 0;
+    /// After the furthest packet so far.
+    std::uint32_t m_nextPacket = 1;
+};

@@ -1,0 +1,173 @@
+#include "supplementary/devicedrivers/genicam/gige/stream_socket.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <system_error>
+
+#include <linux/filter.h>
+#include <linux/sock_diag.h>
+#include <netinet/in.h>
+#include <netinet/ip.h>
+
+namespace {
+
+/// The first camera's. Whoever opens a firewall by hand does so from here on.
+constexpr std::uint16_t firstPort = 57979;
+constexpr std::size_t largestDatagram = 65536;
+/// No multiple of a page: the packets' beginnings would fight for the same places of the cache.
+constexpr std::size_t storageStep = largestDatagram + 1600;
+
+constexpr const char* failure = "The camera's pictures can't be received";
+
+void check(int result) {
+    if (result < 0)
+        throw std::system_error(errno, std::generic_category(), failure);
+}
+
+template <typename Value>
+int set(int socket, int level, int option, const Value& value) {
+    return setsockopt(socket, level, option, &value, sizeof value);
+}
+
+int hearOnly(int socket, const QHostAddress& sender) {
+    constexpr std::uint32_t senderAt = std::uint32_t(SKF_NET_OFF) + offsetof(iphdr, saddr);
+    constexpr std::uint32_t all = ~0u;
+    sock_filter program[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, senderAt),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, sender.toIPv4Address(), 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, all),
+        BPF_STMT(BPF_RET | BPF_K, 0),
+    };
+    return set(socket, SOL_SOCKET, SO_ATTACH_FILTER, sock_fprog{std::size(program), program});
+}
+
+ImageAssembler::Time arrivalOf(msghdr& message) {
+    for (cmsghdr* note = CMSG_FIRSTHDR(&message); note; note = CMSG_NXTHDR(&message, note))
+        if (note->cmsg_level == SOL_SOCKET && note->cmsg_type == SCM_TIMESTAMPNS) {
+            timespec time;
+            std::memcpy(&time, CMSG_DATA(note), sizeof time);
+            return ImageAssembler::Time(std::chrono::seconds(time.tv_sec) +
+                                        std::chrono::nanoseconds(time.tv_nsec));
+        }
+    return std::chrono::system_clock::now();
+}
+
+} // namespace
+
+StreamSocket::StreamSocket(const GigeConnection& connection)
+    : m_socket(connection.interfaceName), m_port(firstPort) {
+    prepare(connection.camera);
+    while (!m_socket.bind(connection.interfaceAddress, m_port))
+        if (++m_port == 0)
+            throw std::system_error(EADDRINUSE, std::generic_category(), failure);
+}
+
+StreamSocket::StreamSocket(const GigeConnection& connection, const QHostAddress& group, std::uint16_t port)
+    : m_socket(connection.interfaceName), m_port(port) {
+    prepare(connection.camera);
+    // Other programs may watch the same camera.
+    check(set(handle(), SOL_SOCKET, SO_REUSEADDR, 1));
+    if (!m_socket.bind(group, port))
+        throw std::system_error(EADDRINUSE, std::generic_category(), failure);
+    const ip_mreqn membership{
+        .imr_multiaddr = {qToBigEndian(group.toIPv4Address())},
+        .imr_address = {qToBigEndian(connection.interfaceAddress.toIPv4Address())},
+        .imr_ifindex = 0,
+    };
+    check(set(handle(), IPPROTO_IP, IP_ADD_MEMBERSHIP, membership));
+}
+
+/// Before the first packet can come.
+void StreamSocket::prepare(const QHostAddress& camera) {
+    check(hearOnly(handle(), camera));
+    // The first is for administrators, the second goes as far as the system allows.
+    if (set(handle(), SOL_SOCKET, SO_RCVBUFFORCE, wantedBuffer) < 0)
+        check(set(handle(), SOL_SOCKET, SO_RCVBUF, wantedBuffer));
+    check(set(handle(), SOL_SOCKET, SO_TIMESTAMPNS, 1));
+
+    m_storage = std::make_unique_for_overwrite<std::uint8_t[]>(largestBatch * storageStep);
+    for (int i = 0; i < largestBatch; ++i) {
+        m_messages[i].whole = m_storage.get() + i * storageStep;
+        m_headers[i] = {};
+        m_headers[i].msg_hdr.msg_iov = m_messages[i].parts.data();
+    }
+}
+
+int StreamSocket::grantedBuffer() const {
+    int size = 0;
+    socklen_t length = sizeof size;
+    check(getsockopt(handle(), SOL_SOCKET, SO_RCVBUF, &size, &length));
+    // The system counts its own keeping of the books, too.
+    return size / 2;
+}
+
+std::uint32_t StreamSocket::lostPackets() const {
+    std::uint32_t numbers[SK_MEMINFO_VARS] = {};
+    socklen_t length = sizeof numbers;
+    check(getsockopt(handle(), SOL_SOCKET, SO_MEMINFO, numbers, &length));
+    return numbers[SK_MEMINFO_DROPS];
+}
+
+void StreamSocket::greet(const QHostAddress& camera, std::uint16_t port) {
+    m_socket.send({}, camera, port);
+}
+
+// Reception: each packet is received where it most likely belongs
+
+int StreamSocket::receive(ImageAssembler& images) {
+    offerPlaces(images);
+    const int count = recvmmsg(handle(), m_headers.data(), largestBatch, 0, nullptr);
+    if (count <= 0)
+        return 0;
+
+    // First whatever lies where something else belongs is taken out of there.
+    for (int i = 0; i < count; ++i) {
+        Message& message = m_messages[i];
+        const std::size_t size = m_headers[i].msg_len;
+        const auto header = GvspHeader::read(message.whole, size);
+        if (message.place.data && !(header && message.place.isFor(*header, size - header->size())))
+            takeOut(message, size);
+    }
+    for (int i = 0; i < count; ++i) {
+        const Message& message = m_messages[i];
+        const std::size_t size = m_headers[i].msg_len;
+        if (message.place.data) {
+            images.takeInPlace(message.place);
+        } else if (const auto header = GvspHeader::read(message.whole, size)) {
+            const bool isTrailer = header->kind == GvspHeader::Trailer;
+            images.take(*header, message.whole + header->size(), size - header->size(),
+                        isTrailer ? arrivalOf(m_headers[i].msg_hdr) : ImageAssembler::Time());
+        }
+    }
+    return count;
+}
+
+void StreamSocket::offerPlaces(const ImageAssembler& images) {
+    for (int i = 0; i < largestBatch; ++i) {
+        Message& message = m_messages[i];
+        msghdr& header = m_headers[i].msg_hdr;
+        message.place = images.nextPlace(i);
+        const auto& place = message.place;
+        if (place.data) {
+            const std::size_t headerSize = GvspHeader::size(place.isExtended);
+            const std::size_t placed = headerSize + place.size;
+            message.parts = {iovec{message.whole, headerSize}, iovec{place.data, place.size},
+                             iovec{message.whole + placed, largestDatagram - placed}};
+            header.msg_iovlen = message.parts.size();
+        } else {
+            message.parts[0] = {message.whole, largestDatagram};
+            header.msg_iovlen = 1;
+        }
+        header.msg_control = message.arrival.data();
+        header.msg_controllen = message.arrival.size();
+    }
+}
+
+void StreamSocket::takeOut(Message& message, std::size_t size) {
+    const std::size_t headerSize = message.parts[0].iov_len;
+    if (size > headerSize)
+        std::memcpy(message.whole + headerSize, message.place.data,
+                    std::min(size - headerSize, message.place.size));
+    message.place = {};
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genicam/gige/datagram_socket.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_connection.h"
+#include "supplementary/devicedrivers/genicam/gige/image_assembler.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include <sys/socket.h>
+#include <time.h>
+
+/// Receives a GigE Vision camera's stream, and nobody else's. Raises `std::system_error` where the system
+/// refuses that.
+class StreamSocket {
+public:
+    /// On the next free port.
+    explicit StreamSocket(const GigeConnection& connection);
+    /// What the camera sends to a group.
+    StreamSocket(const GigeConnection& connection, const QHostAddress& group, std::uint16_t port);
+
+    int handle() const { return m_socket.handle(); }
+    std::uint16_t port() const { return m_port; }
+
+    // Bytes that wait while this program has no turn on a processor
+
+    static constexpr int wantedBuffer = 32 << 20;
+    int grantedBuffer() const;
+    /// Packets that found no room there.
+    std::uint32_t lostPackets() const;
+
+    /// Makes firewalls take what comes from there for an answer. From any thread.
+    void greet(const QHostAddress& camera, std::uint16_t cameraPort);
+
+    static constexpr int largestBatch = 64;
+    /// Hands on what waits, at most `largestBatch` packets: returns how many.
+    int receive(ImageAssembler& images);
+
+private:
+    /// One datagram and where it goes: its header and what has no place yet to `whole`.
+    struct Message {
+        std::uint8_t* whole;
+        ImageAssembler::Place place;
+        std::array<iovec, 3> parts;
+        alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(timespec))> arrival;
+    };
+
+    void prepare(const QHostAddress& camera);
+    void offerPlaces(const ImageAssembler& images);
+    static void takeOut(Message& message, std::size_t size);
+
+    DatagramSocket m_socket;
+    std::uint16_t m_port;
+    std::unique_ptr<std::uint8_t[]> m_storage;
+    std::array<Message, largestBatch> m_messages;
+    std::array<mmsghdr, largestBatch> m_headers;
+};

@@ -1,0 +1,68 @@
+#include "supplementary/devicedrivers/genicam/buffer_aligned.h"
+#include "tests/supplementary/devicedrivers/genicam/stub_camera/stub_camera.h"
+
+#include <gmock/gmock.h>
+
+using namespace testing;
+
+namespace {
+
+class Camera : public Test {
+protected:
+    GenApi::INode* node(const char* name) const { return camera.nodeMap()->GetNode(name); }
+
+    const std::shared_ptr<StubDevice> device = std::make_shared<StubDevice>();
+    const StubCamera camera{device};
+};
+
+TEST_F(Camera, NeverOverwritesItsDefaultUserSet) {
+    const GenApi::CCommandPtr save = node("UserSetSave");
+    const GenApi::CEnumerationPtr selector = node("UserSetSelector");
+    const auto isSaved = [&] { return device->port->get<std::uint32_t>(StubDevice::UserSetSave) == 1; };
+    EXPECT_EQ(camera.getEnumerationSymbolic(selector), "Default");
+    EXPECT_FALSE(camera.executeCommand(save));
+    EXPECT_FALSE(isSaved());
+    camera.setEnumerationIntValue(selector, camera.getEnumerationEntryValue(selector, "UserSet1"));
+    EXPECT_TRUE(camera.executeCommand(save));
+    EXPECT_TRUE(isSaved());
+}
+
+TEST_F(Camera, TellsWhyAFeatureCantBeSet) {
+    device->port->mood = MemoryPort::Refusing;
+    EXPECT_THROW(camera.setIntegerValue(node("ExposureTime"), 20), GenICam_3_1::RefusedException);
+    EXPECT_THROW(camera.getIntegerValue(node("Missing")), GenICam_3_1::AccessException);
+    // What the format needs is 0 instead.
+    EXPECT_EQ(camera.width(), 0);
+    EXPECT_EQ(camera.pixelFormat(), 0);
+}
+
+TEST_F(Camera, ListsItsChoicesWithWhatTheProgramCantUse) {
+    GenicamCamera::EnumerationEntries entries;
+    ASSERT_TRUE(camera.listEnumerationEntries(node("UserSetSelector"), {1}, entries));
+    EXPECT_THAT(entries, UnorderedElementsAre(Pair(QString("Default [NOT SUPPORTED]"), QString("Default")),
+                                              Pair(QString("UserSet1"), QString("UserSet1"))));
+}
+
+TEST(CamerasInUse, AreTheFirstOnesThatWereNamed) {
+    GigeConfig first, second;
+    GenicamCameraManager::registerCameraInUse("", &first);
+    GenicamCameraManager::registerCameraInUse("gige", &first);
+    GenicamCameraManager::registerCameraInUse("gige", &second);
+    GenicamCameraManager::registerCameraInUse("usb", nullptr);
+    using Cameras = std::map<QString, GigeConfig*>;
+    EXPECT_EQ(GenicamCameraManager::camerasInUse(false), (Cameras{{"gige", &first}, {"usb", nullptr}}));
+    EXPECT_EQ(GenicamCameraManager::camerasInUse(true), (Cameras{{"usb", nullptr}}));
+    GenicamCameraManager::unregisterCameraInUse("gige");
+    GenicamCameraManager::unregisterCameraInUse("usb");
+    EXPECT_FALSE(GenicamCameraManager::isCameraInUse("gige"));
+}
+
+TEST(AnAlignedBuffer, BeginsAtAPage) {
+    for (const std::uint32_t size : {1u, 4096u, 3'000'001u}) {
+        Common::BufferAligned buffer(size);
+        EXPECT_EQ(reinterpret_cast<std::uintptr_t>(buffer.getData()) % 4096, 0u);
+        std::fill_n(buffer.getData(), size, 1);
+    }
+}
+
+} // namespace

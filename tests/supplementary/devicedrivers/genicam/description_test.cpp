@@ -1,0 +1,178 @@
+#include "common/system/system.h"
+#include "supplementary/devicedrivers/genicam/camera_description.h"
+#include "supplementary/devicedrivers/genicam/genicam_url.h"
+#include "tests/supplementary/devicedrivers/genapi/memory_port.h"
+
+#include <gmock/gmock.h>
+
+#include <QDir>
+#include <QFile>
+#include <QStandardPaths>
+#include <QtEndian>
+
+#include <cstring>
+
+using namespace testing;
+
+namespace {
+
+class Services : public CameraServices {
+public:
+    void logToHost(Severity, const QString&, const QString&) override {}
+    void logVerbose(const QString&) override {}
+    const GenicamSettings& settings() const override { return userSettings; }
+    std::uint64_t hostTime() override { return 0; }
+    bool isMemoryAvailable() override { return true; }
+    bool isDriverOpenFinished() const override { return true; }
+    int streamingDeviceId() const override { return 5; }
+    void callInMainThread(std::function<void()>) override {}
+    GenicamConfigBlock& config() override { return block; }
+    bool reportConfiguration(bool) override { return true; }
+    GenICamOptionsWidget* optionsWidget() const override { return nullptr; }
+
+    GenicamSettings userSettings;
+    GenicamConfigBlock block;
+};
+
+/// The one feature tells which description was loaded.
+QByteArray description(const char* feature) {
+    return QByteArray("<RegisterDescription><Integer Name=\"") + feature +
+           "\"><Value>1</Value></Integer></RegisterDescription>";
+}
+
+class Description : public Test {
+protected:
+    Description() { QDir(cache).removeRecursively(); }
+
+    void write(std::uint64_t address, const QByteArray& bytes) {
+        for (int i = 0; i < bytes.size(); ++i)
+            port->set(address + i, bytes[i]);
+    }
+    void writeUrl(std::uint64_t address, const QString& file, const QByteArray& content) {
+        write(address, QString("Local:%1;%2;%3")
+                               .arg(file)
+                               .arg(fileAddress, 0, 16)
+                               .arg(content.size(), 0, 16)
+                               .toLatin1() +
+                           '\0');
+        write(fileAddress, content);
+    }
+    static QByteArray read(const QString& path) {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    }
+    static void store(const QString& path, const QByteArray& content) {
+        QDir().mkpath(QFileInfo(path).path());
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+    }
+    bool gigeCameraHas(const char* feature) {
+        return CameraDescription::loadGige(port, services)->GetNode(feature) != nullptr;
+    }
+
+    static constexpr std::uint64_t firstUrl = 0x0200, secondUrl = 0x0400, fileAddress = 0xA000;
+    const QString cache =
+        QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/GenICam/xml/cache/";
+    const std::shared_ptr<MemoryPort> port = std::make_shared<MemoryPort>(0xC000);
+    Services services;
+};
+
+TEST(ADescriptionsPlace, IsReadFromTheCamerasText) {
+    const struct {
+        const char* text;
+        int type;
+        const char* name = "";
+        std::uint32_t address = 0, length = 0;
+    } cases[] = {
+        {"Local:Cam_v1.zip;8000;1A2B", 113, "Cam_v1.zip", 0x8000, 0x1A2B},
+        {"local:a.xml;0;10", 112, "a.xml", 0, 0x10},
+        {"Local:../../.bashrc/a.xml;0;10", 112, "a.xml", 0, 0x10},
+        {"Local:C:\\a.xml;0;10", 0},
+        {"Local:a\\b.xml;0;10", 112, "b.xml", 0, 0x10},
+        {"Local:a.txt;0;10", 0},
+        {"Local:a.xml;0;0", 0},
+        {"Local:..;0;10", 0},
+        {"Local:xml;0;10", 0},
+        {"file:a.xml;0;10", 0},
+        {"Local", 0},
+        {"", 0},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.text);
+        GenicamUrl url;
+        EXPECT_EQ(GenicamUrl::parse(url, each.text), each.type != 0);
+        EXPECT_EQ(url.fileType(), each.type);
+        if (each.type == 0)
+            continue;
+        EXPECT_EQ(url.fileName().toStdString(), each.name);
+        EXPECT_EQ(url.address(), each.address);
+        EXPECT_EQ(url.length(), each.length);
+    }
+}
+
+TEST_F(Description, OfAGigeCameraIsReadOnce) {
+    writeUrl(firstUrl, "../Cam.xml", description("First"));
+    EXPECT_TRUE(gigeCameraHas("First"));
+    EXPECT_EQ(read(cache + "Cam.xml"), description("First"));
+    // Of the same length: the camera isn't asked.
+    write(fileAddress, description("Other"));
+    EXPECT_TRUE(gigeCameraHas("First"));
+    // A kept one that is damaged, or of another length, is.
+    store(cache + "Cam.xml", QByteArray(description("First").size(), 0));
+    EXPECT_TRUE(gigeCameraHas("Other"));
+    writeUrl(firstUrl, "Cam.xml", description("Longer"));
+    EXPECT_TRUE(gigeCameraHas("Longer"));
+    EXPECT_EQ(read(cache + "Cam.xml"), description("Longer"));
+}
+
+TEST_F(Description, OfAGigeCameraMayStandInItsSecondPlaceOrInAList) {
+    writeUrl(secondUrl, "Second.xml", description("Second"));
+    EXPECT_TRUE(gigeCameraHas("Second"));
+
+    port->set(0x0934, qToBigEndian(0x08000000u));
+    port->set(0x9000, qToBigEndian(3u << 26));
+    port->set(0x9008 + 2 * 8 + 4, qToBigEndian(0x0800u));
+    writeUrl(0x0800, "Listed.xml", description("Listed"));
+    EXPECT_TRUE(gigeCameraHas("Listed"));
+}
+
+TEST_F(Description, OfAGigeCameraCanBeTheUsersOwn) {
+    writeUrl(firstUrl, "Cam.xml", description("Downloaded"));
+    const QString folder = QString(Common::System::userFolder().c_str()) + "/Ventrock/GenICam/Config/";
+    store(folder + "gige.xml", description("Own"));
+    services.userSettings.downloadXml = false;
+    EXPECT_TRUE(gigeCameraHas("Own"));
+    services.userSettings.downloadXmlStreamingDeviceId = "3,5";
+    EXPECT_TRUE(gigeCameraHas("Own"));
+    services.userSettings.downloadXmlStreamingDeviceId = "3,4";
+    EXPECT_TRUE(gigeCameraHas("Downloaded"));
+}
+
+TEST_F(Description, OfASilentCameraIsAskedForOnce) {
+    port->mood = MemoryPort::Silent;
+    EXPECT_THROW(CameraDescription::loadGige(port, services), GenICam_3_1::NoAnswerException);
+    EXPECT_EQ(port->reads, 1);
+    EXPECT_FALSE(QFileInfo::exists(cache));
+}
+
+TEST_F(Description, OfAUsb3CameraIsNamedAfterIt) {
+    constexpr std::uint64_t manifest = 0x1000;
+    write(0x0044, "Cam-5 (Mono)");
+    write(0x0144, "AB/12");
+    port->set(0x01D0, manifest);
+    port->set(manifest, std::uint64_t(1));
+    port->set(manifest + 8 + 8, fileAddress);
+    port->set(manifest + 8 + 16, std::uint64_t(description("Usb").size()));
+    write(fileAddress, description("Usb"));
+    EXPECT_TRUE(CameraDescription::loadUsb3(port, services)->GetNode("Usb"));
+    EXPECT_EQ(read(cache + "Cam5_Mono-AB12.xml"), description("Usb"));
+
+    // Neither memory nor patience for what it can't have.
+    port->set(manifest + 8 + 16, std::uint64_t(1) << 40);
+    EXPECT_THROW(CameraDescription::loadUsb3(port, services), GenICam_3_1::LogicalErrorException);
+    port->set(manifest + 8 + 16, std::uint64_t(0x4000));
+    EXPECT_THROW(CameraDescription::loadUsb3(port, services), GenICam_3_1::RefusedException);
+}
+
+} // namespace

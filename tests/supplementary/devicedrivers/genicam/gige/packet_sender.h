@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QByteArray>
+#include <QHostAddress>
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+/// One image on its way from a GigE Vision camera.
+struct StreamBlock {
+    std::uint64_t id = 1;
+    QByteArray image;
+    /// Bytes of it in each packet but the last.
+    int payload = 1408;
+    bool isExtended = false;
+    std::uint64_t cameraTicks = 0;
+};
+
+using Packets = std::vector<QByteArray>;
+/// Leader, payload, trailer: for tests to lose, repeat and mix up.
+Packets packetsOf(const StreamBlock& block);
+
+/// The stream channel of a camera.
+class PacketSender {
+public:
+    /// Both addresses belong to the calling thread's network.
+    PacketSender(const QHostAddress& camera, const QHostAddress& receiver, std::uint16_t port);
+    PacketSender(const PacketSender&) = delete;
+    PacketSender& operator=(const PacketSender&) = delete;
+    ~PacketSender();
+
+    std::uint16_t port() const;
+    /// What came to `port`: the number of datagrams since the last call.
+    int takeGreetings();
+    void send(const Packets& packets);
+
+    /// Sends the same image again and again, evenly, until it shall end; returns how often. What it is
+    /// late with it leaves out: a camera's cable is no faster either.
+    std::uint64_t stream(StreamBlock block, double gigabitsPerSecond, const std::atomic<bool>& isEnding);
+
+private:
+    int m_socket;
+};

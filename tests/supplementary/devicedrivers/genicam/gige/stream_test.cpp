@@ -1,0 +1,157 @@
+#include "tests/supplementary/devicedrivers/genicam/gige/stream_test.h"
+
+#include <algorithm>
+#include <random>
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+namespace {
+
+constexpr int payload = 1408;
+/// Three packets, the last of them short.
+constexpr int imageSize = 2 * payload + 300;
+
+/// What a camera and a network may do to three images.
+struct Journey {
+    const char* name;
+    std::function<Packets()> packets;
+    std::vector<std::uint64_t> arriving;
+    int lost;
+};
+
+void PrintTo(const Journey& journey, std::ostream* out) {
+    *out << journey.name;
+}
+
+StreamBlock block(std::uint64_t id, bool isExtended = false) {
+    return {id, testImage(imageSize, id), payload, isExtended, 1000 + id};
+}
+
+Packets blocks(std::initializer_list<StreamBlock> list) {
+    Packets all;
+    for (const StreamBlock& each : list)
+        for (const QByteArray& packet : packetsOf(each))
+            all.push_back(packet);
+    return all;
+}
+
+/// The image's packets in this order: 0 is the leader, 4 the trailer.
+Packets picked(const StreamBlock& from, std::initializer_list<std::size_t> order) {
+    const Packets packets = packetsOf(from);
+    Packets result;
+    for (const std::size_t index : order)
+        result.push_back(packets[index]);
+    return result;
+}
+
+Packets joined(std::initializer_list<Packets> lists) {
+    Packets all;
+    for (const Packets& each : lists)
+        all.insert(all.end(), each.begin(), each.end());
+    return all;
+}
+
+/// The first image in packets of another size than announced.
+Packets inPackets(int size) {
+    StreamBlock other = block(1);
+    other.payload = size;
+    return packetsOf(other);
+}
+
+Packets withChunkData() {
+    StreamBlock longer = block(1);
+    longer.image += QByteArray(2 * payload, 'x');
+    return packetsOf(longer);
+}
+
+Packets withNonsense() {
+    const Packets good = packetsOf(block(1));
+    Packets all{good[0], {}, "short", good[1].left(8), QByteArray(8, char(0xFF)), QByteArray(60, 0)};
+    QByteArray numberless = good[1], beyond = good[1];
+    numberless[7] = 0;
+    beyond[5] = beyond[6] = beyond[7] = char(0xFF);
+    all.insert(all.end(), {numberless, beyond});
+    all.insert(all.end(), good.begin() + 1, good.end());
+    return all;
+}
+
+const Journey journeys[] = {
+    {"InOrder", [] { return blocks({block(1), block(2), block(3)}); }, {1, 2, 3}, 0},
+    {"ExtendedIds", [] { return blocks({block(70000, true), block(70001, true)}); }, {70000, 70001}, 0},
+    {"ShortLastFirstAllTwice", [] { return picked(block(1), {0, 0, 3, 3, 1, 1, 2, 2, 4, 4}); }, {1}, 0},
+    {"TwiceAsAWhole", [] { return blocks({block(1), block(1), block(2)}); }, {1, 2}, 0},
+    {"BackToFront", [] { return joined({packetsOf(block(1)), picked(block(2), {4, 3, 2, 1, 0})}); }, {1, 2}, 0},
+    {"OneLostOneRepeated",
+     [] { return joined({picked(block(1), {0, 1, 1, 3, 4}), packetsOf(block(2))}); }, {2}, 1},
+    {"NoTrailer", [] { return joined({picked(block(1), {0, 1, 2, 3}), packetsOf(block(2))}); }, {2}, 1},
+    {"NoLeader", [] { return joined({packetsOf(block(1)), picked(block(2), {1, 2, 3, 4}), packetsOf(block(3))}); },
+     {1, 3}, 1},
+    {"LastOneIncomplete", [] { return joined({packetsOf(block(1)), picked(block(2), {0, 1, 3, 4})}); }, {1}, 1},
+    {"CutOffByTheEnd", [] { return joined({packetsOf(block(1)), picked(block(2), {0, 1, 2})}); }, {1}, 0},
+    {"BlocksMissing", [] { return blocks({block(5), block(8)}); }, {5, 8}, 2},
+    {"CountingFromOneAgain", [] { return blocks({block(65535), block(1)}); }, {65535, 1}, 0},
+    {"StartedAnew", [] { return blocks({block(1), {1, testImage(imageSize, 1), payload, false, 5000}}); }, {1, 1}, 0},
+    {"SmallerPacketsThanAnnounced", [] { return inPackets(1000); }, {1}, 0},
+    {"LargerPacketsThanAnnounced", [] { return inPackets(2000); }, {1}, 0},
+    {"MoreThanTheImage", withChunkData, {1}, 0},
+    {"Nonsense", withNonsense, {1}, 0},
+};
+
+class JourneyTest : public StreamTest, public testing::WithParamInterface<Journey> {};
+
+} // namespace
+
+TEST_P(JourneyTest, GivesWholeImagesAndCountsTheOthers) {
+    start(imageSize);
+    camera().send(GetParam().packets());
+    for (const std::uint64_t id : GetParam().arriving)
+        EXPECT_EQ(takeImage(), testImage(imageSize, id)) << id;
+    std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(stream->handedOverEmpty());
+    stop();
+    const QStringList messages = services.takeMessages();
+    if (GetParam().lost == 0) {
+        EXPECT_THAT(messages, IsEmpty());
+    } else {
+        ASSERT_EQ(messages.size(), 2);
+        EXPECT_EQ(messages[0], "Frame dropped during acquisition.|At least one frame was dropped during "
+                               "acquisition.  The total frame drops will be logged at the end of acquisition.");
+        EXPECT_EQ(messages[1], QString("Frame drops during acquisition.|Dropped %1 frames. Their packets were "
+                                       "lost on the network.")
+                                   .arg(GetParam().lost));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, JourneyTest, testing::ValuesIn(journeys),
+                         [](const auto& test) { return std::string(test.param.name); });
+
+/// Many packets at once are received where they belong: any that lands elsewhere must be moved, without
+/// harm to the others.
+TEST_F(StreamTest, MixedUpPacketsEndWhereTheyBelong) {
+    constexpr int images = 60, size = 300'000, reach = 9;
+    std::mt19937 random(7);
+    start(size);
+    PacketSender camera = this->camera();
+    for (int number = 1; number <= images; ++number) {
+        const bool isLosing = number % 10 == 0;
+        Packets packets = packetsOf({std::uint64_t(number), testImage(size, std::uint64_t(number)), payload,
+                                     number > images / 2, std::uint64_t(number)});
+        if (isLosing)
+            packets.erase(packets.begin() + 100);
+        for (int i = 0; i < 20; ++i) {
+            const auto at = packets.begin() + long(random() % (packets.size() - reach));
+            std::shuffle(at, at + reach, random);
+            packets.insert(at + long(random() % reach), *at);
+        }
+        camera.send(packets);
+        if (!isLosing) {
+            ASSERT_EQ(takeImage(), testImage(size, std::uint64_t(number))) << number;
+        }
+    }
+    stop();
+    EXPECT_THAT(services.takeMessages().last().toStdString(),
+                StartsWith("Frame drops during acquisition.|Dropped 6 frames."));
+}

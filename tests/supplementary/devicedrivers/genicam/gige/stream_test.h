@@ -1,0 +1,80 @@
+#pragma once
+
+#include "common/data/video_data_type.h"
+#include "supplementary/devicedrivers/genicam/genicam_grabber_thread.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
+#include "tests/supplementary/devicedrivers/genapi/memory_port.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/packet_sender.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/test_services.h"
+
+#include <gmock/gmock.h>
+
+/// A stream between two addresses of this computer, and the registers of its camera.
+class StreamTest : public testing::Test {
+protected:
+    class Services : public TestServices {
+    public:
+        std::uint64_t hostTime() override { return std::uint64_t(Common::Timestamp::now().ticks()); }
+        bool isMemoryAvailable() override { return hasMemory; }
+
+        std::atomic<bool> hasMemory = true;
+    };
+
+    const GigeConnection connection{QHostAddress("127.0.0.2"), QHostAddress("127.0.0.1"), "lo", {}};
+    const std::shared_ptr<MemoryPort> registers = std::make_shared<MemoryPort>(0x1000);
+    Services services;
+    GigeConfig& settings = services.config().gige;
+    const std::shared_ptr<GigeStream> stream =
+        std::make_shared<GigeStream>(registers, connection, services);
+    std::unique_ptr<GenicamGrabberThread> grabber;
+
+    StreamTest() { settings.logFrameDrops = true; }
+    ~StreamTest() override { stop(); }
+
+    std::uint32_t get(GigeRegister::Address address) const {
+        return qFromBigEndian(registers->get<std::uint32_t>(address));
+    }
+
+    /// For images of so many bytes.
+    void start(int imageSize) {
+        stream->setDataType(Common::VideoDataType::create(8, std::uint32_t(imageSize),
+                                                          std::uint32_t(imageSize), 1,
+                                                          Common::VideoFormat::Monochrome));
+        startGrabber();
+    }
+    void startGrabber() {
+        stream->reset();
+        grabber = std::make_unique<GenicamGrabberThread>(stream);
+        ASSERT_TRUE(grabber->begin());
+        ASSERT_TRUE(stream->startStreaming());
+    }
+    void stop() {
+        if (!grabber)
+            return;
+        grabber->requestStop();
+        grabber->wait();
+        grabber.reset();
+    }
+
+    PacketSender camera(const char* address = "127.0.0.2") const {
+        return PacketSender(QHostAddress(address), QHostAddress(get(GigeRegister::StreamDestination)),
+                            std::uint16_t(get(GigeRegister::StreamPort)));
+    }
+    /// Empty: none came in time.
+    QByteArray takeImage() {
+        const auto received = stream->takeHandedOver();
+        if (!received.frame)
+            return {};
+        const auto buffer = received.frame->getBuffer();
+        return QByteArray(reinterpret_cast<const char*>(buffer->getData()), int(buffer->getSize()));
+    }
+};
+
+/// Tells where each byte belongs, and to which image.
+inline QByteArray testImage(int size, std::uint64_t number = 1) {
+    QByteArray image(size, Qt::Uninitialized);
+    for (int i = 0; i < size; ++i)
+        image[i] = char((i * 31 + i / 251) ^ int(number * 17));
+    return image;
+}

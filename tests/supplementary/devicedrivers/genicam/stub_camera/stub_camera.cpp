@@ -1,0 +1,207 @@
+#include "tests/supplementary/devicedrivers/genicam/stub_camera/stub_camera.h"
+
+#include "common/data/video_data_type.h"
+#include "supplementary/devicedrivers/genicam/driver/transports.h"
+#include "supplementary/devicedrivers/genicam/genicam_grabber_thread.h"
+
+#include <QMap>
+
+#include <chrono>
+
+namespace {
+
+constexpr std::chrono::milliseconds period{10};
+
+QByteArray number(const char* name, int address) {
+    return QString("<Integer Name=\"%1\"><pValue>%1Reg</pValue><Min>10</Min><Max>1000000</Max></Integer>"
+                   "<IntReg Name=\"%1Reg\"><Address>%2</Address><Length>4</Length><AccessMode>RW</AccessMode>"
+                   "<pPort>Device</pPort><Cachable>NoCache</Cachable><Sign>Unsigned</Sign>"
+                   "<Endianess>LittleEndian</Endianess></IntReg>")
+        .arg(name)
+        .arg(address)
+        .toLatin1();
+}
+
+QByteArray choice(const char* name, int address, const QMap<QString, int>& entries) {
+    QString text = QString("<Enumeration Name=\"%1\">").arg(name);
+    for (auto entry = entries.begin(); entry != entries.end(); ++entry)
+        text += QString("<EnumEntry Name=\"%1\"><Value>%2</Value></EnumEntry>").arg(entry.key()).arg(*entry);
+    text += QString("<pValue>%1Reg</pValue></Enumeration>").arg(name);
+    // The register alone.
+    const QByteArray reg = number(name, address);
+    return text.toLatin1() + reg.mid(reg.indexOf("<IntReg"));
+}
+
+QByteArray command(const char* name, int address) {
+    const QByteArray reg = number(name, address);
+    return QString("<Command Name=\"%1\"><pValue>%1Reg</pValue><CommandValue>1</CommandValue></Command>")
+               .arg(name)
+               .toLatin1() +
+           reg.mid(reg.indexOf("<IntReg"));
+}
+
+QByteArray description() {
+    using Device = StubDevice;
+    return "<RegisterDescription xmlns=\"http://www.genicam.org/GenApi/Version_1_1\"><Port "
+           "Name=\"Device\"/>" +
+           number("Width", Device::Width) + number("Height", Device::Height) +
+           number("ExposureTime", Device::Exposure) +
+           choice("PixelFormat", Device::PixelFormat, {{"Mono8", 0x01080001}}) +
+           choice("UserSetSelector", Device::UserSetSelector, {{"Default", 0}, {"UserSet1", 1}}) +
+           command("UserSetLoad", Device::UserSetLoad) + command("UserSetSave", Device::UserSetSave) +
+           "</RegisterDescription>";
+}
+
+std::shared_ptr<StubDevice> findDevice(const QString& identifier) {
+    const auto found = stubNetwork.devices.find(identifier);
+    return found == stubNetwork.devices.end() || !found->second->isPluggedIn ? nullptr : found->second;
+}
+
+std::shared_ptr<StubDevice> silentDevice() {
+    auto device = std::make_shared<StubDevice>();
+    device->isSending = false;
+    return device;
+}
+
+} // namespace
+
+StubNetwork stubNetwork{{{"1", std::make_shared<StubDevice>()},
+                         {"2", std::make_shared<StubDevice>()},
+                         {"3", std::make_shared<StubDevice>(128, 96)},
+                         {"4", silentDevice()}}};
+
+StubDevice::StubDevice(std::uint32_t width, std::uint32_t height, std::uint32_t pixelFormat) {
+    port->set<std::uint32_t>(Width, width);
+    port->set<std::uint32_t>(Height, height);
+    port->set<std::uint32_t>(PixelFormat, pixelFormat);
+    port->set<std::uint32_t>(Exposure, 10'000);
+}
+
+// The stream
+
+bool StubStream::start() {
+    const std::lock_guard lock(m_mutex);
+    m_isEnding = false;
+    return true;
+}
+
+bool StubStream::processPackets() {
+    {
+        std::unique_lock lock(m_mutex);
+        if (m_changed.wait_for(lock, period, [this] { return m_isEnding; }) || !m_device->isSending ||
+            !m_device->isPluggedIn)
+            return true;
+    }
+    const auto now = Common::Timestamp::now();
+    if (isHandOverMode()) {
+        const Common::BufferHandle buffer = Common::Buffer::create(bufferSize());
+        buffer->getData()[0] = m_pictures++;
+        pushHandedOver({.frame = Common::Frame::create(dataType(), buffer, now, 0)});
+    } else {
+        *static_cast<std::uint8_t*>(currentBuffer()) = m_pictures++;
+        pushFilled(now.ticks());
+        advanceRing();
+    }
+    return true;
+}
+
+bool StubStream::stopStreaming() {
+    requestStop();
+    const std::lock_guard lock(m_mutex);
+    m_isEnding = true;
+    m_changed.notify_all();
+    return true;
+}
+
+// The camera
+
+StubCamera::StubCamera(std::shared_ptr<StubDevice> device)
+    : m_nodes(std::make_unique<GenApi::NodeMap>(description())),
+      m_stream(std::make_shared<StubStream>(device)) {
+    m_nodes->connectPort(device->port);
+}
+
+// Its manager
+
+std::shared_ptr<GenicamCameraManager> makeCameraManager(const std::string&, CameraServices& services) {
+    return std::make_shared<StubManager>(services);
+}
+
+StubManager::StubManager(CameraServices& services) : GenicamCameraManager(services) {
+    latest = this;
+}
+
+StubManager::~StubManager() {
+    connectCamera({}, nullptr);
+}
+
+QStringList StubManager::deviceList(QStringList* displayNames) {
+    ++stubNetwork.searches;
+    QStringList identifiers;
+    for (const auto& [identifier, device] : stubNetwork.devices)
+        if (device->isPluggedIn)
+            identifiers += identifier;
+    if (displayNames)
+        *displayNames = identifiers;
+    return identifiers;
+}
+
+GenicamCameraHandle StubManager::connectCamera(const QString& identifier, const void*) {
+    const Exchange exchange(*this);
+    endRecord();
+    const std::lock_guard lock(m_mutex);
+    unregisterCameraInUse(m_identifier);
+    m_camera.reset();
+    m_identifier.clear();
+    const auto device = findDevice(identifier);
+    if (!device || device->refusesConnections || isCameraInUse(identifier))
+        return {};
+    m_camera = std::make_shared<StubCamera>(device);
+    m_identifier = identifier;
+    m_lossesBefore = device->losses;
+    registerCameraInUse(identifier, nullptr);
+    return m_camera;
+}
+
+GenicamCameraHandle StubManager::currentCamera(void*) const {
+    const std::lock_guard lock(m_mutex);
+    return m_camera;
+}
+
+bool StubManager::canStartStreaming() const {
+    const std::lock_guard lock(m_mutex);
+    const auto device = findDevice(m_identifier);
+    return device && device->losses == m_lossesBefore;
+}
+
+bool StubManager::start() {
+    m_grabber = std::make_unique<GenicamGrabberThread>(m_camera->stream());
+    return m_grabber->begin();
+}
+
+bool StubManager::prepareRecord(void** hostBuffers, int count, int frameSize) {
+    endRecord();
+    m_camera->stream()->setHostBuffers(hostBuffers, count, frameSize, frameSize);
+    return start();
+}
+
+bool StubManager::prepareRecordEx(const Common::DataTypeHandle& dataType) {
+    endRecord();
+    m_camera->stream()->setDataType(dataType);
+    return start();
+}
+
+bool StubManager::endRecord() {
+    if (!m_grabber)
+        return true;
+    m_grabber->requestStop();
+    m_grabber->wait();
+    m_grabber.reset();
+    m_camera->stream()->reset();
+    return true;
+}
+
+void StubManager::notifyStop() {
+    if (const GenicamCameraHandle camera = currentCamera(nullptr))
+        camera->stream()->abort();
+}

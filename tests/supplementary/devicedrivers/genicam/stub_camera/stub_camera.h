@@ -1,0 +1,119 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
+#include "supplementary/devicedrivers/genicam/genicam_stream.h"
+#include "tests/supplementary/devicedrivers/genapi/memory_port.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+
+/// A camera in front of the driver without a transport. It counts its pictures in their first byte.
+struct StubDevice {
+    enum Register : std::uint64_t {
+        Width = 0x00,
+        Height = 0x04,
+        PixelFormat = 0x08,
+        Exposure = 0x0C,
+        UserSetSelector = 0x10,
+        UserSetLoad = 0x14,
+        UserSetSave = 0x18,
+    };
+
+    explicit StubDevice(std::uint32_t width = 64, std::uint32_t height = 48,
+                        std::uint32_t pixelFormat = 0x01080001);
+
+    const std::shared_ptr<MemoryPort> port = std::make_shared<MemoryPort>(64);
+    void plugOut() {
+        isPluggedIn = false;
+        ++losses;
+    }
+    void plugIn() { isPluggedIn = true; }
+
+    std::atomic<bool> isPluggedIn = true;
+    /// Whoever connected it before one of them has to do so again.
+    std::atomic<int> losses = 0;
+    std::atomic<bool> isSending = true;
+    std::atomic<bool> refusesConnections = false;
+};
+
+/// What a search finds.
+struct StubNetwork {
+    /// There are no others: for tests to change before anything is opened.
+    std::map<QString, std::shared_ptr<StubDevice>> devices;
+    std::atomic<int> searches = 0;
+};
+extern StubNetwork stubNetwork;
+
+class StubStream : public GenicamStream {
+public:
+    explicit StubStream(std::shared_ptr<StubDevice> device) : m_device(std::move(device)) {}
+
+    bool start() override;
+    bool stop() override { return true; }
+    bool processPackets() override;
+    bool startStreaming() override { return true; }
+    bool stopStreaming() override;
+    void abort() override { requestStop(); }
+
+private:
+    const std::shared_ptr<StubDevice> m_device;
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    bool m_isEnding = false;
+    std::uint8_t m_pictures = 0;
+};
+
+class StubCamera : public GenicamCamera {
+public:
+    explicit StubCamera(std::shared_ptr<StubDevice> device);
+
+    GenApi::NodeMap* nodeMap() const override { return m_nodes.get(); }
+    std::shared_ptr<GenicamStream> stream() const override { return m_stream; }
+    bool releaseDevice(bool) override { return true; }
+
+private:
+    const std::unique_ptr<GenApi::NodeMap> m_nodes;
+    const std::shared_ptr<StubStream> m_stream;
+};
+
+class StubManager : public GenicamCameraManager {
+public:
+    explicit StubManager(CameraServices& services);
+    ~StubManager() override;
+
+    /// The one made last.
+    inline static StubManager* latest = nullptr;
+
+    QStringList deviceList(QStringList* displayNames) override;
+    GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
+    GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override {
+        return connectCamera(identifier, settings);
+    }
+    GenicamCameraHandle currentCamera(void* settings) const override;
+    QString currentIdentifier(Description*) const override { return m_identifier; }
+    QString displayName(const QString& name) override { return name; }
+    void forceIP(const QString&, const QString&, std::uint64_t) override {}
+    void multicast(const QString&, const QString&) override {}
+    void forceReconnection(const QString&) override {}
+    void settingsDialogCreated(bool) override {}
+    bool canStartStreaming() const override;
+
+    bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
+    bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
+    bool endRecord() override;
+    void notifyStop() override;
+    void onStartReconnectThread(QString, bool) override { emit sigCameraDisconnected(); }
+
+private:
+    bool start();
+
+    mutable std::mutex m_mutex;
+    // Guarded by `m_mutex`.
+    GenicamCameraHandle m_camera;
+    QString m_identifier;
+    int m_lossesBefore = 0;
+    std::unique_ptr<class GenicamGrabberThread> m_grabber;
+};
