@@ -3,6 +3,7 @@
 #include "tests/supplementary/devicedrivers/genapi/zip.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_peer_description.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/packet_sender.h"
 
 #include <QDataStream>
 #include <QtEndian>
@@ -11,6 +12,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <system_error>
 #include <utility>
 
@@ -53,6 +55,9 @@ enum Bootstrap : std::uint32_t {
     HeartbeatTimeout = 0x0938,
     Privilege = 0x0A00,
     StreamPort = 0x0D00,
+    StreamPacketSize = 0x0D04,
+    StreamDestination = 0x0D18,
+    StreamSourcePort = 0x0D1C,
     Manifest = 0x9000,
     OtherUrl = 0x9800,
 };
@@ -129,6 +134,7 @@ CameraPeer::CameraPeer(const Setup& setup) : m_setup(setup), m_memory(memorySize
 CameraPeer::~CameraPeer() {
     m_isEnding = true;
     m_thread.join();
+    stopStream();
     close(m_broadcasts);
     close(m_socket);
     if (!m_address.isLoopback())
@@ -176,8 +182,7 @@ void CameraPeer::end(std::uint32_t privilege) {
     m_controller = {};
     store(Privilege, privilege);
     store(StreamPort, 0);
-    if (std::exchange(m_isAcquiring, false))
-        onAcquisition(false);
+    stopStream();
 }
 
 void CameraPeer::forgetSilentController() {
@@ -311,10 +316,6 @@ QByteArray CameraPeer::execute(std::uint16_t command, const QByteArray& payload,
 }
 
 void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
-    const auto setAcquiring = [this](bool isAcquiring) {
-        if (std::exchange(m_isAcquiring, isAcquiring) != isAcquiring)
-            onAcquisition(isAcquiring);
-    };
     switch (address) {
     case Privilege:
         if (number(Privilege) == 0)
@@ -323,12 +324,12 @@ void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
         m_lastCommand = std::chrono::steady_clock::now();
         break;
     case AcquisitionStart:
-        setAcquiring(true);
+        startStream();
         break;
     case AcquisitionStop:
         store(AcquisitionStop, 0);
         store(AcquisitionStart, 0);
-        setAcquiring(false);
+        stopStream();
         break;
     case UserSetLoad:
         store(UserSetLoad, 0);
@@ -341,4 +342,32 @@ void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
     default:
         break;
     }
+}
+
+// Its images
+
+void CameraPeer::startStream() {
+    constexpr int headers = 36;
+    stopStream();
+    const std::uint32_t size = number(Width) * number(Height) * (number(PixelFormat) >> 16 & 0xff) / 8;
+    StreamBlock block{.image = QByteArray(int(size), Qt::Uninitialized),
+                      .payload = int(number(StreamPacketSize) & 0xffff) - headers};
+    for (std::uint32_t at = 0; at < size; ++at)
+        block.image[at] = char(at);
+    const auto port = std::uint16_t(number(StreamPort));
+    if (port == 0 || block.payload <= 0)
+        return;
+    // In the same network.
+    const auto sender =
+        std::make_shared<PacketSender>(m_address, QHostAddress(number(StreamDestination)), port);
+    store(StreamSourcePort, sender->port());
+    m_isStreamEnding = false;
+    m_stream = std::thread(
+        [this, sender, block] { sender->stream(block, m_setup.gigabitsPerSecond, m_isStreamEnding); });
+}
+
+void CameraPeer::stopStream() {
+    m_isStreamEnding = true;
+    if (m_stream.joinable())
+        m_stream.join();
 }

@@ -3,6 +3,7 @@
 #include "supplementary/devicedrivers/genicam/genicam_stream.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_camera_manager.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
+#include "tests/print_qt.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_peer.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/simulated_camera.h"
@@ -22,50 +23,27 @@ using namespace testing;
 
 namespace {
 
-/// Tells the camera a port, and receives nothing.
-class SilentStream : public GenicamStream {
-public:
-    explicit SilentStream(std::shared_ptr<GenApi::Port> port) : m_port(std::move(port)) {}
-
-    bool start() override { return isReceiving = true; }
-    bool stop() override { return !(isReceiving = false); }
-    bool processPackets() override { return false; }
-    bool startStreaming() override {
-        // Whoever sends now is heard.
-        EXPECT_TRUE(isReceiving);
-        GigeRegister::write(*m_port, GigeRegister::StreamPort, 5000);
-        return true;
-    }
-    bool stopStreaming() override {
-        requestStop();
-        GigeRegister::write(*m_port, GigeRegister::StreamPort, 0);
-        return true;
-    }
-    void abort() override { requestStop(); }
-
-    std::atomic<bool> isReceiving = false;
-
-private:
-    const std::shared_ptr<GenApi::Port> m_port;
-};
-
 struct Device {
     TestServices services;
-    GigeCameraManager manager{services, [](auto port, const GigeConnection&, CameraServices&) {
-                                  return std::make_shared<SilentStream>(port);
-                              }};
+    GigeCameraManager manager{services};
     int losses = 0;
 
     Device() {
         QObject::connect(&manager, &GenicamCameraManager::sigCameraDisconnected, [this] { ++losses; });
     }
     std::uint32_t read(GigeRegister::Address address) {
-        const GenicamCameraHandle camera = manager.currentCamera();
         GenicamCameraManager::Description description;
         manager.currentIdentifier(&description);
         GigePort port({QHostAddress(description[4]), QHostAddress(description[5]), "ve0", {}}, services);
         return GigeRegister::read(port, address);
     }
+    bool arm() {
+        const GenicamCameraHandle camera = manager.currentCamera();
+        const auto width = std::uint32_t(camera->width()), height = std::uint32_t(camera->height());
+        return manager.prepareRecordEx(
+            Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome));
+    }
+    bool receivesPicture() { return manager.currentCamera()->stream()->takeHandedOver().frame != nullptr; }
 };
 
 struct GigeManagerTest : Test {
@@ -78,9 +56,6 @@ struct GigeManagerTest : Test {
     GigeCameraManager& manager = device.manager;
     TestServices& services = device.services;
 };
-
-const Common::DataTypeHandle picture =
-    Common::VideoDataType::create(8, 512, 512, 512, Common::VideoFormat::Monochrome);
 
 constexpr std::uint64_t simulatedKey = 0x001b210a0b0c;
 
@@ -116,8 +91,8 @@ TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     EXPECT_EQ(QFileInfo(cache, "arv-fake-camera.xml").size(), 15975);
 
     ASSERT_TRUE(manager.canStartStreaming());
-    ASSERT_TRUE(manager.prepareRecordEx(picture));
-    EXPECT_EQ(device.read(GigeRegister::StreamPort), 5000u);
+    ASSERT_TRUE(device.arm());
+    EXPECT_TRUE(device.receivesPicture());
 
     simulated.setFrozen(true);
     ASSERT_TRUE(waitFor([&] { return device.losses == 1; }));
@@ -129,10 +104,10 @@ TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     ASSERT_TRUE(waitFor([&] { return manager.deviceList().contains(identifier); }));
     ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
     EXPECT_TRUE(manager.canStartStreaming());
-    EXPECT_TRUE(manager.prepareRecordEx(picture));
+    EXPECT_TRUE(device.arm());
+    EXPECT_TRUE(device.receivesPicture());
     EXPECT_EQ(device.read(GigeRegister::ControlPrivilege), 1u);
     EXPECT_EQ(device.losses, 1);
-    EXPECT_THAT(services.takeMessages(), IsEmpty());
 }
 
 TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
@@ -148,7 +123,7 @@ TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
             "Not able to acquire Control access.|Ensure that the camera is connected and there is not "
             "another user connected with higher access privileges.");
     }));
-    EXPECT_THROW(manager.prepareRecordEx(picture), GenICam_3_1::RefusedException);
+    EXPECT_THROW(device.arm(), GenICam_3_1::RefusedException);
     EXPECT_FALSE(manager.currentCamera()->isGrabbing());
 
     peer.setForeignControl(0);
@@ -157,9 +132,10 @@ TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
         return services.takeMessages() ==
                QStringList{"Successfully acquired Control access.|Indicated access mode has been acquired"};
     }));
-    EXPECT_TRUE(manager.prepareRecordEx(picture));
+    EXPECT_TRUE(device.arm());
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 1u);
     EXPECT_EQ(peer.get(CameraPeer::AcquisitionStart), 1u);
+    EXPECT_TRUE(device.receivesPicture());
     manager.endRecord();
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
     EXPECT_EQ(peer.get(CameraPeer::AcquisitionStart), 0u);
@@ -173,7 +149,7 @@ TEST_F(GigeManagerTest, ACameraThatForgetsUsWhileItStreamsIsLost) {
     services.config().gige.heartbeatTimeout = 50;
     const QString identifier = manager.deviceList().value(0);
     ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
-    ASSERT_TRUE(manager.prepareRecordEx(picture));
+    ASSERT_TRUE(device.arm());
     peer.setForeignControl(0);
     EXPECT_TRUE(waitFor([&] { return device.losses == 1; }));
     EXPECT_FALSE(manager.canStartStreaming());
@@ -186,7 +162,7 @@ TEST_F(GigeManagerTest, ACameraThatForgetsUsWhileItStreamsIsLost) {
     peer.set(CameraPeer::TransportLocked, 1);
     ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
-    EXPECT_TRUE(manager.prepareRecordEx(picture));
+    EXPECT_TRUE(device.arm());
 }
 
 TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
