@@ -7,8 +7,9 @@ set(OSTREL_PROGRAM_DIR ${CMAKE_BINARY_DIR}/ostrel)
 #
 # A plug-in module: kind is FileFilters, DeviceDrivers, ConversionFilters or
 # CompressionFilters, name is its file's stem. DIRECTORY puts it below another
-# folder than the program's (the tests' own modules). A driver's description and
-# notes, <name>.inf, .txt or .pdf, are put beside it.
+# folder than the program's (the tests' own modules). The program's modules of a kind
+# are in the global property OSTREL_<kind>, for the tests and benchmarks of all of them.
+# A driver's description and notes, <name>.inf, .txt or .pdf, are put beside it.
 function(ostrel_module kind name)
   cmake_parse_arguments(MODULE "" "DIRECTORY" "SOURCES;LIBRARIES" ${ARGN})
   add_library(${name} MODULE ${MODULE_SOURCES})
@@ -17,6 +18,7 @@ function(ostrel_module kind name)
   endif()
   if(MODULE_DIRECTORY STREQUAL "${CMAKE_BINARY_DIR}/ostrel")
     add_dependencies(ostrel ${name})
+    set_property(GLOBAL APPEND PROPERTY OSTREL_${kind} ${name})
   endif()
   target_link_libraries(${name} PRIVATE ostrel_common ${MODULE_LIBRARIES})
   set_target_properties(${name} PROPERTIES

@@ -33,7 +33,7 @@ public:
 
 protected:
     /// `kinds`: those of `PlainPixels`.
-    PixelFilter(unsigned kinds, boost::shared_ptr<GenericConversionFilter> host)
+    explicit PixelFilter(unsigned kinds, boost::shared_ptr<GenericConversionFilter> host = nullptr)
         : m_kinds(kinds), m_host(std::move(host)) {}
 
     virtual std::optional<PlainPixels> accepts(const DataTypeHandle& type) const {

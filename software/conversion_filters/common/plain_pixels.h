@@ -15,7 +15,7 @@ namespace Common::ConversionFilter {
 struct PlainPixels {
     /// Added up, the kinds that a filter takes.
     enum Kind : unsigned {
-        Monochrome = 1,
+        Monochrome = 1, ///< of 8 to 16 bits, as all below that aren't colours
         Bayer = 2,
         Rgb24 = 4, ///< and BGR24, here and below
         Rgb32 = 8,
@@ -36,55 +36,45 @@ struct PlainPixels {
     std::uint32_t bytes() const { return samples * sampleBytes; }
 };
 
-/// The one check of what a filter takes: nothing when the type is of another kind than these,
-/// packed, in planes (4:2:0), empty, of a depth that its format doesn't have, or when its
-/// rows are shorter than their pixels. Then the filter returns false, and the host tells the user.
+/// The formats whose depth is fixed.
+inline constexpr PlainPixels colorPixels[] = {
+    {PlainPixels::Rgb24, VideoFormat::Rgb24, 3, 1, 8},  {PlainPixels::Rgb24, VideoFormat::Bgr24, 3, 1, 8},
+    {PlainPixels::Rgb32, VideoFormat::Rgb32, 4, 1, 8},  {PlainPixels::Rgb32, VideoFormat::Bgr32, 4, 1, 8},
+    {PlainPixels::Argb, VideoFormat::Argb, 4, 1, 8},    {PlainPixels::Argb, VideoFormat::Abgr, 4, 1, 8},
+    {PlainPixels::Rgb48, VideoFormat::Rgb48, 3, 2, 16}, {PlainPixels::Rgb48, VideoFormat::Bgr48, 3, 2, 16},
+    {PlainPixels::Rgb30, VideoFormat::Rgb30, 1, 4, 32}, {PlainPixels::Rgb30, VideoFormat::Bgr30, 1, 4, 32},
+};
+
+/// Nothing for a depth that the format doesn't have, and for 4:2:0, whose samples lie in planes.
+inline std::optional<PlainPixels> pixelsOfFormat(VideoFormat format, std::uint32_t depth) {
+    for (const PlainPixels& pixels : colorPixels)
+        if (pixels.format == format)
+            return depth == 8 * pixels.bytes() ? std::optional(pixels) : std::nullopt;
+    const std::uint32_t bytes = bytesPerSample(depth);
+    if (format == VideoFormat::Monochrome && bytes == 4)
+        return PlainPixels{PlainPixels::Deep, format, 1, bytes, depth};
+    if (depth < 8 || depth > 16)
+        return std::nullopt;
+    if (format == VideoFormat::Monochrome)
+        return PlainPixels{PlainPixels::Monochrome, format, 1, bytes, depth};
+    if (isBayerFormat(format))
+        return PlainPixels{PlainPixels::Bayer, format, 1, bytes, depth};
+    if (isYuv422Format(format))
+        return PlainPixels{PlainPixels::Yuv422, format, 2, bytes, depth};
+    return std::nullopt;
+}
+
+/// The one check of what a filter takes: nothing when the pixels are of another kind than these or
+/// packed, when there are none, or when the rows are shorter than they. Then the filter returns
+/// false, and the host tells the user.
 inline std::optional<PlainPixels> plainPixels(const DataTypeHandle& type, unsigned kinds) {
     if (!type || type->getType() != DataType::Type::Video || getPackType(type) != PackType::None)
         return std::nullopt;
-    const VideoFormat format = getVideoFormat(type);
-    const std::uint32_t depth = getBitDepth(type);
-
-    PlainPixels pixels{};
-    switch (format) {
-    case VideoFormat::Rgb24:
-    case VideoFormat::Bgr24:
-        pixels = {PlainPixels::Rgb24, format, 3, 1, 8};
-        break;
-    case VideoFormat::Rgb32:
-    case VideoFormat::Bgr32:
-        pixels = {PlainPixels::Rgb32, format, 4, 1, 8};
-        break;
-    case VideoFormat::Argb:
-    case VideoFormat::Abgr:
-        pixels = {PlainPixels::Argb, format, 4, 1, 8};
-        break;
-    case VideoFormat::Rgb48:
-    case VideoFormat::Bgr48:
-        pixels = {PlainPixels::Rgb48, format, 3, 2, 16};
-        break;
-    case VideoFormat::Rgb30:
-    case VideoFormat::Bgr30:
-        pixels = {PlainPixels::Rgb30, format, 1, 4, 32};
-        break;
-    default:
-        pixels = {PlainPixels::Monochrome, format, 1, bytesPerSample(depth), depth};
-        if (format == VideoFormat::Monochrome && depth > 24 && depth <= 32)
-            pixels.kind = PlainPixels::Deep;
-        else if (depth < 8 || depth > 16)
-            return std::nullopt;
-        else if (isBayerFormat(format))
-            pixels.kind = PlainPixels::Bayer;
-        else if (isYuv422Format(format))
-            pixels.kind = PlainPixels::Yuv422, pixels.samples = 2;
-        else if (format != VideoFormat::Monochrome)
-            return std::nullopt;
-    }
-    const bool isRgb = isRgbFamily(format);
-    if ((pixels.kind & kinds) == 0 || (isRgb && depth != 8 * pixels.bytes()) || getWidth(type) == 0 ||
-        getHeight(type) == 0 || std::uint64_t(getWidth(type)) * pixels.bytes() > getStride(type))
-        return std::nullopt;
-    return pixels;
+    const auto pixels = pixelsOfFormat(getVideoFormat(type), getBitDepth(type));
+    const std::uint32_t width = getWidth(type);
+    const bool isReadable = pixels && (pixels->kind & kinds) != 0 && width != 0 && getHeight(type) != 0 &&
+                            std::uint64_t(width) * pixels->bytes() <= getStride(type);
+    return isReadable ? pixels : std::nullopt;
 }
 
 /// The samples of a pixel of this colour, in memory order. Monochrome and Bayer pixels get its

@@ -23,8 +23,8 @@ constexpr int least = 1, fullSize = 100;
 class Crosshairs : public PixelFilter {
 public:
     explicit Crosshairs(SettingValues& values)
-        : PixelFilter(PlainPixels::Monochrome | PlainPixels::Bayer | PlainPixels::Rgb24 | PlainPixels::Rgb32,
-                      nullptr) {
+        : PixelFilter(PlainPixels::Monochrome | PlainPixels::Bayer | PlainPixels::Rgb24 |
+                      PlainPixels::Rgb32) {
         std::uint8_t color[] = {white[0], white[1], white[2]};
         values.getColor(colorName, color);
         m_color = {color[0], color[1], color[2]};

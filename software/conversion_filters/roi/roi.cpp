@@ -36,23 +36,18 @@ struct Range {
     std::uint32_t first, size;
 };
 
-/// `kept`: the part of the sensor's columns or rows that the camera sends.
-Range rangeOf(int offset, int size, double kept, bool center, std::uint32_t pixels) {
-    const auto first = static_cast<std::uint32_t>(offset * kept);
+/// `kept`: the part of the sensor's columns or rows that the camera sends. `unit`: how many pixels
+/// stay together.
+Range rangeOf(int offset, int size, double kept, bool center, std::uint32_t pixels, std::uint32_t unit) {
     const auto wanted = static_cast<std::uint32_t>(size * kept);
-    Range range{std::min(first, pixels - 1), wanted};
+    std::uint32_t first = std::min(static_cast<std::uint32_t>(offset * kept), pixels - 1);
     if (center)
-        range.first = wanted != 0 ? pixels / 2 - std::min(wanted, pixels) / 2 : 0;
-    if (wanted == 0 || wanted > pixels - range.first)
-        range.size = pixels - range.first;
-    return range;
-}
-
-/// Two neighbours share their colour in 4:2:2.
-Range wholePairs(Range range, std::uint32_t pixels) {
-    range.first -= range.first % 2;
-    range.size = std::min(range.size + range.size % 2, pixels - range.first);
-    return range;
+        first = wanted != 0 ? pixels / 2 - std::min(wanted, pixels) / 2 : 0;
+    first -= first % unit;
+    const std::uint32_t rest = pixels - first;
+    if (wanted == 0 || wanted >= rest)
+        return {first, rest};
+    return {first, std::min((wanted + unit - 1) / unit * unit, rest)};
 }
 
 } // namespace
@@ -81,10 +76,10 @@ private:
         Region region{};
         region.keptColumns = std::popcount(static_cast<std::uint32_t>(mask)) / 32.0;
         region.keptRows = std::popcount(static_cast<std::uint32_t>(mask >> 32)) / 32.0;
-        region.columns = rangeOf(m_edges[0], m_edges[2], region.keptColumns, m_center, getWidth(type));
-        region.rows = rangeOf(m_edges[1], m_edges[3], region.keptRows, m_center, getHeight(type));
-        if (pixels.kind == PlainPixels::Yuv422)
-            region.columns = wholePairs(region.columns, getWidth(type));
+        // Two neighbours share their colour in 4:2:2.
+        const std::uint32_t pair = pixels.kind == PlainPixels::Yuv422 ? 2 : 1;
+        region.columns = rangeOf(m_edges[0], m_edges[2], region.keptColumns, m_center, getWidth(type), pair);
+        region.rows = rangeOf(m_edges[1], m_edges[3], region.keptRows, m_center, getHeight(type), 1);
         return region;
     }
 

@@ -91,6 +91,46 @@ TEST(Yuv422, DeepSamplesGiveTheColorsOfTheirUpperBits) {
     }
 }
 
+TEST(Yuv422, DeepSamplesKeepTheirPrecisionInRgb48) {
+    const struct {
+        VideoFormat format;
+        unsigned depth, targetBits;
+        std::vector<std::uint16_t> pixels, colors;
+    } cases[] = {
+        {VideoFormat::YCbCr422Bt709, 12, 12, {1000, 2148, 1000, 1950}, {849, 1026, 1181, 849, 1026, 1181}},
+        {VideoFormat::CbYCr422Bt709, 12, 12, {2148, 1000, 1950, 1000}, {849, 1026, 1181, 849, 1026, 1181}},
+        {VideoFormat::YCbCr422Bt601, 10, 10, {64, 512, 940, 512}, {0, 0, 0, 1023, 1023, 1023}},
+        {VideoFormat::YCbCr422Bt601, 10, 16, {64, 512, 940, 512}, {0, 0, 0, 65535, 65535, 65535}},
+        // 1.164 x (1256 - 256), x 16, from 4096..60160 to 0..65535.
+        {VideoFormat::YCbCr422Bt601, 12, 16, {1256, 2048, 0, 2048}, {16982, 16982, 16982, 0, 0, 0}},
+        // A last pixel without a partner takes its neighbour's chroma, the only one none.
+        {VideoFormat::Yuv422,
+         12,
+         12,
+         {900, 2148, 900, 1948, 1000, 0},
+         {786, 918, 1103, 786, 918, 1103, 886, 1018, 1203}},
+        {VideoFormat::Uyv422, 12, 12, {0, 1000}, {1000, 1000, 1000}},
+        {VideoFormat::Yuv422, 16, 12, {40000, 32768}, {40000, 40000, 40000}},
+    };
+    for (const auto& [format, depth, targetBits, pixels, colors] : cases) {
+        SCOPED_TRACE(testing::Message() << videoFormatToString(format) << " to " << targetBits << " bits");
+        const unsigned width = pixels.size() / 2;
+        const FrameHandle frame = testFrame(format, depth, width, 4 * width, 1, words(pixels));
+        const FrameHandle result = convertYuvToRgb48(frame, targetBits);
+        EXPECT_EQ(pixelsOf(result), words(colors));
+        EXPECT_TRUE(result->getDataType()->equals(
+            VideoDataType::create(48, width, 6 * width, 1, VideoFormat::Rgb48)));
+    }
+
+    const FrameHandle white = testFrame(VideoFormat::Yuv422, 8, 1, 2, 1, {235, 128});
+    EXPECT_EQ(pixelsOf(convertYuvToRgb48(white, 8)), words({255, 255, 255}));
+    EXPECT_EQ(pixelsOf(convertYuvToRgb48(white, 16)), words({65535, 65535, 65535}));
+    EXPECT_EQ(raisedText([] {
+                  convertYuvToRgb48(testFrame(VideoFormat::Monochrome, 12, 1, 2, 1, {0, 0}), 16);
+              }),
+              "Frame is not in YUV format.");
+}
+
 TEST(Yuv422, LumaAloneIsMonochrome) {
     onEveryTarget([] {
         for (const Yuv& yuv : formats)

@@ -20,6 +20,14 @@ filterStep(const char* name, const std::vector<Common::Setting::Values::value_ty
             nullptr};
 }
 
+/// What that filter makes of the frame.
+inline Common::FrameHandle convertedBy(const char* name,
+                                       const std::vector<Common::Setting::Values::value_type>& settings,
+                                       Common::FrameHandle frame) {
+    filterStep(name, settings).process(frame);
+    return frame;
+}
+
 /// A setting's choices as the user sees them; the default behind them, after a slash.
 inline std::string choicesOf(const Bastra::DataConversionWrapper& filter, const char* setting) {
     using namespace Common::Setting;

@@ -50,16 +50,20 @@ private:
 
     void readNode(Element kind) {
         NodeDescription node = readProperties(kind, attribute("Name"));
-        if (kind == Element::StructReg) {
-            // Its entries are registers of their own, with what they have in common.
-            for (NodeDescription& entry : node.entries) {
-                entry.kind = Element::MaskedIntReg;
-                entry.properties.insert(entry.properties.end(), node.properties.begin(),
-                                        node.properties.end());
-                m_nodes.push_back(std::move(entry));
-            }
-        } else {
+        if (kind != Element::StructReg) {
             m_nodes.push_back(std::move(node));
+            return;
+        }
+        constexpr std::size_t plenty = 100;
+        if (node.properties.size() > plenty) {
+            m_xml.raiseError("a StructReg is too long");
+            return;
+        }
+        // Its entries are registers of their own, with what they have in common.
+        for (NodeDescription& entry : node.entries) {
+            entry.kind = Element::MaskedIntReg;
+            entry.properties.insert(entry.properties.end(), node.properties.begin(), node.properties.end());
+            m_nodes.push_back(std::move(entry));
         }
     }
 

@@ -15,15 +15,15 @@ public:
     std::int64_t GetValue(bool, bool ignoreCache) const override { return this->read(ignoreCache).whole(); }
     void SetValue(std::int64_t value, bool verify) override { this->write(value, verify); }
     std::int64_t GetMin() const override {
-        const NodeFamily::Call call(this->family());
+        const NodeFamily::Call call(*this);
         return this->minimum().whole();
     }
     std::int64_t GetMax() const override {
-        const NodeFamily::Call call(this->family());
+        const NodeFamily::Call call(*this);
         return this->maximum().whole();
     }
     std::int64_t GetInc() const override {
-        const NodeFamily::Call call(this->family());
+        const NodeFamily::Call call(*this);
         return this->increment();
     }
     std::string GetUnit() const override { return this->inheritedText(Element::Unit); }
@@ -39,11 +39,11 @@ public:
     double GetValue(bool, bool ignoreCache) const override { return this->read(ignoreCache).real(); }
     void SetValue(double value, bool verify) override { this->write(value, verify); }
     double GetMin() const override {
-        const NodeFamily::Call call(this->family());
+        const NodeFamily::Call call(*this);
         return this->minimum().real();
     }
     double GetMax() const override {
-        const NodeFamily::Call call(this->family());
+        const NodeFamily::Call call(*this);
         return this->maximum().real();
     }
     std::int64_t GetDisplayPrecision() const override { return this->displayPrecision(); }
@@ -57,14 +57,14 @@ public:
 
     EInterfaceType GetPrincipalInterfaceType() const override { return intfIString; }
     std::string ToString(bool, bool ignoreCache) const override {
-        const NodeFamily::Call call(this->family());
+        const NodeFamily::Call call(*this);
         if (ignoreCache)
             this->family().forget(*this);
         this->requireReadable();
         return this->text();
     }
     void SetValue(const std::string& value, bool) override {
-        const NodeFamily::Call call(this->family());
+        const NodeFamily::Call call(*this);
         this->requireWritable();
         this->assignText(value);
     }

@@ -135,6 +135,9 @@ const struct {
 class FormulaParser {
 public:
     FormulaParser(Formula& formula, std::string_view text) : m_formula(formula), m_text(text), m_rest(text) {
+        constexpr std::size_t longest = 1 << 16;
+        if (text.size() > longest)
+            fail();
         expression();
         if (!next().empty())
             fail();

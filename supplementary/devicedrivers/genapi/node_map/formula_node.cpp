@@ -4,10 +4,10 @@
 
 namespace GenApi {
 
-EAccessMode FormulaNode::accessBehind() const {
+EAccessMode FormulaNode::accessBehind(Locks) const {
     const std::vector<Property>& properties = description().properties;
     const bool isKnown = std::all_of(properties.begin(), properties.end(), [this](const Property& each) {
-        return each.element != Element::pVariable || node(each.text).isReadable();
+        return each.element != Element::pVariable || node(each.text)->isReadable();
     });
     return isKnown ? RO : NA;
 }
@@ -20,7 +20,7 @@ Number FormulaNode::evaluate(Element formula, const std::string& name, Number va
 
 Number FormulaNode::evaluate(const Property& property, const std::string& name, Number value) const {
     const Formula& formula = m_formulas.try_emplace(&property, property.text).first->second;
-    const NodeFamily::Visit visit(*this, formula.size());
+    const NodeFamily::Visit visit(const_cast<FormulaNode&>(*this), formula.size());
     return formula.evaluate(isWhole() ? Formula::Whole : Formula::Real,
                             [&](const std::string& asked) -> std::optional<Number> {
                                 if (asked == name)
@@ -38,38 +38,35 @@ std::optional<Number> FormulaNode::valueOf(const std::string& name) const {
             return parsed(each.text);
         if (each.element != Element::pVariable || !name.starts_with(each.attribute))
             continue;
-        const Node& variable = node(each.text);
+        const NodeFamily::Visit variable = node(each.text);
         if (name.size() > each.attribute.size() && name[each.attribute.size()] == '.')
-            return variable.aspect(name.substr(each.attribute.size() + 1));
+            return variable->aspect(name.substr(each.attribute.size() + 1));
         if (name.size() == each.attribute.size()) {
             // "X.Max" may also be the variable's whole name.
             const std::size_t dot = name.find('.');
-            return dot == std::string::npos ? variable.value() : variable.aspect(name.substr(dot + 1));
+            return dot == std::string::npos ? variable->value() : variable->aspect(name.substr(dot + 1));
         }
     }
     return {};
 }
 
-EAccessMode ConverterNode::accessBehind() const {
-    return FormulaNode::accessBehind() == RO ? behind().access() : NA;
+EAccessMode ConverterNode::accessBehind(Locks locks) const {
+    return FormulaNode::accessBehind(locks) == RO ? behind()->access(locks) : NA;
 }
 
 Number ConverterNode::value() const {
-    const NodeFamily::Visit visit(*this);
-    return evaluate(Element::FormulaFrom, "TO", behind().value());
+    return evaluate(Element::FormulaFrom, "TO", behind()->value());
 }
 
 void ConverterNode::assign(Number value) {
-    const NodeFamily::Visit visit(*this);
-    behind().assign(evaluate(Element::FormulaTo, "FROM", value));
+    behind()->assign(evaluate(Element::FormulaTo, "FROM", value));
 }
 
 Number ConverterNode::fromLimit(bool largest) const {
-    const NodeFamily::Visit visit(*this);
     const Number natural = largest ? Node::maximum() : Node::minimum();
     if (textOf(Element::Slope) == "Varying")
         return natural;
-    const Number limit = largest ? behind().maximum() : behind().minimum();
+    const Number limit = largest ? behind()->maximum() : behind()->minimum();
     if (isWhole() && !(limit < Node::maximum() && Node::minimum() < limit))
         return natural;
     try {

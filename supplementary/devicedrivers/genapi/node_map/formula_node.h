@@ -15,7 +15,7 @@ public:
     Number value() const override { return evaluate(Element::Formula); }
 
 protected:
-    EAccessMode accessBehind() const override;
+    EAccessMode accessBehind(Locks locks) const override;
     /// `name` has a value of its own in this formula.
     Number evaluate(Element formula, const std::string& name = {}, Number value = 0.) const;
 
@@ -37,10 +37,10 @@ public:
     Number maximum() const override { return std::max(fromLimit(false), fromLimit(true)); }
 
 protected:
-    EAccessMode accessBehind() const override;
+    EAccessMode accessBehind(Locks locks) const override;
 
 private:
-    Node& behind() const { return node(textOf(Element::pValue)); }
+    NodeFamily::Visit behind() const { return node(textOf(Element::pValue)); }
     /// What the other node's smallest or largest value becomes.
     Number fromLimit(bool largest) const;
 };

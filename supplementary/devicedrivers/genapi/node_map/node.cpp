@@ -46,33 +46,32 @@ EVisibility Node::GetVisibility() const {
 }
 
 EAccessMode Node::GetAccessMode() const {
-    const NodeFamily::Call call(m_family);
+    const NodeFamily::Call call(*this);
     return access();
 }
 
 void Node::InvalidateNode() {
-    const NodeFamily::Call call(m_family);
+    const NodeFamily::Call call(*this);
     m_family.forget(*this);
 }
 
-EAccessMode Node::access() const {
-    const NodeFamily::Visit visit(*this);
+EAccessMode Node::access(Locks locks) const {
     if (const Property* const implemented = find(Element::pIsImplemented);
         implemented && !isSet(*implemented))
         return NI;
     if (const Property* const available = find(Element::pIsAvailable); available && !isSet(*available))
         return NA;
-    EAccessMode mode = accessBehind();
+    EAccessMode mode = accessBehind(locks);
     if (const Property* const imposed = find(Element::ImposedAccessMode))
         mode = both(mode, modeNamed(imposed->text));
     if (const Property* const locked = find(Element::pIsLocked);
-        locked && (mode == RW || mode == WO) && isSet(*locked))
+        locked && locks == WithLocks && (mode == RW || mode == WO) && isSet(*locked))
         mode = both(mode, RO);
     return mode;
 }
 
 bool Node::isReadable() const {
-    const EAccessMode mode = access();
+    const EAccessMode mode = access(WithoutLocks);
     return mode == RO || mode == RW;
 }
 
@@ -109,7 +108,7 @@ Number Node::aspect(const std::string& name) const {
 }
 
 Number Node::read(bool ignoreCache) const {
-    const NodeFamily::Call call(m_family);
+    const NodeFamily::Call call(*this);
     if (ignoreCache)
         m_family.forget(*this);
     requireReadable();
@@ -117,7 +116,7 @@ Number Node::read(bool ignoreCache) const {
 }
 
 void Node::write(Number value, bool verify) {
-    const NodeFamily::Call call(m_family);
+    const NodeFamily::Call call(*this);
     requireWritable();
     if (verify) {
         const Number least = minimum(), most = maximum();
@@ -136,7 +135,7 @@ void Node::write(Number value, bool verify) {
 }
 
 void Node::requireReadable() const {
-    switch (access()) {
+    switch (access(WithoutLocks)) {
     case NI:
         throw AccessException(sentence("doesn't exist in this camera."));
     case NA:
@@ -150,18 +149,18 @@ void Node::requireReadable() const {
 }
 
 void Node::requireWritable() const {
-    const EAccessMode mode = access();
-    if (mode == RW || mode == WO)
+    const auto isWritable = [](EAccessMode mode) { return mode == RW || mode == WO; };
+    if (isWritable(access()))
         return;
-    if (mode == RO) {
-        const Property* const locked = find(Element::pIsLocked);
-        throw AccessException(sentence(locked && isSet(*locked) ? "is locked now." : "can't be changed."));
-    }
+    if (isWritable(access(WithoutLocks)))
+        throw AccessException(sentence("is locked now."));
     requireReadable();
+    throw AccessException(sentence("can't be changed."));
 }
 
 std::string Node::sentence(const std::string& rest) const {
-    return '"' + GetDisplayName() + "\" " + rest;
+    const Node* const subject = NodeFamily::Call::subject();
+    return '"' + (subject ? subject : this)->GetDisplayName() + "\" " + rest;
 }
 
 std::string Node::inWords(Number value) const {
@@ -224,14 +223,14 @@ std::int64_t Node::displayPrecision() const {
     return precision.empty() ? 6 : parsed(precision).whole();
 }
 
-Node& Node::node(const std::string& name) const {
+NodeFamily::Visit Node::node(const std::string& name) const {
     if (Node* const other = m_family.find(name))
-        return *other;
+        return NodeFamily::Visit(*other);
     throw LogicalErrorException(sentence("can't be used: the camera's description has no \"" + name + "\"."));
 }
 
 Number Node::numberOf(const Property& property) const {
-    return isDependence(property.element) ? node(property.text).value() : parsed(property.text);
+    return isDependence(property.element) ? node(property.text)->value() : parsed(property.text);
 }
 
 std::int64_t Node::wholeOf(std::initializer_list<Element> elements, std::int64_t otherwise) const {
@@ -251,6 +250,8 @@ Number Node::parsed(const std::string& text) const {
     std::int64_t whole = 0;
     if (const auto [rest, error] = std::from_chars(begin, end, whole); rest == end && error == std::errc())
         return whole;
+    if (text == "true" || text == "false")
+        return std::int64_t(text == "true");
     double real = 0;
     if (const auto [rest, error] = std::from_chars(begin, end, real); rest == end && error == std::errc())
         return real;
@@ -258,8 +259,8 @@ Number Node::parsed(const std::string& text) const {
 }
 
 bool Node::isSet(const Property& property) const {
-    const Node& other = node(property.text);
-    return other.isReadable() && other.value().whole() != 0;
+    const NodeFamily::Visit other = node(property.text);
+    return other->isReadable() && other->value().whole() != 0;
 }
 
 } // namespace GenApi

@@ -24,12 +24,17 @@ public:
     EAccessMode GetAccessMode() const override;
     void InvalidateNode() override;
 
+    /// About the feature that was asked for, by its name: a person doesn't know what lies behind it.
+    std::string sentence(const std::string& rest) const;
+
     NodeFamily& family() const { return m_family; }
     const NodeDescription& description() const { return m_description; }
     /// Its place among the family's nodes.
     std::size_t index = 0;
 
-    EAccessMode access() const;
+    /// Whether a node is locked matters for writing alone, and may have to be read from the camera.
+    enum Locks { WithLocks, WithoutLocks };
+    EAccessMode access(Locks locks = WithLocks) const;
     bool isReadable() const;
 
     // What a kind of node doesn't have raises `LogicalErrorException`.
@@ -54,12 +59,10 @@ protected:
     void write(Number value, bool verify);
     void requireReadable() const;
     void requireWritable() const;
-    /// With the feature's name in front.
-    std::string sentence(const std::string& rest) const;
     std::string inWords(Number value) const;
 
     /// Where the value comes from, apart from what the description says of the node itself.
-    virtual EAccessMode accessBehind() const { return RO; }
+    virtual EAccessMode accessBehind(Locks) const { return RO; }
     /// Whether the value is a whole number.
     bool isWhole() const;
 
@@ -70,8 +73,8 @@ protected:
     std::string inheritedText(Element element) const;
     ERepresentation representation() const;
     std::int64_t displayPrecision() const;
-    /// Raises `LogicalErrorException` where there is none.
-    Node& node(const std::string& name) const;
+    /// The only way from one node to another. Raises `LogicalErrorException` where there is none.
+    NodeFamily::Visit node(const std::string& name) const;
     /// A property's number, or that of the node which it names.
     Number numberOf(const Property& property) const;
     std::int64_t wholeOf(std::initializer_list<Element> elements, std::int64_t otherwise) const;

@@ -24,14 +24,26 @@ Node* NodeFamily::find(std::string_view name) const {
     return found == m_byName.end() ? nullptr : found->second;
 }
 
-NodeFamily::Visit::Visit(const Node& node, std::size_t work) : m_family(node.family()) {
+thread_local const Node* NodeFamily::Call::m_subject = nullptr;
+
+NodeFamily::Call::Call(const Node& node) : Call(node.family()) {
+    m_subject = &node;
+}
+
+NodeFamily::Visit::Visit(Node& node, std::size_t work) : m_node(&node) {
     constexpr int deepest = 100;
-    constexpr std::size_t mostWork = 1'000'000;
-    m_family.m_work += work;
-    if (m_family.m_depth >= deepest || m_family.m_work > mostWork)
-        throw GenICam_3_1::LogicalErrorException("The camera's description of \"" + node.GetDisplayName() +
-                                                 "\" leads in circles.");
-    ++m_family.m_depth;
+    constexpr std::size_t mostWork = 10'000'000;
+    NodeFamily& family = node.family();
+    family.m_work += 1 + work + node.description().properties.size();
+    if (family.m_depth >= deepest || family.m_work > mostWork)
+        throw GenICam_3_1::LogicalErrorException(
+            node.sentence("can't be used: the camera's description leads in circles."));
+    ++family.m_depth;
+}
+
+NodeFamily::Visit::~Visit() {
+    if (m_node)
+        --m_node->family().m_depth;
 }
 
 const NodeFamily::Links& NodeFamily::links(std::size_t index) {

@@ -34,23 +34,34 @@ public:
     /// All that a node's value depends on is read anew.
     void forget(const Node& node);
 
-    /// One use of the map from outside.
+    /// One use of the map, or of a node, from outside.
     class Call {
     public:
         explicit Call(NodeFamily& family) : m_lock(family.m_mutex) { family.m_work = 0; }
+        explicit Call(const Node& node);
+        ~Call() { m_subject = nullptr; }
+
+        /// The node that this thread uses. Null: there is none.
+        static const Node* subject() { return m_subject; }
 
     private:
+        static thread_local const Node* m_subject;
         std::lock_guard<std::mutex> m_lock;
     };
-    /// One node's part in a call. Raises `LogicalErrorException` where nodes lead to each other
-    /// without an end.
+    /// One node's use of another. Raises `LogicalErrorException` where that has no end.
     class Visit {
     public:
-        explicit Visit(const Node& node, std::size_t work = 1);
-        ~Visit() { --m_family.m_depth; }
+        Visit() = default;
+        explicit Visit(Node& node, std::size_t work = 0);
+        Visit(const Visit&) = delete;
+        ~Visit();
+
+        explicit operator bool() const { return m_node; }
+        Node* operator->() const { return m_node; }
+        Node& operator*() const { return *m_node; }
 
     private:
-        NodeFamily& m_family;
+        Node* const m_node = nullptr;
     };
 
 private:

@@ -79,6 +79,7 @@ struct NodeMap::Impl {
     }
 
     NodeFamily family;
+    std::vector<PortNode*> ports;
 };
 
 NodeMap::NodeMap(const QByteArray& description) : m_impl(std::make_unique<Impl>()) {
@@ -86,14 +87,18 @@ NodeMap::NodeMap(const QByteArray& description) : m_impl(std::make_unique<Impl>(
         if (const auto kind = kinds.find(node.kind); kind != kinds.end())
             m_impl->family.add(kind->second(m_impl->family, std::move(node)));
     CategoryNode::plant(m_impl->family);
+    for (const std::unique_ptr<Node>& node : m_impl->family.nodes())
+        if (const auto port = dynamic_cast<PortNode*>(node.get()))
+            m_impl->ports.push_back(port);
 }
 
 NodeMap::~NodeMap() = default;
 
 void NodeMap::connectPort(std::shared_ptr<Port> port) {
     const NodeFamily::Call call(m_impl->family);
-    if (const auto device = dynamic_cast<PortNode*>(m_impl->family.find("Device")))
-        m_impl->connect(*device, std::move(port));
+    for (PortNode* const node : m_impl->ports)
+        if (node->GetName() == "Device")
+            m_impl->connect(*node, port);
 }
 
 INode* NodeMap::GetNode(const std::string& name) const {
@@ -108,8 +113,8 @@ void NodeMap::InvalidateNodes() {
 
 void NodeMap::deliverEvent(std::uint64_t eventId, const QByteArray& message) {
     const NodeFamily::Call call(m_impl->family);
-    for (const std::unique_ptr<Node>& node : m_impl->family.nodes())
-        if (const auto port = dynamic_cast<PortNode*>(node.get()); port && port->eventId() == eventId)
+    for (PortNode* const port : m_impl->ports)
+        if (port->eventId() == eventId)
             m_impl->connect(*port, std::make_shared<EventMessage>(message));
 }
 

@@ -15,17 +15,17 @@ using GenICam_3_1::LogicalErrorException;
 using GenICam_3_1::OutOfRangeException;
 
 std::uint64_t RegisterNode::GetAddress() const {
-    const NodeFamily::Call call(family());
+    const NodeFamily::Call call(*this);
     return address();
 }
 
 std::uint64_t RegisterNode::GetLength() const {
-    const NodeFamily::Call call(family());
+    const NodeFamily::Call call(*this);
     return length();
 }
 
 void RegisterNode::Get(void* bytes, std::size_t length) const {
-    const NodeFamily::Call call(family());
+    const NodeFamily::Call call(*this);
     requireReadable();
     if (length > this->length())
         throw OutOfRangeException(sentence("has no more than " + std::to_string(this->length()) + " bytes."));
@@ -33,7 +33,7 @@ void RegisterNode::Get(void* bytes, std::size_t length) const {
 }
 
 void RegisterNode::Set(const void* bytes, std::size_t length) {
-    const NodeFamily::Call call(family());
+    const NodeFamily::Call call(*this);
     requireWritable();
     if (length != this->length())
         throw OutOfRangeException(sentence("takes " + std::to_string(this->length()) + " bytes."));
@@ -47,16 +47,16 @@ void RegisterNode::forgetIfShared(const RegisterNode& written) {
         m_isKnown = false;
 }
 
-EAccessMode RegisterNode::accessBehind() const {
+EAccessMode RegisterNode::accessBehind(Locks locks) const {
     const PortNode& port = this->port();
-    if (port.access() != RW)
+    if (port.access(locks) != RW)
         return NA;
     const std::string mode = textOf(Element::AccessMode);
     return mode == "RW" ? RW : mode == "WO" ? WO : RO;
 }
 
 const PortNode& RegisterNode::port() const {
-    if (const auto port = dynamic_cast<const PortNode*>(&node(textOf(Element::pPort))))
+    if (const auto port = dynamic_cast<const PortNode*>(&*node(textOf(Element::pPort))))
         return *port;
     throw LogicalErrorException(
         sentence("can't be used: the camera's description doesn't say where it lies."));
@@ -69,16 +69,15 @@ Port& RegisterNode::openPort(const PortNode& port) const {
 }
 
 std::uint64_t RegisterNode::address() const {
-    const NodeFamily::Visit visit(*this);
     std::uint64_t address = 0;
     for (const Property& property : description().properties) {
         if (property.element == Element::Address || property.element == Element::pAddress) {
             address += std::uint64_t(numberOf(property).whole());
         } else if (property.element == Element::pIndex) {
-            const Node* const offsetNode = family().find(property.attribute);
             const std::int64_t offset = property.attribute.empty() ? std::int64_t(length())
-                                        : offsetNode               ? offsetNode->value().whole()
-                                                                   : parsed(property.attribute).whole();
+                                        : family().find(property.attribute)
+                                            ? node(property.attribute)->value().whole()
+                                            : parsed(property.attribute).whole();
             address += std::uint64_t(numberOf(property).whole()) * std::uint64_t(offset);
         }
     }
@@ -94,7 +93,6 @@ std::size_t RegisterNode::length(std::size_t least, std::size_t most) const {
 }
 
 const std::vector<std::uint8_t>& RegisterNode::bytes() const {
-    const NodeFamily::Visit visit(*this);
     const PortNode& port = this->port();
     const std::uint64_t address = this->address();
     const std::size_t length = this->length();
@@ -115,7 +113,7 @@ void RegisterNode::store(std::vector<std::uint8_t> bytes) {
     m_address = address();
     m_bytes = std::move(bytes);
     openPort(*m_port).write(m_bytes.data(), m_address, m_bytes.size());
-    m_isKnown = textOf(Element::Cachable) != "NoCache" && textOf(Element::Cachable) != "WriteAround";
+    // What is written isn't taken for known: cameras round it.
     family().written(*this);
 }
 

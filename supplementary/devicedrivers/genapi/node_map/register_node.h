@@ -7,7 +7,7 @@ namespace GenApi {
 class Port;
 class PortNode;
 
-/// Bytes of the camera, which it keeps until something makes them doubtful.
+/// Bytes of the camera. What was read is known until something makes it doubtful.
 class RegisterNode : public Node, public IRegister {
 public:
     using Node::Node;
@@ -23,7 +23,7 @@ public:
     void forgetIfShared(const RegisterNode& written);
 
 protected:
-    EAccessMode accessBehind() const override;
+    EAccessMode accessBehind(Locks locks) const override;
     const std::vector<std::uint8_t>& bytes() const;
     /// As many as `length` says.
     void store(std::vector<std::uint8_t> bytes);

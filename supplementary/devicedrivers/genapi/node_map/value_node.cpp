@@ -22,18 +22,17 @@ const Property* ValueNode::source() const {
     return find({Element::ValueDefault, Element::pValueDefault});
 }
 
-Node* ValueNode::behind() const {
+NodeFamily::Visit ValueNode::behind() const {
     const Property* const source = this->source();
-    return source && isDependence(source->element) ? &node(source->text) : nullptr;
+    return source && isDependence(source->element) ? node(source->text) : NodeFamily::Visit();
 }
 
-EAccessMode ValueNode::accessBehind() const {
-    const Node* const other = behind();
-    return other ? other->access() : RW;
+EAccessMode ValueNode::accessBehind(Locks locks) const {
+    const NodeFamily::Visit other = behind();
+    return other ? other->access(locks) : RW;
 }
 
 Number ValueNode::value() const {
-    const NodeFamily::Visit visit(*this);
     const Property* const source = this->source();
     if (const auto written = m_written.find(source); written != m_written.end())
         return written->second;
@@ -44,8 +43,7 @@ Number ValueNode::value() const {
 }
 
 void ValueNode::assign(Number value) {
-    const NodeFamily::Visit visit(*this);
-    if (Node* const other = behind()) {
+    if (const NodeFamily::Visit other = behind()) {
         other->assign(value);
     } else {
         m_written.insert_or_assign(source(), value);
@@ -53,18 +51,16 @@ void ValueNode::assign(Number value) {
     }
     for (const Property& each : description().properties)
         if (each.element == Element::pValueCopy)
-            node(each.text).assign(value);
+            node(each.text)->assign(value);
 }
 
 std::string ValueNode::text() const {
-    const NodeFamily::Visit visit(*this);
-    const Node* const other = behind();
+    const NodeFamily::Visit other = behind();
     return other ? other->text() : m_writtenText.value_or(textOf(Element::Value));
 }
 
 void ValueNode::assignText(const std::string& text) {
-    const NodeFamily::Visit visit(*this);
-    if (Node* const other = behind()) {
+    if (const NodeFamily::Visit other = behind()) {
         other->assignText(text);
     } else {
         m_writtenText = text;
@@ -73,26 +69,23 @@ void ValueNode::assignText(const std::string& text) {
 }
 
 Number ValueNode::minimum() const {
-    const NodeFamily::Visit visit(*this);
-    const Node* const other = behind();
+    const NodeFamily::Visit other = behind();
     const Number least = other ? other->minimum() : Node::minimum();
     const Property* const own = find({Element::Min, Element::pMin});
     return own ? std::max(least, numberOf(*own)) : least;
 }
 
 Number ValueNode::maximum() const {
-    const NodeFamily::Visit visit(*this);
-    const Node* const other = behind();
+    const NodeFamily::Visit other = behind();
     const Number most = other ? other->maximum() : Node::maximum();
     const Property* const own = find({Element::Max, Element::pMax});
     return own ? std::min(most, numberOf(*own)) : most;
 }
 
 std::int64_t ValueNode::increment() const {
-    const NodeFamily::Visit visit(*this);
     if (const Property* const own = find({Element::Inc, Element::pInc}))
         return numberOf(*own).whole();
-    const Node* const other = behind();
+    const NodeFamily::Visit other = behind();
     return other ? other->increment() : 1;
 }
 
@@ -112,14 +105,14 @@ void BooleanNode::assign(Number value) {
 }
 
 void CommandNode::Execute(bool) {
-    const NodeFamily::Call call(family());
+    const NodeFamily::Call call(*this);
     requireWritable();
     assign(command());
     m_isRunning = true;
 }
 
 bool CommandNode::IsDone(bool) const {
-    const NodeFamily::Call call(family());
+    const NodeFamily::Call call(*this);
     if (!m_isRunning)
         return true;
     // Cameras take the command out of its register when it is done.
@@ -154,7 +147,7 @@ std::vector<INode*> EnumerationNode::GetEntries() const {
 }
 
 std::vector<std::string> EnumerationNode::GetSymbolics() const {
-    const NodeFamily::Call call(family());
+    const NodeFamily::Call call(*this);
     std::vector<std::string> symbolics;
     for (const EnumEntryNode* entry : m_entries)
         if (entry->isReadable())
@@ -167,7 +160,7 @@ std::int64_t EnumerationNode::GetIntValue(bool, bool ignoreCache) const {
 }
 
 void EnumerationNode::SetIntValue(std::int64_t value, bool) {
-    const NodeFamily::Call call(family());
+    const NodeFamily::Call call(*this);
     requireWritable();
     const EnumEntryNode* const chosen = entry(value);
     if (!chosen)

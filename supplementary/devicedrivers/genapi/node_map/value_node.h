@@ -21,13 +21,13 @@ public:
     std::int64_t increment() const override;
 
 protected:
-    EAccessMode accessBehind() const override;
+    EAccessMode accessBehind(Locks locks) const override;
 
 private:
     /// The property that holds or names the value now. Null: there is none.
     const Property* source() const;
-    /// Null: the value lies in the map.
-    Node* behind() const;
+    /// Nothing: the value lies in the map.
+    NodeFamily::Visit behind() const;
 
     // What was written, in place of what the description says.
     std::map<const Property*, Number> m_written;

@@ -23,6 +23,7 @@ struct EveryKind : testing::Test {
         EXPECT_TRUE(feature) << name;
         return feature;
     }
+    GenApi::EAccessMode access(const char* name) const { return map.GetNode(name)->GetAccessMode(); }
     std::int64_t integer(const char* name) const { return feature<GenApi::IInteger>(name)->GetValue(); }
     double real(const char* name) const { return feature<GenApi::IFloat>(name)->GetValue(); }
 

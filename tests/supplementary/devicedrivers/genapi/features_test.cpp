@@ -66,3 +66,177 @@ TEST_F(EveryKind, WhatIsSetArrivesInTheCamera) {
     EXPECT_STREQ((port->get<std::array<char, 16>>(0x320).data()), "left");
     EXPECT_EQ(port->get<std::uint32_t>(0x404), 3u);
 }
+
+TEST_F(EveryKind, TextsAndTreeNeedNoCamera) {
+    port->mood = MemoryPort::Silent;
+
+    const INode* const width = map.GetNode("Width");
+    EXPECT_EQ(width->GetDisplayName(), "Image Width");
+    EXPECT_EQ(width->GetToolTip(), "Columns of the picture");
+    EXPECT_EQ(width->GetDescription(), "How many columns the camera sends.");
+    EXPECT_EQ(map.GetNode("Height")->GetDisplayName(), "Height");
+    EXPECT_EQ(map.GetNode("BinningHorizontal")->GetVisibility(), Expert);
+    EXPECT_EQ(feature<IInteger>("MagicNumber")->GetRepresentation(), HexNumber);
+    EXPECT_EQ(feature<IFloat>("ExposureTime")->GetUnit(), "µs");
+    EXPECT_EQ(feature<IFloat>("ExposureTime")->GetDisplayPrecision(), 1);
+
+    std::vector<std::string> names;
+    for (const INode* child : map.GetNode("Root")->GetChildren())
+        for (const INode* feature : child->GetChildren())
+            names.push_back(feature->GetName());
+    EXPECT_EQ(names.size(), 22u);
+    EXPECT_EQ(names.front(), "Width");
+
+    const auto format = feature<IEnumeration>("PixelFormat");
+    EXPECT_EQ(format->GetEntries().size(), 3u);
+    EXPECT_EQ(format->GetEntries()[0]->GetDisplayName(), "Monochrome 8-bit");
+    EXPECT_EQ(format->GetEntries()[1]->GetDisplayName(), "Mono12");
+    EXPECT_EQ(format->GetEntryByName("Mono12")->GetValue(), 0x01100005);
+    EXPECT_EQ(format->GetEntry(0x01080001)->GetSymbolic(), "Mono8");
+    EXPECT_FALSE(format->GetEntry(5));
+    EXPECT_EQ(port->reads, 0);
+}
+
+TEST_F(EveryKind, AccessFollowsTheCamera) {
+    const auto symbolics = [this] { return feature<IEnumeration>("PixelFormat")->GetSymbolics(); };
+    EXPECT_EQ(access("Width"), RW);
+    EXPECT_EQ(access("Streaming"), RO);
+    EXPECT_EQ(access("MagicNumber"), RO);
+    EXPECT_EQ(access("PayloadSize"), RO);
+    EXPECT_EQ(access("ExposureTime"), RW);
+    EXPECT_EQ(symbolics(), (std::vector<std::string>{"Mono8", "Mono12"}));
+
+    port->set(0x400, 1u);
+    port->set(0x110, 0x80000000u);
+    map.InvalidateNodes();
+    EXPECT_EQ(access("Width"), RO);
+    EXPECT_EQ(symbolics(), (std::vector<std::string>{"Mono8", "Mono12", "BayerRG8"}));
+
+    map.connectPort(nullptr);
+    for (const char* name : {"Width", "PayloadSize", "ExposureTime", "Table", "Start"})
+        EXPECT_EQ(access(name), NA) << name;
+    EXPECT_EQ(access("SensorWidth"), RW) << "lies in the description";
+}
+
+TEST_F(EveryKind, RefusalsAreSentences) {
+    port->set(0x108, qToBigEndian(1u));
+    const auto refusal = [](const auto& access) -> std::string {
+        try {
+            access();
+            return "none";
+        } catch (const GenICam_3_1::OutOfRangeException& refusal) {
+            return refusal.what();
+        } catch (const GenICam_3_1::AccessException& refusal) {
+            return refusal.what();
+        }
+    };
+    const auto set = [&](const char* name, std::int64_t value) {
+        return refusal([&] { feature<IInteger>(name)->SetValue(value); });
+    };
+    EXPECT_EQ(set("Width", 4096), R"("Image Width" can't be 4096 px: the largest value is 2048 px.)");
+    EXPECT_EQ(set("Width", 0), R"("Image Width" can't be 0 px: the smallest value is 16 px.)");
+    EXPECT_EQ(set("Width", 100), R"("Image Width" can't be 100 px: it goes in steps of 16 from 16 px.)");
+    EXPECT_EQ(set("MagicNumber", 1), R"("MagicNumber" can't be changed.)");
+    EXPECT_EQ(refusal([&] { feature<IFloat>("ExposureTime")->SetValue(9.5); }),
+              R"("Exposure Time" can't be 9.5 µs: the smallest value is 10 µs.)");
+    EXPECT_EQ(refusal([&] { feature<IEnumeration>("PixelFormat")->SetIntValue(7); }),
+              R"("Pixel Format" has no entry with the value 7.)");
+    EXPECT_EQ(refusal([&] { feature<IEnumeration>("PixelFormat")->SetIntValue(0x01080009); }),
+              R"("Pixel Format" can't be "BayerRG8" now.)");
+    EXPECT_EQ(refusal([&] { feature<IString>("DeviceUserID")->SetValue("seventeen letters"); }),
+              R"("DeviceUserID" takes at most 16 characters, not 17.)");
+    EXPECT_EQ(refusal([&] { integer("EventExposureEndFrame"); }),
+              R"("EventExposureEndFrame" isn't available now.)");
+    port->set(0x400, 1u);
+    EXPECT_EQ(set("Width", 64), R"("Image Width" is locked now.)");
+    EXPECT_EQ(port->writes, 0);
+
+    port->mood = MemoryPort::Silent;
+    EXPECT_THROW(integer("Height"), GenICam_3_1::NoAnswerException);
+    port->mood = MemoryPort::Refusing;
+    EXPECT_THROW(integer("Height"), GenICam_3_1::RefusedException);
+}
+
+TEST_F(EveryKind, KnownValuesAreReadOnce) {
+    const auto readsOf = [this](const auto& access) {
+        const int before = port->reads;
+        access();
+        return port->reads - before;
+    };
+    const auto height = [this] { integer("Height"); };
+    EXPECT_EQ(readsOf(height), 1);
+    EXPECT_EQ(readsOf(height), 0);
+    EXPECT_EQ(readsOf([this] { feature<IInteger>("Height")->GetValue(false, true); }), 1) << "past the cache";
+    map.GetNode("Height")->InvalidateNode();
+    EXPECT_EQ(readsOf(height), 1) << "the register behind it is read anew";
+    map.GetNode("Width")->InvalidateNode();
+    EXPECT_EQ(readsOf(height), 0) << "another feature";
+    EXPECT_EQ(readsOf([this] { integer("Streaming"), integer("Streaming"); }), 2) << "the camera changes it";
+
+    // A camera that only has even heights.
+    feature<IInteger>("Height")->SetValue(101);
+    port->set(0x104, std::uint16_t(100));
+    EXPECT_EQ(integer("Height"), 100);
+}
+
+TEST_F(EveryKind, WhatDependsOnAChangeIsReadAnew) {
+    integer("GainRaw");
+    integer("BlackLevel");
+    feature<IBoolean>("ReverseX")->GetValue();
+
+    port->set(0x210, std::int64_t(5));
+    feature<IEnumeration>("GainSelector")->SetIntValue(1);
+    feature<IEnumeration>("GainSelector")->SetIntValue(0);
+    EXPECT_EQ(integer("GainRaw"), 5) << "selected by it";
+
+    port->set(0x110, 0x0500u);
+    feature<IBoolean>("ReverseX")->SetValue(true);
+    EXPECT_EQ(integer("BlackLevel"), 5) << "lies in the same bytes";
+
+    integer("SensorTemperature");
+    port->set(0x600, std::int8_t(33));
+    feature<ICommand>("Start")->Execute();
+    EXPECT_EQ(integer("SensorTemperature"), 33) << "names it as its invalidator";
+}
+
+TEST_F(EveryKind, CommandsAreDoneWhenTheCameraSaysSo) {
+    const auto start = feature<ICommand>("Start");
+    EXPECT_TRUE(start->IsDone());
+    start->Execute();
+    EXPECT_FALSE(start->IsDone());
+    integer("SensorTemperature");
+    port->set(0x404, 0u);
+    port->set(0x600, std::int8_t(34));
+    EXPECT_TRUE(start->IsDone());
+    EXPECT_EQ(integer("SensorTemperature"), 34) << "it may have changed until the end";
+}
+
+TEST_F(EveryKind, EventsBringValues) {
+    const auto message = [](std::uint32_t frame) {
+        QByteArray message(12, 0);
+        qToLittleEndian(frame, message.data() + 8);
+        return message;
+    };
+    EXPECT_EQ(access("EventExposureEndFrame"), NA);
+    map.deliverEvent(0x9C41, message(1));
+    EXPECT_EQ(access("EventExposureEndFrame"), NA) << "another event";
+    for (const std::uint32_t frame : {7u, 8u}) {
+        map.deliverEvent(0x9C40, message(frame));
+        EXPECT_EQ(integer("EventExposureEndFrame"), frame);
+    }
+    map.deliverEvent(0x9C40, message(9).left(10));
+    EXPECT_THROW(integer("EventExposureEndFrame"), GenICam_3_1::AccessException) << "cut off";
+    EXPECT_EQ(port->reads, 0);
+}
+
+TEST_F(EveryKind, RegistersAreBytes) {
+    const auto table = feature<IRegister>("Table");
+    EXPECT_EQ(table->GetAddress(), 0x500u);
+    EXPECT_EQ(table->GetLength(), 64u);
+    std::vector<std::uint8_t> bytes(64, 0xAB);
+    table->Set(bytes.data(), bytes.size());
+    EXPECT_EQ(port->get<std::uint64_t>(0x538), 0xABABABABABABABABu);
+    EXPECT_THROW(table->Set(bytes.data(), 63), GenICam_3_1::OutOfRangeException);
+    EXPECT_THROW(table->Get(bytes.data(), 65), GenICam_3_1::OutOfRangeException);
+    EXPECT_EQ(feature<IRegister>("GainRaw")->GetAddress(), 0x210u);
+}
