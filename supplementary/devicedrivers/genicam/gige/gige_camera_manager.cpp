@@ -3,11 +3,8 @@
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/camera_description.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_camera.h"
-#include "supplementary/devicedrivers/genicam/serve_events.h"
-#if __has_include("supplementary/devicedrivers/genicam/gige/gige_stream.h")
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
-#define HAS_GIGE_STREAM
-#endif
+#include "supplementary/devicedrivers/genicam/serve_events.h"
 
 #include <algorithm>
 #include <thread>
@@ -15,11 +12,9 @@
 
 using std::chrono::milliseconds;
 
-#ifdef HAS_GIGE_STREAM
 GigeCameraManager::GigeCameraManager(CameraServices& services)
     : GigeCameraManager(services, std::make_shared<GigeStream, std::shared_ptr<GenApi::Port>,
                                                    const GigeConnection&, CameraServices&>) {}
-#endif
 
 GigeCameraManager::GigeCameraManager(CameraServices& services, MakeStream makeStream)
     : GenicamCameraManager(services), m_makeStream(std::move(makeStream)) {}
