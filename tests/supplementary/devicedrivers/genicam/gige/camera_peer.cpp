@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 #include <memory>
 #include <system_error>
 #include <utility>
@@ -182,7 +183,7 @@ void CameraPeer::end(std::uint32_t privilege) {
     m_controller = {};
     store(Privilege, privilege);
     store(StreamPort, 0);
-    stopStream();
+    m_isAcquiring = false;
 }
 
 void CameraPeer::forgetSilentController() {
@@ -219,6 +220,7 @@ void CameraPeer::serve() {
             if (socket.revents & POLLIN)
                 hear(socket.fd);
         forgetSilentController();
+        tellAcquisition();
     }
 }
 
@@ -324,12 +326,12 @@ void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
         m_lastCommand = std::chrono::steady_clock::now();
         break;
     case AcquisitionStart:
-        startStream();
+        m_isAcquiring = true;
         break;
     case AcquisitionStop:
         store(AcquisitionStop, 0);
         store(AcquisitionStart, 0);
-        stopStream();
+        m_isAcquiring = false;
         break;
     case UserSetLoad:
         store(UserSetLoad, 0);
@@ -346,24 +348,33 @@ void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
 
 // Its images
 
+void CameraPeer::tellAcquisition() {
+    std::unique_lock lock(m_mutex);
+    const bool isAcquiring = m_isAcquiring;
+    lock.unlock();
+    if (std::exchange(m_isAcquisitionTold, isAcquiring) != isAcquiring)
+        onAcquisition(isAcquiring);
+}
+
 void CameraPeer::startStream() {
     constexpr int headers = 36;
-    stopStream();
-    const std::uint32_t size = number(Width) * number(Height) * (number(PixelFormat) >> 16 & 0xff) / 8;
-    StreamBlock block{.image = QByteArray(int(size), Qt::Uninitialized),
-                      .payload = int(number(StreamPacketSize) & 0xffff) - headers};
+    const std::uint32_t size = get(Width) * get(Height) * (get(PixelFormat) >> 16 & 0xff) / 8;
+    StreamBlock block;
+    block.image = QByteArray(int(size), Qt::Uninitialized);
     for (std::uint32_t at = 0; at < size; ++at)
         block.image[at] = char(at);
-    const auto port = std::uint16_t(number(StreamPort));
+    block.payload = int(get(StreamPacketSize) & 0xffff) - headers;
+    const auto port = std::uint16_t(get(StreamPort));
     if (port == 0 || block.payload <= 0)
         return;
-    // In the same network.
-    const auto sender =
-        std::make_shared<PacketSender>(m_address, QHostAddress(number(StreamDestination)), port);
-    store(StreamSourcePort, sender->port());
+    // Made here, in the cameras' network.
+    const auto sender = std::make_shared<PacketSender>(m_address, QHostAddress(get(StreamDestination)), port);
+    set(StreamSourcePort, sender->port());
     m_isStreamEnding = false;
-    m_stream = std::thread(
-        [this, sender, block] { sender->stream(block, m_setup.gigabitsPerSecond, m_isStreamEnding); });
+    m_stream = std::thread([this, sender, block] {
+        sender->stream(block, m_setup.gigabitsPerSecond, std::numeric_limits<std::uint64_t>::max(),
+                       m_isStreamEnding);
+    });
 }
 
 void CameraPeer::stopStream() {

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -65,6 +66,11 @@ public:
     std::atomic<bool> announcesDelay = false;
     std::atomic<bool> isSilent = false;
 
+    /// It starts or stops to send. In its own thread; instead of what it does otherwise.
+    std::function<void(bool isStarted)> onAcquisition = [this](bool isStarted) {
+        isStarted ? startStream() : stopStream();
+    };
+
 private:
     struct Caller {
         std::uint32_t address = 0;
@@ -81,6 +87,7 @@ private:
     void takeEffect(std::uint32_t address, const Caller& caller);
     void forgetSilentController();
     void end(std::uint32_t privilege);
+    void tellAcquisition();
     void startStream();
     void stopStream();
     void takeAddress(const QHostAddress& address);
@@ -99,7 +106,10 @@ private:
     std::map<std::uint32_t, QByteArray> m_userSets;
     Caller m_controller;
     std::chrono::steady_clock::time_point m_lastCommand;
+    bool m_isAcquiring = false;
 
+    // The camera's own thread's
+    bool m_isAcquisitionTold = false;
     std::atomic<bool> m_isStreamEnding = false;
     std::thread m_stream;
     std::atomic<bool> m_isEnding = false;
