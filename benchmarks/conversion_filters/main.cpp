@@ -4,9 +4,12 @@
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "benchmarks/comparison.h"
 #include "common/data/video_data_type.h"
+#include "common/video_processor/nuc_conversion.h"
 
 #include <boost/make_shared.hpp>
 #include <opencv2/imgproc.hpp>
+
+#include <QTemporaryDir>
 
 #include <memory>
 
@@ -47,6 +50,50 @@ void rotate(const cv::Mat& in, cv::Mat& out) {
     cv::rotate(in, out, cv::ROTATE_90_CLOCKWISE);
 }
 
+/// Some tone curve for each colour.
+void lookUp(const cv::Mat& in, cv::Mat& out) {
+    static const cv::Mat tables = [&] {
+        cv::Mat3b mat(1, 256);
+        for (int i = 0; i < 256; ++i)
+            mat(0, i) = cv::Vec3b(uchar(i / 2), uchar(i), uchar(255 - i));
+        return mat;
+    }();
+    static const cv::Mat table = [&] {
+        cv::Mat one;
+        cv::extractChannel(tables, one, 0);
+        return one;
+    }();
+    cv::LUT(in, in.channels() == 1 ? table : tables, out);
+}
+
+void changeSaturation(const cv::Mat& in, cv::Mat& out) {
+    static thread_local cv::Mat hsv;
+    cv::cvtColor(in, hsv, cv::COLOR_RGB2HSV);
+    cv::cvtColor(hsv, out, cv::COLOR_HSV2RGB);
+}
+
+/// Some gain and offset for each pixel, in files that stay until the end.
+Settings calibrationFiles() {
+    static const QTemporaryDir folder;
+    const Common::FrameHandle gains = noiseFrame(VideoFormat::Monochrome, 12, 2 * width);
+    const Common::FrameHandle offsets = noiseFrame(VideoFormat::Monochrome, 12, 2 * width);
+    Settings settings;
+    for (const auto& [name, image] : {std::pair{"Gain", gains}, {"Offset", offsets}}) {
+        setBitDepth(*image->getDataType(), 10);
+        const std::string path = folder.filePath(name).toStdString();
+        Common::Nuc::writeCalibrationFile(path, image, 100);
+        settings.push_back({name, Text(path)});
+    }
+    return settings;
+}
+
+void correct(const cv::Mat& in, cv::Mat& out) {
+    static const cv::Mat gains(height, width, CV_32F, 1.1), offsets(height, width, CV_32F, 3);
+    static thread_local cv::Mat product;
+    cv::multiply(in, gains, product, 1, CV_32F);
+    cv::add(product, offsets, out, cv::noArray(), CV_16U);
+}
+
 const Step steps[] = {
     {"scale to 50 %, 8 bits", "scale", {}, gray8, 1.5, "resize, linear", resize<50>},
     {"scale to 75 %, 8 bits", "scale", threeQuarters, gray8, 2, "resize, linear", resize<75>},
@@ -60,6 +107,27 @@ const Step steps[] = {
      1.5,
      "normalize, min-max",
      [](const cv::Mat& in, cv::Mat& out) { cv::normalize(in, out, 0, 4095, cv::NORM_MINMAX); }},
+    {"tsoverlay, RGB24",
+     "tsoverlay",
+     {},
+     rgb24,
+     1.5,
+     "copyTo, then putText",
+     [](const cv::Mat& in, cv::Mat& out) {
+         in.copyTo(out);
+         cv::putText(out, "2024-10-01 17:45:45.679", {0, 20}, cv::FONT_HERSHEY_SIMPLEX, 0.6,
+                     cv::Scalar::all(255), 1, cv::LINE_AA);
+     }},
+    {"rgbmap, RGB24", "rgbmap", {{"Red Gain", 0.5}, {"Blue Gamma", 2.0}}, rgb24, 1.2, "LUT", lookUp},
+    {"rgbmap with saturation",
+     "rgbmap",
+     {{"Red Gain", 0.5}, {"Saturation", 0.5}},
+     rgb24,
+     1,
+     "cvtColor to HSV and back",
+     changeSaturation},
+    {"graymap, 8 bits", "graymap", {{"Gamma", 2.0}}, gray8, 1.2, "LUT", lookUp},
+    {"nuccvt, 12 bits", "nuccvt", calibrationFiles(), gray12, 1, "multiply, then add, in float", correct},
     {"debayer 8 bits, low quality",
      "debayer",
      {{"Quality", Text("Low")}},

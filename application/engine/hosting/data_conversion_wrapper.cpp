@@ -111,6 +111,11 @@ void DataConversionWrapper::process(Common::FrameHandle& frame) {
     });
 }
 
+void DataConversionWrapper::setRecordingStart(Common::Timestamp start) {
+    const std::lock_guard lock(m_filterMutex);
+    guarded([&] { m_filter->reserved11(std::uint64_t(start.ticks())); });
+}
+
 Common::FrameHandle DataConversionWrapper::convert(const Common::FrameHandle& frame) {
     const Common::DataTypeHandle type = frame->getDataType();
     if (!type)
@@ -135,6 +140,10 @@ Common::FrameHandle DataConversionWrapper::convert(const Common::FrameHandle& fr
 }
 
 Common::DataTypeHandle DataConversionWrapper::legacyOutputType(const Common::DataType& in) {
+    const Common::DataTypeHandle out = in.clone();
+    // The filter couldn't tell, and would read behind the short rows.
+    if (getPackType(out) != Common::PackType::None)
+        refuse(in);
     const auto number = [](auto value) { return static_cast<std::int32_t>(value); };
     const Common::LegacyFormat format{number(getVideoFormat(in)), number(getBitDepth(in)),
                                       number(getWidth(in)), number(getStride(in)), number(getHeight(in))};
@@ -142,7 +151,6 @@ Common::DataTypeHandle DataConversionWrapper::legacyOutputType(const Common::Dat
     if (!m_filter->outputFormat(format, result))
         refuse(in);
 
-    const Common::DataTypeHandle out = in.clone();
     setVideoFormat(*out, static_cast<Common::VideoFormat>(result.videoFormat));
     setBitDepth(*out, result.bitDepth);
     out->getMutableAttribute(Common::DataType::Attribute::Width) = static_cast<std::uint32_t>(result.width);

@@ -17,9 +17,9 @@ constexpr int frameTimeout = 5000;
 void balance(Camera& camera, Common::FrameHandle frame) {
     const Common::ColorBalance::CleanConversion clean(camera.conversion());
     void* const context = reinterpret_cast<void*>(camera.key());
-    Bastra::DataConversionWrapper::Sequence(
-        clean.before(), Application::directory(Application::ConversionFilters),
-        boost::make_shared<GenericConversionFilterImpl>(context), context)
+    Bastra::DataConversionWrapper::Sequence(clean.before(),
+                                            Application::directory(Application::ConversionFilters),
+                                            boost::make_shared<GenericConversionFilterImpl>(context), context)
         .process(frame);
     const Common::ColorBalance::ConversionSettings gains{Common::ColorBalance::GainSettings(frame)};
     camera.setConversion(Common::ColorBalance::BalancedConversion(clean, gains.settings()).conversion());
@@ -39,8 +39,8 @@ AutoColorBalancer::AutoColorBalancer(const CameraHandle& camera, std::optional<C
     : m_camera(camera) {
     if (!camera->isReviewCamera()) {
         m_request = std::make_unique<GetFrame>(
-            camera, frameTimeout,
-            [this](const Common::FrameHandle& frame) { balance(*m_camera, frame); }, std::move(failed));
+            camera, frameTimeout, [this](const Common::FrameHandle& frame) { balance(*m_camera, frame); },
+            std::move(failed));
         return;
     }
     m_request = std::make_unique<QObject>();
