@@ -176,7 +176,7 @@ void CameraConvert::Impl::updateForType() {
 
 void CameraConvert::Impl::balanceColors() {
     const CameraWindow* const picture = pictures->cameraWindow(camera->key());
-    // The one before gives the camera its steps back first.
+    // One at a time.
     balancer.reset();
     balancer = std::make_unique<AutoColorBalancer>(
         camera, picture ? picture->displayedTimestamp() : std::nullopt, [](const QString& failure) {

@@ -5,6 +5,7 @@
 #include "application/shell/right_pane.h"
 #include "common/common_qt/nuc_widget.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/conversion_steps.h"
 #include "tests/modules/fake_modules.h"
 #include "tests/wait_for.h"
 
@@ -19,13 +20,6 @@ using Common::Conversion::Sequence;
 using Common::Conversion::Step;
 
 namespace {
-
-Sequence sequenceOf(std::initializer_list<Step> steps) {
-    Sequence sequence;
-    for (const Step& step : steps)
-        sequence.push_back(step);
-    return sequence;
-}
 
 class CameraConvertTest : public testing::Test {
 protected:

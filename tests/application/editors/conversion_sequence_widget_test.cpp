@@ -4,6 +4,7 @@
 #include "application/engine/questions.h"
 #include "common/system/raise.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/conversion_steps.h"
 
 #include <gmock/gmock.h>
 
@@ -23,13 +24,6 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {
-
-Sequence sequenceOf(std::initializer_list<Step> steps) {
-    Sequence sequence;
-    for (const Step& step : steps)
-        sequence.push_back(step);
-    return sequence;
-}
 
 Values amount(int value) {
     Values values;

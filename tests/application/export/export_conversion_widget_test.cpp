@@ -4,6 +4,7 @@
 #include "application/export/single_export_conversion_widget.h"
 #include "tests/application/engine/operations/recorded_frames.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/conversion_steps.h"
 
 #include <gmock/gmock.h>
 
@@ -22,9 +23,7 @@ Sequence refusal(bool isOn) {
     Step step("test filter");
     step.settings["Mode"] = Bastra::String("Refuse");
     step.settings["Visibility"] = isOn;
-    Sequence sequence;
-    sequence.push_back(step);
-    return sequence;
+    return sequenceOf({step});
 }
 
 class ExportConversionWidgetTest : public testing::Test {
@@ -72,11 +71,7 @@ TEST_F(ExportConversionWidgetTest, StreamsGetValidConversionsAlone) {
     const std::string recorded = RecordedFrames::dataType()->toString().c_str();
     EXPECT_EQ(dialog->findChild<QTabWidget*>()->tabText(1), "Right");
     EXPECT_EQ(format(1), recorded);
-    for (const Sequence& broken : {refusal(true), Sequence([] {
-                                       Sequence missing;
-                                       missing.push_back(Step("nowhere"));
-                                       return missing;
-                                   }())}) {
+    for (const Sequence& broken : {refusal(true), sequenceOf({Step("nowhere")})}) {
         program.questions.heard.clear();
         edit(1, broken);
         EXPECT_EQ(format(1), "Unknown");
