@@ -61,8 +61,7 @@ TEST_F(Usb3Test, TellsWhichCameraMayNotBeOpened) {
     device->mayBeOpened = false;
     EXPECT_EQ(manager->deviceList(), QStringList());
     EXPECT_EQ(manager->deviceList(), QStringList());
-    EXPECT_THAT(takeMessages(),
-                ElementsAre(HasSubstr(R"(ATTR{idVendor}=="1209", ATTR{idProduct}=="0001")")));
+    EXPECT_THAT(takeMessages(), ElementsAre(HasSubstr("It is the USB device 1209:0001 on bus 2.")));
 }
 
 TEST_F(Usb3Test, BringsTheCamerasEventsToItsFeatures) {

@@ -50,6 +50,8 @@ TEST_F(Usb3StreamTest, DeliversEveryPictureUntilItIsStopped) {
 TEST_F(Usb3StreamTest, CutsPicturesIntoTransfersOfTheChosenSize) {
     settings.maxTransferSizeEnabled = true;
     settings.transferSize = 262'144;
+    // Only the last transfer of a picture may be.
+    settings.shortPacketTransfer = false;
     start();
     for (int block = 0; block < 5; ++block)
         ASSERT_EQ(nextBlock(), block);

@@ -198,7 +198,7 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
         bus().changed.wait(lock, [this] { return !isHalted || !isStreaming(); });
         return;
     }
-    streamTransfers.clear();
+    m_rooms.clear();
     Bytes leader(leaderSize);
     setField(leader, 0, leaderMagic);
     setField(leader, 8, id);
@@ -222,7 +222,8 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
     }
     Bytes trailer(trailerSize);
     setField(trailer, 0, trailerMagic);
-    send(lock, trailer.data(), trailer.size());
+    if (send(lock, trailer.data(), trailer.size()))
+        streamTransfers = m_rooms;
 }
 
 /// Into the transfer that was queued first; waits for one.
@@ -232,7 +233,7 @@ bool SimulatedCamera::send(Lock& lock, const std::uint8_t* bytes, std::size_t le
         return false;
     libusb_transfer* const transfer = streamQueue.front();
     streamQueue.pop_front();
-    streamTransfers.push_back(transfer->length);
+    m_rooms.push_back(transfer->length);
     const std::size_t room = std::size_t(transfer->length);
     std::memcpy(transfer->buffer, bytes, std::min(length, room));
     const bool isShort = length < room && transfer->flags & LIBUSB_TRANSFER_SHORT_NOT_OK;
