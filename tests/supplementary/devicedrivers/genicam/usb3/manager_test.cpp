@@ -1,3 +1,5 @@
+#include "supplementary/devicedrivers/genicam/camera_description.h"
+#include "supplementary/devicedrivers/genicam/usb3/u3v_camera.h"
 #include "tests/supplementary/devicedrivers/genicam/usb3/camera_test.h"
 
 using testing::ElementsAre;
@@ -54,6 +56,22 @@ TEST_F(Usb3Test, ReplacesTheDeviceOfACameraThatWasPluggedInAnewBetweenTwoLooks) 
     EXPECT_EQ(manager->deviceList(), QStringList("U3V01"));
     ASSERT_TRUE(connect());
     ASSERT_TRUE(arm());
+    EXPECT_EQ(nextBlock(), 0);
+}
+
+TEST_F(Usb3Test, EndsWhatAVanishedProgramHasLeft) {
+    device->set<std::uint32_t>(SimulatedCamera::AcquisitionStart, 1);
+    device->set<std::uint32_t>(SimulatedCamera::TransportLocked, 1);
+    ASSERT_TRUE(connect());
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::AcquisitionStart), 0);
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::TransportLocked), 0);
+    // One that is still there keeps its pictures.
+    ASSERT_TRUE(arm());
+    USBDeviceManager devices(services);
+    devices.enumerateDeviceList();
+    const auto port = std::make_shared<U3VPort>(devices.device("U3V01"));
+    const U3VCamera second(port, CameraDescription::loadUsb3(port, services), settings, services);
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::AcquisitionStart), 1);
     EXPECT_EQ(nextBlock(), 0);
 }
 
