@@ -108,6 +108,8 @@ private:
     Bytes m_pattern;
     std::vector<int> m_rooms;
     std::uint64_t m_nextBlock = 0;
+    /// Acquisitions so far, and that of the block on its way.
+    int m_run = 0, m_runOfBlock = 0;
     bool m_isEnding = false;
     std::thread m_thread;
 };
