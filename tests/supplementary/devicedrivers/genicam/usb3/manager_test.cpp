@@ -2,6 +2,8 @@
 #include "supplementary/devicedrivers/genicam/usb3/u3v_camera.h"
 #include "tests/supplementary/devicedrivers/genicam/usb3/camera_test.h"
 
+#include <random>
+
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -56,6 +58,38 @@ TEST_F(Usb3Test, ReplacesTheDeviceOfACameraThatWasPluggedInAnewBetweenTwoLooks) 
     EXPECT_EQ(manager->deviceList(), QStringList("U3V01"));
     ASSERT_TRUE(connect());
     ASSERT_TRUE(arm());
+    EXPECT_EQ(nextBlock(), 0);
+}
+
+TEST_F(Usb3Test, OutlivesALooseContact) {
+    std::atomic<bool> isLoose = true;
+    std::thread contact([&] {
+        std::mt19937 random(7);
+        const auto wait = [&] { std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000)); };
+        for (int time = 0; time < 60; ++time) {
+            wait();
+            bus().unplug(device);
+            wait();
+            bus().plug(device);
+        }
+        isLoose = false;
+    });
+    const auto tryIt = [&] {
+        try {
+            if (!manager->canStartStreaming())
+                connect();
+            return arm();
+        } catch (const std::exception&) {
+            return false;
+        }
+    };
+    while (isLoose) {
+        if (tryIt())
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        QCoreApplication::processEvents();
+    }
+    contact.join();
+    ASSERT_TRUE(waitFor(tryIt));
     EXPECT_EQ(nextBlock(), 0);
 }
 
