@@ -60,6 +60,17 @@ const Step steps[] = {
      1.5,
      "normalize, min-max",
      [](const cv::Mat& in, cv::Mat& out) { cv::normalize(in, out, 0, 4095, cv::NORM_MINMAX); }},
+    {"tsoverlay, RGB24",
+     "tsoverlay",
+     {},
+     rgb24,
+     1.5,
+     "copyTo, then putText",
+     [](const cv::Mat& in, cv::Mat& out) {
+         in.copyTo(out);
+         cv::putText(out, "2024-10-01 17:45:45.679", {0, 20}, cv::FONT_HERSHEY_SIMPLEX, 0.6,
+                     cv::Scalar::all(255), 1, cv::LINE_AA);
+     }},
     {"debayer 8 bits, low quality",
      "debayer",
      {{"Quality", Text("Low")}},

@@ -66,4 +66,9 @@ void DataConversionWrapper::Sequence::process(Common::FrameHandle& frame) {
     }
 }
 
+void DataConversionWrapper::Sequence::setRecordingStart(Common::Timestamp start) {
+    for (const Step& step : m_steps)
+        step.wrapper->setRecordingStart(start);
+}
+
 } // namespace Bastra

@@ -23,6 +23,8 @@ public:
     /// Raises at the first failure of a step and leaves the frame as the steps before it
     /// made it. Later failures of the same step only skip it.
     void process(Common::FrameHandle& frame);
+    /// Times that count from the start of the recording count from here.
+    void setRecordingStart(Common::Timestamp start);
 
 private:
     struct Step {

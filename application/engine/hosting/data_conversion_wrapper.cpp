@@ -107,6 +107,11 @@ void DataConversionWrapper::process(Common::FrameHandle& frame) {
     });
 }
 
+void DataConversionWrapper::setRecordingStart(Common::Timestamp start) {
+    const std::lock_guard lock(m_filterMutex);
+    guarded([&] { m_filter->reserved11(std::uint64_t(start.ticks())); });
+}
+
 Common::FrameHandle DataConversionWrapper::convert(const Common::FrameHandle& frame) {
     const Common::DataTypeHandle type = frame->getDataType();
     if (!type)

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <mutex>
 #include <optional>
 #include <thread>
 #include <utility>
@@ -31,6 +32,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     void loseImages(std::uint64_t count) override;
 
     QHostAddress destination() const;
+    void greetCamera();
     void openSocket();
     void handOver(std::uint64_t time, std::uint64_t cameraTicks);
     void fillNextBuffer(std::uint64_t time);
@@ -50,7 +52,6 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     bool isSending = false;
     /// 0: the camera didn't say.
     std::atomic<std::size_t> packetSize = 0;
-    std::atomic<std::uint16_t> portToGreet = 0;
 
     // Set by `start`, which the thread that starts the camera waits for
 
@@ -59,7 +60,9 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
 
     // The receiving thread's own
 
+    /// Guarded by `socketMutex` where it ends, and for other threads.
     std::optional<StreamSocket> socket;
+    std::mutex socketMutex;
     std::optional<ImageAssembler> images;
     /// In hand-over mode: of the image that is being received.
     Common::BufferHandle buffer;
@@ -98,14 +101,22 @@ bool GigeStream::startStreaming() {
         GigeRegister::write(port, GigeRegister::StreamPort, m_impl->streamPort);
         if (GigeRegister::read(port, GigeRegister::StreamPort) == 0)
             continue;
-        try {
-            m_impl->portToGreet = std::uint16_t(GigeRegister::read(port, GigeRegister::StreamSourcePort));
-        } catch (const GenICam_3_1::RuntimeException&) {
-            // Not every camera tells it.
-        }
+        m_impl->greetCamera();
         return true;
     }
     return false;
+}
+
+/// Firewalls let in what looks like an answer.
+void GigeStream::Impl::greetCamera() {
+    try {
+        const std::uint32_t cameraPort = GigeRegister::read(*port, GigeRegister::StreamSourcePort);
+        const std::lock_guard lock(socketMutex);
+        if (cameraPort != 0 && socket)
+            socket->greet(connection.camera, std::uint16_t(cameraPort));
+    } catch (const GenICam_3_1::RuntimeException&) {
+        // Not every camera tells it.
+    }
 }
 
 bool GigeStream::stopStreaming() {
@@ -172,8 +183,6 @@ bool GigeStream::processPackets() {
     Impl& impl = *m_impl;
     if (impl.isStopped)
         return false;
-    if (const std::uint16_t port = impl.portToGreet.exchange(0))
-        impl.socket->greet(impl.connection.camera, port);
 
     const int count = impl.socket->receive(*impl.images);
     if (count > 0)
@@ -189,9 +198,10 @@ bool GigeStream::processPackets() {
 bool GigeStream::stop() {
     m_impl->images->finish();
     m_impl->reportLoss();
-    m_impl->socket.reset();
-    m_impl->buffer.reset();
     holdFrameClock();
+    m_impl->buffer.reset();
+    const std::lock_guard lock(m_impl->socketMutex);
+    m_impl->socket.reset();
     return true;
 }
 

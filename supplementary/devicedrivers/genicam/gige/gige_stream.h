@@ -18,7 +18,7 @@ public:
                CameraServices& services);
     ~GigeStream() override;
 
-    /// False, with a message for the person: there is no way to receive.
+    /// Raises `std::system_error`: there is no way to receive.
     bool start() override;
     bool stop() override;
     bool processPackets() override;

@@ -31,7 +31,7 @@ public:
     /// Packets that found no room there.
     std::uint32_t lostPackets() const;
 
-    /// Makes firewalls take what comes from there for an answer. From any thread.
+    /// An empty datagram. From any thread.
     void greet(const QHostAddress& camera, std::uint16_t cameraPort);
 
     static constexpr int largestBatch = 64;

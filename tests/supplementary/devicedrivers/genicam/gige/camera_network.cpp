@@ -47,14 +47,18 @@ CameraNetwork* CameraNetwork::instance() {
 
 void CameraNetwork::make() {
     const QByteArray user = QByteArray::number(getuid()), group = QByteArray::number(getgid());
-    if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
+    // An administrator stays one.
+    const bool isAdministrator = unshare(CLONE_NEWNET) == 0;
+    if (!isAdministrator && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
         m_problem = "this machine allows no networks of one's own (unshare: " +
                     QByteArray(std::strerror(errno)) + ')';
         return;
     }
-    writeFile("/proc/self/setgroups", "deny");
-    writeFile("/proc/self/uid_map", "0 " + user + " 1");
-    writeFile("/proc/self/gid_map", "0 " + group + " 1");
+    if (!isAdministrator) {
+        writeFile("/proc/self/setgroups", "deny");
+        writeFile("/proc/self/uid_map", "0 " + user + " 1");
+        writeFile("/proc/self/gid_map", "0 " + group + " 1");
+    }
 
     int ready[2];
     if (pipe(ready) != 0)

@@ -115,7 +115,7 @@ void PacketSender::send(const Packets& packets) {
     }
 }
 
-std::uint64_t PacketSender::stream(StreamBlock block, double gigabitsPerSecond,
+std::uint64_t PacketSender::stream(StreamBlock block, double gigabitsPerSecond, std::uint64_t images,
                                    const std::atomic<bool>& isEnding) {
     using Clock = std::chrono::steady_clock;
     using namespace std::chrono_literals;
@@ -132,9 +132,9 @@ std::uint64_t PacketSender::stream(StreamBlock block, double gigabitsPerSecond,
         portions.emplace_back(at, end);
         at = end;
     }
-    std::uint64_t images = 0;
+    std::uint64_t sent = 0;
     auto due = Clock::now();
-    for (; !isEnding; ++images) {
+    for (; sent < images && !isEnding; ++sent) {
         for (Packets& portion : portions) {
             std::size_t bytes = 0;
             for (QByteArray& packet : portion) {
@@ -148,5 +148,5 @@ std::uint64_t PacketSender::stream(StreamBlock block, double gigabitsPerSecond,
         }
         block.id = block.id == lastPlainId && !block.isExtended ? 1 : block.id + 1;
     }
-    return images;
+    return sent;
 }

@@ -35,9 +35,10 @@ public:
     int takeGreetings();
     void send(const Packets& packets);
 
-    /// Sends the same image again and again, evenly, until it shall end; returns how often. What it is
-    /// late with it leaves out: a camera's cable is no faster either.
-    std::uint64_t stream(StreamBlock block, double gigabitsPerSecond, const std::atomic<bool>& isEnding);
+    /// Sends the same image so many times, evenly, unless it shall end before; returns how often it did.
+    /// Where it is late it doesn't hurry: a camera's cable is no faster either.
+    std::uint64_t stream(StreamBlock block, double gigabitsPerSecond, std::uint64_t images,
+                         const std::atomic<bool>& isEnding);
 
 private:
     int m_socket;

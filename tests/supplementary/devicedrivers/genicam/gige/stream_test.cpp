@@ -1,4 +1,5 @@
 #include "tests/supplementary/devicedrivers/genicam/gige/stream_test.h"
+#include "tests/wait_for.h"
 
 #include <algorithm>
 #include <random>
@@ -131,7 +132,7 @@ INSTANTIATE_TEST_SUITE_P(, JourneyTest, testing::ValuesIn(journeys),
 /// Many packets at once are received where they belong: any that lands elsewhere must be moved, without
 /// harm to the others.
 TEST_F(StreamTest, MixedUpPacketsEndWhereTheyBelong) {
-    constexpr int images = 60, size = 300'000, reach = 9;
+    constexpr int images = 61, size = 300'000, reach = 9;
     std::mt19937 random(7);
     start(size);
     PacketSender camera = this->camera();
@@ -154,4 +155,123 @@ TEST_F(StreamTest, MixedUpPacketsEndWhereTheyBelong) {
     stop();
     EXPECT_THAT(services.takeMessages().last().toStdString(),
                 StartsWith("Frame drops during acquisition.|Dropped 6 frames."));
+}
+
+TEST_F(StreamTest, TellsTheCameraWhereToSendAndHearsNobodyElse) {
+    settings.packetSize = 1400;
+    start(imageSize);
+    EXPECT_EQ(get(GigeRegister::StreamDestination), 0x7F000001u);
+    EXPECT_EQ(get(GigeRegister::StreamPacketSize), 1400u);
+    const std::uint32_t port = get(GigeRegister::StreamPort);
+
+    const auto neighbour = std::make_shared<GigeStream>(registers, connection, services);
+    neighbour->setDataType(stream->dataType());
+    GenicamGrabberThread other(neighbour);
+    ASSERT_TRUE(other.begin());
+    ASSERT_TRUE(neighbour->startStreaming());
+    EXPECT_EQ(get(GigeRegister::StreamPort), port + 1);
+    camera("127.0.0.3").send(packetsOf(block(1)));
+    camera().send(packetsOf(block(2)));
+    const auto received = neighbour->takeHandedOver();
+    ASSERT_TRUE(received.frame);
+    EXPECT_EQ(received.cameraTicks, 1002u);
+
+    other.requestStop();
+    EXPECT_EQ(get(GigeRegister::StreamPort), 0u);
+    other.wait();
+}
+
+TEST_F(StreamTest, GreetsTheCameraThroughFirewalls) {
+    PacketSender camera(connection.camera, connection.interfaceAddress, 57979);
+    registers->set(GigeRegister::StreamSourcePort, qToBigEndian(std::uint32_t(camera.port())));
+    start(imageSize);
+    EXPECT_TRUE(waitFor([&] { return camera.takeGreetings() == 1; }));
+}
+
+TEST_F(StreamTest, HearsWhatACameraSendsToAGroup) {
+    settings.multicastEnabled = true;
+    setConfigText(settings.multicastAddress, "239.1.2.3");
+    settings.multicastPort = 60007;
+    start(imageSize);
+    EXPECT_EQ(get(GigeRegister::StreamDestination), 0xEF010203u);
+    EXPECT_EQ(get(GigeRegister::StreamPort), 60007u);
+    camera().send(packetsOf(block(1)));
+    EXPECT_EQ(takeImage(), testImage(imageSize, 1));
+}
+
+/// Also when the computer comes to it late.
+TEST_F(StreamTest, AFramesTimeIsItsTrailersArrival) {
+    start(imageSize);
+    const auto before = Common::Timestamp::now();
+    camera().send(packetsOf(block(1)));
+    const auto after = Common::Timestamp::now();
+    const auto received = stream->takeHandedOver();
+    ASSERT_TRUE(received.frame);
+    constexpr std::int64_t clocksApart = 1000;
+    EXPECT_GE(received.frame->getTimestamp(), before - clocksApart);
+    EXPECT_LE(received.frame->getTimestamp(), after + clocksApart);
+}
+
+TEST_F(StreamTest, FillsTheHostsBuffersInTurn) {
+    constexpr int count = 10, written = 8;
+    std::vector<QByteArray> storage(count, QByteArray(imageSize, 0));
+    std::vector<void*> buffers;
+    for (QByteArray& buffer : storage)
+        buffers.push_back(buffer.data());
+    stream->setHostBuffers(buffers.data(), count, imageSize, imageSize);
+    startGrabber();
+    PacketSender camera = this->camera();
+    // The host is slower: that is told once.
+    for (std::uint64_t id = 1; id <= written + 2; ++id)
+        camera.send(packetsOf(block(id)));
+    std::this_thread::sleep_for(20ms);
+    for (int i = 0; i < written + 2; ++i) {
+        std::uint64_t time = 0;
+        const int index = stream->takeFilledBuffer(&time);
+        ASSERT_EQ(index, i % written);
+        EXPECT_EQ(storage[std::size_t(index)], testImage(imageSize, std::uint64_t(i + 1)));
+    }
+    stop();
+    EXPECT_THAT(services.takeMessages(), ElementsAre(QString(
+        "Possible frame drop detected|It looks like the camera cannot keep up. This could be because of disk "
+        "drives that are too slow, or because the data rate of the camera is too fast.")));
+}
+
+TEST_F(StreamTest, WithoutMemoryTheOldestFramesGo) {
+    start(imageSize);
+    services.hasMemory = false;
+    PacketSender camera = this->camera();
+    for (std::uint64_t id = 1; id <= 7; ++id)
+        camera.send(packetsOf(block(id)));
+    ASSERT_TRUE(waitFor([&] { return services.messageCount > 0; }));
+    std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(takeImage(), testImage(imageSize, 4));
+    stop();
+    EXPECT_EQ(services.takeMessages().last(), "Frame drops during acquisition.|Dropped 3 frames. There was no "
+                                              "memory left for 3 of them.");
+}
+
+TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
+    start(imageSize);
+    EXPECT_TRUE(takeImage().isEmpty());
+    ASSERT_TRUE(waitFor([&] { return services.messageCount == 1; }));
+    EXPECT_EQ(services.takeMessages().first(),
+              "The camera sends no pictures.|Unless it waits for a trigger, its packets may be too large for "
+              "the network, or a firewall holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and "
+              "they should come to port 57979.");
+
+    const auto begin = std::chrono::steady_clock::now();
+    std::thread host([this] { EXPECT_TRUE(takeImage().isEmpty()); });
+    std::this_thread::sleep_for(10ms);
+    stream->abort();
+    host.join();
+    stop();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
+}
+
+TEST_F(StreamTest, ALostCameraCanBeStopped) {
+    start(imageSize);
+    registers->mood = MemoryPort::Silent;
+    stop();
+    EXPECT_THROW(stream->startStreaming(), GenICam_3_1::NoAnswerException);
 }

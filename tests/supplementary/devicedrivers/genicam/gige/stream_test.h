@@ -18,7 +18,13 @@ protected:
         std::uint64_t hostTime() override { return std::uint64_t(Common::Timestamp::now().ticks()); }
         bool isMemoryAvailable() override { return hasMemory; }
 
+        void logToHost(Severity severity, const QString& title, const QString& text) override {
+            TestServices::logToHost(severity, title, text);
+            ++messageCount;
+        }
+
         std::atomic<bool> hasMemory = true;
+        std::atomic<int> messageCount = 0;
     };
 
     const GigeConnection connection{QHostAddress("127.0.0.2"), QHostAddress("127.0.0.1"), "lo", {}};
