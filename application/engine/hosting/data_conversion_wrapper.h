@@ -39,6 +39,8 @@ public:
 
     /// The installed filters by the names that users see and steps store.
     static Set<String> listFilters(const QString& folder);
+    /// Whether both names find the same filter.
+    static bool isSameFilter(const String& name, const String& other);
 
 private:
     void open(const QString& folder, void* context);

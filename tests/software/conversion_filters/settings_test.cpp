@@ -71,7 +71,14 @@ std::string overlay(int largestOffset) {
            offset + "Font Courier New\nSize 14 (8..100)\nColor 255,255,255\nEdit Default Values 0\n";
 }
 
+std::string toneCurve(const std::string& prefix) {
+    return prefix + "Brightness 0 (-1..1)\n" + prefix + "Contrast 0 (-1..1)\n" + prefix +
+           "Gamma 1 (0.1..10) curved\n" + prefix + "Gain 1 (0..10) curved\n";
+}
+
 const std::pair<const char*, std::string> filters[] = {
+    {"graymap", toneCurve("")},
+    {"rgbmap", toneCurve("Red ") + toneCurve("Green ") + toneCurve("Blue ") + "Saturation 0 (-1..1)\n"},
     {"scale", "Horizontal Resolution 50\nVertical Resolution 50\nResolutions are Percentages on\n"},
     {"rotate", "Rotation 90 of [90] [180] [270]\nDirection Clockwise of [Clockwise] [Counter-clockwise]\n"},
     {"roi", "X-Offset 0 (0..)\nY-Offset 0 (0..)\nWidth 0 (0..)\nHeight 0 (0..)\nCenter off\nCrop on\n"},
