@@ -84,12 +84,13 @@ void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
             for (SendingCamera& camera : cameras)
                 camera.setUp(images, transmission.gigabitsPerSecond);
             const Reception reception = receiveElsewhere(receiver, run);
-            Sum& sum = sums[receiver];
+            std::uint64_t sent = 0;
             for (const SendingCamera& camera : cameras)
-                sum.sent += camera.sentImages();
+                sent += camera.sentImages();
+            Sum& sum = sums[receiver];
+            sum.sent += sent;
             sum.complete += reception.images;
-            sum.secondsPerGigabit.push_back(reception.processorSeconds /
-                                            (double(std::max<std::uint64_t>(reception.images, 1)) * gigabitsOfImage));
+            sum.secondsPerGigabit.push_back(reception.processorSeconds / (double(sent) * gigabitsOfImage));
         }
     std::printf("%s\n", runs[run].name);
     for (std::size_t receiver = 0; receiver < std::size(receivers); ++receiver) {

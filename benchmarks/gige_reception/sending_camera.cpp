@@ -5,11 +5,19 @@
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/packet_sender.h"
 
+namespace {
+
+/// Aravis asks for it.
+constexpr std::uint32_t numberOfStreams = 0x0904;
+
+} // namespace
+
 SendingCamera::SendingCamera(int number)
     : m_address(Transmission::address(number)),
       m_peer({.key = Transmission::key(number), .address = m_address}) {
     m_peer.set(CameraPeer::Width, Transmission::width);
     m_peer.set(CameraPeer::Height, Transmission::height);
+    m_peer.set(numberOfStreams, 1);
     m_peer.onAcquisition = [this](bool isStarted) { isStarted ? start() : end(); };
 }
 
