@@ -81,7 +81,7 @@ void CameraNetwork::make() {
              QByteArray::number(m_keeper) +
              " && ip address add 10.78.0.1/24 dev ve0 && ip link set ve0 up && "
              "ip route add default dev ve0") ||
-        !runAtCameraSide("ip link set lo up && ip link set ve1 up"))
+        !runAtCameraSide("ip link set lo up && ip link set ve1 up && ip route add default dev ve1"))
         m_problem = "the network can't be made (is iproute2 installed?)";
 }
 
