@@ -1,4 +1,5 @@
 #include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/hosting/streaming_device.h"
 #include "application/engine/operations/camera_settings.h"
 #include "supplementary/devicedrivers/genicam/config_block.h"
 #include "tests/application/engine/operations/operations_test.h"
@@ -30,9 +31,13 @@ protected:
             OperationsTest::TearDown();
     }
 
-    void addCamera(std::uint64_t key) {
+    static GenicamConfigBlock configFor(std::uint64_t key) {
         GenicamConfigBlock config;
         setConfigText(config.cameraIdentifier, std::to_string(key));
+        return config;
+    }
+    void addCamera(std::uint64_t key) {
+        GenicamConfigBlock config = configFor(key);
         config.startupUserSet = 1;
         Camera::Settings settings;
         settings.Name = "GigE";
@@ -74,4 +79,31 @@ TEST_F(CameraInProgram, ARecordingGoesOnWhenTheCameraIsBack) {
         application.messages().filter("GigE: The camera"),
         ElementsAre("GigE: The camera doesn't answer any more. As soon as it is back, it is connected again.",
                     "GigE: The camera is back."));
+}
+
+TEST_F(CameraInProgram, APackedPictureArrivesAsItWasSent) {
+    constexpr std::uint32_t mono12Packed = 0x010C0006;
+    CameraPeer camera({.key = 7, .gigabitsPerSecond = 0.5});
+    camera.set(CameraPeer::Width, 1920);
+    camera.set(CameraPeer::Height, 1200);
+    camera.set(CameraPeer::PixelFormat, mono12Packed);
+    StreamingDeviceInfo info{};
+    const GenicamConfigBlock config = configFor(7);
+    std::memcpy(info.hostConfigCopy, &config, sizeof config);
+    StreamingDevice device("GigE", "genicam.dll", nullptr, 0, "GigE Vision", info.hostConfigCopy, false,
+                           &info, 0);
+    ASSERT_TRUE(device.prepareRecord(true)) << device.errorString();
+
+    const Common::FrameHandle frame = device.recordFrame(true);
+    ASSERT_TRUE(frame) << device.errorString();
+    EXPECT_EQ(Common::getPackType(frame->getDataType()), Common::PackType::BitwiseMsb);
+    ASSERT_EQ(frame->getBuffer()->getSize(), 3'456'000u);
+    const std::uint8_t* const bytes = frame->getBuffer()->getData();
+    for (std::uint32_t at = 0; at < 3'456'000; ++at)
+        ASSERT_EQ(bytes[at], std::uint8_t(at)) << at;
+
+    // Its window hides at once, though no picture comes any more.
+    camera.isSilent = true;
+    device.notify(DeviceDriver::Stop);
+    EXPECT_FALSE(device.recordFrame(true));
 }
