@@ -115,7 +115,8 @@ public:
     virtual int reserved8() { return 0; }
     virtual bool reserved9() { return false; }
     virtual void setParameter(bool) {}
-    virtual void reserved11(std::uint64_t) {}
+    /// When the recording began that the frames belong to, in 100-ns ticks since 1601.
+    virtual void reserved11(std::uint64_t /*start*/) {}
 };
 
 // The exports; one of the two open functions is required, the Ex forms go first.

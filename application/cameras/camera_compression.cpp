@@ -5,6 +5,7 @@
 #include "application/widgets/connections.h"
 #include "application/widgets/frame_skip_edit.h"
 #include "application/widgets/help_filter.h"
+#include "common/common_qt/wheel_filter.h"
 
 #include <QComboBox>
 #include <QFormLayout>
@@ -33,6 +34,7 @@ CameraCompression::CameraCompression(const CameraHandle& camera) : m_impl(new Im
     HelpFilter::addHelp(this, "Control Panel Compression");
     setToolTip("Compression filter management");
     m_impl->listFilters();
+    CommonQt::WheelFilter::install(m_impl->filters);
     m_impl->filters->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     connect(m_impl->filters, QOverload<int>::of(&QComboBox::activated), this,
             [this] { m_impl->chooseFilter(); });

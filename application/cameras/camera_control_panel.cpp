@@ -1,6 +1,7 @@
 #include "application/cameras/camera_control_panel.h"
 
 #include "application/cameras/camera_compression.h"
+#include "application/cameras/camera_convert.h"
 #include "application/cameras/camera_driver_widget.h"
 #include "application/widgets/help_filter.h"
 
@@ -12,26 +13,29 @@
 namespace Ostrel {
 
 struct CameraControlPanel::Impl {
-    Impl(CameraControlPanel& owner, const CameraHandle& itsCamera) : panel(owner), camera(itsCamera) {}
+    Impl(CameraControlPanel& owner, const CameraHandle& itsCamera, VideoArea* itsPictures)
+        : panel(owner), camera(itsCamera), pictures(itsPictures) {}
 
     CameraControlPanel& panel;
     const CameraHandle camera;
+    VideoArea* const pictures;
     QTabBar* const tabs = new QTabBar;
     bool isConnected = false;
     // Null until they are shown.
     CameraDriverWidget* driver = nullptr;
+    CameraConvert* conversion = nullptr;
     CameraCompression* compression = nullptr;
     /// The driver made it, and may delete it.
     QPointer<QWidget> control;
 
     void listTabs();
-    /// The first one that can be chosen when that one can't.
+    /// The first one when there is none of that name.
     void selectTab(const QString& name);
     QWidget* page(const QString& name);
 };
 
-CameraControlPanel::CameraControlPanel(const CameraHandle& camera, const QString& tab)
-    : m_impl(new Impl(*this, camera)) {
+CameraControlPanel::CameraControlPanel(const CameraHandle& camera, VideoArea* pictures, const QString& tab)
+    : m_impl(new Impl(*this, camera, pictures)) {
     setToolTip("Camera control panel");
     setLineWidth(1);
     setFrameShape(QFrame::Box);
@@ -40,6 +44,7 @@ CameraControlPanel::CameraControlPanel(const CameraHandle& camera, const QString
     m_impl->tabs->setUsesScrollButtons(true);
     auto* layout = new QVBoxLayout(this);
     layout->setSpacing(0);
+    layout->setContentsMargins(4, 4, 4, 4);
     layout->setAlignment(Qt::AlignTop);
     layout->addWidget(m_impl->tabs);
     m_impl->listTabs();
@@ -56,6 +61,8 @@ void CameraControlPanel::connectSignals() {
     m_impl->isConnected = true;
     if (m_impl->driver)
         m_impl->driver->connectSignals();
+    if (m_impl->conversion)
+        m_impl->conversion->connectSignals();
     if (m_impl->compression)
         m_impl->compression->connectSignals();
 }
@@ -64,6 +71,8 @@ void CameraControlPanel::disconnectSignals() {
     m_impl->isConnected = false;
     if (m_impl->driver)
         m_impl->driver->disconnectSignals();
+    if (m_impl->conversion)
+        m_impl->conversion->disconnectSignals();
     if (m_impl->compression)
         m_impl->compression->disconnectSignals();
 }
@@ -85,30 +94,27 @@ void CameraControlPanel::Impl::listTabs() {
     while (tabs->count() > 0)
         tabs->removeTab(0);
     const auto add = [this](const char* name, const char* toolTip) {
-        const int index = tabs->addTab(name);
-        tabs->setTabToolTip(index, toolTip);
-        return index;
+        tabs->setTabToolTip(tabs->addTab(name), toolTip);
     };
     if (!camera->isReviewCamera())
         add("Driver", "Driver configuration");
-    // Its page isn't there yet.
-    tabs->setTabEnabled(add("Conversion", "Transform the camera output"), false);
+    add("Conversion", "Transform the camera output");
     add("Record", "Modify how the video is recorded");
     if (camera->embedDialog(false))
         add("Control", "Configure the camera");
 }
 
 void CameraControlPanel::Impl::selectTab(const QString& name) {
-    int shown = -1;
+    int shown = 0;
     for (int index = 0; index < tabs->count(); ++index)
-        if (tabs->isTabEnabled(index) && (shown < 0 || tabs->tabText(index) == name))
+        if (tabs->tabText(index) == name)
             shown = index;
     {
         const QSignalBlocker blocker(tabs);
         tabs->setCurrentIndex(shown);
     }
     QWidget* const shownPage = page(tabs->tabText(shown));
-    for (QWidget* other : {static_cast<QWidget*>(driver), static_cast<QWidget*>(compression), control.data()})
+    for (QWidget* other : std::initializer_list<QWidget*>{driver, conversion, compression, control})
         if (other)
             other->setVisible(other == shownPage);
 }
@@ -123,6 +129,8 @@ QWidget* CameraControlPanel::Impl::page(const QString& name) {
     };
     if (name == "Driver")
         return driver ? driver : place(driver = new CameraDriverWidget(camera));
+    if (name == "Conversion")
+        return conversion ? conversion : place(conversion = new CameraConvert(camera, pictures));
     if (name == "Record")
         return compression ? compression : place(compression = new CameraCompression(camera));
     if (!control && (control = camera->embedDialog(false))) {

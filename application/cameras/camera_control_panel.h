@@ -8,14 +8,16 @@
 
 namespace Ostrel {
 
+class VideoArea;
+
 /// A camera's settings below its entry in the list, on tabs. A page is made when it is first
 /// shown.
 class CameraControlPanel : public QFrame {
     Q_OBJECT
 
 public:
-    /// Opens with that tab where there is one.
-    CameraControlPanel(const CameraHandle& camera, const QString& tab);
+    /// Opens with that tab where there is one. The area has the camera's picture.
+    CameraControlPanel(const CameraHandle& camera, VideoArea* pictures, const QString& tab);
     ~CameraControlPanel() override;
 
     void connectSignals();

@@ -7,6 +7,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "common/common_qt/wheel_filter.h"
 
 #include <QFormLayout>
 #include <QGroupBox>
@@ -48,6 +49,7 @@ QLabel* valueLabel(const QString& text, const QString& toolTip) {
 
 QWidget* liveSettings(Camera* camera) {
     auto* rate = new QSpinBox;
+    CommonQt::WheelFilter::install(rate);
     rate->setSuffix(" fps");
     rate->setFixedWidth(100);
     rate->setRange(0, 10000);

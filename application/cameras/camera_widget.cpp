@@ -18,17 +18,18 @@
 namespace Ostrel {
 
 struct CameraWidget::Impl {
-    Impl(CameraWidget& owner, CameraKey itsKey, WindowCameras& itsCameras,
-         std::optional<std::uint64_t> itsGroup)
+    Impl(CameraWidget& owner, CameraKey itsKey, VideoArea* itsPictures, std::optional<std::uint64_t> itsGroup)
         : widget(owner),
           key(itsKey),
-          cameras(itsCameras),
+          pictures(itsPictures),
+          cameras(*itsPictures->cameras()),
           group(itsGroup),
           camera(theApplication->cameraManager()->camera(itsKey)),
           infoBar(new CameraInfoBar(!itsGroup)) {}
 
     CameraWidget& widget;
     const CameraKey key;
+    VideoArea* const pictures;
     WindowCameras& cameras;
     /// That it stands in as a member; else it is a full entry.
     const std::optional<std::uint64_t> group;
@@ -59,7 +60,7 @@ struct CameraWidget::Impl {
 };
 
 CameraWidget::CameraWidget(CameraKey camera, VideoArea* pictures, std::optional<std::uint64_t> group)
-    : m_impl(new Impl(*this, camera, *pictures->cameras(), group)) {
+    : m_impl(new Impl(*this, camera, pictures, group)) {
     HelpFilter::addHelp(this, "Camera Widget");
     setAcceptDrops(true);
     setFrameShape(QFrame::Box);
@@ -131,7 +132,7 @@ void CameraWidget::Impl::setPanelVisible(bool visible) {
     if (!showPanel)
         return;
     if (!panel && visible) {
-        panel = new CameraControlPanel(camera, panelTab);
+        panel = new CameraControlPanel(camera, pictures, panelTab);
         widget.layout()->addWidget(panel);
         connect(panel, &CameraControlPanel::sigTabChanged, &widget, [this](const QString& tab) {
             panelTab = tab;

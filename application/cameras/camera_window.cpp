@@ -157,7 +157,7 @@ bool CameraWindow::Impl::showFrame(const Common::FrameHandle& frame, bool force)
     if (!force && lastTime == time)
         return false;
     lastTime = time;
-    const Common::FrameHandle converted = conversion.convert(frame);
+    const Common::FrameHandle converted = conversion.convert(frame, recordingStart.value_or(time));
     if (!converted)
         return false;
     emit window.sigFrameReceived(key, converted, Operation::None);

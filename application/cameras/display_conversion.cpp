@@ -13,7 +13,7 @@ void DisplayConversion::restart() {
     m_told.clear();
 }
 
-Common::FrameHandle DisplayConversion::convert(Common::FrameHandle frame) {
+Common::FrameHandle DisplayConversion::convert(Common::FrameHandle frame, Common::Timestamp recordingStart) {
     try {
         if (!m_sequence) {
             void* const context = reinterpret_cast<void*>(m_camera->key());
@@ -23,6 +23,7 @@ Common::FrameHandle DisplayConversion::convert(Common::FrameHandle frame) {
             if (!m_sequence->missingFilters().empty())
                 tell(m_sequence->missingFilters());
         }
+        m_sequence->setRecordingStart(recordingStart);
         m_sequence->process(frame);
     } catch (...) {
         tell(Common::currentExceptionText());

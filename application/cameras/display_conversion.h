@@ -18,8 +18,8 @@ public:
     void restart();
 
     /// What can't be converted is told to the user once and comes back as it is. Empty when a
-    /// step gives no frame.
-    Common::FrameHandle convert(Common::FrameHandle frame);
+    /// step gives no frame. Some steps tell the time since the start of the recording.
+    Common::FrameHandle convert(Common::FrameHandle frame, Common::Timestamp recordingStart);
 
 private:
     void tell(const std::string& failure);

@@ -3,6 +3,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/review/recordings_manager.h"
+#include "application/export/export_conversion_widget.h"
 #include "application/export/export_folder.h"
 #include "application/export/export_format_options.h"
 #include "application/export/export_space.h"
@@ -53,6 +54,7 @@ struct ExportWidget::Impl {
 
     void onRecordingChanged();
     void onStreamsSelected();
+    void changeFormat();
     void estimateSpace();
     void updateControls();
     void updateStartButton(bool isIdle);
@@ -109,8 +111,8 @@ QWidget* ExportWidget::Impl::buildCameras() {
                [this] { streams->sortItems(Qt::AscendingOrder); });
     tools->add("Sort Descending", "down_arrow.ico", "Sort in descending order", streams,
                [this] { streams->sortItems(Qt::DescendingOrder); });
-    tools->add("Change Format", "config.ico", "Change export format for video stream(s)", streams, [] {})
-        ->setEnabled(false);
+    tools->add("Change Format", "config.ico", "Change export format for video stream(s)", streams,
+               [this] { changeFormat(); });
     streamTools = tools;
     auto* layout = new QVBoxLayout(box);
     layout->addWidget(tools);
@@ -197,6 +199,15 @@ void ExportWidget::Impl::onStreamsSelected() {
         streams->item(0)->setSelected(true);
     else
         estimateSpace();
+}
+
+void ExportWidget::Impl::changeFormat() {
+    ExportConversionWidget dialog(owner.window(), streams->selectedKeys());
+    if (dialog.exec() != QDialog::Accepted)
+        return;
+    dialog.apply();
+    streams->fill();
+    estimateSpace();
 }
 
 void ExportWidget::Impl::estimateSpace() {

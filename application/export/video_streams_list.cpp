@@ -3,6 +3,7 @@
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/review/recordings_manager.h"
+#include "application/export/single_export_conversion_widget.h"
 
 #include <QSignalBlocker>
 
@@ -61,7 +62,8 @@ void VideoStreamsList::updateText(QListWidgetItem* item) {
         return;
     QString format = "Unknown";
     try {
-        if (const Common::DataTypeHandle type = camera->recordedDataType(true))
+        if (const Common::DataTypeHandle type =
+                SingleExportConversionWidget::outputDataType(*camera, camera->exportConversion()))
             format = QString::fromUtf8(type->toString().c_str());
     } catch (...) {
         // Its conversion can't be done. The estimate of the space tells why.

@@ -1,6 +1,5 @@
 #include "application/settings/settings_controls.h"
 
-#include <QEvent>
 #include <QScopedValueRollback>
 
 namespace Ostrel {
@@ -46,13 +45,6 @@ QSpinBox* SettingsControls::addNumber(int minimum, int maximum, const QString& s
     box->setSuffix(suffix);
     box->setAlignment(Qt::AlignCenter);
     return box;
-}
-
-bool SettingsControls::eventFilter(QObject* object, QEvent* event) {
-    if (event->type() != QEvent::Wheel || static_cast<QWidget*>(object)->hasFocus())
-        return false;
-    event->ignore();
-    return true;
 }
 
 } // namespace Ostrel

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "application/engine/settings.h"
+#include "common/common_qt/wheel_filter.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -67,12 +68,9 @@ public:
     template <typename Control>
     Control* prepare(Control* control, const QString& toolTip) {
         control->setToolTip(toolTip);
-        control->setFocusPolicy(Qt::StrongFocus);
-        control->installEventFilter(this);
+        CommonQt::WheelFilter::install(control);
         return control;
     }
-
-    bool eventFilter(QObject* object, QEvent* event) override;
 
 signals:
     void sigLoad(const Ostrel::Application::Settings& settings);

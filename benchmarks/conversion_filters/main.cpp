@@ -47,6 +47,28 @@ void rotate(const cv::Mat& in, cv::Mat& out) {
     cv::rotate(in, out, cv::ROTATE_90_CLOCKWISE);
 }
 
+/// Some tone curve for each colour.
+void lookUp(const cv::Mat& in, cv::Mat& out) {
+    static const cv::Mat tables = [&] {
+        cv::Mat3b mat(1, 256);
+        for (int i = 0; i < 256; ++i)
+            mat(0, i) = cv::Vec3b(uchar(i / 2), uchar(i), uchar(255 - i));
+        return mat;
+    }();
+    static const cv::Mat table = [&] {
+        cv::Mat one;
+        cv::extractChannel(tables, one, 0);
+        return one;
+    }();
+    cv::LUT(in, in.channels() == 1 ? table : tables, out);
+}
+
+void changeSaturation(const cv::Mat& in, cv::Mat& out) {
+    static thread_local cv::Mat hsv;
+    cv::cvtColor(in, hsv, cv::COLOR_RGB2HSV);
+    cv::cvtColor(hsv, out, cv::COLOR_HSV2RGB);
+}
+
 const Step steps[] = {
     {"scale to 50 %, 8 bits", "scale", {}, gray8, 1.5, "resize, linear", resize<50>},
     {"scale to 75 %, 8 bits", "scale", threeQuarters, gray8, 2, "resize, linear", resize<75>},
@@ -60,6 +82,26 @@ const Step steps[] = {
      1.5,
      "normalize, min-max",
      [](const cv::Mat& in, cv::Mat& out) { cv::normalize(in, out, 0, 4095, cv::NORM_MINMAX); }},
+    {"tsoverlay, RGB24",
+     "tsoverlay",
+     {},
+     rgb24,
+     1.5,
+     "copyTo, then putText",
+     [](const cv::Mat& in, cv::Mat& out) {
+         in.copyTo(out);
+         cv::putText(out, "2024-10-01 17:45:45.679", {0, 20}, cv::FONT_HERSHEY_SIMPLEX, 0.6,
+                     cv::Scalar::all(255), 1, cv::LINE_AA);
+     }},
+    {"rgbmap, RGB24", "rgbmap", {{"Red Gain", 0.5}, {"Blue Gamma", 2.0}}, rgb24, 1.2, "LUT", lookUp},
+    {"rgbmap with saturation",
+     "rgbmap",
+     {{"Red Gain", 0.5}, {"Saturation", 0.5}},
+     rgb24,
+     1,
+     "cvtColor to HSV and back",
+     changeSaturation},
+    {"graymap, 8 bits", "graymap", {{"Gamma", 2.0}}, gray8, 1.2, "LUT", lookUp},
     {"debayer 8 bits, low quality",
      "debayer",
      {{"Quality", Text("Low")}},

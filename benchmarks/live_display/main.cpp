@@ -39,7 +39,9 @@ namespace {
 struct Run {
     const char* name;
     int cameras = 8;
-    Camera::Settings (*camera)(const QString& name) = virtualCameraSettings;
+    Camera::Settings (*camera)(const QString& name) = [](const QString& name) {
+        return virtualCameraSettings(name);
+    };
     int picturesPerSecond = 30;
     bool isRecorded = true;
     /// Once the cameras' pictures are there.

@@ -151,7 +151,7 @@ public:
 
 struct MetaData : CommonMetaData<Bastra::String> {
     PossibleValue::Set possibleValues;
-    /// By selection name, then by choice: the settings that this choice shows, in the order declared.
+    /// By selection name, then by choice: the settings that this choice hides, in the order declared.
     std::map<Name, std::map<Bastra::String, std::list<Name>>> dependencies;
 
     MetaData(const Name& name, const PossibleValue& defaultChoice, DisplayKey displayKey,

@@ -5,7 +5,8 @@
 #include "common/video_processor/lut_setting_names.h"
 #include "common/video_processor/pixel_rows.h"
 
-#include <array>
+#include <algorithm>
+#include <iterator>
 
 namespace Common::ColorBalance {
 namespace {
@@ -24,12 +25,9 @@ constexpr PixelLayout layouts[] = {
     {VideoFormat::Bgr32, 4, 2, 1, 0},
 };
 
-const PixelLayout& layoutOf(VideoFormat format) {
-    for (const PixelLayout& layout : layouts) {
-        if (layout.format == format)
-            return layout;
-    }
-    raise("Unsupported data type.");
+const PixelLayout* layoutOf(VideoFormat format) {
+    const auto* const layout = std::ranges::find(layouts, format, &PixelLayout::format);
+    return layout == std::end(layouts) ? nullptr : layout;
 }
 
 struct ChannelSums {
@@ -40,7 +38,10 @@ ChannelSums channelSums(const FrameHandle& frame) {
     if (!frame)
         raise("Empty frame");
     const DataTypeHandle type = frame->getDataType();
-    const PixelLayout& layout = layoutOf(getVideoFormat(type));
+    const PixelLayout* const found = layoutOf(getVideoFormat(type));
+    if (!found)
+        raise("Unsupported data type.");
+    const PixelLayout& layout = *found;
     const auto rows = VideoProcessor::pixelRows(frame, layout.bytes);
     const std::uint32_t width = getWidth(type), height = getHeight(type);
     ChannelSums sums;
@@ -56,6 +57,10 @@ ChannelSums channelSums(const FrameHandle& frame) {
 }
 
 } // namespace
+
+bool isSupportedFormat(VideoFormat format) {
+    return layoutOf(format) != nullptr;
+}
 
 GainSettings::GainSettings(FrameHandle frame) {
     // All channels have as many pixels: the sums' ratios are those of the means.

@@ -2,13 +2,17 @@
 
 #include "common/data/conversion_step.h"
 #include "common/data/frame.h"
+#include "common/data/video_format.h"
 
 /// Balances a camera's colours: measures a frame, and puts the gains that make it grey on
 /// average into the colour look-up step of the camera's conversions.
 namespace Common::ColorBalance {
 
+/// Plain 8-bit colours.
+bool isSupportedFormat(VideoFormat format);
+
 /// Factors that bring a frame's mean red and blue to its mean green. All are 1 when a
-/// channel is black. Frames without plain 8-bit colour pixels raise.
+/// channel is black. Frames of other formats raise.
 class GainSettings {
 public:
     explicit GainSettings(FrameHandle frame);

@@ -120,8 +120,10 @@ private:
         return end;
     }
 
-    const In* input(std::size_t x, std::size_t y) const {
-        return reinterpret_cast<const In*>(m_mosaic.input.row(y)) + x;
+    /// Cameras may end their rows at odd bytes.
+    typedef In Sample [[gnu::aligned(1)]];
+    const Sample* input(std::size_t x, std::size_t y) const {
+        return reinterpret_cast<const Sample*>(m_mosaic.input.row(y)) + x;
     }
     Out* output(std::size_t x, std::size_t y) const {
         return reinterpret_cast<Out*>(m_mosaic.output.row(y)) + x * channels;
@@ -151,7 +153,7 @@ private:
             hn::StoreInterleaved3(first, merged(green), third, tag, output(x, y));
     }
 
-    HWY_INLINE Columns load(const In* first) const {
+    HWY_INLINE Columns load(const Sample* first) const {
         const auto pairs = hn::BitCast(unsignedLanes, hn::LoadU(samples, first));
         return {hn::BitCast(lanes, hn::And(pairs, hn::Set(unsignedLanes, static_cast<In>(-1)))),
                 hn::BitCast(lanes, hn::ShiftRight<sampleBits>(pairs))};
@@ -180,7 +182,7 @@ private:
     }
 
     void interpolateOne(std::size_t x, std::size_t y) const {
-        const In *above2 = input(x, y - 2), *above = input(x, y - 1), *row = input(x, y),
+        const Sample *above2 = input(x, y - 2), *above = input(x, y - 1), *row = input(x, y),
                  *below = input(x, y + 1), *below2 = input(x, y + 2);
         const Neighbourhood<int> n{row[0],
                                    row[-1] + row[1],
@@ -195,7 +197,7 @@ private:
     }
 
     HWY_INLINE void interpolateMany(std::size_t x, std::size_t y) const {
-        const In *above = input(x, y - 1), *row = input(x, y), *below = input(x, y + 1);
+        const Sample *above = input(x, y - 1), *row = input(x, y), *below = input(x, y + 1);
         const Columns left = load(row - 2), here = load(row), right = load(row + 2);
         const Columns verticalLeft = load(above - 2) + load(below - 2), vertical = load(above) + load(below),
                       verticalRight = load(above + 2) + load(below + 2);
@@ -228,7 +230,7 @@ private:
     }
 
     void oneCell(const Rect& region, std::size_t x, std::size_t y, std::size_t column) const {
-        const In *first = input(x, y), *second = input(x, y + 1);
+        const Sample *first = input(x, y), *second = input(x, y + 1);
         const bool colourFirst = isColour(x, y);
         putCells<int>(region, column, y, {first[!colourFirst], second[colourFirst]},
                       {first[colourFirst], second[!colourFirst]});

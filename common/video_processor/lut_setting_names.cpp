@@ -11,18 +11,22 @@ constexpr std::array planeNames{"Red", "Green", "Blue"};
 
 } // namespace
 
+Bastra::String settingName(const Bastra::String& prefix, const char* word) {
+    return prefix.empty() ? word : text(prefix, ' ', word);
+}
+
 Bastra::String gainSettingName(const Bastra::String& prefix) {
-    return prefix.empty() ? "Gain" : text(prefix, " Gain");
+    return settingName(prefix, "Gain");
+}
+
+const char* planeName(unsigned plane) {
+    if (plane >= planeNames.size())
+        raise("Invalid plane index for color lut conversion settings");
+    return planeNames[plane];
 }
 
 Bastra::String planeGainSettingName(unsigned plane) {
-    checkPlaneIndex(plane);
-    return gainSettingName(planeNames[plane]);
-}
-
-void checkPlaneIndex(unsigned plane) {
-    if (plane >= planeNames.size())
-        raise("Invalid plane index for color lut conversion settings");
+    return gainSettingName(planeName(plane));
 }
 
 } // namespace Common::Lut

@@ -50,6 +50,7 @@ void checkSameShape(const Shape& first, const Shape& other, const char* names) {
     check(first.width == other.width, "widths");
     check(first.height == other.height, "heights");
     check(first.bitDepth == other.bitDepth, "bit depths");
+    check(first.format == other.format, "video formats");
 }
 
 template <typename Sample, typename Visit>
@@ -71,23 +72,6 @@ void forEachRow(const FrameHandle& frame, const Shape& shape, Visit visit) {
         forEachRowOf<std::uint16_t>(frame, shape, visit);
     else
         forEachRowOf<std::uint8_t>(frame, shape, visit);
-}
-
-/// Each pixel's sum over a set of frames, all of which must be like the first dark one.
-std::vector<std::uint32_t> sumFrames(const FrameHandle* frames, const Shape& shape, const char* names) {
-    std::vector<std::uint32_t> sums(shape.pixelCount());
-    for (unsigned i = 0; i < frameCount; ++i) {
-        const Shape other(frames[i]->getDataType());
-        checkSameShape(shape, other, names);
-        if (shape.format != other.format)
-            raise(text(names, " frames have different video formats."));
-        forEachRow(frames[i], shape, [&](std::uint32_t y, const auto& sample) {
-            std::uint32_t* const sum = sums.data() + std::size_t(y) * shape.width;
-            for (std::uint32_t x = 0; x < shape.width; ++x)
-                sum[x] += sample(x);
-        });
-    }
-    return sums;
 }
 
 /// The frames' colour filter: red 0, green 1, blue 2; monochrome frames have channel 0 alone.
@@ -166,15 +150,6 @@ std::vector<double> gains(const std::vector<double>& light, const Shape& shape) 
     return result;
 }
 
-/// Raises unless the set is complete and of a supported kind.
-void checkFrames(const FrameHandle* frames, const char* emptyText, const char* unsupportedText) {
-    if (!frames || std::find(frames, frames + frameCount, nullptr) != frames + frameCount)
-        raise(emptyText);
-    const DataTypeHandle type = frames[0]->getDataType();
-    if (!isSupportedDataType(type))
-        raiseUnsupported(unsupportedText, type);
-}
-
 } // namespace
 
 bool isSupportedDataType(DataTypeHandle type) {
@@ -186,18 +161,38 @@ bool isSupportedDataType(DataTypeHandle type) {
            bitDepth % 2 == 0;
 }
 
-void calibrate(const FrameHandle* darkFrames, const FrameHandle* lightFrames, bool gain, bool offset,
+void FrameSet::add(const FrameHandle& frame) {
+    const DataTypeHandle type = frame->getDataType();
+    if (!isSupportedDataType(type))
+        raiseUnsupported("Video format", type);
+    const Shape shape(type);
+    VideoProcessor::pixelRows(frame, shape.sampleBytes()); // checked before the sums are sized by it
+    if (m_first)
+        checkSameShape(Shape(m_first->getDataType()), shape, "The calibration's");
+    else
+        m_sums.resize(shape.pixelCount());
+    forEachRow(frame, shape, [&](std::uint32_t y, const auto& sample) {
+        std::uint32_t* const sum = m_sums.data() + std::size_t(y) * shape.width;
+        for (std::uint32_t x = 0; x < shape.width; ++x)
+            sum[x] += sample(x);
+    });
+    if (!m_first)
+        m_first = frame;
+    ++m_count;
+}
+
+void calibrate(const FrameSet& darkSet, const FrameSet& lightSet, bool gain, bool offset,
                const std::string& gainPath, const std::string& offsetPath) {
-    checkFrames(darkFrames, "Empty dark frame.", "Dark frame video format");
-    if (gain)
-        checkFrames(lightFrames, "Empty light frame.", "Light frame video format");
+    if (darkSet.count() != frameCount)
+        raise("Empty dark frame.");
+    if (gain && lightSet.count() != frameCount)
+        raise("Empty light frame.");
     if (!gain && !offset)
         return;
 
-    const DataTypeHandle type = darkFrames[0]->getDataType();
+    const DataTypeHandle type = darkSet.first()->getDataType();
     const Shape shape(type);
-    VideoProcessor::pixelRows(darkFrames[0], shape.sampleBytes()); // checked before images are sized by it
-    const std::vector<std::uint32_t> dark = sumFrames(darkFrames, shape, "Dark");
+    const std::vector<std::uint32_t>&dark = darkSet.sums(), &light = lightSet.sums();
     std::uint64_t total = 0;
     for (const std::uint32_t sum : dark)
         total += sum;
@@ -207,7 +202,7 @@ void calibrate(const FrameHandle* darkFrames, const FrameHandle* lightFrames, bo
     // Everything is worked out before the first file is touched.
     FrameHandle gainImage, offsetImage;
     if (gain) {
-        const std::vector<std::uint32_t> light = sumFrames(lightFrames, shape, "Dark and light");
+        checkSameShape(shape, Shape(lightSet.first()->getDataType()), "Dark and light");
         std::vector<double> corrected(light.size());
         for (std::size_t i = 0; i < light.size(); ++i)
             corrected[i] = std::max(light[i] + (mean - dark[i]), 0.0);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <list>
 #include <string>
+#include <vector>
 
 /// Non-uniformity calibration: what a sensor's pixels do differently, measured on frames of
 /// a covered and of an evenly lit sensor, and the files that carry it to the correction.
@@ -44,9 +45,28 @@ using SensorDefectInfoHandle = boost::shared_ptr<SensorDefectInfo>;
 /// Monochrome or Bayer with 8, 10, 12, 14 or 16 bits.
 bool isSupportedDataType(DataTypeHandle type);
 
-/// Writes the files asked for. Both sets hold `frameCount` frames of one kind and size; the
-/// light ones are needed for the gain alone and may be null without it.
-void calibrate(const FrameHandle* darkFrames, const FrameHandle* lightFrames, bool gain, bool offset,
+/// Frames of one kind and size, added up as they come.
+class FrameSet {
+public:
+    /// Raises when the frame isn't like the first one, or of no supported kind.
+    void add(const FrameHandle& frame);
+    void clear() { *this = FrameSet(); }
+
+    unsigned count() const { return m_count; }
+    /// Empty when there is none.
+    const FrameHandle& first() const { return m_first; }
+    /// Of each pixel, row after row.
+    const std::vector<std::uint32_t>& sums() const { return m_sums; }
+
+private:
+    FrameHandle m_first;
+    std::vector<std::uint32_t> m_sums;
+    unsigned m_count = 0;
+};
+
+/// Writes the files asked for. Both sets have `frameCount` frames, all of one kind and size; the
+/// light ones are needed for the gain alone.
+void calibrate(const FrameSet& dark, const FrameSet& light, bool gain, bool offset,
                const std::string& gainPath, const std::string& offsetPath);
 
 /// Bright pixels of the dark frame, then dark pixels of the light frame; one that is both

@@ -173,7 +173,10 @@ bool SettingValuesAccess::getString(const char* name, char* value) {
     const auto* found = find<String>(name);
     if (!found)
         return false;
-    const std::size_t length = std::min<std::size_t>(found->length(), textSize - 1);
+    std::size_t length = std::min<std::size_t>(found->length(), textSize - 1);
+    // A character is handed over whole or not at all.
+    while (length > 0 && (found->c_str()[length] & 0xC0) == 0x80)
+        --length;
     std::memcpy(value, found->c_str(), length);
     value[length] = 0;
     return true;

@@ -8,14 +8,6 @@ namespace Bastra {
 
 namespace {
 
-bool isVisible(const Common::Conversion::Step& step) {
-    const auto found = step.settings.find("Visibility");
-    if (found == step.settings.end())
-        return true;
-    const bool* visible = boost::get<bool>(&found->second);
-    return !visible || *visible;
-}
-
 std::string failureText(const DataConversionWrapper& wrapper, const Common::GeneralException& failure) {
     return Common::text(wrapper.name(), ": ", failure.message());
 }
@@ -37,6 +29,23 @@ DataConversionWrapper::Sequence::Sequence(const Common::Conversion::Sequence& st
             m_missingFilters += (m_missingFilters.empty() ? "" : " ") + reason;
         }
     }
+}
+
+bool DataConversionWrapper::Sequence::isVisible(const Common::Conversion::Step& step) {
+    const auto found = step.settings.find(visibility);
+    if (found == step.settings.end())
+        return true;
+    const bool* visible = boost::get<bool>(&found->second);
+    return !visible || *visible;
+}
+
+Common::Conversion::Sequence
+DataConversionWrapper::Sequence::visibleSteps(const Common::Conversion::Sequence& steps) {
+    Common::Conversion::Sequence visible;
+    for (const Common::Conversion::Step& step : steps)
+        if (isVisible(step))
+            visible.push_back(step);
+    return visible;
 }
 
 Common::DataTypeHandle DataConversionWrapper::Sequence::outputDataType(Common::DataTypeHandle in) {
@@ -64,6 +73,11 @@ void DataConversionWrapper::Sequence::process(Common::FrameHandle& frame) {
             Common::raise(failureText(*step.wrapper, failure));
         }
     }
+}
+
+void DataConversionWrapper::Sequence::setRecordingStart(Common::Timestamp start) {
+    for (const Step& step : m_steps)
+        step.wrapper->setRecordingStart(start);
 }
 
 } // namespace Bastra

@@ -15,6 +15,12 @@ public:
     Sequence(const Common::Conversion::Sequence& steps, const QString& folder,
              const boost::shared_ptr<Common::GenericConversionFilter>& host, void* context);
 
+    /// The setting, of any step, that tells whether the step is switched on; without it, it is.
+    static constexpr const char* visibility = "Visibility";
+    static bool isVisible(const Common::Conversion::Step& step);
+    /// The steps that are switched on.
+    static Common::Conversion::Sequence visibleSteps(const Common::Conversion::Sequence& steps);
+
     /// Why steps were left out; empty when all are there.
     const std::string& missingFilters() const { return m_missingFilters; }
 
@@ -23,6 +29,8 @@ public:
     /// Raises at the first failure of a step and leaves the frame as the steps before it
     /// made it. Later failures of the same step only skip it.
     void process(Common::FrameHandle& frame);
+    /// Times that count from the start of the recording count from here.
+    void setRecordingStart(Common::Timestamp start);
 
 private:
     struct Step {

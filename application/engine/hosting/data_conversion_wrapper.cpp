@@ -24,6 +24,10 @@ auto guarded(const Calls& calls) {
     }
 }
 
+QString moduleName(const String& filter) {
+    return QString::fromUtf8(filter.c_str()).replace(' ', '_');
+}
+
 [[noreturn]] void refuse(const Common::DataType& type) {
     Common::raiseUnlogged(Common::text("Video format \"", type.toString(), "\" not supported."));
 }
@@ -49,7 +53,7 @@ DataConversionWrapper::~DataConversionWrapper() {
 void DataConversionWrapper::open(const QString& folder, void* context) {
     using namespace Common::ConversionFilter;
 
-    const QString path = Ostrel::findModule(folder, QString::fromUtf8(m_step.name.c_str()).replace(' ', '_'));
+    const QString path = Ostrel::findModule(folder, moduleName(m_step.name));
     if (path.isEmpty())
         Common::raise("Conversion filter not found.");
     Ostrel::ModuleLibrary library;
@@ -107,6 +111,11 @@ void DataConversionWrapper::process(Common::FrameHandle& frame) {
     });
 }
 
+void DataConversionWrapper::setRecordingStart(Common::Timestamp start) {
+    const std::lock_guard lock(m_filterMutex);
+    guarded([&] { m_filter->reserved11(std::uint64_t(start.ticks())); });
+}
+
 Common::FrameHandle DataConversionWrapper::convert(const Common::FrameHandle& frame) {
     const Common::DataTypeHandle type = frame->getDataType();
     if (!type)
@@ -131,6 +140,10 @@ Common::FrameHandle DataConversionWrapper::convert(const Common::FrameHandle& fr
 }
 
 Common::DataTypeHandle DataConversionWrapper::legacyOutputType(const Common::DataType& in) {
+    const Common::DataTypeHandle out = in.clone();
+    // The filter couldn't tell, and would read behind the short rows.
+    if (getPackType(out) != Common::PackType::None)
+        refuse(in);
     const auto number = [](auto value) { return static_cast<std::int32_t>(value); };
     const Common::LegacyFormat format{number(getVideoFormat(in)), number(getBitDepth(in)),
                                       number(getWidth(in)), number(getStride(in)), number(getHeight(in))};
@@ -138,7 +151,6 @@ Common::DataTypeHandle DataConversionWrapper::legacyOutputType(const Common::Dat
     if (!m_filter->outputFormat(format, result))
         refuse(in);
 
-    const Common::DataTypeHandle out = in.clone();
     setVideoFormat(*out, static_cast<Common::VideoFormat>(result.videoFormat));
     setBitDepth(*out, result.bitDepth);
     out->getMutableAttribute(Common::DataType::Attribute::Width) = static_cast<std::uint32_t>(result.width);
@@ -152,6 +164,10 @@ Set<String> DataConversionWrapper::listFilters(const QString& folder) {
     for (const QFileInfo& module : Ostrel::modulesIn(folder))
         names.insert(module.baseName().replace('_', ' ').toStdString());
     return names;
+}
+
+bool DataConversionWrapper::isSameFilter(const String& name, const String& other) {
+    return moduleName(name).compare(moduleName(other), Qt::CaseInsensitive) == 0;
 }
 
 } // namespace Bastra

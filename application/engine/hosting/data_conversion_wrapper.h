@@ -31,12 +31,16 @@ public:
     /// Replaces the frame by the converted one, which lists this step after those it came
     /// with. The frame stays when the filter has nothing to do or fails.
     void process(Common::FrameHandle& frame);
+    /// When the recording began that the frames belong to.
+    void setRecordingStart(Common::Timestamp start);
 
     Common::Setting::MetaDataMap settingsInfo() const { return m_descriptions; }
     String name() const { return m_step.name; }
 
     /// The installed filters by the names that users see and steps store.
     static Set<String> listFilters(const QString& folder);
+    /// Whether both names find the same filter.
+    static bool isSameFilter(const String& name, const String& other);
 
 private:
     void open(const QString& folder, void* context);

@@ -78,15 +78,17 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
         Common::raiseUnlogged(failure + ". Its frames can't be found.");
     lastFrame = std::max(firstFrame, lastFrame);
 
+    const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
     if (!isNative && !timestampsOnly && !camera->exportConversion().empty()) {
         void* const context = reinterpret_cast<void*>(key);
         conversion = std::make_unique<ConversionSequence>(
             camera->exportConversion(), Application::directory(Application::ConversionFilters),
             boost::make_shared<GenericConversionFilterImpl>(context), context);
+        conversion->setRecordingStart(recording->start);
         conversion->outputDataType(camera->recordedDataType(false));
     }
 
-    names.emplace(request, *theApplication->recordingsManager()->activeRecordingInfo(), stream, lastFrame);
+    names.emplace(request, *recording, stream, lastFrame);
     if (!QDir().mkpath(names->folder()))
         Common::raiseUnlogged(failure + ". Export folder could not be created.");
     if (!filter->addInstance(names->output(), request.oneFramePerFile, instance))

@@ -70,11 +70,14 @@ ExportFilterWrapper::Handle openFilter(const QString& format, Operation operatio
 }
 
 std::unique_ptr<ConversionSequence> makeConversion(CameraKey camera,
-                                                   const Common::Conversion::Sequence& steps) {
+                                                   const Common::Conversion::Sequence& steps,
+                                                   Common::Timestamp recordingStart) {
     void* const context = reinterpret_cast<void*>(camera);
-    return std::make_unique<ConversionSequence>(steps, Application::directory(Application::ConversionFilters),
-                                                boost::make_shared<GenericConversionFilterImpl>(context),
-                                                context);
+    auto conversion = std::make_unique<ConversionSequence>(
+        steps, Application::directory(Application::ConversionFilters),
+        boost::make_shared<GenericConversionFilterImpl>(context), context);
+    conversion->setRecordingStart(recordingStart);
+    return conversion;
 }
 
 } // namespace
@@ -86,7 +89,7 @@ struct FileSink::Impl {
             filter = openFilter(settings.format, operation);
     }
 
-    void openOutputs(const CameraDescriptions& cameras);
+    void openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime);
     std::optional<std::string> closeOutputs();
 
     const Settings settings;
@@ -155,7 +158,7 @@ QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp sta
     m_impl->filter->resetOverwriteAnswers();
     m_impl->folder.create(startTime);
     try {
-        m_impl->openOutputs(cameras);
+        m_impl->openOutputs(cameras, startTime);
     } catch (...) {
         m_impl->closeOutputs();
         m_impl->folder.removeEmpty();
@@ -165,7 +168,7 @@ QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp sta
     return m_impl->folder.path();
 }
 
-void FileSink::Impl::openOutputs(const CameraDescriptions& cameras) {
+void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime) {
     const bool isNative = ExportFilterManager::isNativeFormat(settings.format);
     const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
     std::vector<Common::DataTypeHandle> dataTypes;
@@ -186,7 +189,7 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras) {
     for (const auto& [key, camera] : cameras) {
         const int number = int(streams.size());
         streams[key] = {number, camera.name, fileNames[number],
-                        appliesConversion ? makeConversion(key, camera.conversion) : nullptr};
+                        appliesConversion ? makeConversion(key, camera.conversion, startTime) : nullptr};
     }
 
     if (filter->wantsCameraData())

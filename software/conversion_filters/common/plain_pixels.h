@@ -77,22 +77,35 @@ inline std::optional<PlainPixels> plainPixels(const DataTypeHandle& type, unsign
     return isReadable ? pixels : std::nullopt;
 }
 
-/// The samples of a pixel of this colour, in memory order. Monochrome and Bayer pixels get its
-/// mean; a fourth byte isn't set.
+/// Whether the colour stands before the luma in 4:2:2.
+inline bool isChromaFirst(VideoFormat format) {
+    return format == VideoFormat::CbYCr422Bt601 || format == VideoFormat::CbYCr422Bt709 ||
+           format == VideoFormat::Uyv422;
+}
+
+/// The samples of a pixel of this colour, in memory order, without the fourth of some. Pixels
+/// without three colours get its mean.
 inline std::array<std::uint16_t, 3> colorSamples(const PlainPixels& pixels, Color color) {
     const unsigned mean = (color.red + color.green + color.blue) / 3;
     const auto sample = [&](unsigned value) {
-        return static_cast<std::uint16_t>(pixels.kind == PlainPixels::Rgb48 ? value * 257
-                                                                            : value << (pixels.depth - 8));
+        if (pixels.kind == PlainPixels::Rgb48)
+            return static_cast<std::uint16_t>(value * 257);
+        if (pixels.kind == PlainPixels::Rgb30)
+            return static_cast<std::uint16_t>(value << 2 | value >> 6);
+        return static_cast<std::uint16_t>(value << (pixels.depth - 8));
     };
     switch (pixels.format) {
     case VideoFormat::Rgb24:
     case VideoFormat::Rgb32:
     case VideoFormat::Rgb48:
+    case VideoFormat::Rgb30:
+    case VideoFormat::Argb:
         return {sample(color.red), sample(color.green), sample(color.blue)};
     case VideoFormat::Bgr24:
     case VideoFormat::Bgr32:
     case VideoFormat::Bgr48:
+    case VideoFormat::Bgr30:
+    case VideoFormat::Abgr:
         return {sample(color.blue), sample(color.green), sample(color.red)};
     default:
         return {sample(mean), sample(mean), sample(mean)};
@@ -105,11 +118,8 @@ inline std::vector<std::uint8_t> blackRow(const PlainPixels& pixels, std::size_t
     if (pixels.kind != PlainPixels::Yuv422)
         return row;
     // Without luma, but with chroma in the middle of its range.
-    const bool chromaFirst = pixels.format == VideoFormat::CbYCr422Bt601 ||
-                             pixels.format == VideoFormat::CbYCr422Bt709 ||
-                             pixels.format == VideoFormat::Uyv422;
     const std::uint16_t gray = static_cast<std::uint16_t>(1U << (pixels.depth - 1));
-    for (std::size_t i = chromaFirst ? 0 : 1; i < 2 * width; i += 2)
+    for (std::size_t i = isChromaFirst(pixels.format) ? 0 : 1; i < 2 * width; i += 2)
         std::memcpy(&row[i * pixels.sampleBytes], &gray, pixels.sampleBytes);
     return row;
 }

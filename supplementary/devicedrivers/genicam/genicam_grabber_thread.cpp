@@ -2,22 +2,23 @@
 
 #include "supplementary/devicedrivers/genicam/genicam_stream.h"
 
+#include <QThread>
+
 #include <chrono>
 #include <thread>
 
 GenicamGrabberThread::GenicamGrabberThread(std::shared_ptr<GenicamStream> stream)
-    : m_stream(std::move(stream)) {
-    setObjectName("GenICam Grabber Thread");
-}
+    : m_stream(std::move(stream)) {}
 
 GenicamGrabberThread::~GenicamGrabberThread() {
-    if (isRunning())
-        requestStop();
+    if (!m_running.valid())
+        return;
+    requestStop();
     wait();
 }
 
 bool GenicamGrabberThread::begin() {
-    start();
+    m_running = std::async(std::launch::async, [this] { run(); });
     try {
         const bool isReady = m_isReady.get_future().get();
         if (!isReady)
@@ -34,7 +35,13 @@ void GenicamGrabberThread::requestStop() {
     m_stream->stopStreaming();
 }
 
+void GenicamGrabberThread::wait() {
+    if (m_running.valid())
+        m_running.get();
+}
+
 void GenicamGrabberThread::run() {
+    QThread::currentThread()->setObjectName("GenICam Grabber Thread");
     try {
         const bool isReady = m_stream->start();
         m_isReady.set_value(isReady);

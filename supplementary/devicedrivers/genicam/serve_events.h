@@ -4,6 +4,7 @@
 #include <QEventLoop>
 #include <QThread>
 
+#include <atomic>
 #include <future>
 
 /// Does what takes its time in a thread of its own while the main thread goes on serving its events,
@@ -13,13 +14,19 @@ auto awaitServingEvents(Work work) {
     if (QThread::currentThread() != QCoreApplication::instance()->thread())
         return work();
     QEventLoop events;
+    std::atomic<bool> isDone = false;
     auto result = std::async(std::launch::async, [&] {
-        struct Waker {
+        struct End {
             QEventLoop& events;
-            ~Waker() { QMetaObject::invokeMethod(&events, &QEventLoop::quit, Qt::QueuedConnection); }
-        } const waker{events};
+            std::atomic<bool>& isDone;
+            ~End() {
+                isDone = true;
+                events.wakeUp();
+            }
+        } const end{events, isDone};
         return work();
     });
-    events.exec(QEventLoop::ExcludeUserInputEvents);
+    while (!isDone)
+        events.processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
     return result.get();
 }

@@ -31,8 +31,11 @@ FrameHandle frame(unsigned bitDepth, unsigned width, const std::vector<unsigned>
                          0);
 }
 
-std::vector<FrameHandle> set(const FrameHandle& frame) {
-    return std::vector<FrameHandle>(Nuc::frameCount, frame);
+Nuc::FrameSet set(const FrameHandle& frame, unsigned count = Nuc::frameCount) {
+    Nuc::FrameSet set;
+    for (unsigned i = 0; i < count; ++i)
+        set.add(frame);
+    return set;
 }
 
 std::string contents(const std::filesystem::path& path) {
@@ -61,7 +64,7 @@ protected:
     ~NucTest() override { std::filesystem::remove_all(folder); }
 
     void calibrate(const FrameHandle& dark, const FrameHandle& light) {
-        Nuc::calibrate(set(dark).data(), set(light).data(), true, true, gainPath, offsetPath);
+        Nuc::calibrate(set(dark), set(light), true, true, gainPath, offsetPath);
     }
     CalibrationFile<std::uint16_t> gains() const { return CalibrationFile<std::uint16_t>(gainPath); }
     CalibrationFile<std::int16_t> offsets() const { return CalibrationFile<std::int16_t>(offsetPath); }
@@ -98,7 +101,7 @@ TEST_F(NucTest, OffsetsAreOnATenBitScale) {
         SCOPED_TRACE(bitDepth);
         const FrameHandle dark = frame(bitDepth, 1, {10, 12}, VideoFormat::Monochrome, 3);
         // The light frames aren't looked at, and no gain file is made.
-        Nuc::calibrate(set(dark).data(), nullptr, false, true, gainPath, offsetPath);
+        Nuc::calibrate(set(dark), {}, false, true, gainPath, offsetPath);
         EXPECT_FALSE(std::filesystem::exists(gainPath));
         EXPECT_THAT(offsets().words, ElementsAre(word, -word));
         const Nuc::CalibrationHeader header = offsets().header;
@@ -155,32 +158,21 @@ TEST_F(NucTest, RefusesFramesThatDontBelongTogether) {
     const FrameHandle good = frame(8, 2, {1, 2, 3, 4}), wide = frame(8, 4, {1, 2, 3, 4}),
                       deep = frame(10, 2, {1, 2, 3, 4}), odd = frame(9, 2, {1, 2, 3, 4}),
                       bayer = frame(8, 2, {1, 2, 3, 4}, VideoFormat::BayerGrbg);
-    std::vector<FrameHandle> incomplete = set(good), mixed = set(good);
-    incomplete.back().reset();
-    mixed.back() = wide;
     const struct {
-        std::vector<FrameHandle> dark, light;
+        Nuc::FrameSet dark, light;
         const char* text;
     } cases[] = {
-        {incomplete, set(good), "Empty dark frame."},
-        {set(good), incomplete, "Empty light frame."},
-        {set(odd), set(good), "Dark frame video format \"Monochrome 9-bit 2x2\" not supported."},
-        {set(good), set(odd), "Light frame video format \"Monochrome 9-bit 2x2\" not supported."},
-        {mixed, set(good), "Dark frames have different widths."},
-        {set(good), mixed, "Dark and light frames have different widths."},
+        {set(good, 127), set(good), "Empty dark frame."},
+        {set(good), set(good, 127), "Empty light frame."},
+        {set(good), set(wide), "Dark and light frames have different widths."},
         {set(good), set(deep), "Dark and light frames have different bit depths."},
         {set(good), set(bayer), "Dark and light frames have different video formats."},
     };
-    for (const auto& [dark, light, text] : cases) {
-        EXPECT_EQ(
-            raisedText([&] { Nuc::calibrate(dark.data(), light.data(), true, true, gainPath, offsetPath); }),
-            text);
-    }
-    EXPECT_EQ(raisedText([&] { Nuc::calibrate(nullptr, nullptr, false, true, gainPath, offsetPath); }),
-              "Empty dark frame.");
-    EXPECT_EQ(
-        raisedText([&] { Nuc::calibrate(set(good).data(), nullptr, true, true, gainPath, offsetPath); }),
-        "Empty light frame.");
+    for (const auto& [dark, light, text] : cases)
+        EXPECT_EQ(raisedText([&] { Nuc::calibrate(dark, light, true, true, gainPath, offsetPath); }), text);
+    Nuc::FrameSet frames = set(good);
+    EXPECT_EQ(raisedText([&] { frames.add(wide); }), "The calibration's frames have different widths.");
+    EXPECT_EQ(raisedText([&] { frames.add(odd); }), "Video format \"Monochrome 9-bit 2x2\" not supported.");
     EXPECT_FALSE(std::filesystem::exists(folder));
 }
 

@@ -63,7 +63,22 @@ const char pixels[] =
     "[Pixel 3,4] [Pixel 4,4]\n";
 const char gains[] = " RGB Gain Red Balance Green Balance Blue Balance Mono Gain";
 
+std::string overlay(int largestOffset) {
+    const std::string offset = "Offset 0 (0.." + std::to_string(largestOffset) + ")\n";
+    return "Horizontal Left of [Left] [Center] [Right]; Center: Horizontal Offset\nHorizontal " + offset +
+           "Vertical Top of [Top] [Bottom] [Above] [Below]; Above: Vertical Offset; Below: Vertical Offset\n"
+           "Vertical " +
+           offset + "Font Courier New\nSize 14 (8..100)\nColor 255,255,255\nEdit Default Values 0\n";
+}
+
+std::string toneCurve(const std::string& prefix) {
+    return prefix + "Brightness 0 (-1..1)\n" + prefix + "Contrast 0 (-1..1)\n" + prefix +
+           "Gamma 1 (0.1..10) curved\n" + prefix + "Gain 1 (0..10) curved\n";
+}
+
 const std::pair<const char*, std::string> filters[] = {
+    {"graymap", toneCurve("")},
+    {"rgbmap", toneCurve("Red ") + toneCurve("Green ") + toneCurve("Blue ") + "Saturation 0 (-1..1)\n"},
     {"scale", "Horizontal Resolution 50\nVertical Resolution 50\nResolutions are Percentages on\n"},
     {"rotate", "Rotation 90 of [90] [180] [270]\nDirection Clockwise of [Clockwise] [Counter-clockwise]\n"},
     {"roi", "X-Offset 0 (0..)\nY-Offset 0 (0..)\nWidth 0 (0..)\nHeight 0 (0..)\nCenter off\nCrop on\n"},
@@ -80,6 +95,10 @@ const std::pair<const char*, std::string> filters[] = {
          "; RGB: Mono Gain; Red:" + gains +
          "\nRed Balance 1 (1..10) curved\nGreen Balance 1 (1..10) curved\nBlue Balance 1 (1..10) curved\n"
          "RGB Gain 1 (1..10) curved\nMono Gain 1 (1..10) curved\n"},
+    {"captionoverlay", "Text \n" + overlay(15360)},
+    {"tsoverlay", "Format Local of [Local] [UTC] [Julian] [UTC Day-of-Year] [Elapsed (HH::MM::SS)] "
+                  "[Elapsed (Seconds)]\nPrecision 3 (0..6)\n" +
+                      overlay(4096)},
     {"yuvcvt", "Format Auto of [Auto] [YCbCr 4:2:2 [BT.601]] [CbYCr 4:2:2 [BT.601]] [YCbCr 4:2:2 [BT.709]] "
                "[CbYCr 4:2:2 [BT.709]] [YUV 4:2:2] [UYV 4:2:2]\nConvert To 48-bit RGB off\n"
                "Preserve Original Pixel Values off\n"},

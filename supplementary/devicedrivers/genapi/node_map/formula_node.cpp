@@ -33,21 +33,24 @@ Number FormulaNode::evaluate(const Property& property, const std::string& name, 
 }
 
 std::optional<Number> FormulaNode::valueOf(const std::string& name) const {
-    for (const Property& each : description().properties) {
-        if (each.element == Element::Constant && each.attribute == name)
-            return parsed(each.text);
-        if (each.element != Element::pVariable || !name.starts_with(each.attribute))
-            continue;
-        const NodeFamily::Visit variable = node(each.text);
-        if (name.size() > each.attribute.size() && name[each.attribute.size()] == '.')
-            return variable->aspect(name.substr(each.attribute.size() + 1));
-        if (name.size() == each.attribute.size()) {
-            // "X.Max" may also be the variable's whole name.
-            const std::size_t dot = name.find('.');
-            return dot == std::string::npos ? variable->value() : variable->aspect(name.substr(dot + 1));
-        }
-    }
-    return {};
+    const std::vector<Property>& properties = description().properties;
+    const auto named = [&](Element element, const std::string& name) {
+        return std::find_if(properties.begin(), properties.end(), [&](const Property& each) {
+            return each.element == element && each.attribute == name;
+        });
+    };
+    if (const auto constant = named(Element::Constant, name); constant != properties.end())
+        return parsed(constant->text);
+
+    // "X.Max" is the largest value of the variable X, which may also be listed by that whole name.
+    const std::size_t dot = name.find('.');
+    auto variable = named(Element::pVariable, name);
+    if (variable == properties.end())
+        variable = named(Element::pVariable, name.substr(0, dot));
+    if (variable == properties.end())
+        return {};
+    const NodeFamily::Visit other = node(variable->text);
+    return dot == std::string::npos ? other->value() : other->aspect(name.substr(dot + 1));
 }
 
 EAccessMode ConverterNode::accessBehind(Locks locks) const {

@@ -32,7 +32,7 @@ NodeFamily::Call::Call(const Node& node) : Call(node.family()) {
 
 NodeFamily::Visit::Visit(Node& node, std::size_t work) : m_node(&node) {
     constexpr int deepest = 100;
-    constexpr std::size_t mostWork = 10'000'000;
+    constexpr std::size_t mostWork = 2'000'000;
     NodeFamily& family = node.family();
     family.m_work += 1 + work + node.description().properties.size();
     if (family.m_depth >= deepest || family.m_work > mostWork)

@@ -26,10 +26,13 @@ public:
     /// Null: there is none.
     Node* find(std::string_view name) const;
     const std::vector<std::unique_ptr<Node>>& nodes() const { return m_nodes; }
+    const std::vector<RegisterNode*>& registers() const { return m_registers; }
+    /// Tells what was before what.
+    std::uint64_t nextMoment() { return ++m_moment; }
 
     /// All that depends on a node's value forgets what it knows.
     void changed(const Node& node);
-    /// So does what lies in the same bytes of the camera.
+    /// So does what lies in the bytes of the camera that this node writes.
     void written(const RegisterNode& by);
     /// All that a node's value depends on is read anew.
     void forget(const Node& node);
@@ -78,6 +81,7 @@ private:
     std::mutex m_mutex;
     int m_depth = 0;
     std::size_t m_work = 0;
+    std::uint64_t m_moment = 0;
     std::vector<Links> m_links; ///< made when first needed
 };
 

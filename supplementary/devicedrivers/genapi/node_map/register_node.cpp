@@ -4,7 +4,6 @@
 #include "supplementary/devicedrivers/genapi/node_map/port_node.h"
 
 #include <algorithm>
-#include <bit>
 #include <cfloat>
 #include <cstring>
 
@@ -44,7 +43,7 @@ void RegisterNode::Set(const void* bytes, std::size_t length) {
 void RegisterNode::forgetIfShared(const RegisterNode& written) {
     if (m_isKnown && m_port == written.m_port && m_address < written.m_address + written.m_bytes.size() &&
         written.m_address < m_address + m_bytes.size())
-        m_isKnown = false;
+        forget();
 }
 
 EAccessMode RegisterNode::accessBehind(Locks locks) const {
@@ -96,25 +95,48 @@ const std::vector<std::uint8_t>& RegisterNode::bytes() const {
     const PortNode& port = this->port();
     const std::uint64_t address = this->address();
     const std::size_t length = this->length();
-    if (!m_isKnown || m_port != &port || m_address != address || m_bytes.size() != length) {
-        m_isKnown = false;
-        m_port = &port;
-        m_address = address;
-        m_bytes.resize(length);
+    if (m_isKnown && liesAt(port, address, length))
+        return m_bytes;
+
+    m_isKnown = false;
+    m_port = &port;
+    m_address = address;
+    m_bytes.resize(length);
+    const bool isCachable = textOf(Element::Cachable) != "NoCache";
+    // Cameras answer many questions with the bits of one register.
+    const std::vector<RegisterNode*>& registers = family().registers();
+    const auto twin = std::find_if(registers.begin(), registers.end(), [&](const RegisterNode* other) {
+        return other->m_isKnown && other->m_readAt > m_forgottenAt && other->liesAt(port, address, length);
+    });
+    if (isCachable && twin != registers.end()) {
+        m_bytes = (*twin)->m_bytes;
+        m_readAt = (*twin)->m_readAt;
+    } else {
         openPort(port).read(m_bytes.data(), address, length);
-        m_isKnown = textOf(Element::Cachable) != "NoCache";
+        m_readAt = family().nextMoment();
     }
+    m_isKnown = isCachable;
     return m_bytes;
 }
 
-void RegisterNode::store(std::vector<std::uint8_t> bytes) {
+bool RegisterNode::liesAt(const PortNode& port, std::uint64_t address, std::size_t length) const {
+    return m_port == &port && m_address == address && m_bytes.size() == length;
+}
+
+void RegisterNode::forget() {
     m_isKnown = false;
+    m_forgottenAt = family().nextMoment();
+}
+
+void RegisterNode::store(std::vector<std::uint8_t> bytes) {
+    forget();
     m_port = &port();
     m_address = address();
     m_bytes = std::move(bytes);
-    openPort(*m_port).write(m_bytes.data(), m_address, m_bytes.size());
-    // What is written isn't taken for known: cameras round it.
+    // Before writing, since a camera may have done it and not answer. What was written isn't taken
+    // for known afterwards: cameras round it.
     family().written(*this);
+    openPort(*m_port).write(m_bytes.data(), m_address, m_bytes.size());
 }
 
 IntegerRegister::Bits IntegerRegister::bits() const {
@@ -180,43 +202,37 @@ Number IntegerRegister::maximum() const {
     return std::int64_t(std::min<std::uint64_t>(most, std::numeric_limits<std::int64_t>::max()));
 }
 
+bool FloatRegister::isDouble() const {
+    return length(4, 8) != sizeof(float) && length(sizeof(double), sizeof(double));
+}
+
 Number FloatRegister::value() const {
-    std::vector<std::uint8_t> bytes = this->bytes();
-    if (isBigEndian())
-        std::reverse(bytes.begin(), bytes.end());
-    if (bytes.size() == sizeof(float)) {
-        float value;
+    const auto as = [this](auto value) {
+        std::vector<std::uint8_t> bytes = this->bytes();
+        if (isBigEndian())
+            std::reverse(bytes.begin(), bytes.end());
         std::memcpy(&value, bytes.data(), sizeof value);
         return double(value);
-    }
-    double value;
-    if (bytes.size() != sizeof value)
-        throw LogicalErrorException(sentence("can't be used: a number of " + std::to_string(bytes.size()) +
-                                             " bytes isn't possible."));
-    std::memcpy(&value, bytes.data(), sizeof value);
-    return value;
+    };
+    return isDouble() ? as(double()) : as(float());
 }
 
 void FloatRegister::assign(Number number) {
-    std::vector<std::uint8_t> bytes(length(4, 8));
-    const double value = number.real();
-    const float shorter = float(value);
-    if (bytes.size() == sizeof shorter)
-        std::memcpy(bytes.data(), &shorter, sizeof shorter);
-    else if (bytes.size() == sizeof value)
+    const auto storeAs = [this](auto value) {
+        std::vector<std::uint8_t> bytes(sizeof value);
         std::memcpy(bytes.data(), &value, sizeof value);
-    else
-        length(8, 8);
-    if (isBigEndian())
-        std::reverse(bytes.begin(), bytes.end());
-    store(std::move(bytes));
+        if (isBigEndian())
+            std::reverse(bytes.begin(), bytes.end());
+        store(std::move(bytes));
+    };
+    isDouble() ? storeAs(number.real()) : storeAs(float(number.real()));
 }
 
 Number FloatRegister::minimum() const {
-    return length() == sizeof(float) ? -double(FLT_MAX) : -DBL_MAX;
+    return isDouble() ? -DBL_MAX : -double(FLT_MAX);
 }
 Number FloatRegister::maximum() const {
-    return length() == sizeof(float) ? double(FLT_MAX) : DBL_MAX;
+    return isDouble() ? DBL_MAX : double(FLT_MAX);
 }
 
 std::string StringRegister::text() const {

@@ -18,7 +18,7 @@ public:
     void Get(void* bytes, std::size_t length) const override;
     void Set(const void* bytes, std::size_t length) override;
 
-    void forget() override { m_isKnown = false; }
+    void forget() override;
     /// What lies, in part, where the other one has just written.
     void forgetIfShared(const RegisterNode& written);
 
@@ -36,11 +36,15 @@ private:
     const PortNode& port() const;
     Port& openPort(const PortNode& port) const;
 
-    // The place of the bytes known, for it may depend on other features.
+    bool liesAt(const PortNode& port, std::uint64_t address, std::size_t length) const;
+
+    // The bytes read last, with their place, for it may depend on other features.
     mutable const PortNode* m_port = nullptr;
     mutable std::uint64_t m_address = 0;
     mutable std::vector<std::uint8_t> m_bytes;
     mutable bool m_isKnown = false;
+    mutable std::uint64_t m_readAt = 0;
+    std::uint64_t m_forgottenAt = 0;
 };
 
 /// A whole number in some or all bits of its register.
@@ -70,6 +74,9 @@ public:
     void assign(Number value) override;
     Number minimum() const override;
     Number maximum() const override;
+
+private:
+    bool isDouble() const;
 };
 
 class StringRegister : public RegisterNode {

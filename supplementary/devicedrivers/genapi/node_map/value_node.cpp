@@ -34,11 +34,10 @@ EAccessMode ValueNode::accessBehind(Locks locks) const {
 
 Number ValueNode::value() const {
     const Property* const source = this->source();
-    if (const auto written = m_written.find(source); written != m_written.end())
-        return written->second;
-    if (!source)
+    const auto written = m_written.find(source);
+    if (written == m_written.end() && !source)
         throw LogicalErrorException(sentence("has no value."));
-    const Number value = numberOf(*source);
+    const Number value = written == m_written.end() ? numberOf(*source) : written->second;
     return isWhole() ? Number(value.whole()) : Number(value.real());
 }
 

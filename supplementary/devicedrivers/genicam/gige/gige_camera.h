@@ -1,11 +1,11 @@
 #pragma once
 
 #include "common/data/video_data_type.h"
-#include "supplementary/devicedrivers/genicam/gige/gige_control.h"
-#include "supplementary/devicedrivers/genicam/gige/gige_port.h"
 #include "supplementary/devicedrivers/genicam/genicam_camera.h"
 #include "supplementary/devicedrivers/genicam/genicam_grabber_thread.h"
 #include "supplementary/devicedrivers/genicam/genicam_stream.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_control.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_port.h"
 
 #include <memory>
 

@@ -12,12 +12,7 @@
 
 using std::chrono::milliseconds;
 
-GigeCameraManager::GigeCameraManager(CameraServices& services)
-    : GigeCameraManager(services, std::make_shared<GigeStream, std::shared_ptr<GenApi::Port>,
-                                                   const GigeConnection&, CameraServices&>) {}
-
-GigeCameraManager::GigeCameraManager(CameraServices& services, MakeStream makeStream)
-    : GenicamCameraManager(services), m_makeStream(std::move(makeStream)) {}
+GigeCameraManager::GigeCameraManager(CameraServices& services) : GenicamCameraManager(services) {}
 
 GigeCameraManager::~GigeCameraManager() {
     release();
@@ -93,9 +88,10 @@ GenicamCameraHandle GigeCameraManager::connectCamera(const QString& identifier, 
         m_toldFailure.clear();
     } catch (const GenICam_3_1::RuntimeException& problem) {
         services().logVerbose(QString("VRQ: ") + problem.what());
-        tellFailure("Failed to connect to camera",
-                    "The camera cannot be connected. Ensure that someone else is not connected to the camera, "
-                    "or try forcing the camera IP address to be on the same subnet as your network");
+        tellFailure(
+            "Failed to connect to camera",
+            "The camera cannot be connected. Ensure that someone else is not connected to the camera, "
+            "or try forcing the camera IP address to be on the same subnet as your network");
     } catch (const std::exception& problem) {
         tellFailure("Failed to communicate with camera.", problem.what());
     }
@@ -132,8 +128,9 @@ std::shared_ptr<GigeCamera> GigeCameraManager::makeCamera(const gige_device_info
         control->start();
         return CameraDescription::loadGige(m_port, services());
     });
-    auto camera = std::make_shared<GigeCamera>(m_port, std::move(control), std::move(nodes),
-                                               m_makeStream(m_port, device.connection, services()));
+    auto camera =
+        std::make_shared<GigeCamera>(m_port, std::move(control), std::move(nodes),
+                                     std::make_shared<GigeStream>(m_port, device.connection, services()));
     // Whoever had it last may have vanished without a word.
     camera->endAcquisition();
     return camera;

@@ -5,7 +5,6 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_port.h"
 
 #include <atomic>
-#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -19,12 +18,7 @@ class GigeCameraManager : public GenicamCameraManager {
     Q_OBJECT
 
 public:
-    /// Receives a camera's pictures.
-    using MakeStream = std::function<std::shared_ptr<GenicamStream>(
-        std::shared_ptr<GenApi::Port>, const GigeConnection&, CameraServices&)>;
-
     explicit GigeCameraManager(CameraServices& services);
-    GigeCameraManager(CameraServices& services, MakeStream makeStream);
     ~GigeCameraManager() override;
 
     /// Those that can't be reached with their present address come last.
@@ -86,8 +80,6 @@ private:
     void reportSettings(bool renewWidget);
     void storeForcedAddress(bool isOn, const QString& address, const QString& subnet);
     bool isMulticastAllowed(const QHostAddress& address, int port) const;
-
-    const MakeStream m_makeStream;
 
     // The main thread's own.
     QString m_identifier;

@@ -3,6 +3,8 @@
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
 
+#include <QThread>
+
 #include <algorithm>
 #include <iterator>
 
@@ -26,9 +28,7 @@ const AccessMode& accessMode(std::uint32_t number) {
 } // namespace
 
 GigeControl::GigeControl(std::shared_ptr<GigePort> port, std::uint32_t accessMode, CameraServices& services)
-    : m_port(std::move(port)), m_accessMode(accessMode), m_services(services) {
-    setObjectName("GigeCameraControlThread");
-}
+    : m_port(std::move(port)), m_accessMode(accessMode), m_services(services) {}
 
 GigeControl::~GigeControl() {
     {
@@ -36,7 +36,8 @@ GigeControl::~GigeControl() {
         m_isEnding = true;
         m_changed.notify_all();
     }
-    wait();
+    if (m_thread.joinable())
+        m_thread.join();
     // A camera that is gone forgets us by itself.
     if (m_port->silence() != Clock::duration::zero())
         return;
@@ -55,6 +56,10 @@ void GigeControl::acquire() {
     }
 }
 
+void GigeControl::start() {
+    m_thread = std::thread([this] { run(); });
+}
+
 void GigeControl::setHeartbeat(std::chrono::milliseconds interval) {
     // None was set: the usual one stays.
     if (interval.count() <= 0)
@@ -69,6 +74,7 @@ bool GigeControl::isReadOnly() const {
 }
 
 void GigeControl::run() {
+    QThread::currentThread()->setObjectName("GigeCameraControlThread");
     std::unique_lock lock(m_mutex);
     while (!m_isEnding) {
         lock.unlock();
@@ -87,7 +93,7 @@ void GigeControl::run() {
 bool GigeControl::beat() {
     constexpr std::chrono::seconds longestSilence{5};
     constexpr std::uint32_t privileges = 7;
-    // Before the camera is asked: it may begin meanwhile.
+    // It may begin while the camera is asked: then the next heartbeat tells.
     const bool isStreaming = m_isStreaming;
     try {
         std::uint32_t held = 0;
@@ -98,8 +104,8 @@ bool GigeControl::beat() {
         }
         if (isReadOnly())
             return true;
-        if (held == 0 && isStreaming)
-            return false;
+        if (held == 0 && m_isStreaming)
+            return !isStreaming;
         updateAccessMode(held);
         extendCameraTimeout();
     } catch (const NoAnswerException&) {
@@ -110,7 +116,8 @@ bool GigeControl::beat() {
 
 void GigeControl::updateAccessMode(std::uint32_t held) {
     const AccessMode& mode = accessMode(m_accessMode);
-    if (held == mode.privilege && m_isAcquired)
+    // Another program may hold the same.
+    if (held == mode.privilege && m_isAcquired == true)
         return;
     bool isAcquired = true;
     try {
@@ -118,8 +125,9 @@ void GigeControl::updateAccessMode(std::uint32_t held) {
     } catch (const RefusedException&) {
         isAcquired = false;
     }
-    if (isAcquired != m_isAcquired) {
-        const QString title = isAcquired ? "Successfully acquired %1 access." : "Not able to acquire %1 access.";
+    if (isAcquired != m_isAcquired.value_or(true)) {
+        const QString title =
+            isAcquired ? "Successfully acquired %1 access." : "Not able to acquire %1 access.";
         m_services.logToHost(isAcquired ? CameraServices::Information : CameraServices::Warning,
                              title.arg(mode.name),
                              isAcquired ? "Indicated access mode has been acquired"

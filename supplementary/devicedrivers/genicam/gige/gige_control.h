@@ -3,18 +3,20 @@
 #include "supplementary/devicedrivers/genicam/camera_services.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_port.h"
 
-#include <QThread>
+#include <QObject>
 
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <thread>
 
 /// Keeps the control of one camera. At each heartbeat, a thread of its own asks the camera who controls
 /// it: that keeps the camera from forgetting us, takes back what another program has let go of, and
 /// shows when the camera is lost.
-class GigeControl : public QThread {
+class GigeControl : public QObject {
     Q_OBJECT
 
 public:
@@ -26,6 +28,8 @@ public:
     /// Without control the camera may still show its description: a refusal is told with the next
     /// heartbeat. Raises `NoAnswerException`.
     void acquire();
+    /// The heartbeats begin.
+    void start();
     void setHeartbeat(std::chrono::milliseconds interval);
     /// A camera that sends pictures is lost, too, when it forgets us: it has stopped.
     void setStreaming(bool isStreaming) { m_isStreaming = isStreaming; }
@@ -36,12 +40,10 @@ signals:
     /// The camera is lost: its port is closed, and this thread ends.
     void sigStartReconnect();
 
-protected:
-    void run() override;
-
 private:
     using Clock = std::chrono::steady_clock;
 
+    void run();
     /// False: the camera is lost.
     bool beat();
     void updateAccessMode(std::uint32_t held);
@@ -51,12 +53,14 @@ private:
     const std::uint32_t m_accessMode;
     CameraServices& m_services;
     std::atomic<bool> m_isStreaming = false;
-    /// The thread's own, as it was told last.
-    bool m_isAcquired = true;
+    /// The thread's own: what the camera said last.
+    std::optional<bool> m_isAcquired;
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
     // Guarded by `m_mutex`.
     std::chrono::milliseconds m_interval{1000};
     bool m_isEnding = false;
+
+    std::thread m_thread;
 };

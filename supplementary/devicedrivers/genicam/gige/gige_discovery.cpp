@@ -24,7 +24,8 @@ constexpr milliseconds longestSilence{100};
 bool isUsable(const QNetworkInterface& interface) {
     const auto flags = interface.flags();
     return interface.isValid() && flags.testFlag(QNetworkInterface::IsRunning) &&
-           !flags.testFlag(QNetworkInterface::IsLoopBack) && !flags.testFlag(QNetworkInterface::IsPointToPoint);
+           !flags.testFlag(QNetworkInterface::IsLoopBack) &&
+           !flags.testFlag(QNetworkInterface::IsPointToPoint);
 }
 
 /// One network interface, and who is heard there.

@@ -100,8 +100,8 @@ void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QH
         for (;;) {
             Devices found = GigeDiscovery::findCameras();
             const auto camera = found.find(device.key);
-            const bool isBack = camera != found.end() && (address.toIPv4Address() == 0 ||
-                                                          camera->second.connection.camera == address);
+            const bool isBack = camera != found.end() &&
+                                (address.toIPv4Address() == 0 || camera->second.connection.camera == address);
             if (isBack || std::chrono::steady_clock::now() > end)
                 return found;
             std::this_thread::sleep_for(pause);

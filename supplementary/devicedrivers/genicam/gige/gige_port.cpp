@@ -21,8 +21,7 @@ constexpr std::uint64_t largestPiece = 256;
 /// The words in which some bytes lie.
 struct Words {
     Words(std::uint64_t address, std::size_t length)
-        : begin(address / wordSize * wordSize),
-          end((address + length + wordSize - 1) / wordSize * wordSize) {
+        : begin(address / wordSize * wordSize), end((address + length + wordSize - 1) / wordSize * wordSize) {
         constexpr std::uint64_t memoryEnd = std::uint64_t(std::numeric_limits<std::uint32_t>::max()) + 1;
         if (address > memoryEnd || length > memoryEnd - address)
             throw RefusedException("The camera has no memory at this address.");
@@ -46,9 +45,9 @@ QByteArray field(std::uint64_t number) {
 
 std::string refusal(std::uint16_t status) {
     constexpr std::uint16_t accessDenied = 0x8006;
-    return status == accessDenied ? "The camera refuses this: another program controls it."
-                                  : "The camera refuses this (status " +
-                                        QByteArray::number(status, 16).toStdString() + ").";
+    return status == accessDenied
+               ? "The camera refuses this: another program controls it."
+               : "The camera refuses this (status " + QByteArray::number(status, 16).toStdString() + ").";
 }
 
 } // namespace
@@ -68,8 +67,7 @@ void GigePort::read(void* bytes, std::uint64_t address, std::size_t length) {
     try {
         words.forEachPiece([&](std::uint32_t at, int size) {
             // The answer repeats the address.
-            found += ask(Gvcp::ReadMemory, field(at) + field(size), wordSize + size)
-                         .mid(wordSize, size);
+            found += ask(Gvcp::ReadMemory, field(at) + field(size), wordSize + size).mid(wordSize, size);
         });
     } catch (const std::exception&) {
         logVerbose("Failed to connect to camera", "Address: " + QString::number(address, 16));

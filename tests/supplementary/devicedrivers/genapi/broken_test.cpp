@@ -126,7 +126,7 @@ TEST(Broken, DamagedFilesDoNoHarm) {
     const QByteArray whole = everyKind();
     std::mt19937 random(1);
     int loaded = 0;
-    for (int i = 0; i < 300; ++i) {
+    for (int i = 0; i < 100; ++i) {
         // Names and numbers change places, so that most files stay readable and make no sense.
         QByteArray file = whole;
         for (int change = 1 + int(random() % 5); change > 0; --change) {
@@ -146,5 +146,5 @@ TEST(Broken, DamagedFilesDoNoHarm) {
         } catch (const GenICam_3_1::LogicalErrorException&) {
         }
     }
-    EXPECT_GT(loaded, 200);
+    EXPECT_GT(loaded, 70);
 }

@@ -18,6 +18,7 @@ TEST_F(EveryKind, FeaturesStandInTheCamerasMemory) {
     port->set(0x248, -0.125);
 
     EXPECT_EQ(integer("Width"), 640);
+    EXPECT_EQ(integer("WidthSteps"), 39) << "calculated with the limits of another feature";
     EXPECT_EQ(integer("Height"), 480);
     EXPECT_EQ(integer("BinningHorizontal"), 2);
     EXPECT_EQ(feature<IEnumeration>("PixelFormat")->GetIntValue(), 0x01100005);
@@ -172,6 +173,12 @@ TEST_F(EveryKind, KnownValuesAreReadOnce) {
     map.GetNode("Width")->InvalidateNode();
     EXPECT_EQ(readsOf(height), 0) << "another feature";
     EXPECT_EQ(readsOf([this] { integer("Streaming"), integer("Streaming"); }), 2) << "the camera changes it";
+
+    EXPECT_EQ(readsOf([this] { integer("BlackLevel"), integer("IsColour"), integer("ReverseXReg"); }), 1)
+        << "three features in one register";
+    map.GetNode("IsColour")->InvalidateNode();
+    EXPECT_EQ(readsOf([this] { integer("BlackLevel"); }), 0);
+    EXPECT_EQ(readsOf([this] { integer("IsColour"); }), 1) << "what the others know is older";
 
     // A camera that only has even heights.
     feature<IInteger>("Height")->SetValue(101);

@@ -3,6 +3,7 @@
 #include "tests/supplementary/devicedrivers/genapi/zip.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_peer_description.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/packet_sender.h"
 
 #include <QDataStream>
 #include <QtEndian>
@@ -11,6 +12,8 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
+#include <memory>
 #include <system_error>
 #include <utility>
 
@@ -34,7 +37,12 @@ enum Command : std::uint16_t {
     WriteMemory = 0x0086,
     PendingAnswer = 0x0089,
 };
-enum Status : std::uint16_t { Done = 0, NotImplemented = 0x8001, InvalidAddress = 0x8003, AccessDenied = 0x8006 };
+enum Status : std::uint16_t {
+    Done = 0,
+    NotImplemented = 0x8001,
+    InvalidAddress = 0x8003,
+    AccessDenied = 0x8006
+};
 enum Bootstrap : std::uint32_t {
     Version = 0x0000,
     Mac = 0x000A,
@@ -48,6 +56,9 @@ enum Bootstrap : std::uint32_t {
     HeartbeatTimeout = 0x0938,
     Privilege = 0x0A00,
     StreamPort = 0x0D00,
+    StreamPacketSize = 0x0D04,
+    StreamDestination = 0x0D18,
+    StreamSourcePort = 0x0D1C,
     Manifest = 0x9000,
     OtherUrl = 0x9800,
 };
@@ -124,6 +135,7 @@ CameraPeer::CameraPeer(const Setup& setup) : m_setup(setup), m_memory(memorySize
 CameraPeer::~CameraPeer() {
     m_isEnding = true;
     m_thread.join();
+    stopStream();
     close(m_broadcasts);
     close(m_socket);
     if (!m_address.isLoopback())
@@ -171,8 +183,7 @@ void CameraPeer::end(std::uint32_t privilege) {
     m_controller = {};
     store(Privilege, privilege);
     store(StreamPort, 0);
-    if (std::exchange(m_isAcquiring, false))
-        onAcquisition(false);
+    m_isAcquiring = false;
 }
 
 void CameraPeer::forgetSilentController() {
@@ -209,6 +220,7 @@ void CameraPeer::serve() {
             if (socket.revents & POLLIN)
                 hear(socket.fd);
         forgetSilentController();
+        tellAcquisition();
     }
 }
 
@@ -273,8 +285,9 @@ std::uint16_t CameraPeer::checkAccess(std::uint16_t command, std::uint32_t addre
 QByteArray CameraPeer::execute(std::uint16_t command, const QByteArray& payload, const Caller& caller,
                                std::uint16_t& status) {
     const auto field = [&payload](int index) {
-        return payload.size() >= 4 * index + 4 ? qFromBigEndian<std::uint32_t>(payload.constData() + 4 * index)
-                                               : 0;
+        return payload.size() >= 4 * index + 4
+                   ? qFromBigEndian<std::uint32_t>(payload.constData() + 4 * index)
+                   : 0;
     };
     const std::uint32_t address = field(0);
     switch (command) {
@@ -305,10 +318,6 @@ QByteArray CameraPeer::execute(std::uint16_t command, const QByteArray& payload,
 }
 
 void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
-    const auto setAcquiring = [this](bool isAcquiring) {
-        if (std::exchange(m_isAcquiring, isAcquiring) != isAcquiring)
-            onAcquisition(isAcquiring);
-    };
     switch (address) {
     case Privilege:
         if (number(Privilege) == 0)
@@ -317,12 +326,12 @@ void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
         m_lastCommand = std::chrono::steady_clock::now();
         break;
     case AcquisitionStart:
-        setAcquiring(true);
+        m_isAcquiring = true;
         break;
     case AcquisitionStop:
         store(AcquisitionStop, 0);
         store(AcquisitionStart, 0);
-        setAcquiring(false);
+        m_isAcquiring = false;
         break;
     case UserSetLoad:
         store(UserSetLoad, 0);
@@ -335,4 +344,41 @@ void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
     default:
         break;
     }
+}
+
+// Its images
+
+void CameraPeer::tellAcquisition() {
+    std::unique_lock lock(m_mutex);
+    const bool isAcquiring = m_isAcquiring;
+    lock.unlock();
+    if (std::exchange(m_isAcquisitionTold, isAcquiring) != isAcquiring)
+        onAcquisition(isAcquiring);
+}
+
+void CameraPeer::startStream() {
+    constexpr int headers = 36;
+    const std::uint32_t size = get(Width) * get(Height) * (get(PixelFormat) >> 16 & 0xff) / 8;
+    StreamBlock block;
+    block.image = QByteArray(int(size), Qt::Uninitialized);
+    for (std::uint32_t at = 0; at < size; ++at)
+        block.image[at] = char(at);
+    block.payload = int(get(StreamPacketSize) & 0xffff) - headers;
+    const auto port = std::uint16_t(get(StreamPort));
+    if (port == 0 || block.payload <= 0)
+        return;
+    // Made here, in the cameras' network.
+    const auto sender = std::make_shared<PacketSender>(m_address, QHostAddress(get(StreamDestination)), port);
+    set(StreamSourcePort, sender->port());
+    m_isStreamEnding = false;
+    m_stream = std::thread([this, sender, block] {
+        sender->stream(block, m_setup.gigabitsPerSecond, std::numeric_limits<std::uint64_t>::max(),
+                       m_isStreamEnding);
+    });
+}
+
+void CameraPeer::stopStream() {
+    m_isStreamEnding = true;
+    if (m_stream.joinable())
+        m_stream.join();
 }

@@ -14,7 +14,8 @@
 
 /// A GigE Vision camera of our own, at the cameras' end of the `CameraNetwork`, or on loopback. It can
 /// do what real ones do and simulated ones don't: forget who controls it, refuse, be late, take another
-/// address, keep user sets. Its features stand in camera_peer_description.h.
+/// address, keep user sets. Once started it sends the same image again and again: each byte is its
+/// place's lowest one. Its features stand in camera_peer_description.h.
 class CameraPeer {
 public:
     struct Setup {
@@ -26,6 +27,8 @@ public:
         bool isZipped = false;
         /// Its description is found through its list of descriptions alone.
         bool hasManifest = false;
+        /// Its images follow each other without a pause.
+        double gigabitsPerSecond = 0.02;
     };
     enum Address : std::uint32_t {
         CurrentAddress = 0x0024,
@@ -63,8 +66,10 @@ public:
     std::atomic<bool> announcesDelay = false;
     std::atomic<bool> isSilent = false;
 
-    /// The acquisition has started or ended. In the camera's own thread.
-    std::function<void(bool isStarted)> onAcquisition = [](bool) {};
+    /// It starts or stops to send. In its own thread; instead of what it does otherwise.
+    std::function<void(bool isStarted)> onAcquisition = [this](bool isStarted) {
+        isStarted ? startStream() : stopStream();
+    };
 
 private:
     struct Caller {
@@ -82,6 +87,9 @@ private:
     void takeEffect(std::uint32_t address, const Caller& caller);
     void forgetSilentController();
     void end(std::uint32_t privilege);
+    void tellAcquisition();
+    void startStream();
+    void stopStream();
     void takeAddress(const QHostAddress& address);
     std::uint32_t number(std::uint32_t address) const;
     void store(std::uint32_t address, std::uint32_t value);
@@ -100,6 +108,10 @@ private:
     std::chrono::steady_clock::time_point m_lastCommand;
     bool m_isAcquiring = false;
 
+    // The camera's own thread's
+    bool m_isAcquisitionTold = false;
+    std::atomic<bool> m_isStreamEnding = false;
+    std::thread m_stream;
     std::atomic<bool> m_isEnding = false;
     std::thread m_thread;
 };

@@ -3,6 +3,7 @@
 #include "supplementary/devicedrivers/genicam/genicam_stream.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_camera_manager.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
+#include "tests/print_qt.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_peer.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/simulated_camera.h"
@@ -11,6 +12,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QApplication>
 #include <QDir>
 #include <QMessageBox>
 #include <QStandardPaths>
@@ -21,50 +23,27 @@ using namespace testing;
 
 namespace {
 
-/// Tells the camera a port, and receives nothing.
-class SilentStream : public GenicamStream {
-public:
-    explicit SilentStream(std::shared_ptr<GenApi::Port> port) : m_port(std::move(port)) {}
-
-    bool start() override { return isReceiving = true; }
-    bool stop() override { return !(isReceiving = false); }
-    bool processPackets() override { return false; }
-    bool startStreaming() override {
-        // Whoever sends now is heard.
-        EXPECT_TRUE(isReceiving);
-        GigeRegister::write(*m_port, GigeRegister::StreamPort, 5000);
-        return true;
-    }
-    bool stopStreaming() override {
-        requestStop();
-        GigeRegister::write(*m_port, GigeRegister::StreamPort, 0);
-        return true;
-    }
-    void abort() override { requestStop(); }
-
-    std::atomic<bool> isReceiving = false;
-
-private:
-    const std::shared_ptr<GenApi::Port> m_port;
-};
-
 struct Device {
     TestServices services;
-    GigeCameraManager manager{services, [](auto port, const GigeConnection&, CameraServices&) {
-                                  return std::make_shared<SilentStream>(port);
-                              }};
+    GigeCameraManager manager{services};
     int losses = 0;
 
     Device() {
         QObject::connect(&manager, &GenicamCameraManager::sigCameraDisconnected, [this] { ++losses; });
     }
     std::uint32_t read(GigeRegister::Address address) {
-        const GenicamCameraHandle camera = manager.currentCamera();
         GenicamCameraManager::Description description;
         manager.currentIdentifier(&description);
         GigePort port({QHostAddress(description[4]), QHostAddress(description[5]), "ve0", {}}, services);
         return GigeRegister::read(port, address);
     }
+    bool arm() {
+        const GenicamCameraHandle camera = manager.currentCamera();
+        const auto width = std::uint32_t(camera->width()), height = std::uint32_t(camera->height());
+        return manager.prepareRecordEx(
+            Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome));
+    }
+    bool receivesPicture() { return manager.currentCamera()->stream()->takeHandedOver().frame != nullptr; }
 };
 
 struct GigeManagerTest : Test {
@@ -77,9 +56,6 @@ struct GigeManagerTest : Test {
     GigeCameraManager& manager = device.manager;
     TestServices& services = device.services;
 };
-
-const Common::DataTypeHandle picture =
-    Common::VideoDataType::create(8, 512, 512, 512, Common::VideoFormat::Monochrome);
 
 constexpr std::uint64_t simulatedKey = 0x001b210a0b0c;
 
@@ -115,8 +91,8 @@ TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     EXPECT_EQ(QFileInfo(cache, "arv-fake-camera.xml").size(), 15975);
 
     ASSERT_TRUE(manager.canStartStreaming());
-    ASSERT_TRUE(manager.prepareRecordEx(picture));
-    EXPECT_EQ(device.read(GigeRegister::StreamPort), 5000u);
+    ASSERT_TRUE(device.arm());
+    EXPECT_TRUE(device.receivesPicture());
 
     simulated.setFrozen(true);
     ASSERT_TRUE(waitFor([&] { return device.losses == 1; }));
@@ -128,8 +104,128 @@ TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     ASSERT_TRUE(waitFor([&] { return manager.deviceList().contains(identifier); }));
     ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
     EXPECT_TRUE(manager.canStartStreaming());
-    EXPECT_TRUE(manager.prepareRecordEx(picture));
+    EXPECT_TRUE(device.arm());
+    EXPECT_TRUE(device.receivesPicture());
     EXPECT_EQ(device.read(GigeRegister::ControlPrivilege), 1u);
     EXPECT_EQ(device.losses, 1);
-    EXPECT_THAT(services.takeMessages(), IsEmpty());
+}
+
+TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
+    CameraPeer peer({.isZipped = true, .hasManifest = true});
+    services.config().gige.accessMode = GigeConfig::Control;
+    services.config().gige.heartbeatTimeout = 50;
+    peer.setForeignControl(2);
+    const QString identifier = manager.deviceList().value(0);
+    ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
+    ASSERT_TRUE(waitFor([&] { return peer.get(GigeRegister::ControlPrivilege) == 2; }));
+    EXPECT_TRUE(waitFor([&] {
+        return services.takeMessages().contains(
+            "Not able to acquire Control access.|Ensure that the camera is connected and there is not "
+            "another user connected with higher access privileges.");
+    }));
+    EXPECT_THROW(device.arm(), GenICam_3_1::RefusedException);
+    EXPECT_FALSE(manager.currentCamera()->isGrabbing());
+
+    peer.setForeignControl(0);
+    EXPECT_TRUE(waitFor([&] { return peer.get(GigeRegister::ControlPrivilege) == 2; }));
+    EXPECT_TRUE(waitFor([&] {
+        return services.takeMessages() ==
+               QStringList{"Successfully acquired Control access.|Indicated access mode has been acquired"};
+    }));
+    EXPECT_TRUE(device.arm());
+    EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 1u);
+    EXPECT_EQ(peer.get(CameraPeer::AcquisitionStart), 1u);
+    EXPECT_TRUE(device.receivesPicture());
+    manager.endRecord();
+    EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
+    EXPECT_EQ(peer.get(CameraPeer::AcquisitionStart), 0u);
+
+    manager.connectCamera({}, nullptr);
+    EXPECT_EQ(peer.get(GigeRegister::ControlPrivilege), 0u);
+}
+
+TEST_F(GigeManagerTest, ACameraThatForgetsUsWhileItStreamsIsLost) {
+    CameraPeer peer({});
+    services.config().gige.heartbeatTimeout = 50;
+    const QString identifier = manager.deviceList().value(0);
+    ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
+    ASSERT_TRUE(device.arm());
+    peer.setForeignControl(0);
+    EXPECT_TRUE(waitFor([&] { return device.losses == 1; }));
+    EXPECT_FALSE(manager.canStartStreaming());
+    // A lost camera is asked nothing.
+    peer.takeCommands();
+    manager.endRecord();
+    EXPECT_THAT(peer.takeCommands(), IsEmpty());
+
+    // What it did for us it does no more.
+    peer.set(CameraPeer::TransportLocked, 1);
+    ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
+    EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
+    EXPECT_TRUE(device.arm());
+}
+
+TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
+    CameraPeer foreign({.key = 1, .address = QHostAddress("192.168.7.5"), .model = "Foreign"});
+    CameraPeer near({.key = 2, .address = QHostAddress("10.78.0.4"), .model = "Near"});
+    QStringList names;
+    EXPECT_THAT(manager.deviceList(&names), ElementsAre("2", "1"));
+    EXPECT_THAT(names, ElementsAre("Near 0:0:0:0:0:2", "Foreign 0:0:0:0:0:1"));
+
+    // Taken by the other one.
+    manager.onApplyForceIP("10.78.0.4", "255.255.255.0", 1, true);
+    EXPECT_THAT(services.takeMessages(), Contains("Unavailable IP Address.|The selected static IP Address is "
+                                                  "being used for another camera."));
+    EXPECT_FALSE(services.config().gige.forceIpEnabled);
+    EXPECT_EQ(foreign.get(CameraPeer::CurrentAddress), QHostAddress("192.168.7.5").toIPv4Address());
+
+    manager.onApplyForceIP("10.78.0.9", "255.255.255.0", 1, true);
+    GenicamCameraManager::Description description;
+    EXPECT_EQ(manager.currentIdentifier(&description), "1");
+    EXPECT_THAT(description, ElementsAre("Ostrel", "Foreign", "1.0", "Mac Address: 0:0:0:0:0:1", "10.78.0.9",
+                                         "10.78.0.1", "2.1"));
+    EXPECT_TRUE(manager.canStartStreaming());
+    EXPECT_STREQ(services.config().cameraIdentifier, "1");
+    EXPECT_STREQ(services.config().displayName, "Foreign 0:0:0:0:0:1");
+
+    manager.onForceIPCheckStateChanged(false, "10.78.0.9", "255.255.255.0");
+    EXPECT_EQ(foreign.get(CameraPeer::CurrentAddress), QHostAddress("192.168.7.5").toIPv4Address());
+    EXPECT_FALSE(services.config().gige.forceIpEnabled);
+}
+
+TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {
+    CameraPeer first({.key = 1, .address = QHostAddress("10.78.0.4")});
+    CameraPeer second({.key = 2, .address = QHostAddress("10.78.0.5")});
+    Device other;
+    EXPECT_TRUE(manager.connectCamera("1", nullptr));
+    EXPECT_FALSE(other.manager.connectCamera("1", nullptr));
+    EXPECT_TRUE(other.manager.connectCamera("2", nullptr));
+    const GigeConfig& taken = services.config().gige;
+    const GigeConfig& settings = other.services.config().gige;
+    const int port = taken.multicastPort + 1;
+    EXPECT_GT(port, 60001);
+    EXPECT_EQ(settings.multicastPort, port);
+    EXPECT_STREQ(settings.multicastAddress, QByteArray("224.0.0." + QByteArray::number(port - 60000)));
+
+    const auto refusal = [&](const char* address, const QString& port) {
+        QString text;
+        QTimer::singleShot(0, [&] {
+            if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+                text = box->text();
+                box->accept();
+            }
+        });
+        other.manager.multicast(address, port);
+        QCoreApplication::processEvents();
+        return text;
+    };
+    EXPECT_THAT(refusal("223.255.255.255", "60010").toStdString(), HasSubstr("is not a multicast address"));
+    EXPECT_THAT(refusal("240.0.0.0", "60010").toStdString(), HasSubstr("is not a multicast address"));
+    EXPECT_EQ(refusal(taken.multicastAddress, "60010"), "The multicast IP specified is already in use.");
+    EXPECT_EQ(refusal("239.255.255.255", QString::number(taken.multicastPort)),
+              "The port specified is already in use.");
+    EXPECT_EQ(settings.multicastPort, port);
+    EXPECT_EQ(refusal("239.255.255.255", "60010"), "");
+    EXPECT_STREQ(settings.multicastAddress, "239.255.255.255");
+    EXPECT_EQ(settings.multicastPort, 60010);
 }

@@ -16,7 +16,11 @@ public:
         const CameraNetwork& network = *CameraNetwork::instance();
         network.runAtCameraSide("ip address add 10.78.0.2/24 dev ve1 2>/dev/null");
         QStringList command = QString(network.cameraSidePrefix()).split(' ', Qt::SkipEmptyParts);
-        command << "arv-fake-gv-camera-0.8" << "-i" << "10.78.0.2" << "-s" << "GV01";
+        command << "arv-fake-gv-camera-0.8"
+                << "-i"
+                << "10.78.0.2"
+                << "-s"
+                << "GV01";
         const QString program = command.takeFirst();
         m_process.setProcessChannelMode(QProcess::ForwardedChannels);
         m_process.start(program, command);

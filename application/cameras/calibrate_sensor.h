@@ -1,0 +1,11 @@
+#pragma once
+
+#include "application/engine/operations/camera.h"
+
+namespace Ostrel {
+
+/// Shows the dialog in which the user calibrates the live camera's sensor. What comes of it goes
+/// into a step "nuccvt" at the end of the camera's conversion.
+void calibrateSensor(const CameraHandle& camera, QWidget* parent);
+
+} // namespace Ostrel

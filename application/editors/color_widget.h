@@ -1,0 +1,23 @@
+#pragma once
+
+#include "application/editors/type_widget.h"
+
+namespace Ostrel {
+
+/// A button in the colour that it lets the user choose.
+class ColorWidget : public TypeWidget {
+    Q_OBJECT
+
+public:
+    ColorWidget(const Common::Setting::ColorType::MetaData& description, const Common::Color& value);
+
+private:
+    void choose();
+    void change(const Common::Color& color);
+    void show(const Common::Color& color);
+
+    Common::Color m_color;
+    QPushButton* const m_button;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,190 @@
+#include "application/editors/conversion_sequence_widget.h"
+
+#include "application/editors/conversion_step_widget.h"
+#include "application/editors/setting_collection_widget.h"
+#include "application/engine/announce.h"
+#include "application/engine/hosting/data_conversion_wrapper.h"
+#include "application/engine/questions.h"
+
+#include <QCoreApplication>
+#include <QMenu>
+#include <QPointer>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+#include <algorithm>
+
+namespace Ostrel {
+
+using Bastra::DataConversionWrapper;
+using Common::Conversion::Step;
+
+struct ConversionSequenceWidget::Impl {
+    using Rows = std::vector<ConversionStepWidget*>;
+
+    Impl(ConversionSequenceWidget& itsOwner, FilterNames names, FilterSettings settings)
+        : owner(itsOwner), filterNames(std::move(names)), filterSettings(std::move(settings)) {}
+
+    ConversionSequenceWidget& owner;
+    const FilterNames filterNames;
+    const FilterSettings filterSettings;
+    /// In the order of the steps, which they hold.
+    Rows rows;
+    QVBoxLayout* layout = nullptr;
+    /// Shown while there are no steps.
+    QPushButton* newStep = nullptr;
+
+    ConversionStepWidget* makeRow(const Step& step);
+    SettingCollectionWidget* makeSettings(const Step& step) const;
+    void dismiss(ConversionStepWidget* row) const;
+    /// Shows the rows in their order, and tells the new sequence.
+    void update();
+
+    /// Lets the user choose one that isn't in the sequence yet; empty when there is no choice.
+    Bastra::String chooseFilter() const;
+    bool isUsed(const Bastra::String& filter) const;
+    /// Before or behind the row; without one, at the end.
+    void insertStep(const ConversionStepWidget* row, bool behind);
+    Rows::iterator find(const ConversionStepWidget* row) { return std::find(rows.begin(), rows.end(), row); }
+};
+
+ConversionSequenceWidget::ConversionSequenceWidget(FilterNames filterNames, FilterSettings filterSettings,
+                                                   const Common::Conversion::Sequence& sequence,
+                                                   QWidget* parent)
+    : QGroupBox("Conversion Sequence", parent),
+      m_impl(new Impl(*this, std::move(filterNames), std::move(filterSettings))) {
+    setToolTip("Image conversion sequence");
+    m_impl->newStep = new QPushButton("New Conversion Step");
+    m_impl->newStep->setToolTip("Add a new conversion step");
+    m_impl->newStep->setMaximumHeight(30);
+    m_impl->newStep->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    m_impl->newStep->setAutoDefault(false);
+    connect(m_impl->newStep, &QPushButton::clicked, this, [this] { m_impl->insertStep(nullptr, false); });
+    m_impl->layout = new QVBoxLayout(this);
+    m_impl->layout->setSpacing(4);
+    m_impl->layout->setContentsMargins(2, 4, 2, 4);
+    m_impl->layout->addWidget(m_impl->newStep);
+    setSequence(sequence);
+}
+
+ConversionSequenceWidget::~ConversionSequenceWidget() = default;
+
+Common::Conversion::Sequence ConversionSequenceWidget::sequence() const {
+    Common::Conversion::Sequence sequence;
+    for (const ConversionStepWidget* row : m_impl->rows)
+        sequence.push_back(row->step());
+    return sequence;
+}
+
+void ConversionSequenceWidget::setSequence(const Common::Conversion::Sequence& sequence) {
+    if (sequence == this->sequence())
+        return;
+    Impl::Rows before = std::exchange(m_impl->rows, {});
+    for (const Step& step : sequence) {
+        const auto known = std::find_if(before.begin(), before.end(), [&](const ConversionStepWidget* row) {
+            return row->step().name == step.name;
+        });
+        const bool isKnown = known != before.end();
+        if (isKnown && (*known)->step() == step) {
+            m_impl->rows.push_back(*known);
+        } else {
+            m_impl->rows.push_back(m_impl->makeRow(step));
+            m_impl->rows.back()->showSettings(isKnown && (*known)->areSettingsShown());
+            if (isKnown)
+                m_impl->dismiss(*known);
+        }
+        if (isKnown)
+            before.erase(known);
+    }
+    for (ConversionStepWidget* row : before)
+        m_impl->dismiss(row);
+    m_impl->update();
+}
+
+ConversionStepWidget* ConversionSequenceWidget::Impl::makeRow(const Step& step) {
+    bool isAvailable = false;
+    for (const Bastra::String& name : filterNames())
+        isAvailable = isAvailable || DataConversionWrapper::isSameFilter(name, step.name);
+    auto* row = new ConversionStepWidget(step, isAvailable, makeSettings(step));
+    connect(row, &ConversionStepWidget::sigChanged, &owner,
+            [this] { emit owner.sigChanged(owner.sequence()); });
+    connect(row, &ConversionStepWidget::sigInsertRequested, &owner,
+            [this, row](bool behind) { insertStep(row, behind); });
+    connect(row, &ConversionStepWidget::sigRemoveRequested, &owner, [this, row] {
+        rows.erase(find(row));
+        dismiss(row);
+        update();
+    });
+    connect(row, &ConversionStepWidget::sigDropped, &owner, [this, row](const ConversionStepWidget* dropped) {
+        std::iter_swap(find(row), find(dropped));
+        update();
+    });
+    return row;
+}
+
+SettingCollectionWidget* ConversionSequenceWidget::Impl::makeSettings(const Step& step) const try {
+    const Common::Setting::MetaDataMap descriptions = filterSettings(step.name);
+    return descriptions.size() == 0 ? nullptr : new SettingCollectionWidget(descriptions, step.settings);
+} catch (...) {
+    announce(Common::Log::Warning, Common::text("Can't determine settings for conversion step \"", step.name,
+                                                "\". ", Common::currentExceptionText()));
+    return nullptr;
+}
+
+void ConversionSequenceWidget::Impl::dismiss(ConversionStepWidget* row) const {
+    // A field that loses the focus would tell of a change.
+    row->disconnect(&owner);
+    row->hide();
+    layout->removeWidget(row);
+    row->deleteLater();
+}
+
+void ConversionSequenceWidget::Impl::update() {
+    for (std::size_t position = 0; position < rows.size(); ++position) {
+        layout->removeWidget(rows[position]);
+        layout->insertWidget(static_cast<int>(position), rows[position]);
+    }
+    newStep->setVisible(rows.empty());
+    emit owner.sigChanged(owner.sequence());
+}
+
+// New steps
+
+bool ConversionSequenceWidget::Impl::isUsed(const Bastra::String& filter) const {
+    return std::any_of(rows.begin(), rows.end(), [&](const ConversionStepWidget* row) {
+        return DataConversionWrapper::isSameFilter(row->step().name, filter);
+    });
+}
+
+Bastra::String ConversionSequenceWidget::Impl::chooseFilter() const {
+    const auto names = filterNames();
+    if (names.size() == 0)
+        Common::raise("No conversion modules are installed!");
+    QMenu menu;
+    menu.setWindowTitle("Select Conversion");
+    for (const Bastra::String& name : names)
+        if (!isUsed(name))
+            menu.addAction(QString::fromUtf8(name.c_str()));
+    if (menu.isEmpty())
+        Common::raise("No conversion modules are available (a module can only be added once)!");
+    const QAction* chosen = menu.exec(QCursor::pos());
+    return chosen ? chosen->text().toStdString() : std::string();
+}
+
+void ConversionSequenceWidget::Impl::insertStep(const ConversionStepWidget* row, bool behind) try {
+    const QPointer<QObject> alive(&owner);
+    const Bastra::String filter = chooseFilter();
+    if (filter.empty() || !alive)
+        return;
+    // Raises for one that can't be used.
+    filterSettings(filter);
+    // The row may have gone meanwhile.
+    const auto position = find(row);
+    rows.insert(position == rows.end() ? position : position + behind, makeRow(Step(filter)));
+    update();
+} catch (...) {
+    Questions::instance().warn(QCoreApplication::applicationName(),
+                               QString::fromStdString(Common::currentExceptionText()));
+}
+
+} // namespace Ostrel

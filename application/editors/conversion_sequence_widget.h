@@ -1,0 +1,41 @@
+#pragma once
+
+#include "common/bastra/set.h"
+#include "common/data/conversion_step.h"
+#include "common/data/setting.h"
+
+#include <QGroupBox>
+
+#include <functional>
+#include <memory>
+
+namespace Ostrel {
+
+/// Edits the steps of a conversion. It owns no data: whoever shows it stores what it tells.
+class ConversionSequenceWidget : public QGroupBox {
+    Q_OBJECT
+
+public:
+    /// The installed filters, as users see them.
+    using FilterNames = std::function<Bastra::Set<Bastra::String>()>;
+    /// What can be set of a filter. May raise.
+    using FilterSettings = std::function<Common::Setting::MetaDataMap(const Bastra::String& filter)>;
+
+    ConversionSequenceWidget(FilterNames filterNames, FilterSettings filterSettings,
+                             const Common::Conversion::Sequence& sequence, QWidget* parent = nullptr);
+    ~ConversionSequenceWidget() override;
+
+    Common::Conversion::Sequence sequence() const;
+    /// Steps that it shows already stay as they are, with their settings open or not.
+    void setSequence(const Common::Conversion::Sequence& sequence);
+
+signals:
+    /// After each change by the user, and when another sequence is shown.
+    void sigChanged(Common::Conversion::Sequence sequence);
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QPushButton>
+
+namespace Ostrel {
+
+inline void setButtonIcon(QPushButton* button, const QString& icon, const QString& toolTip) {
+    button->setIcon(QIcon(":/images/icons/" + icon + ".ico"));
+    button->setToolTip(toolTip);
+}
+
+/// A small button that shows one of the program's icons.
+inline QPushButton* iconButton(const QString& icon, const QString& toolTip) {
+    auto* button = new QPushButton;
+    setButtonIcon(button, icon, toolTip);
+    button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    // In a dialog, Enter in a field would press it.
+    button->setAutoDefault(false);
+    return button;
+}
+
+} // namespace Ostrel

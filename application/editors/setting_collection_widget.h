@@ -1,0 +1,37 @@
+#pragma once
+
+#include "common/data/setting.h"
+
+#include <QWidget>
+
+#include <map>
+
+namespace Ostrel {
+
+/// The settings of one conversion filter, with a row for each. The choice of one may hide others.
+class SettingCollectionWidget : public QWidget {
+    Q_OBJECT
+
+public:
+    /// What has no value begins with its default. Raises as `SettingWidget` does.
+    SettingCollectionWidget(const Common::Setting::MetaDataMap& descriptions,
+                            const Common::Setting::Values& values);
+
+signals:
+    /// The user has changed a setting.
+    void valueChanged(Common::Setting::Name name, Common::Setting::Value value);
+
+private:
+    struct Row {
+        QWidget* label;
+        QWidget* editor;
+    };
+
+    void applyDependencies(const Common::Setting::Name& name, const Common::Setting::Value& value);
+    void setRowVisible(const Common::Setting::Name& name, bool visible);
+
+    const Common::Setting::MetaDataMap m_descriptions;
+    std::map<Common::Setting::Name, Row> m_rows;
+};
+
+} // namespace Ostrel

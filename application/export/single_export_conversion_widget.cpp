@@ -1,0 +1,95 @@
+#include "application/export/single_export_conversion_widget.h"
+
+#include "application/editors/conversion_sequence_widget.h"
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/hosting/generic_conversion_filter_impl.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QLabel>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QVBoxLayout>
+
+namespace Ostrel {
+
+SingleExportConversionWidget::SingleExportConversionWidget(const CameraHandle& camera)
+    : m_camera(camera),
+      m_format(new QLabel),
+      m_editor(new ConversionSequenceWidget(
+          [] { return theApplication->conversionFilters(); },
+          [](const Bastra::String& filter) { return theApplication->conversionFilterSettingsInfo(filter); },
+          camera->exportConversion())) {
+    QFont font = m_format->font();
+    font.setBold(true);
+    m_format->setFont(font);
+    m_format->setWordWrap(true);
+    auto* reset = new QPushButton("Reset");
+    reset->setToolTip("Reset to the review conversion settings");
+    reset->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    reset->setAutoDefault(false);
+    connect(reset, &QPushButton::clicked, this, [this] { onResetReview(); });
+    auto* editors = new QWidget;
+    auto* editorsLayout = new QVBoxLayout(editors);
+    editorsLayout->setContentsMargins(0, 0, 0, 0);
+    editorsLayout->setAlignment(Qt::AlignTop);
+    editorsLayout->addWidget(m_editor);
+    auto* scrollArea = new QScrollArea;
+    scrollArea->setWidgetResizable(true);
+    scrollArea->setWidget(editors);
+
+    auto* header = new QHBoxLayout;
+    header->addWidget(m_format, 1);
+    header->addWidget(reset);
+    auto* layout = new QVBoxLayout(this);
+    layout->addLayout(header);
+    layout->addWidget(scrollArea);
+    onSequenceChanged();
+    connect(m_editor, &ConversionSequenceWidget::sigChanged, this, [this] { onSequenceChanged(); });
+}
+
+Common::DataTypeHandle
+SingleExportConversionWidget::outputDataType(const Camera& camera,
+                                             const Common::Conversion::Sequence& steps) {
+    using Steps = Bastra::DataConversionWrapper::Sequence;
+    void* const context = reinterpret_cast<void*>(camera.key());
+    Steps conversion(Steps::visibleSteps(steps), Application::directory(Application::ConversionFilters),
+                     boost::make_shared<GenericConversionFilterImpl>(context), context);
+    if (!conversion.missingFilters().empty())
+        Common::raiseUnlogged(conversion.missingFilters());
+    return conversion.outputDataType(camera.dataType(false));
+}
+
+Common::Conversion::Sequence SingleExportConversionWidget::sequence(bool* valid) const {
+    if (valid)
+        *valid = m_isValid;
+    return m_editor->sequence();
+}
+
+void SingleExportConversionWidget::onResetReview() {
+    m_camera->setExportConversion(m_camera->conversion());
+    m_editor->setSequence(m_camera->exportConversion());
+}
+
+void SingleExportConversionWidget::onSequenceChanged() {
+    QString format = "Unknown";
+    std::string failure;
+    try {
+        const Common::DataTypeHandle type = outputDataType(*m_camera, m_editor->sequence());
+        m_isValid = bool(type);
+        if (type)
+            format = QString::fromUtf8(type->toString().c_str());
+    } catch (...) {
+        m_isValid = false;
+        failure = Common::currentExceptionText();
+    }
+    m_format->setText("Output Format: " + format);
+    m_format->setToolTip(QString::fromStdString(failure));
+    // Once: while the user drags a slider there are many changes a second.
+    if (std::exchange(m_failure, failure) != failure && !failure.empty())
+        announce(Common::Log::Warning, failure);
+}
+
+} // namespace Ostrel

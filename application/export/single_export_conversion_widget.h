@@ -1,0 +1,40 @@
+#pragma once
+
+#include "application/engine/operations/camera.h"
+
+#include <QWidget>
+
+class QLabel;
+
+namespace Ostrel {
+
+class ConversionSequenceWidget;
+
+/// Edits what happens to a recorded stream's frames before an export writes them, and shows what
+/// they become.
+class SingleExportConversionWidget : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit SingleExportConversionWidget(const CameraHandle& camera);
+
+    /// What an export with these steps writes. Raises, telling why, when they can't be done.
+    static Common::DataTypeHandle outputDataType(const Camera& camera,
+                                                 const Common::Conversion::Sequence& steps);
+
+    /// Valid when it gives frames of a known format.
+    Common::Conversion::Sequence sequence(bool* valid) const;
+
+private:
+    void onResetReview();
+    void onSequenceChanged();
+
+    const CameraHandle m_camera;
+    QLabel* const m_format;
+    ConversionSequenceWidget* const m_editor;
+    bool m_isValid = false;
+    /// Why the last sequence wasn't.
+    std::string m_failure;
+};
+
+} // namespace Ostrel

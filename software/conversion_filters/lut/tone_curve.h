@@ -1,0 +1,44 @@
+#pragma once
+
+#include "interfaces/conversion_filter.h"
+
+#include <cstdint>
+#include <span>
+
+namespace Common::Lut {
+
+/// What the user chooses of a tone curve.
+struct CurveSettings {
+    double brightness = 0;
+    double contrast = 0;
+    double gamma = 1;
+    double gain = 1;
+
+    bool operator==(const CurveSettings&) const = default;
+};
+
+/// A function from 0..1 to 0..1.
+class ToneCurve {
+public:
+    explicit ToneCurve(const CurveSettings& settings);
+    double operator()(double x) const;
+
+    /// What each sample of so many bits becomes, in so many bits. Higher bits don't count.
+    template <typename Sample>
+    void tabulate(std::span<Sample> table, unsigned inputBits, unsigned outputBits) const {
+        const unsigned most = (1U << inputBits) - 1, full = (1U << outputBits) - 1;
+        for (std::size_t i = 0; i < table.size(); ++i)
+            table[i] = static_cast<Sample>(full * (*this)(double(i & most) / most));
+    }
+
+private:
+    const double m_brightness, m_slope, m_gamma, m_gain;
+};
+
+/// The curve's four settings, their names behind the prefix.
+void declareCurveSettings(ConversionFilter::SettingsInfo& info, const Bastra::String& prefix);
+/// A missing one keeps its value.
+void readCurveSettings(ConversionFilter::SettingValues& values, const Bastra::String& prefix,
+                       CurveSettings& settings);
+
+} // namespace Common::Lut

@@ -1,0 +1,33 @@
+#include "common/video_processor/lut_setting_names.h"
+#include "software/conversion_filters/lut/lut_filter.h"
+
+using namespace Common::ConversionFilter;
+using namespace Common::Lut;
+
+// A tone curve for each colour, and their saturation. The colour balance sets the gains.
+
+namespace {
+
+constexpr char saturationName[] = "Saturation";
+
+} // namespace
+
+extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* info) {
+    for (unsigned plane = 0; plane < 3; ++plane)
+        declareCurveSettings(*info, planeName(plane));
+    constexpr double none = 0, least = -1, most = 1;
+    constexpr bool isLinear = true;
+    info->addFloatingPoint(saturationName, &none);
+    info->setFloatingPointMinimum(saturationName, &least);
+    info->setFloatingPointMaximum(saturationName, &most);
+    info->setFloatingPointLinear(saturationName, &isLinear);
+}
+
+extern "C" Q_DECL_EXPORT Interface* qvOpenConversionFilter(SettingValues* values) {
+    LutSettings settings;
+    settings.colorsGray = true;
+    for (unsigned plane = 0; plane < 3; ++plane)
+        readCurveSettings(*values, planeName(plane), settings.curves[plane]);
+    values->getFloatingPoint(saturationName, &settings.saturation);
+    return new LutFilter(settings);
+}

@@ -1,0 +1,100 @@
+#include "common/system/time_span.h"
+#include "software/conversion_filters/overlay/overlay_filter.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace Common::ConversionFilter {
+
+namespace {
+
+constexpr char fileName[] = "tsoverlay.ini";
+constexpr char formatName[] = "Format", precisionName[] = "Precision", section[] = "TimeFormat";
+constexpr int noDigits = 0, defaultPrecision = 3, highestPrecision = 6, largestOffset = 4096;
+
+/// What time is it, or how long has it been since the start?
+using Formatter = Bastra::String (*)(Timestamp time, Timestamp start, unsigned precision);
+
+Bastra::String elapsedSeconds(Timestamp time, Timestamp start, unsigned precision) {
+    char text[64];
+    std::snprintf(text, sizeof text, "%.*f", int(precision), TimeSpan(start, time).totalSeconds);
+    return text;
+}
+
+constexpr const char* formats[] = {
+    "Local", "UTC", "Julian", "UTC Day-of-Year", "Elapsed (HH::MM::SS)", "Elapsed (Seconds)",
+};
+constexpr Formatter formatters[] = {
+    [](Timestamp time, Timestamp, unsigned precision) { return time.toLocalString(precision); },
+    [](Timestamp time, Timestamp, unsigned precision) { return time.toUtcString(precision); },
+    [](Timestamp time, Timestamp, unsigned precision) { return time.toJulianDateString(precision); },
+    [](Timestamp time, Timestamp, unsigned precision) { return time.toUtcDayOfYearString(precision); },
+    [](Timestamp time, Timestamp start, unsigned precision) {
+        return TimeSpan(start, time).toString(precision, false);
+    },
+    elapsedSeconds,
+};
+static_assert(std::size(formats) == std::size(formatters));
+
+OverlaySettings settings(SettingValues& values) {
+    OverlaySettings settings = OverlaySettings::defaults(ProfileFile(fileName), largestOffset);
+    settings.read(values);
+    return settings;
+}
+
+int defaultDigits() {
+    return std::clamp(ProfileFile(fileName).readInt(section, precisionName, defaultPrecision), noDigits,
+                      highestPrecision);
+}
+
+std::string defaultFormat() {
+    return readChoice(ProfileFile(fileName), section, formatName, formats);
+}
+
+} // namespace
+
+/// Writes the time of each picture into it.
+class TsOverlay : public OverlayFilter {
+public:
+    TsOverlay(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)
+        : OverlayFilter(settings(values), std::move(host)) {
+        const std::string format = getSelectionSetting(values, formatName, defaultFormat().c_str(), formats);
+        m_formatter = formatters[std::ranges::find(formats, format) - std::begin(formats)];
+        int precision = defaultDigits();
+        values.getInteger(precisionName, &precision);
+        m_precision = std::min<unsigned>(unsigned(precision), highestPrecision);
+    }
+
+    void reserved11(std::uint64_t start) override { m_start = Timestamp(std::int64_t(start)); }
+
+private:
+    std::string overlayText(const Frame& frame) const override {
+        return m_formatter(frame.getTimestamp(), m_start, m_precision).c_str();
+    }
+
+    Formatter m_formatter;
+    unsigned m_precision;
+    Timestamp m_start;
+};
+
+} // namespace Common::ConversionFilter
+
+using namespace Common::ConversionFilter;
+
+extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* info) {
+    addSelectionSetting(*info, formatName, defaultFormat().c_str(), formats);
+    const int precision = defaultDigits();
+    info->addInteger(precisionName, &precision);
+    info->setIntegerMinimum(precisionName, &noDigits);
+    info->setIntegerMaximum(precisionName, &highestPrecision);
+    for (const char* name : {formatName, precisionName})
+        info->setGroup(name, "Time Format", 0);
+    OverlaySettings::defaults(Common::ProfileFile(fileName), largestOffset).declare(*info, largestOffset);
+    declareDefaultsCommand(*info, fileName, {{section, formatName, "Local"}, {section, precisionName, "3"}});
+}
+
+extern "C" Q_DECL_EXPORT Interface*
+qvOpenConversionFilterEx(SettingValues* values, boost::shared_ptr<Common::GenericConversionFilter> host,
+                         void*) {
+    return new TsOverlay(*values, std::move(host));
+}

@@ -1,0 +1,220 @@
+#include "supplementary/devicedrivers/genicam/usb3/u3v_camera.h"
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+
+#include <thread>
+
+using namespace std::chrono_literals;
+
+U3VCamera::U3VCamera(std::shared_ptr<U3VPort> port, std::unique_ptr<GenApi::NodeMap> nodes,
+                     const U3VConfig& settings, CameraServices& services)
+    : m_port(std::move(port)),
+      m_nodes(std::move(nodes)),
+      m_settings(settings),
+      m_services(services),
+      m_eventThread(device()->context()),
+      m_stream(std::make_shared<U3VStream>(m_port, settings, services)) {
+    connect(m_stream.get(), &U3VStream::sigStartReconnect, this, &U3VCamera::sigStartReconnect,
+            Qt::QueuedConnection);
+    if (!device()->isUsb3())
+        m_services.logToHost(
+            CameraServices::Warning, "Camera connected to USB2 port",
+            "The performance of this camera will be greatly improved if it is connected to a "
+            "USB3 port.");
+    if (!m_settings.enableEvents)
+        return;
+    try {
+        m_events = std::make_unique<U3VEvents>(m_port, *m_nodes);
+    } catch (const std::exception& problem) {
+        // The camera does without.
+        m_services.logVerbose(QString("VRQ: Events: ") + problem.what());
+    }
+}
+
+U3VCamera::~U3VCamera() {
+    disconnect();
+}
+
+void U3VCamera::disconnect() {
+    stopAcquisition();
+    m_events.reset();
+}
+
+bool U3VCamera::releaseDevice(bool abort) {
+    if (abort)
+        m_stream->abort();
+    return true;
+}
+
+// Acquisition
+
+bool U3VCamera::prepareRecord(void** hostBuffers, int count, int frameSize) {
+    const std::int64_t payload = getIntegerValue(m_nodes->GetNode("PayloadSize"));
+    return arm([=, this] { m_stream->setHostBuffers(hostBuffers, count, frameSize, int(payload)); });
+}
+
+bool U3VCamera::prepareRecordEx(const Common::DataTypeHandle& dataType) {
+    return arm([=, this] { m_stream->setDataType(dataType); });
+}
+
+bool U3VCamera::arm(const std::function<void()>& setMode) {
+    stopAcquisition();
+    if (!device()->isConnected())
+        return false;
+    const std::lock_guard lock(m_mutex);
+    setMode();
+    m_stream->reset();
+    const GenApi::CIntegerPtr payload = m_nodes->GetNode("PayloadSize");
+    m_stream->arm(payload ? payload->GetValue() : 0);
+    m_grabber = std::make_unique<GenicamGrabberThread>(m_stream);
+    ++m_run;
+    try {
+        beginAcquisition([this] { m_grabber->begin(); });
+    } catch (...) {
+        end();
+        throw;
+    }
+    return true;
+}
+
+void U3VCamera::stopAcquisition() {
+    const std::lock_guard lock(m_mutex);
+    end();
+    const auto warn = [this](const QString& title, const QString& text) {
+        m_services.logToHost(CameraServices::Warning, title, text);
+    };
+    const U3VStream::Problems problems = m_stream->takeProblems();
+    if (m_settings.logFrameDrops && problems.droppedFrames > 0)
+        warn(QString("%1 frame(s) dropped during streaming.").arg(problems.droppedFrames), {});
+    if (m_settings.logFrameDrops && problems.restarts > 0)
+        warn(QString("%1 reconnect attempt(s) occurred during streaming. Frames are dropped during reconnect "
+                     "attempt(s).")
+                 .arg(problems.restarts),
+             {});
+    if (problems.restarts > 0 && m_settings.stallRecoveryDelay > 0)
+        warn(QString("Acquisition restart occurred and failed at least once. A %1 ms recovery delay was used "
+                     "to correct this issue.")
+                 .arg(m_settings.stallRecoveryDelay),
+             " If the acquisition restart problem persists, turn on the 'Acquisition restart' delay to the "
+             "recovery delay specified. The 'Acquisition restart' setting can be found on the 'Connect' tab "
+             "under the 'Control' tab.");
+}
+
+void U3VCamera::end() {
+    if (!m_grabber)
+        return;
+    m_grabber->requestStop();
+    m_grabber->wait();
+    m_grabber.reset();
+    ++m_run;
+    m_runChanged.notify_all();
+    endAcquisition();
+    m_stream->clear();
+    m_isStallTold = false;
+}
+
+void U3VCamera::restartAcquisition() {
+    std::unique_lock lock(m_mutex);
+    if (!m_grabber)
+        return;
+    if (!std::exchange(m_isStallTold, true) && m_settings.logFrameDrops)
+        m_services.logToHost(
+            CameraServices::Warning, "Image data transfer stalled, frames have been dropped.",
+            "This can be avoided by decreasing resolution/frame rate. Alternatively, minimize frames dropped "
+            "by reducing the transfer timeout on the connect tab. Streaming restart has been attempted.");
+    m_stream->stop();
+    endAcquisition();
+    // Meanwhile the camera may be stopped, and even armed anew.
+    const auto isOver = [this, run = m_run] { return m_run != run; };
+    if (m_runChanged.wait_for(lock, std::chrono::milliseconds(m_settings.stallRecoveryDelay), isOver))
+        return;
+    device()->clearHalt();
+    beginAcquisition([this] { m_stream->start(); });
+}
+
+/// The camera sends once the stream is ready to receive.
+void U3VCamera::beginAcquisition(const std::function<void()>& makeReady) {
+    const auto restoreExposure = raiseExposure();
+    try {
+        makeReady();
+        lockTransport(true);
+        const GenApi::CCommandPtr start = m_nodes->GetNode("AcquisitionStart");
+        executeCommand(start);
+        if (!isCommandDone(start))
+            m_services.logVerbose("VRQ: Acquisition Start node is not done. Frames might still be sent.");
+    } catch (...) {
+        restoreExposure();
+        throw;
+    }
+    restoreExposure();
+}
+
+void U3VCamera::endAcquisition() {
+
+    const std::function<void()> steps[] = {
+        [this] {
+            constexpr auto longestWait = 2000ms, pause = 100ms;
+            const GenApi::CCommandPtr stop = m_nodes->GetNode("AcquisitionStop");
+            executeCommand(stop);
+            const auto end = std::chrono::steady_clock::now() + longestWait;
+            while (!isCommandDone(stop)) {
+                if (std::chrono::steady_clock::now() >= end)
+                    return m_services.logVerbose("VRQ: AcquisitionStop has not executed correctly");
+                std::this_thread::sleep_for(pause);
+            }
+        },
+        [this] { lockTransport(false); },
+        [this] { m_stream->disableStreaming(); },
+    };
+    for (const auto& step : steps) {
+        try {
+            if (!device()->isLost())
+                step();
+        } catch (const GenICam_3_1::NoAnswerException&) {
+            return;
+        } catch (const std::exception&) {
+            // The others are no less needed.
+        }
+    }
+}
+
+void U3VCamera::lockTransport(bool isLocked) {
+    if (const GenApi::CIntegerPtr lock = m_nodes->GetNode("TLParamsLocked"))
+        setIntegerValue(lock, isLocked);
+}
+
+// Exposure
+
+namespace {
+
+/// Up to the node's limit, and never down.
+template <typename Pointer, typename Value>
+std::function<void()> raise(const Pointer& node, Value wanted) {
+    const Value usual = node->GetValue();
+    const Value target = std::min(Value(node->GetMax()), wanted);
+    if (target <= usual)
+        return [] {};
+    node->SetValue(target);
+    return [node, usual] {
+        try {
+            node->SetValue(usual);
+        } catch (const std::exception&) {
+            // The camera's pictures are brighter than wanted, and that shows.
+        }
+    };
+}
+
+} // namespace
+
+std::function<void()> U3VCamera::raiseExposure() {
+    try {
+        GenApi::INode* const node = m_settings.forceExposure ? m_nodes->GetNode("ExposureTime") : nullptr;
+        if (const GenApi::CFloatPtr number = node)
+            return raise(number, double(m_settings.forceExposureValue));
+        if (const GenApi::CIntegerPtr number = node)
+            return raise(number, std::int64_t(m_settings.forceExposureValue));
+    } catch (const std::exception&) {
+        // It starts with its own.
+    }
+    return [] {};
+}

@@ -1,0 +1,252 @@
+#include "supplementary/devicedrivers/genicam/usb3/u3v_camera_manager.h"
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genicam/camera_description.h"
+#include "supplementary/devicedrivers/genicam/serve_events.h"
+#include "supplementary/devicedrivers/genicam/usb3/u3v_camera.h"
+
+#include <utility>
+
+U3VCameraManager::U3VCameraManager(CameraServices& services)
+    : GenicamCameraManager(services), m_devices(services) {}
+
+U3VCameraManager::~U3VCameraManager() {
+    release();
+}
+
+QStringList U3VCameraManager::deviceList(QStringList* displayNames) {
+    return awaitServingEvents([&] { return m_devices.enumerateDeviceList(displayNames); });
+}
+
+// The connection
+
+GenicamCameraHandle U3VCameraManager::connectCamera(const QString& identifier, const void* settings) {
+    const Exchange exchange(*this);
+    release();
+    if (identifier.isEmpty() || isCameraInUse(identifier))
+        return {};
+    registerCameraInUse(identifier, nullptr);
+    m_identifier = identifier;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_settings = settings ? *static_cast<const U3VConfig*>(settings) : services().config().usb3;
+    }
+    try {
+        const std::shared_ptr<U3VCamera> camera = makeCamera(identifier);
+        displayName(camera->device()->label());
+        setConfigText(services().config().cameraIdentifier, identifier.toStdString());
+        setConfigText(services().config().displayName, m_displayName.toStdString());
+        m_toldFailure.clear();
+        m_isLost = false;
+        const std::lock_guard lock(m_mutex);
+        m_camera = camera;
+    } catch (const std::exception& problem) {
+        release();
+        // The same again and again is told once.
+        if (std::exchange(m_toldFailure, problem.what()) != problem.what())
+            logToHost(CameraServices::Warning, "Failed to connect to camera", problem.what());
+    }
+    return currentCamera();
+}
+
+std::shared_ptr<U3VCamera> U3VCameraManager::makeCamera(const QString& identifier) {
+    std::shared_ptr<U3VPort> port;
+    auto nodes = awaitServingEvents([&] {
+        std::shared_ptr<USBDevice> device = m_devices.device(identifier);
+        if (!device || !device->isConnected()) {
+            m_devices.enumerateDeviceList();
+            device = m_devices.device(identifier);
+        }
+        if (!device)
+            throw GenICam_3_1::NoAnswerException("The camera isn't there.");
+        port = std::make_shared<U3VPort>(device);
+        return CameraDescription::loadUsb3(port, services());
+    });
+    auto camera = std::make_shared<U3VCamera>(port, std::move(nodes), m_settings, services());
+    connect(camera.get(), &U3VCamera::sigStartReconnect, this,
+            [this, identifier] { onStartReconnectThread(identifier, false); });
+    return camera;
+}
+
+void U3VCameraManager::release() {
+    std::unique_lock lock(m_mutex);
+    const std::shared_ptr<U3VCamera> camera = std::exchange(m_camera, nullptr);
+    lock.unlock();
+    if (camera)
+        camera->disconnect();
+    if (m_restart.valid())
+        m_restart.wait();
+    unregisterCameraInUse(std::exchange(m_identifier, {}));
+}
+
+// What the user has changed
+
+GenicamCameraHandle U3VCameraManager::reconnectCamera(const QString& identifier, const void* settings) {
+    applySettings(identifier, static_cast<const U3VConfig*>(settings), true);
+    return currentCamera();
+}
+
+void U3VCameraManager::applySettings(const QString& identifier, const U3VConfig* settings, bool renewWidget) {
+    const QStringList present = deviceList();
+    if (!identifier.isEmpty() && !present.contains(identifier)) {
+        const bool isAny = !present.isEmpty();
+        return logToHost(CameraServices::Warning,
+                         isAny ? "USB Device not connected." : "No USB devices are connected.",
+                         isAny ? "Cannot change USB camera settings. USB camera not found."
+                               : "Cannot change USB camera settings. No USB cameras found.");
+    }
+    connectCamera(identifier, settings);
+    services().reportConfiguration(renewWidget);
+}
+
+void U3VCameraManager::settingsDialogCreated(bool /*created*/) {}
+
+void U3VCameraManager::onCameraSettingsChanged(QString identifier, bool restartsAcquisition,
+                                               bool isOtherCamera, void* settings) {
+    GenicamConfigBlock& config = services().config();
+    if (settings)
+        config.usb3 = *static_cast<const U3VConfig*>(settings);
+    if (identifier.isEmpty()) {
+        setConfigText(config.cameraIdentifier, {});
+        setConfigText(config.displayName, {});
+    }
+    applySettings(identifier, nullptr, !identifier.isEmpty() && (restartsAcquisition || isOtherCamera));
+}
+
+// Loss and stalls
+
+void U3VCameraManager::onStartReconnectThread(QString /*cameraIdentifier*/, bool /*isStartingUp*/) {
+    const std::shared_ptr<U3VCamera> current = camera();
+    if (current && current->device()->isConnected())
+        restart(current);
+    else if (current)
+        setLost();
+}
+
+void U3VCameraManager::setLost() {
+    m_isLost = true;
+    if (const auto lost = camera())
+        lost->stream()->holdFrameClock();
+    emit sigCameraDisconnected();
+}
+
+void U3VCameraManager::restart(const std::shared_ptr<U3VCamera>& camera) {
+    if (m_restart.valid())
+        m_restart.wait();
+    m_restart = std::async(std::launch::async, [this, camera] {
+        try {
+            camera->restartAcquisition();
+        } catch (const std::exception& problem) {
+            services().logVerbose(QString("VRQ: ") + problem.what());
+            // Connected anew it may work.
+            m_isLost = true;
+            QMetaObject::invokeMethod(this, &U3VCameraManager::setLost, Qt::QueuedConnection);
+        }
+    });
+}
+
+void U3VCameraManager::forceReconnection(const QString& identifier) {
+    onStartReconnectThread(identifier, false);
+}
+
+void U3VCameraManager::onForceReconnection() {
+    onStartReconnectThread(m_identifier, false);
+}
+
+// The halt of the stream
+
+void U3VCameraManager::requestHalt(const QString& identifier, std::uint8_t request, const QString& done,
+                                   const QString& failed) {
+    const std::shared_ptr<USBDevice> device = m_devices.device(identifier);
+    if (!device)
+        return services().logVerbose("Error: Could not open USB device.");
+    try {
+        std::uint8_t status[2] = {};
+        const int result =
+            device->requestHalt(request, status, request == LIBUSB_REQUEST_GET_STATUS ? sizeof status : 0);
+        services().logVerbose(result < 0           ? failed.arg(result)
+                              : done.contains('%') ? done.arg(status[0])
+                                                   : done);
+    } catch (const std::exception& problem) {
+        services().logVerbose(problem.what());
+    }
+}
+
+void U3VCameraManager::onClearHalt(QString identifier) {
+    requestHalt(identifier, LIBUSB_REQUEST_CLEAR_FEATURE, "VRQ: Endpoint clear Halt Success.",
+                "VRQ: Error. Endpoint clear Halt: Failed: %1");
+}
+
+void U3VCameraManager::onSetHalt(QString identifier) {
+    requestHalt(identifier, LIBUSB_REQUEST_SET_FEATURE, "VRQ: Endpoint set Halt Success.",
+                "VRQ: Error. Endpoint set Halt: Failed: %1");
+}
+
+void U3VCameraManager::onGetHaltStatus(QString identifier) {
+    requestHalt(identifier, LIBUSB_REQUEST_GET_STATUS, "Endpoint status: %1",
+                "VRQ: Error. Get Status on Endpoint Failed: %1");
+}
+
+// What is known of the camera
+
+std::shared_ptr<U3VCamera> U3VCameraManager::camera() const {
+    const std::lock_guard lock(m_mutex);
+    return m_camera;
+}
+
+GenicamCameraHandle U3VCameraManager::currentCamera(void* settings) const {
+    const std::lock_guard lock(m_mutex);
+    if (settings)
+        *static_cast<U3VConfig*>(settings) = m_settings;
+    return m_camera;
+}
+
+QString U3VCameraManager::currentIdentifier(Description* description) const {
+    const auto current = camera();
+    if (description && current)
+        *description = {current->device()->manufacturer,
+                        current->device()->model,
+                        {},
+                        "Serial: " + current->device()->serial};
+    return m_identifier.isEmpty() ? QString(services().config().cameraIdentifier) : m_identifier;
+}
+
+QString U3VCameraManager::displayName(const QString& name) {
+    if (!name.isEmpty())
+        m_displayName = name;
+    return m_displayName;
+}
+
+int U3VCameraManager::cameraBufferSize() const {
+    constexpr int besidesPicture = 4096;
+    const auto current = camera();
+    return current ? current->stream()->bufferSize() + besidesPicture : 0;
+}
+
+// Acquisition
+
+bool U3VCameraManager::canStartStreaming() const {
+    const auto current = camera();
+    return current && !m_isLost && current->device()->isConnected();
+}
+
+bool U3VCameraManager::prepareRecord(void** hostBuffers, int count, int frameSize) {
+    const auto current = camera();
+    return current && current->prepareRecord(hostBuffers, count, frameSize);
+}
+
+bool U3VCameraManager::prepareRecordEx(const Common::DataTypeHandle& dataType) {
+    const auto current = camera();
+    return current && current->prepareRecordEx(dataType);
+}
+
+bool U3VCameraManager::endRecord() {
+    if (const auto current = camera())
+        current->stopAcquisition();
+    return true;
+}
+
+void U3VCameraManager::notifyStop() {
+    if (const auto current = camera())
+        current->releaseDevice(true);
+}

@@ -1,0 +1,89 @@
+#include "supplementary/devicedrivers/genicam/usb3/u3v_events.h"
+
+#include "supplementary/devicedrivers/genicam/usb3/u3v_registers.h"
+
+#include <algorithm>
+
+using namespace U3VRegister;
+
+U3VEvents::U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes)
+    : m_port(std::move(port)), m_nodes(nodes), m_transfer(libusb_alloc_transfer(0), libusb_free_transfer) {
+    constexpr std::uint32_t hasEvents = 1 << 1, smallest = 1024, sensible = 1 << 20;
+    const std::shared_ptr<USBDevice>& device = m_port->device();
+    const auto technology = U3VRegister::read<std::uint64_t>(*m_port, TechnologyRegisters);
+    if (!(U3VRegister::read<std::uint32_t>(*m_port, technology + ProtocolCapability) & hasEvents) ||
+        !device->endpoints().event || !m_transfer)
+        return;
+    m_registers = U3VRegister::read<std::uint64_t>(*m_port, technology + EventRegisters);
+    const auto largest = U3VRegister::read<std::uint32_t>(*m_port, m_registers + MaximumEventTransfer);
+    m_buffer.resize(std::clamp(largest, smallest, sensible));
+    m_claim.emplace(*device, device->endpoints().eventInterface);
+    U3VRegister::write<std::uint32_t>(*m_port, m_registers + EventControl, 1);
+
+    m_thread.setObjectName("U3V Event Grabber Thread");
+    m_receiver.moveToThread(&m_thread);
+    m_thread.start();
+    submit();
+}
+
+U3VEvents::~U3VEvents() {
+    if (m_registers != 0 && !m_port->device()->isLost())
+        switchOff();
+    std::unique_lock lock(m_mutex);
+    m_isStopping = true;
+    if (m_isInFlight)
+        libusb_cancel_transfer(m_transfer.get());
+    m_ended.wait(lock, [this] { return !m_isInFlight; });
+    lock.unlock();
+    m_thread.quit();
+    m_thread.wait();
+}
+
+void U3VEvents::switchOff() {
+    try {
+        const GenApi::CEnumerationPtr notification = m_nodes.GetNode("EventNotification");
+        const GenApi::IEnumEntry* const off = notification ? notification->GetEntryByName("Off") : nullptr;
+        if (off)
+            notification->SetIntValue(off->GetValue());
+    } catch (const std::exception&) {
+        // It may have no event selected.
+    }
+    try {
+        U3VRegister::write<std::uint32_t>(*m_port, m_registers + EventControl, 0);
+    } catch (const std::exception&) {
+        // Nobody listens any more.
+    }
+}
+
+void U3VEvents::submit() {
+    const std::lock_guard lock(m_mutex);
+    if (m_isStopping)
+        return;
+    libusb_fill_bulk_transfer(m_transfer.get(), m_port->device()->handle(),
+                              m_port->device()->endpoints().event, m_buffer.data(), int(m_buffer.size()),
+                              onTransferEnd, this, 0);
+    m_isInFlight = libusb_submit_transfer(m_transfer.get()) == 0;
+}
+
+void U3VEvents::onTransferEnd(libusb_transfer* transfer) {
+    auto& events = *static_cast<U3VEvents*>(transfer->user_data);
+    const std::lock_guard lock(events.m_mutex);
+    events.m_isInFlight = false;
+    if (transfer->status == LIBUSB_TRANSFER_COMPLETED && !events.m_isStopping)
+        QMetaObject::invokeMethod(
+            &events.m_receiver, [&events] { events.takeMessage(); }, Qt::QueuedConnection);
+    events.m_ended.notify_all();
+}
+
+void U3VEvents::takeMessage() {
+    constexpr int headerSize = 24, idOffset = 14;
+    const QByteArray message(reinterpret_cast<const char*>(m_buffer.data()), m_transfer->actual_length);
+    submit();
+    if (message.size() < headerSize)
+        return;
+    try {
+        m_nodes.deliverEvent(qFromLittleEndian<std::uint16_t>(message.constData() + idOffset), message);
+    } catch (const std::exception&) {
+        // The camera's features know no such event.
+    }
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genapi/node_map.h"
+#include "supplementary/devicedrivers/genicam/usb3/u3v_port.h"
+
+#include <QThread>
+
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+/// Brings what the camera tells by itself to its features, as long as it lives. They are told in a thread
+/// of their own: whoever serves libusb's events must not wait for them.
+class U3VEvents {
+public:
+    /// Without events of the camera's nothing happens. Raises what hinders them.
+    U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes);
+    U3VEvents(const U3VEvents&) = delete;
+    ~U3VEvents();
+
+private:
+    static void LIBUSB_CALL onTransferEnd(libusb_transfer* transfer);
+    void submit();
+    void takeMessage();
+    void switchOff();
+
+    const std::shared_ptr<U3VPort> m_port;
+    GenApi::NodeMap& m_nodes;
+    /// 0: the camera has none.
+    std::uint64_t m_registers = 0;
+    std::optional<USBDevice::Claim> m_claim;
+    const std::unique_ptr<libusb_transfer, decltype(&libusb_free_transfer)> m_transfer;
+    std::vector<std::uint8_t> m_buffer;
+
+    QThread m_thread;
+    /// Lives in it.
+    QObject m_receiver;
+
+    std::mutex m_mutex;
+    std::condition_variable m_ended;
+    // Guarded by `m_mutex`.
+    bool m_isStopping = false;
+    bool m_isInFlight = false;
+};

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genapi/port.h"
+#include "supplementary/devicedrivers/genicam/usb3/usb_device.h"
+
+#include <QByteArray>
+
+/// A USB3 Vision camera's registers and memory. Each access is made in the thread that wants it; those
+/// of a lost camera fail at once.
+class U3VPort : public GenApi::Port {
+public:
+    /// Raises what hinders the conversation.
+    explicit U3VPort(std::shared_ptr<USBDevice> device);
+
+    const std::shared_ptr<USBDevice>& device() const { return m_device; }
+
+    void read(void* bytes, std::uint64_t address, std::size_t length) override;
+    void write(const void* bytes, std::uint64_t address, std::size_t length) override;
+
+private:
+    enum Command : std::uint16_t { ReadMemory = 0x0800, WriteMemory = 0x0802 };
+
+    /// Returns what the answer holds, at least so many bytes.
+    QByteArray ask(Command command, std::uint64_t address, const QByteArray& rest, int answerSize);
+    QByteArray awaitAnswer(Command command, std::uint16_t id, int answerSize);
+
+    const std::shared_ptr<USBDevice> m_device;
+    /// Of a command, in bytes.
+    std::uint32_t m_largestTransfer = 1024;
+    std::chrono::milliseconds m_timeout{500};
+    /// Guarded by the device's `exchangeMutex`.
+    std::uint16_t m_nextId = 0;
+};

@@ -1,0 +1,424 @@
+#include "supplementary/devicedrivers/genicam/usb3/u3v_stream.h"
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genicam/buffer_aligned.h"
+#include "supplementary/devicedrivers/genicam/usb3/u3v_transfer_layout.h"
+
+#include <boost/make_shared.hpp>
+
+#include <cstring>
+#include <limits>
+#include <utility>
+
+using namespace std::chrono_literals;
+using namespace U3VRegister;
+using std::chrono::steady_clock;
+
+namespace {
+
+void checkPictureSize(std::uint64_t size) {
+    if (size == 0 || size > std::numeric_limits<std::int32_t>::max())
+        throw GenICam_3_1::LogicalErrorException("The camera announces pictures of " + std::to_string(size) +
+                                                 " bytes.");
+}
+
+} // namespace
+
+/// One picture on its way.
+struct U3VStream::Block {
+    Common::BufferHandle image;
+    std::vector<std::uint8_t> leader, trailer;
+    std::uint64_t hostTime = 0, cameraTicks = 0;
+    bool isDamaged = false;
+};
+
+struct U3VStream::Transfer {
+    Transfer(U3VStream& stream, std::shared_ptr<Block> block, const Step& step)
+        : stream(stream), block(std::move(block)), step(step), usb(libusb_alloc_transfer(0)) {
+        if (!usb)
+            throw std::bad_alloc();
+    }
+    Transfer(const Transfer&) = delete;
+    ~Transfer() { libusb_free_transfer(usb); }
+
+    U3VStream& stream;
+    const std::shared_ptr<Block> block;
+    const Step step;
+    libusb_transfer* const usb;
+    std::list<Transfer>::iterator self;
+};
+
+U3VStream::U3VStream(std::shared_ptr<U3VPort> port, const U3VConfig& settings, CameraServices& services)
+    : m_port(std::move(port)), m_device(m_port->device()), m_settings(settings), m_services(services) {}
+
+U3VStream::~U3VStream() = default;
+
+void U3VStream::sendLogMessage(CameraServices::Severity severity, const QString& title, const QString& text) {
+    m_services.logToHost(severity, title, text);
+}
+
+// Making ready
+
+bool U3VStream::start() {
+    const auto technology = U3VRegister::read<std::uint64_t>(*m_port, TechnologyRegisters);
+    m_registers = U3VRegister::read<std::uint64_t>(*m_port, technology + StreamRegisters);
+    set(StreamControl, 0);
+    readClock();
+    agreeOnTransfers();
+
+    m_claim.emplace(*m_device, m_device->endpoints().streamInterface);
+    try {
+        const std::lock_guard lock(m_mutex);
+        m_isReceiving = true;
+        m_isStalled = m_isSystemFull = false;
+        m_nextStep = 0;
+        m_lastProgress = steady_clock::now();
+        m_lastBlockId.reset();
+        m_consecutiveErrors = 0;
+        queueTransfers();
+    } catch (...) {
+        stop();
+        throw;
+    }
+    return true;
+}
+
+void U3VStream::arm(std::int64_t announcedPayload) {
+    m_announcedPayload = announcedPayload;
+    const std::lock_guard lock(m_mutex);
+    m_isStopping = m_isLackTold = m_isSlownessTold = false;
+}
+
+std::uint32_t U3VStream::get(U3VRegister::Stream place) const {
+    return U3VRegister::read<std::uint32_t>(*m_port, m_registers + place);
+}
+
+void U3VStream::set(U3VRegister::Stream place, std::uint32_t value) {
+    U3VRegister::write(*m_port, m_registers + place, value);
+}
+
+/// The camera's clock and this computer's at the same moment.
+void U3VStream::readClock() {
+    constexpr std::uint32_t latch = 1;
+    constexpr auto longestWait = 5ms;
+    m_cameraReference = 0;
+    try {
+        const auto before = U3VRegister::read<std::uint64_t>(*m_port, Timestamp);
+        U3VRegister::write(*m_port, TimestampLatch, latch);
+        for (const auto end = steady_clock::now() + longestWait;
+             m_cameraReference == 0 && steady_clock::now() < end;)
+            if (const auto now = U3VRegister::read<std::uint64_t>(*m_port, Timestamp); now != before)
+                m_cameraReference = now;
+    } catch (const GenICam_3_1::RefusedException&) {
+        // The first picture tells it.
+    }
+    m_hostReference = m_services.hostTime();
+}
+
+/// Who sends how much in one go: the camera has the last word.
+void U3VStream::agreeOnTransfers() {
+    const std::uint32_t alignment = 1u << (get(StreamInfo) >> 24 & 0x1f);
+    const std::uint64_t payload = std::max<std::uint64_t>(
+        U3VRegister::read<std::uint64_t>(*m_port, m_registers + RequiredPayloadSize), m_announcedPayload);
+    checkPictureSize(payload);
+    const std::uint32_t largest =
+        m_settings.maxTransferSizeEnabled ? std::max(m_settings.transferSize, 0) : 0;
+    const U3VTransferLayout wanted = U3VTransferLayout::forPayload(payload, largest, alignment);
+
+    const auto wantedRoom = [&](U3VRegister::Stream required) {
+        return std::uint32_t(U3VTransferLayout::roundUp(get(required), alignment));
+    };
+    set(MaximumLeaderSize, wantedRoom(RequiredLeaderSize));
+    set(MaximumTrailerSize, wantedRoom(RequiredTrailerSize));
+    set(PayloadTransferSize, wanted.transferSize);
+    set(PayloadTransferCount, wanted.transferCount);
+    set(FinalTransfer1Size, wanted.finalSize1);
+    set(FinalTransfer2Size, wanted.finalSize2);
+    set(StreamControl, 1);
+    if (get(StreamControl) == 0)
+        sendLogMessage(CameraServices::Error, "Unable to start streaming",
+                       "The streaming parameters are invalid for this camera.  Try changing the width or "
+                       "height of the camera to a power of 2 (such as 1024 x 1024) to see if the camera can "
+                       "successfully stream video");
+
+    U3VTransferLayout agreed{get(PayloadTransferSize), get(PayloadTransferCount), get(FinalTransfer1Size),
+                             get(FinalTransfer2Size)};
+    if (agreed.total() == 0)
+        agreed = wanted;
+    checkPictureSize(agreed.total());
+    if (agreed.total() < std::uint64_t(bufferSize()))
+        m_services.logVerbose("VRQ: Suspected impossible acquisition parameters.");
+
+    const auto room = [&](U3VRegister::Stream maximum, bool isSet, int usual) {
+        constexpr std::uint32_t smallest = 1024, sensible = 1 << 20;
+        const std::uint32_t size = get(maximum);
+        return size ? std::min(size, sensible) : isSet && usual > 0 ? std::uint32_t(usual) : smallest;
+    };
+    const GenicamSettings& settings = m_services.settings();
+    m_steps = {{Kind::Leader, 0, room(MaximumLeaderSize, settings.setLeaderSize, settings.leaderSize)}};
+    m_blockSize = 0;
+    const auto addPayload = [this](std::uint32_t length) {
+        if (length != 0)
+            m_steps.push_back({Kind::Payload, std::exchange(m_blockSize, m_blockSize + length), length});
+    };
+    for (std::uint32_t count = 0; count < agreed.transferCount; ++count)
+        addPayload(agreed.transferSize);
+    addPayload(agreed.finalSize1);
+    addPayload(agreed.finalSize2);
+    m_steps.push_back(
+        {Kind::Trailer, 0, room(MaximumTrailerSize, settings.setTrailerSize, settings.trailerSize)});
+}
+
+void U3VStream::disableStreaming() {
+    if (m_registers != 0)
+        set(StreamControl, 0);
+}
+
+// Reception
+
+bool U3VStream::processPackets() {
+    // Whoever has all of the system's memory for transfers tells nobody when that is free again.
+    constexpr auto longestWait = 100ms;
+    std::unique_lock lock(m_mutex);
+    m_changed.wait_for(lock, longestWait,
+                       [this] { return m_isStopping || !m_complete.empty() || hasRoom(); });
+    while (!m_isStopping && !m_complete.empty()) {
+        const std::shared_ptr<Block> block = std::move(m_complete.front());
+        m_complete.pop_front();
+        lock.unlock();
+        deliver(*block);
+        lock.lock();
+    }
+    m_isSystemFull = false;
+    queueTransfers();
+    const auto silence = steady_clock::now() - m_lastProgress;
+    if (m_isReceiving && m_settings.restartOnNoData &&
+        silence >= std::chrono::milliseconds(m_settings.restartDelay))
+        beginRestart();
+    return !m_isStopping;
+}
+
+void U3VStream::deliver(const Block& block) {
+    const int size = bufferSize();
+    if (isHandOverMode()) {
+        if (!m_services.isMemoryAvailable() && handedOverBacklog()) {
+            dropOldestHandedOver();
+            const std::lock_guard lock(m_mutex);
+            countDrops(1);
+        }
+        block.image->setSize(size);
+        pushHandedOver(
+            {Common::Frame::create(dataType(), block.image, Common::Timestamp(std::int64_t(block.hostTime)),
+                                   m_frameNumber++),
+             block.cameraTicks, true});
+        return;
+    }
+    std::memcpy(currentBuffer(), block.image->getData(), size);
+    pushFilled(block.hostTime);
+    if (advanceRing() && !std::exchange(m_isSlownessTold, true))
+        sendLogMessage(CameraServices::Warning, "Possible frame drop detected",
+                       "It looks like the camera cannot keep up. This is caused from the data rate of the "
+                       "camera being too fast and/or the write speed of the drives is too slow. Try "
+                       "decreasing the data rate of the camera or use a drive with a higher write speed.");
+}
+
+bool U3VStream::stopStreaming() {
+    abort();
+    return true;
+}
+
+void U3VStream::abort() {
+    requestStop();
+    const std::lock_guard lock(m_mutex);
+    m_isStopping = true;
+    m_changed.notify_all();
+}
+
+bool U3VStream::stop() {
+    std::unique_lock lock(m_mutex);
+    m_isReceiving = false;
+    for (const Transfer& transfer : m_inFlight)
+        libusb_cancel_transfer(transfer.usb);
+    // Until then the system may write into the pictures.
+    m_changed.wait(lock, [this] { return m_inFlight.empty(); });
+    if (m_isStopping)
+        m_complete.clear();
+    m_nextBlock.reset();
+    m_claim.reset();
+    return true;
+}
+
+// Queueing
+
+/// A picture that was begun is queued whole.
+bool U3VStream::hasRoom() const {
+    const bool isFull = m_nextStep == 0 && int(m_inFlight.size()) > std::max(m_settings.transferLimit, 0);
+    return m_isReceiving && !m_isStopping && !m_isStalled && !m_isSystemFull && !isFull;
+}
+
+void U3VStream::queueTransfers() {
+    while (hasRoom()) {
+        if (m_nextStep == 0)
+            m_nextBlock = makeBlock();
+        if (const int problem = submit(m_steps[m_nextStep])) {
+            m_isSystemFull = true;
+            handleRefusal(problem);
+            return;
+        }
+        m_nextStep = (m_nextStep + 1) % m_steps.size();
+    }
+}
+
+std::shared_ptr<U3VStream::Block> U3VStream::makeBlock() const {
+    auto block = std::make_shared<Block>();
+    const std::uint64_t size = std::max<std::uint64_t>(m_blockSize, bufferSize());
+    block->image = boost::make_shared<Common::BufferAligned>(std::uint32_t(size));
+    block->leader.resize(m_steps.front().length);
+    block->trailer.resize(m_steps.back().length);
+    return block;
+}
+
+int U3VStream::submit(const Step& step) {
+    m_inFlight.emplace_back(*this, m_nextBlock, step);
+    Transfer& transfer = m_inFlight.back();
+    transfer.self = std::prev(m_inFlight.end());
+    std::uint8_t* const place = step.kind == Kind::Leader    ? m_nextBlock->leader.data()
+                                : step.kind == Kind::Trailer ? m_nextBlock->trailer.data()
+                                                             : m_nextBlock->image->getData(step.offset);
+    libusb_fill_bulk_transfer(transfer.usb, m_device->handle(), m_device->endpoints().stream, place,
+                              int(step.length), onTransferEnd, &transfer,
+                              unsigned(std::max(m_settings.transferTimeout, 0)));
+    // Leaders and trailers are always short.
+    if (!m_settings.shortPacketTransfer && step.kind == Kind::Payload)
+        transfer.usb->flags |= LIBUSB_TRANSFER_SHORT_NOT_OK;
+    const int problem = libusb_submit_transfer(transfer.usb);
+    if (problem)
+        m_inFlight.pop_back();
+    else
+        m_lastProgress = steady_clock::now();
+    return problem;
+}
+
+void U3VStream::handleRefusal(int problem) {
+    if (problem == LIBUSB_ERROR_NO_DEVICE) {
+        m_device->setLost();
+        beginRestart();
+    } else if (problem == LIBUSB_ERROR_NO_MEM) {
+        if (m_inFlight.empty() && !std::exchange(m_isLackTold, true))
+            sendLogMessage(CameraServices::Error, "The system has no room for the camera's pictures.",
+                           QString("A picture takes %1 MB, and the system's limit for all USB devices is too "
+                                   "low. To raise it, run as root: echo 1000 > "
+                                   "/sys/module/usbcore/parameters/usbfs_memory_mb")
+                               .arg((m_blockSize >> 20) + 1));
+    } else {
+        m_services.logVerbose(QString("VRQ: ERROR firing off async transfer call! : %1 : %2")
+                                  .arg(problem)
+                                  .arg(libusb_error_name(problem)));
+        if (!m_settings.restartOnReadError)
+            return;
+        if (m_settings.logAcquisitionReadError)
+            sendLogMessage(CameraServices::Error, "LIBUSB ERROR",
+                           QString("VRQ: Libusb error reading asynchronous transfer! : %1 : %2 : %3")
+                               .arg(m_device->label())
+                               .arg(problem)
+                               .arg(libusb_error_name(problem)));
+        beginRestart();
+    }
+}
+
+// What came
+
+void U3VStream::onTransferEnd(libusb_transfer* usb) {
+    auto& transfer = *static_cast<Transfer*>(usb->user_data);
+    U3VStream& stream = transfer.stream;
+    const std::lock_guard lock(stream.m_mutex);
+    if (usb->status == LIBUSB_TRANSFER_NO_DEVICE)
+        stream.m_device->setLost();
+    if (stream.m_isReceiving && !stream.m_isStopping && !stream.m_isStalled)
+        stream.takeTransfer(transfer);
+    stream.m_lastProgress = steady_clock::now();
+    stream.m_isSystemFull = false;
+    stream.m_inFlight.erase(transfer.self);
+    // Under the lock: once nothing is in flight the stream may end.
+    stream.m_changed.notify_all();
+}
+
+void U3VStream::takeTransfer(const Transfer& transfer) {
+    const libusb_transfer& usb = *transfer.usb;
+    Block& block = *transfer.block;
+    const std::uint64_t size = usb.actual_length;
+    if (isStall(transfer))
+        return beginRestart();
+    switch (transfer.step.kind) {
+    case Kind::Leader:
+        // Otherwise what comes is no longer what is waited for.
+        if (!readLeader(block, int(size)))
+            beginRestart();
+        break;
+    case Kind::Payload: {
+        const std::uint64_t wanted = std::min<std::uint64_t>(transfer.step.offset + usb.length, bufferSize());
+        block.isDamaged |= transfer.step.offset + size < wanted;
+        break;
+    }
+    case Kind::Trailer:
+        if (block.isDamaged)
+            countDrops(1);
+        else
+            m_complete.push_back(transfer.block);
+    }
+}
+
+bool U3VStream::isStall(const Transfer& transfer) {
+    constexpr std::size_t mostDamagedPictures = 5;
+    const libusb_transfer& usb = *transfer.usb;
+    const bool isPayload = transfer.step.kind == Kind::Payload;
+    if (isPayload)
+        m_consecutiveErrors = usb.status == LIBUSB_TRANSFER_ERROR ? m_consecutiveErrors + 1 : 0;
+    return usb.status == LIBUSB_TRANSFER_STALL || usb.actual_length == 0 ||
+           m_consecutiveErrors >= mostDamagedPictures * (m_steps.size() - 2);
+}
+
+/// False: it is none.
+bool U3VStream::readLeader(Block& block, int size) {
+    constexpr std::uint32_t magic = 0x4C563355;
+    constexpr int idOffset = 8, timeOffset = 20, smallest = 28;
+    const std::uint8_t* const bytes = block.leader.data();
+    if (size < smallest || qFromLittleEndian<std::uint32_t>(bytes) != magic)
+        return false;
+    const auto id = qFromLittleEndian<std::uint64_t>(bytes + idOffset);
+    if (m_lastBlockId && id > *m_lastBlockId + 1)
+        countDrops(id - *m_lastBlockId - 1);
+    m_lastBlockId = id;
+
+    block.cameraTicks = qFromLittleEndian<std::uint64_t>(bytes + timeOffset);
+    block.hostTime = m_services.hostTime();
+    if (m_settings.cameraTimestamp && block.cameraTicks != 0) {
+        constexpr std::int64_t nanosecondsOfTick = 100;
+        if (m_cameraReference == 0) {
+            m_cameraReference = block.cameraTicks;
+            m_hostReference = block.hostTime;
+        }
+        block.hostTime =
+            m_hostReference + std::int64_t(block.cameraTicks - m_cameraReference) / nanosecondsOfTick;
+    }
+    return true;
+}
+
+void U3VStream::countDrops(std::uint64_t count) {
+    if (m_problems.droppedFrames == 0 && m_settings.logFrameDrops)
+        sendLogMessage(CameraServices::Warning, "At least one frame has been dropped. ",
+                       "Total frame drops will be displayed when streaming is stopped.");
+    m_problems.droppedFrames += count;
+}
+
+void U3VStream::beginRestart() {
+    if (std::exchange(m_isStalled, true))
+        return;
+    ++m_problems.restarts;
+    emit sigStartReconnect();
+}
+
+U3VStream::Problems U3VStream::takeProblems() {
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_problems, {});
+}

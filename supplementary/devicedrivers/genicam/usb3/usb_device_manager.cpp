@@ -1,0 +1,135 @@
+#include "supplementary/devicedrivers/genicam/usb3/usb_device_manager.h"
+
+#include "supplementary/devicedrivers/genicam/usb3/u3v_port.h"
+#include "supplementary/devicedrivers/genicam/usb3/u3v_registers.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+UsbContext openContext() {
+    libusb_context* context = nullptr;
+    if (libusb_init(&context) != 0)
+        return {};
+    return UsbContext(context, libusb_exit);
+}
+
+struct DeviceList {
+    explicit DeviceList(libusb_context* context) : size(libusb_get_device_list(context, &devices)) {}
+    ~DeviceList() {
+        if (devices)
+            libusb_free_device_list(devices, true);
+    }
+    libusb_device** begin() const { return devices; }
+    libusb_device** end() const { return devices + std::max<ssize_t>(size, 0); }
+
+    libusb_device** devices = nullptr;
+    const ssize_t size;
+};
+
+/// What the camera says of itself.
+void readTexts(const std::shared_ptr<USBDevice>& device) {
+    U3VPort port(device);
+    const auto text = [&](U3VRegister::Device address) {
+        char bytes[U3VRegister::textLength + 1] = {};
+        port.read(bytes, address, U3VRegister::textLength);
+        return QString::fromLatin1(bytes);
+    };
+    device->manufacturer = text(U3VRegister::ManufacturerName);
+    device->model = text(U3VRegister::ModelName);
+    device->serial = text(U3VRegister::SerialNumber);
+}
+
+/// The same camera plugged in again, or one that shows itself twice.
+bool isSameCamera(const USBDevice& one, const USBDevice& other) {
+    return one.serial == other.serial &&
+           std::memcmp(&one.descriptor(), &other.descriptor(), sizeof(libusb_device_descriptor)) == 0;
+}
+
+} // namespace
+
+USBDeviceManager::USBDeviceManager(CameraServices& services)
+    : m_services(services), m_context(openContext()) {}
+
+QStringList USBDeviceManager::enumerateDeviceList(QStringList* labels) {
+    const std::lock_guard search(m_searchMutex);
+    // Nobody else changes it.
+    Devices devices = m_devices;
+    if (m_context) {
+        const DeviceList present(m_context.get());
+        const auto isGone = [&](const std::shared_ptr<USBDevice>& known) {
+            return known->isLost() ||
+                   std::find(present.begin(), present.end(), known->device()) == present.end();
+        };
+        for (libusb_device* found : present) {
+            const auto isKnown = [&](const auto& known) { return known->device() == found; };
+            if (std::any_of(devices.begin(), devices.end(), isKnown))
+                continue;
+            const std::shared_ptr<USBDevice> opened = open(found);
+            if (!opened)
+                continue;
+            const auto same = std::find_if(devices.begin(), devices.end(),
+                                           [&](const auto& known) { return isSameCamera(*known, *opened); });
+            if (same == devices.end())
+                devices.push_back(opened);
+            else if (isGone(*same) || !(*same)->isConnected())
+                *same = opened;
+        }
+        std::erase_if(devices, isGone);
+    }
+
+    QStringList serials;
+    for (const auto& device : devices) {
+        serials.append(device->serial);
+        if (labels)
+            labels->append(device->label());
+    }
+    const std::lock_guard lock(m_mutex);
+    m_devices.swap(devices);
+    return serials;
+}
+
+std::shared_ptr<USBDevice> USBDeviceManager::device(const QString& serial) const {
+    const std::lock_guard lock(m_mutex);
+    const auto found = std::find_if(m_devices.begin(), m_devices.end(),
+                                    [&](const auto& device) { return device->serial == serial; });
+    return found == m_devices.end() ? nullptr : *found;
+}
+
+/// Null: it is no camera, or can't be used now.
+std::shared_ptr<USBDevice> USBDeviceManager::open(libusb_device* device) {
+    const U3VEndpoints endpoints = USBDevice::findEndpoints(device);
+    if (!endpoints.isUsable())
+        return {};
+    try {
+        auto opened = std::make_shared<USBDevice>(m_context, device, endpoints);
+        readTexts(opened);
+        return opened;
+    } catch (libusb_error problem) {
+        m_services.logVerbose(QString("VRQ: USBDevice::Open : Error : ") + libusb_error_name(problem));
+        if (problem == LIBUSB_ERROR_ACCESS)
+            tellForbidden(device);
+    } catch (const std::exception& problem) {
+        m_services.logVerbose(QString("Error in enumerateDeviceList: ") + problem.what());
+    }
+    return {};
+}
+
+void USBDeviceManager::tellForbidden(libusb_device* device) {
+    const int bus = libusb_get_bus_number(device), address = libusb_get_device_address(device);
+    if (!m_toldForbidden.emplace(bus, address).second)
+        return;
+    libusb_device_descriptor descriptor{};
+    libusb_get_device_descriptor(device, &descriptor);
+    const auto number = [](int value) { return QString("%1").arg(value, 4, 16, QChar('0')); };
+    const QString vendor = number(descriptor.idVendor), product = number(descriptor.idProduct);
+    m_services.logToHost(
+        CameraServices::Warning, "A USB3 Vision camera may not be opened.",
+        QString("It is the USB device %1:%2 on bus %3. To allow it, write this line into "
+                "/etc/udev/rules.d/70-ostrel-%1-%2.rules, as root, and plug the camera in again: "
+                "SUBSYSTEM==\"usb\", ENV{DEVTYPE}==\"usb_device\", ATTR{idVendor}==\"%1\", "
+                "ATTR{idProduct}==\"%2\", MODE=\"0660\", GROUP=\"video\", TAG+=\"uaccess\"")
+            .arg(vendor, product)
+            .arg(bus));
+}

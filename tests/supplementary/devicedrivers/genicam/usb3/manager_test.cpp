@@ -1,0 +1,125 @@
+#include "tests/supplementary/devicedrivers/genicam/usb3/camera_test.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+TEST_F(Usb3Test, ListsAndConnectsCamerasByTheirSerialNumber) {
+    other = std::make_shared<SimulatedCamera>("U3V02", 64, 48);
+    bus().plug(other);
+    QStringList names;
+    EXPECT_EQ(manager->deviceList(&names), QStringList({"U3V01", "U3V02"}));
+    EXPECT_EQ(names, QStringList({"Test Camera U3V01", "Test Camera U3V02"}));
+
+    const GenicamCameraHandle camera = manager->connectCamera("U3V02", nullptr);
+    ASSERT_TRUE(camera);
+    EXPECT_EQ(camera->width(), 64);
+    EXPECT_EQ(manager->currentIdentifier(), "U3V02");
+    EXPECT_STREQ(services.config().cameraIdentifier, "U3V02");
+    EXPECT_STREQ(services.config().displayName, "Test Camera U3V02");
+
+    U3VCameraManager second(services);
+    EXPECT_FALSE(second.connectCamera("U3V02", nullptr));
+    manager->connectCamera({}, nullptr);
+    EXPECT_TRUE(second.connectCamera("U3V02", nullptr));
+}
+
+TEST_F(Usb3Test, ReturnsUnderAnotherAddress) {
+    ASSERT_TRUE(connect());
+    ASSERT_TRUE(arm());
+    EXPECT_EQ(nextBlock(), 0);
+    int losses = 0;
+    QObject::connect(manager.get(), &U3VCameraManager::sigCameraDisconnected, [&] { ++losses; });
+    bus().unplug(device);
+    ASSERT_TRUE(waitFor([&] { return losses != 0; }));
+    EXPECT_FALSE(manager->canStartStreaming());
+    EXPECT_EQ(manager->deviceList(), QStringList());
+    EXPECT_FALSE(connect());
+    EXPECT_FALSE(connect());
+    EXPECT_THAT(takeMessages(), ElementsAre("Failed to connect to camera|The camera isn't there."));
+
+    bus().plug(device);
+    EXPECT_EQ(manager->deviceList(), QStringList("U3V01"));
+    ASSERT_TRUE(connect());
+    EXPECT_TRUE(manager->canStartStreaming());
+    ASSERT_TRUE(arm());
+    EXPECT_EQ(nextBlock(), 0);
+    EXPECT_EQ(losses, 1);
+}
+
+TEST_F(Usb3Test, ReplacesTheDeviceOfACameraThatWasPluggedInAnewBetweenTwoLooks) {
+    ASSERT_TRUE(connect());
+    bus().unplug(device);
+    bus().plug(device);
+    EXPECT_FALSE(manager->canStartStreaming());
+    EXPECT_EQ(manager->deviceList(), QStringList("U3V01"));
+    ASSERT_TRUE(connect());
+    ASSERT_TRUE(arm());
+    EXPECT_EQ(nextBlock(), 0);
+}
+
+TEST_F(Usb3Test, TellsWhichCameraMayNotBeOpened) {
+    device->mayBeOpened = false;
+    EXPECT_EQ(manager->deviceList(), QStringList());
+    EXPECT_EQ(manager->deviceList(), QStringList());
+    EXPECT_THAT(takeMessages(),
+                ElementsAre(HasSubstr(R"(ATTR{idVendor}=="1209", ATTR{idProduct}=="0001")")));
+}
+
+TEST_F(Usb3Test, BringsTheCamerasEventsToItsFeatures) {
+    settings.enableEvents = true;
+    const GenicamCameraHandle camera = connect();
+    ASSERT_TRUE(camera);
+    constexpr int idOffset = 14, dataOffset = 24;
+    std::vector<std::uint8_t> packet(dataOffset + 4);
+    packet[idOffset] = 0x40;
+    packet[idOffset + 1] = 0x9C;
+    device->sendEvent(std::vector<std::uint8_t>(8));
+    for (std::uint8_t frame : {7, 8}) {
+        packet[dataOffset] = frame;
+        device->sendEvent(packet);
+        EXPECT_TRUE(waitFor([&] {
+            const GenApi::CIntegerPtr node = camera->nodeMap()->GetNode("EventExposureEndFrame");
+            return GenApi::IsReadable(node.node()) && node->GetValue() == frame;
+        }));
+    }
+    manager->connectCamera({}, nullptr);
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::EventNotification), 0);
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::Events), 0);
+}
+
+TEST_F(Usb3Test, ExposesLongerWhileTheStreamStarts) {
+    settings.forceExposure = true;
+    ASSERT_TRUE(connect());
+    ASSERT_TRUE(arm());
+    EXPECT_EQ(device->highestExposure, 8000);
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::ExposureTime), 500);
+}
+
+TEST_F(Usb3Test, AppliesSettingsAndTellsTheHost) {
+    ASSERT_TRUE(connect());
+    U3VConfig wanted;
+    wanted.transferLimit = 5;
+    manager->onCameraSettingsChanged("U3V01", true, false, &wanted);
+    U3VConfig inForce;
+    EXPECT_TRUE(manager->currentCamera(&inForce));
+    EXPECT_EQ(inForce.transferLimit, 5);
+    EXPECT_EQ(settings.transferLimit, 5);
+    EXPECT_EQ(services.reports, 1);
+    bus().unplug(device);
+    EXPECT_FALSE(manager->reconnectCamera("U3V01", &wanted) && manager->canStartStreaming());
+    EXPECT_THAT(takeMessages(), ElementsAre(HasSubstr("No USB devices are connected.")));
+}
+
+TEST_F(Usb3Test, ShowsAndClearsTheHaltOfTheStream) {
+    ASSERT_TRUE(connect());
+    services.takeMessages();
+    manager->onGetHaltStatus("U3V01");
+    manager->onSetHalt("U3V01");
+    manager->onGetHaltStatus("U3V01");
+    manager->onClearHalt("U3V01");
+    manager->onGetHaltStatus("U3V01");
+    EXPECT_EQ(services.takeMessages(),
+              QStringList({"verbose|Endpoint status: 0", "verbose|VRQ: Endpoint set Halt Success.",
+                           "verbose|Endpoint status: 1", "verbose|VRQ: Endpoint clear Halt Success.",
+                           "verbose|Endpoint status: 0"}));
+}

@@ -1,0 +1,93 @@
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genicam/usb3/u3v_port.h"
+#include "supplementary/devicedrivers/genicam/usb3/u3v_transfer_layout.h"
+#include "supplementary/devicedrivers/genicam/usb3/usb_device_manager.h"
+#include "tests/supplementary/devicedrivers/genicam/usb3/camera_test.h"
+
+#include <numeric>
+
+using GenICam_3_1::NoAnswerException;
+using GenICam_3_1::RefusedException;
+using testing::ElementsAre;
+using testing::FieldsAre;
+
+class Usb3PortTest : public Usb3Test {
+protected:
+    Usb3PortTest() {
+        devices.enumerateDeviceList();
+        port = std::make_unique<U3VPort>(devices.device("U3V01"));
+        device->takeCommands();
+    }
+    std::uint32_t readWord() {
+        std::uint32_t word = 0;
+        port->read(&word, SimulatedCamera::Width, sizeof word);
+        return word;
+    }
+
+    USBDeviceManager devices{services};
+    std::unique_ptr<U3VPort> port;
+};
+
+TEST_F(Usb3PortTest, MovesMemoryInPiecesThatFitIntoTheCamerasCommands) {
+    constexpr std::uint16_t read = 0x0800, write = 0x0802;
+    std::vector<std::uint8_t> written(2048), found(2048);
+    std::iota(written.begin(), written.end(), 7);
+    port->write(written.data(), 0x10000, written.size());
+    EXPECT_THAT(device->takeCommands(),
+                ElementsAre(FieldsAre(write, 0x10000, 992), FieldsAre(write, 0x103E0, 992),
+                            FieldsAre(write, 0x107C0, 64)));
+    port->read(found.data(), 0x10000, found.size());
+    EXPECT_THAT(device->takeCommands(),
+                ElementsAre(FieldsAre(read, 0x10000, 1008), FieldsAre(read, 0x103F0, 1008),
+                            FieldsAre(read, 0x107E0, 32)));
+    EXPECT_EQ(found, written);
+}
+
+TEST_F(Usb3PortTest, WaitsForACameraThatNeedsTimeAndPassesOverLateAnswers) {
+    device->delaysOfAnswer = 3;
+    device->lateAnswers = 2;
+    EXPECT_EQ(readWord(), width);
+    device->delaysOfAnswer = 4;
+    EXPECT_THROW(readWord(), NoAnswerException);
+    // What came too late then is none to this.
+    EXPECT_EQ(readWord(), width);
+}
+
+TEST_F(Usb3PortTest, TellsRefusalFromLoss) {
+    device->refusesCommands = true;
+    EXPECT_THROW(readWord(), RefusedException);
+    EXPECT_THROW(port->write("abcd", SimulatedCamera::Memory, 4), RefusedException);
+    device->refusesCommands = false;
+    EXPECT_EQ(readWord(), width);
+    bus().unplug(device);
+    EXPECT_THROW(readWord(), NoAnswerException);
+    bus().plug(device);
+    EXPECT_THROW(readWord(), NoAnswerException);
+}
+
+TEST_F(Usb3PortTest, SharesTheCameraWithOtherPrograms) {
+    USBDeviceManager otherProgram(services);
+    std::atomic<bool> isEnding = false;
+    std::thread searches([&] {
+        while (!isEnding)
+            EXPECT_EQ(USBDeviceManager(services).enumerateDeviceList(), QStringList("U3V01"));
+    });
+    for (int count = 0; count < 500; ++count)
+        ASSERT_EQ(readWord(), width);
+    isEnding = true;
+    searches.join();
+}
+
+TEST(TransferLayoutTest, CutsThePayload) {
+    const auto layout = U3VTransferLayout::forPayload(1'000'000, 65536, 512);
+    EXPECT_EQ(layout.transferSize, 65536);
+    EXPECT_EQ(layout.transferCount, 15);
+    EXPECT_EQ(layout.finalSize1, 17408);
+    EXPECT_EQ(layout.finalSize2, 0);
+    // All in one: nobody chose a size, or the payload is smaller.
+    for (std::uint32_t largest : {0u, 2'000'000u}) {
+        const auto one = U3VTransferLayout::forPayload(1'000'000, largest, 512);
+        EXPECT_EQ(one.transferCount, 0);
+        EXPECT_EQ(one.finalSize1, 1'000'448);
+    }
+}

@@ -1,0 +1,40 @@
+#include "tests/supplementary/devicedrivers/genicam/usb3/simulation/simulated_camera.h"
+
+#include <cstdlib>
+#include <sstream>
+
+#include <signal.h>
+
+namespace {
+
+/// For the program itself, with this library before its others: the cameras named here are plugged in. Each
+/// SIGUSR1 pulls the first one's cable, or plugs it in again.
+///   SIMULATED_CAMERAS="U3V01 U3V02" LD_PRELOAD=…/libsimulated_usb.so ostrel
+[[maybe_unused]] const bool isReady = [] {
+    const char* const names = std::getenv("SIMULATED_CAMERAS");
+    if (!names)
+        return false;
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGUSR1);
+    // Inherited by all threads: one alone waits for them.
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+    std::vector<std::shared_ptr<SimulatedCamera>> cameras;
+    std::istringstream serials(names);
+    for (std::string serial; serials >> serial;) {
+        cameras.push_back(std::make_shared<SimulatedCamera>(serial, 640, 480));
+        cameras.back()->framePause = std::chrono::milliseconds(20);
+        bus().plug(cameras.back());
+    }
+    std::thread([=] {
+        for (bool isPluggedIn = true;; isPluggedIn = !isPluggedIn) {
+            int signal;
+            sigwait(&signals, &signal);
+            isPluggedIn ? bus().unplug(cameras.front()) : bus().plug(cameras.front());
+        }
+    }).detach();
+    return true;
+}();
+
+} // namespace

@@ -1,0 +1,254 @@
+#include "tests/supplementary/devicedrivers/genicam/usb3/simulation/simulated_camera.h"
+
+#include "tests/supplementary/devicedrivers/genicam/usb3/simulation/description.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+using Lock = std::unique_lock<std::mutex>;
+
+constexpr std::uint32_t leaderMagic = 0x4C563355, trailerMagic = 0x54563355, controlMagic = 0x43563355;
+constexpr int leaderSize = 52, trailerSize = 32;
+
+// Of the stream's registers.
+constexpr int control = 0x04, transferSize = 0x1C, transferCount = 0x20, finalSize1 = 0x24, finalSize2 = 0x28;
+
+template <typename Value>
+void setField(std::vector<std::uint8_t>& bytes, int offset, Value value) {
+    std::memcpy(bytes.data() + offset, &value, sizeof value);
+}
+
+template <typename Value>
+Value field(const std::uint8_t* bytes, int offset) {
+    Value value;
+    std::memcpy(&value, bytes + offset, sizeof value);
+    return value;
+}
+
+} // namespace
+
+SimulatedCamera::SimulatedCamera(const std::string& serial, std::uint32_t width, std::uint32_t height) {
+    constexpr std::uint32_t mono8 = 0x01080001;
+    const std::uint32_t payload = width * height;
+    putText(0x0004, "Ostrel");
+    putText(0x0044, "Test Camera");
+    putText(0x0144, serial);
+    put<std::uint64_t>(0x01C4, 1 << 9);
+    put<std::uint32_t>(0x01CC, 200);
+    put<std::uint64_t>(0x01D0, Manifest);
+    put<std::uint64_t>(0x01D8, Technology);
+
+    put<std::uint64_t>(Technology + 0x04, 1 << 1);
+    put<std::uint32_t>(Technology + 0x14, 1024);
+    put<std::uint64_t>(Technology + 0x20, Stream);
+    put<std::uint64_t>(Technology + 0x2C, Events);
+    put<std::uint32_t>(Events + 0x04, 1024);
+
+    put<std::uint32_t>(Stream, 10 << 24);
+    put<std::uint64_t>(Stream + 0x08, payload);
+    put<std::uint32_t>(Stream + 0x10, leaderSize);
+    put<std::uint32_t>(Stream + 0x14, trailerSize);
+
+    put(Width, width);
+    put(Height, height);
+    put(PixelFormat, mono8);
+    put(PayloadSize, payload);
+    put<std::uint32_t>(ExposureTime, 500);
+    put<std::uint32_t>(EventNotification, 1);
+
+    put<std::uint64_t>(Manifest, 1);
+    put<std::uint64_t>(Manifest + 8 + 8, Description);
+    put<std::uint64_t>(Manifest + 8 + 16, sizeof cameraDescription - 1);
+    putText(Description, cameraDescription);
+
+    constexpr std::size_t period = 251;
+    m_pattern.resize(payload + period);
+    for (std::size_t index = 0; index < m_pattern.size(); ++index)
+        m_pattern[index] = pixel(0, index);
+    m_thread = std::thread([this] { stream(); });
+}
+
+SimulatedCamera::~SimulatedCamera() {
+    {
+        const Lock lock(bus().mutex);
+        m_isEnding = true;
+        bus().changed.notify_all();
+    }
+    m_thread.join();
+}
+
+void SimulatedCamera::putText(std::uint64_t address, const std::string& text) {
+    std::copy(text.begin(), text.end(), m_memory.begin() + std::ptrdiff_t(address));
+}
+
+// Control
+
+std::vector<SimulatedCamera::Command> SimulatedCamera::takeCommands() {
+    const Lock lock(bus().mutex);
+    return std::exchange(m_commands, {});
+}
+
+int SimulatedCamera::takeCommand(const std::uint8_t* bytes, int length) {
+    constexpr std::uint16_t readMemory = 0x0800, writeMemory = 0x0802, invalidAddress = 0x8003;
+    constexpr int headerSize = 20, largest = 1024;
+    if (length < headerSize || length > largest || field<std::uint32_t>(bytes, 0) != controlMagic)
+        return LIBUSB_ERROR_PIPE;
+    const auto code = field<std::uint16_t>(bytes, 6), id = field<std::uint16_t>(bytes, 10);
+    const auto address = field<std::uint64_t>(bytes, 12);
+    const std::uint32_t size = code == readMemory ? field<std::uint16_t>(bytes, 22) : length - headerSize;
+    m_commands.push_back({code, address, size});
+
+    const bool isRefused = refusesCommands || address + size > End;
+    const auto answer = [&](std::uint16_t status, std::uint16_t answerCode, std::uint16_t answeredId,
+                            const Bytes& rest) {
+        constexpr int answerHeader = 12;
+        Bytes packet(answerHeader + rest.size());
+        setField(packet, 0, controlMagic);
+        setField(packet, 4, status);
+        setField(packet, 6, answerCode);
+        setField(packet, 8, std::uint16_t(rest.size()));
+        setField(packet, 10, answeredId);
+        std::copy(rest.begin(), rest.end(), packet.begin() + answerHeader);
+        m_answers.push_back(packet);
+    };
+    for (; lateAnswers > 0; --lateAnswers)
+        answer(0, code + 1, std::uint16_t(id - 1), Bytes(4));
+    for (int delay = 0; delay < delaysOfAnswer; ++delay)
+        answer(0, 0x0805, id, {0, 0, 10, 0});
+    delaysOfAnswer = 0;
+    if (isRefused) {
+        answer(invalidAddress, code + 1, id, {});
+    } else if (code == writeMemory) {
+        std::copy_n(bytes + headerSize, size, m_memory.begin() + std::ptrdiff_t(address));
+        written(address);
+        answer(0, code + 1, id, {0, 0, std::uint8_t(size), std::uint8_t(size >> 8)});
+    } else {
+        const auto first = m_memory.begin() + std::ptrdiff_t(address);
+        answer(0, code + 1, id, Bytes(first, first + size));
+    }
+    return length;
+}
+
+int SimulatedCamera::giveAnswer(std::uint8_t* bytes, int length) {
+    if (m_answers.empty())
+        return LIBUSB_ERROR_TIMEOUT;
+    const Bytes answer = m_answers.front();
+    m_answers.pop_front();
+    if (int(answer.size()) > length)
+        return LIBUSB_ERROR_OVERFLOW;
+    std::copy(answer.begin(), answer.end(), bytes);
+    return int(answer.size());
+}
+
+void SimulatedCamera::written(std::uint64_t address) {
+    constexpr std::uint64_t timestampLatch = 0x01F8;
+    if (address == timestampLatch)
+        put<std::uint64_t>(0x01F0, firstTimestamp);
+    if (address == ExposureTime)
+        highestExposure = std::max(highestExposure, value<std::uint32_t>(ExposureTime));
+    if (address == AcquisitionStart)
+        m_nextBlock = 0;
+    if (address == AcquisitionStop) {
+        put<std::uint32_t>(AcquisitionStart, 0);
+        put<std::uint32_t>(AcquisitionStop, 0);
+    }
+    bus().changed.notify_all();
+}
+
+void SimulatedCamera::unplugged() {
+    put<std::uint32_t>(AcquisitionStart, 0);
+    put<std::uint32_t>(Stream + control, 0);
+    m_answers.clear();
+    isHalted = false;
+    bus().changed.notify_all();
+}
+
+// Pictures and events
+
+bool SimulatedCamera::isStreaming() const {
+    return !m_isEnding && value<std::uint32_t>(AcquisitionStart) == 1 &&
+           value<std::uint32_t>(Stream + control) == 1;
+}
+
+void SimulatedCamera::stream() {
+    Lock lock(bus().mutex);
+    while (!m_isEnding) {
+        bus().changed.wait(lock, [this] { return m_isEnding || isStreaming(); });
+        if (m_isEnding)
+            return;
+        const std::uint64_t id = m_nextBlock++;
+        const auto fault = faults.find(id);
+        sendBlock(lock, id, fault == faults.end() ? Fault::None : fault->second);
+        if (fault != faults.end())
+            faults.erase(fault);
+        const auto pause = framePause;
+        bus().changed.wait_for(lock, pause, [this] { return m_isEnding; });
+    }
+}
+
+void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
+    if (fault == Fault::Missing)
+        return;
+    if (fault == Fault::Halt) {
+        isHalted = true;
+        for (; !streamQueue.empty(); streamQueue.pop_front())
+            bus().complete(streamQueue.front(), LIBUSB_TRANSFER_STALL, 0);
+        bus().changed.wait(lock, [this] { return !isHalted || !isStreaming(); });
+        return;
+    }
+    streamTransfers.clear();
+    Bytes leader(leaderSize);
+    setField(leader, 0, leaderMagic);
+    setField(leader, 8, id);
+    setField<std::uint64_t>(leader, 20, firstTimestamp + id * nanosecondsOfBlock);
+    if (!send(lock, leader.data(), leader.size()))
+        return;
+
+    const std::size_t payload = value<std::uint32_t>(PayloadSize);
+    std::vector<std::size_t> pieces(value<std::uint32_t>(Stream + transferCount),
+                                    value<std::uint32_t>(Stream + transferSize));
+    for (int final : {finalSize1, finalSize2})
+        if (const auto size = value<std::uint32_t>(Stream + final))
+            pieces.push_back(size);
+    std::size_t offset = 0;
+    for (std::size_t& piece : pieces) {
+        piece = std::min(piece, payload - offset);
+        const std::size_t size = fault == Fault::Cut && &piece == &pieces.back() ? piece - 1 : piece;
+        if (fault != Fault::WithoutPayload && !send(lock, m_pattern.data() + id % 251 + offset, size))
+            return;
+        offset += piece;
+    }
+    Bytes trailer(trailerSize);
+    setField(trailer, 0, trailerMagic);
+    send(lock, trailer.data(), trailer.size());
+}
+
+/// Into the transfer that was queued first; waits for one.
+bool SimulatedCamera::send(Lock& lock, const std::uint8_t* bytes, std::size_t length) {
+    bus().changed.wait(lock, [this] { return !streamQueue.empty() || !isStreaming(); });
+    if (!isStreaming())
+        return false;
+    libusb_transfer* const transfer = streamQueue.front();
+    streamQueue.pop_front();
+    streamTransfers.push_back(transfer->length);
+    const std::size_t room = std::size_t(transfer->length);
+    std::memcpy(transfer->buffer, bytes, std::min(length, room));
+    const bool isShort = length < room && transfer->flags & LIBUSB_TRANSFER_SHORT_NOT_OK;
+    bus().complete(transfer,
+                   length > room ? LIBUSB_TRANSFER_OVERFLOW
+                   : isShort     ? LIBUSB_TRANSFER_ERROR
+                                 : LIBUSB_TRANSFER_COMPLETED,
+                   int(std::min(length, room)));
+    return true;
+}
+
+void SimulatedCamera::sendEvent(Bytes packet) {
+    Lock lock(bus().mutex);
+    bus().changed.wait(lock, [this] { return !eventQueue.empty(); });
+    libusb_transfer* const transfer = eventQueue.front();
+    eventQueue.pop_front();
+    std::copy(packet.begin(), packet.end(), transfer->buffer);
+    bus().complete(transfer, LIBUSB_TRANSFER_COMPLETED, int(packet.size()));
+}

@@ -1,0 +1,112 @@
+#pragma once
+
+#include "tests/supplementary/devicedrivers/genicam/usb3/simulation/usb_bus.h"
+
+#include <cstdint>
+#include <cstring>
+#include <deque>
+#include <map>
+#include <string>
+#include <thread>
+#include <vector>
+
+/// A USB3 Vision camera as the bus sees it: registers behind the control endpoints, pictures, events. The
+/// picture of block n has `pixel(n, i)` as its byte i.
+class SimulatedCamera : public UsbFunction {
+public:
+    // Where its registers lie.
+    enum Address : std::uint64_t {
+        Memory = 0x10000,
+        Technology = 0x20000,
+        Stream = 0x21000,
+        Events = 0x22000,
+        Features = 0x23000,
+        Width = Features,
+        Height = Features + 0x04,
+        PixelFormat = Features + 0x08,
+        PayloadSize = Features + 0x0C,
+        AcquisitionStart = Features + 0x10,
+        AcquisitionStop = Features + 0x14,
+        TransportLocked = Features + 0x18,
+        ExposureTime = Features + 0x1C,
+        EventNotification = Features + 0x20,
+        Manifest = 0x24000,
+        Description = 0x30000,
+        End = 0x40000,
+    };
+    /// On its clock: when that was asked last, which is when the first block begins, and how long each takes.
+    static constexpr std::uint64_t firstTimestamp = 1'000'000, nanosecondsOfBlock = 10'000'000;
+    /// What befalls one block.
+    enum class Fault { None, Missing, Cut, WithoutPayload, Halt };
+    struct Command {
+        std::uint16_t code;
+        std::uint64_t address;
+        std::uint32_t length;
+    };
+
+    SimulatedCamera(const std::string& serial, std::uint32_t width, std::uint32_t height);
+    ~SimulatedCamera() override;
+
+    static std::uint8_t pixel(std::uint64_t block, std::size_t index) {
+        return std::uint8_t((block + index) % 251);
+    }
+
+    template <typename Value>
+    Value get(std::uint64_t address) const {
+        const std::lock_guard lock(bus().mutex);
+        return value<Value>(address);
+    }
+    template <typename Value>
+    void set(std::uint64_t address, Value value) {
+        const std::lock_guard lock(bus().mutex);
+        std::memcpy(m_memory.data() + address, &value, sizeof value);
+    }
+    std::vector<Command> takeCommands();
+    /// As soon as something listens.
+    void sendEvent(std::vector<std::uint8_t> packet);
+
+    // Guarded by the bus' mutex, or set before the camera is plugged in.
+
+    std::map<std::uint64_t, Fault> faults;
+    /// The next answers: so many say "later" first, or come too late.
+    int delaysOfAnswer = 0;
+    int lateAnswers = 0;
+    bool refusesCommands = false;
+    std::chrono::microseconds framePause{2000};
+    /// The room in each transfer of the latest picture.
+    std::vector<int> streamTransfers;
+    std::uint32_t highestExposure = 0;
+
+private:
+    using Bytes = std::vector<std::uint8_t>;
+
+    template <typename Value>
+    Value value(std::uint64_t address) const {
+        Value result;
+        std::memcpy(&result, m_memory.data() + address, sizeof result);
+        return result;
+    }
+    template <typename Value>
+    void put(std::uint64_t address, Value value) {
+        std::memcpy(m_memory.data() + address, &value, sizeof value);
+    }
+    void putText(std::uint64_t address, const std::string& text);
+
+    int takeCommand(const std::uint8_t* bytes, int length) override;
+    int giveAnswer(std::uint8_t* bytes, int length) override;
+    void unplugged() override;
+    void written(std::uint64_t address);
+
+    void stream();
+    bool isStreaming() const;
+    void sendBlock(std::unique_lock<std::mutex>& lock, std::uint64_t id, Fault fault);
+    bool send(std::unique_lock<std::mutex>& lock, const std::uint8_t* bytes, std::size_t length);
+
+    Bytes m_memory = Bytes(End);
+    std::vector<Command> m_commands;
+    std::deque<Bytes> m_answers;
+    Bytes m_pattern;
+    std::uint64_t m_nextBlock = 0;
+    bool m_isEnding = false;
+    std::thread m_thread;
+};

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <vector>
+
+#include <libusb.h>
+
+/// One device of the simulated bus, as its class of devices makes it.
+class UsbFunction {
+public:
+    static constexpr std::uint8_t controlOut = 0x01, controlIn = 0x81, eventIn = 0x82, streamIn = 0x83;
+
+    virtual ~UsbFunction() = default;
+
+    // Called by the bus, which holds its mutex. Both return bytes or a `libusb_error`.
+    virtual int takeCommand(const std::uint8_t* bytes, int length) = 0;
+    virtual int giveAnswer(std::uint8_t* bytes, int length) = 0;
+    virtual void unplugged() = 0;
+
+    std::uint16_t usbVersion = 0x0300;
+    bool mayBeOpened = true;
+    bool isHalted = false;
+    /// Queued by the host, oldest first.
+    std::deque<libusb_transfer*> streamQueue, eventQueue;
+};
+
+/// The simulated computer's USB: this library defines the functions of libusb that the program uses, in
+/// front of the real ones. One mutex guards all of it.
+class UsbBus {
+public:
+    struct Socket {
+        std::shared_ptr<UsbFunction> function;
+        std::uint8_t address;
+        /// Interfaces in use, by handle.
+        std::vector<std::pair<int, libusb_device_handle*>> claims;
+    };
+
+    /// Each time under another address.
+    void plug(const std::shared_ptr<UsbFunction>& function);
+    void unplug(const std::shared_ptr<UsbFunction>& function);
+
+    // With the mutex held
+
+    /// Tells the end of a transfer to its context.
+    void complete(libusb_transfer* transfer, libusb_transfer_status status, int length);
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    // Guarded by `mutex`.
+    std::vector<std::shared_ptr<Socket>> sockets;
+    /// Bytes that may be in flight, as the system's limit has it.
+    std::size_t roomForTransfers = 16 << 20;
+    std::size_t bytesInFlight = 0;
+
+private:
+    std::uint8_t m_lastAddress = 0;
+};
+
+UsbBus& bus();

@@ -1,0 +1,135 @@
+#include "tests/supplementary/devicedrivers/genicam/usb3/camera_test.h"
+
+#include <array>
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class Usb3StreamTest : public Usb3Test {
+protected:
+    Usb3StreamTest() { settings.logFrameDrops = true; }
+
+    void start() {
+        ASSERT_TRUE(connect());
+        ASSERT_TRUE(arm());
+    }
+    std::vector<std::string> stopAndTakeMessages() {
+        manager->endRecord();
+        return takeMessages();
+    }
+    /// The blocks of the next pictures; serves events meanwhile.
+    std::vector<int> nextBlocks(std::size_t count) {
+        std::vector<int> blocks;
+        waitFor([&] {
+            if (const auto frame = nextFrame().frame)
+                blocks.push_back(blockOf(frame));
+            return blocks.size() == count;
+        });
+        return blocks;
+    }
+};
+
+TEST_F(Usb3StreamTest, DeliversEveryPictureUntilItIsStopped) {
+    start();
+    for (int run = 0; run < 2; ++run) {
+        for (int block = 0; block < 20; ++block) {
+            const GenicamStream::Received received = nextFrame();
+            ASSERT_EQ(blockOf(received.frame), block);
+            EXPECT_EQ(received.frame->getBuffer()->getSize(), pictureSize);
+            EXPECT_EQ(received.cameraTicks,
+                      SimulatedCamera::firstTimestamp + block * SimulatedCamera::nanosecondsOfBlock);
+        }
+        EXPECT_THAT(stopAndTakeMessages(), ElementsAre());
+        EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::AcquisitionStart), 0);
+        EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::TransportLocked), 0);
+        ASSERT_TRUE(arm());
+    }
+}
+
+TEST_F(Usb3StreamTest, CutsPicturesIntoTransfersOfTheChosenSize) {
+    settings.maxTransferSizeEnabled = true;
+    settings.transferSize = 262'144;
+    start();
+    for (int block = 0; block < 5; ++block)
+        ASSERT_EQ(nextBlock(), block);
+    manager->endRecord();
+    const std::vector<int>& transfers = device->streamTransfers;
+    ASSERT_GE(transfers.size(), 2);
+    EXPECT_EQ(transfers[0], 1024);
+    EXPECT_EQ(transfers[1], 262'144);
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::Stream + 0x20), 7);
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::Stream + 0x24), 165'888);
+}
+
+TEST_F(Usb3StreamTest, CountsWhatIsLost) {
+    device->faults = {{2, Fault::Missing}, {3, Fault::Missing}, {5, Fault::Cut}};
+    start();
+    EXPECT_THAT(nextBlocks(5), ElementsAre(0, 1, 4, 6, 7));
+    const auto messages = stopAndTakeMessages();
+    EXPECT_THAT(messages, Contains(HasSubstr("At least one frame has been dropped.")));
+    EXPECT_THAT(messages, Contains(HasSubstr("3 frame(s) dropped during streaming.")));
+}
+
+TEST_F(Usb3StreamTest, StartsAnewAfterAStall) {
+    device->faults = {{2, Fault::Halt}, {4, Fault::WithoutPayload}};
+    start();
+    // The second halt comes after the first new start.
+    EXPECT_THAT(nextBlocks(8), ElementsAre(0, 1, 0, 1, 2, 3, 0, 1));
+    const auto messages = stopAndTakeMessages();
+    EXPECT_THAT(messages, Contains(HasSubstr("Image data transfer stalled")).Times(1));
+    EXPECT_THAT(messages, Contains(HasSubstr("2 reconnect attempt(s) occurred during streaming.")));
+    EXPECT_FALSE(device->isHalted);
+}
+
+TEST_F(Usb3StreamTest, StopsWhileItStartsAnew) {
+    settings.stallRecoveryDelay = 60'000;
+    device->faults = {{0, Fault::Halt}};
+    start();
+    ASSERT_TRUE(
+        waitFor([&] { return services.takeMessages().join(' ').contains("Image data transfer stalled"); }));
+    manager->endRecord();
+    ASSERT_TRUE(arm());
+    EXPECT_EQ(nextBlock(), 0);
+}
+
+TEST_F(Usb3StreamTest, MakesDoWithTheSystemsRoomForTransfers) {
+    bus().roomForTransfers = 5 << 20;
+    start();
+    for (int block = 0; block < 20; ++block)
+        ASSERT_EQ(nextBlock(), block);
+    EXPECT_THAT(stopAndTakeMessages(), ElementsAre());
+    bus().roomForTransfers = 1 << 20;
+    ASSERT_TRUE(arm());
+    EXPECT_FALSE(nextFrame().frame);
+    EXPECT_THAT(stopAndTakeMessages(), Contains(HasSubstr("usbfs_memory_mb")).Times(1));
+    bus().roomForTransfers = 16 << 20;
+}
+
+TEST_F(Usb3StreamTest, TakesTheCamerasTimeWhereThatIsWanted) {
+    settings.cameraTimestamp = true;
+    start();
+    constexpr std::int64_t ticksOfBlock = SimulatedCamera::nanosecondsOfBlock / 100;
+    for (int block = 0; block < 3; ++block)
+        EXPECT_EQ(nextFrame().frame->getTimestamp().ticks(),
+                  std::int64_t(services.hostTime()) + block * ticksOfBlock);
+}
+
+TEST_F(Usb3StreamTest, FillsTheHostsBuffersInTurn) {
+    constexpr int count = 10, written = count - 2;
+    std::vector<std::vector<std::uint8_t>> buffers(count, std::vector<std::uint8_t>(pictureSize));
+    std::array<void*, count> places;
+    for (int index = 0; index < count; ++index)
+        places[std::size_t(index)] = buffers[std::size_t(index)].data();
+    ASSERT_TRUE(connect());
+    ASSERT_TRUE(manager->prepareRecord(places.data(), count, int(pictureSize)));
+    const auto stream = manager->currentCamera()->stream();
+    for (int picture = 0; picture < 30; ++picture) {
+        std::uint64_t time = 0;
+        const int index = stream->takeFilledBuffer(&time);
+        ASSERT_EQ(index, picture % written);
+        ASSERT_EQ(blockOf(buffers[std::size_t(index)].data()), picture);
+        EXPECT_NE(time, 0);
+    }
+    manager->endRecord();
+}
