@@ -46,6 +46,7 @@ public:
         m_path->setToolTip(atStart + " calibration file");
         m_path->setPlaceholderText(atStart + " file");
         auto* select = new QPushButton("Select...");
+        select->setAutoDefault(false); // the return key calibrates
         select->setToolTip(QString("Browse the file system to select a %1 file").arg(content));
         QObject::connect(select, &QPushButton::clicked, m_path, [this] { browse(); });
         auto* row = new QHBoxLayout;
@@ -206,7 +207,7 @@ bool NUCWidget::Impl::capture(FrameSet& set) {
     box.addButton("Cancel", QMessageBox::RejectRole);
     auto* progress = new QProgressBar;
     auto* layout = static_cast<QGridLayout*>(box.layout());
-    layout->addWidget(progress, layout->rowCount(), 0, 1, layout->columnCount());
+    layout->addWidget(progress, 1, 0, 1, layout->columnCount()); // above the buttons
 
     // The frame that is there may be older than the light, or the cover.
     std::uint64_t lastNumber = frame->getFrameNumber();

@@ -37,6 +37,9 @@ void balanceRecorded(Camera& camera, const std::optional<Common::Timestamp>& tim
 AutoColorBalancer::AutoColorBalancer(const CameraHandle& camera, std::optional<Common::Timestamp> shownFrame,
                                      GetFrame::ErrorCallback failed)
     : m_camera(camera) {
+    failed = [failed = std::move(failed), name = camera->name()](const QString& text) {
+        failed(QString("The colors of camera \"%1\" are not balanced. %2").arg(name, text));
+    };
     if (!camera->isReviewCamera()) {
         m_request = std::make_unique<GetFrame>(
             camera, frameTimeout, [this](const Common::FrameHandle& frame) { balance(*m_camera, frame); },
