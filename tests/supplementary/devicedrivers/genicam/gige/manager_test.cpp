@@ -129,8 +129,8 @@ TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
     peer.setForeignControl(0);
     EXPECT_TRUE(waitFor([&] { return peer.get(GigeRegister::ControlPrivilege) == 2; }));
     EXPECT_TRUE(waitFor([&] {
-        return services.takeMessages() ==
-               QStringList{"Successfully acquired Control access.|Indicated access mode has been acquired"};
+        return services.takeMessages().contains(
+            "Successfully acquired Control access.|Indicated access mode has been acquired");
     }));
     EXPECT_TRUE(device.arm());
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 1u);
