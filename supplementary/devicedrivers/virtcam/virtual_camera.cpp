@@ -49,7 +49,8 @@ std::unique_ptr<Camera::Source> Camera::open(const CameraConfig& config) {
         throw settingsProblem("No valid AVI file selected!");
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error) || std::filesystem::file_size(path, error) == 0)
-        throw settingsProblem("Can't find AVI file \"" + path + "\"!");
+        throw settingsProblem("Can't find AVI file \"" + path +
+                              "\"! Choose another one on the camera's tab \"Driver\".");
     auto source = std::make_unique<Source>(path, config);
     if (source->format.size() > std::numeric_limits<std::uint32_t>::max())
         throw settingsProblem("The frames are too large with so many bytes per pixel!");
@@ -171,8 +172,18 @@ void Camera::tellNewFormat() {
 // Frames
 
 void Camera::prepareRecord(void* const*, bool) {
-    const std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
+    if (!m_source) {
+        // Says what is wrong, unless the file is back.
+        const CameraConfig current = m_config;
+        lock.unlock();
+        std::unique_ptr<Source> source = open(current);
+        use(current, std::move(source));
+        lock.lock();
+    }
     m_preparedFormat = m_describedFormat;
+    // Nobody has missed the frames since the last recording.
+    m_latestTurn = now();
 }
 
 void Camera::stop() {
@@ -195,8 +206,8 @@ std::optional<Camera::Filled> Camera::recordFrame(void* const* buffers, bool) {
     return {};
 }
 
-/// Frames keep their distance from the moment when the file was opened: whoever comes late
-/// gets frames at once until that is made up for.
+/// Frames keep their distance from the moment when the camera was armed: whoever comes late gets
+/// frames at once until that is made up for.
 void Camera::awaitTurn(std::unique_lock<std::mutex>& lock) {
     const auto nextTurn = [this] {
         return std::chrono::time_point_cast<std::chrono::milliseconds>(m_latestTurn + m_source->period);
