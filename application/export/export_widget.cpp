@@ -115,7 +115,7 @@ QWidget* ExportWidget::Impl::buildCameras() {
                [this] { streams->sortItems(Qt::AscendingOrder); });
     tools->add("Sort Descending", "down_arrow.ico", "Sort in descending order", streams,
                [this] { streams->sortItems(Qt::DescendingOrder); });
-    tools->add("Change Format", "config.ico", "Change export format for video stream(s)", streams,
+    tools->add("Change Format", "../graphics/convert.bmp", "Change export format for video stream(s)", streams,
                [this] { changeFormat(); });
     streamTools = tools;
     auto* layout = new QVBoxLayout(box);
