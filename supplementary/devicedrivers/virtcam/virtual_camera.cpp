@@ -153,6 +153,11 @@ bool Camera::hasNewFormat() const {
     return m_describedFormat && m_describedFormat != format();
 }
 
+bool Camera::hasSource() const {
+    const std::lock_guard lock(m_mutex);
+    return m_source != nullptr;
+}
+
 void Camera::tellNewFormat() {
     if (!hasNewFormat())
         return;
@@ -172,15 +177,16 @@ void Camera::tellNewFormat() {
 // Frames
 
 void Camera::prepareRecord(void* const*, bool) {
-    std::unique_lock lock(m_mutex);
-    if (!m_source) {
+    if (!hasSource()) {
         // Says what is wrong, unless the file is back.
-        const CameraConfig current = m_config;
-        lock.unlock();
-        std::unique_ptr<Source> source = open(current);
-        use(current, std::move(source));
-        lock.lock();
+        const CameraConfig current = config();
+        use(current, open(current));
+        if (hasNewFormat()) {
+            tellNewFormat();
+            throw settingsProblem("The AVI file is back. Its pictures come in a moment.");
+        }
     }
+    const std::lock_guard lock(m_mutex);
     m_preparedFormat = m_describedFormat;
     // Nobody has missed the frames since the last recording.
     m_latestTurn = now();
