@@ -12,4 +12,8 @@ public:
     QString textFromValue(int value) const override;
     int valueFromText(const QString& text) const override;
     QValidator::State validate(QString& text, int& position) const override;
+
+private:
+    /// Without the unit.
+    QString digits(const QString& text) const;
 };

@@ -33,8 +33,16 @@ signals:
     void sigTextFull(bool isFull);
 
 private:
+    /// What the user typed there.
+    void onEdited(int field);
+    /// False: it isn't one.
+    bool pasteAddress(int field);
+    void goTo(int field, int cursor);
+    void reportEdit();
+
     const int m_maxFieldLength;
     const QString m_separator;
+    const QRegExp m_fieldPattern;
     const QString m_zeroText;
     QVector<QLineEdit*> m_fields;
     bool m_isFull = false;
