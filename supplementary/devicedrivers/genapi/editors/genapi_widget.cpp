@@ -16,6 +16,8 @@ GenApiWidget::GenApiWidget(GenApi::INode* node, const GenApiWidgetOptions& optio
 }
 
 GenApiWidget::~GenApiWidget() {
+    if (m_editor)
+        blockEditor(true);
     delete m_editor;
 }
 
@@ -74,15 +76,16 @@ void GenApiWidget::readValues() {
 }
 
 void GenApiWidget::showKnown() {
-    const auto setBlocked = [this](bool isBlocked) {
-        m_editor->blockSignals(isBlocked);
-        for (QWidget* part : m_editor->findChildren<QWidget*>(QString(), Qt::FindDirectChildrenOnly))
-            part->blockSignals(isBlocked);
-    };
-    setBlocked(true);
+    blockEditor(true);
     showFeature();
-    setBlocked(false);
+    blockEditor(false);
     m_editor->setEnabled(isEditable());
+}
+
+void GenApiWidget::blockEditor(bool isBlocked) {
+    m_editor->blockSignals(isBlocked);
+    for (QWidget* part : m_editor->findChildren<QWidget*>(QString(), Qt::FindDirectChildrenOnly))
+        part->blockSignals(isBlocked);
 }
 
 void GenApiWidget::setCameraLive(bool isLive) {

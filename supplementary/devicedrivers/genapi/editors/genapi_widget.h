@@ -35,6 +35,7 @@ public:
 
     QWidget* editorWidget() const { return m_editor; }
     QString label() const { return m_label; }
+    std::string featureName() const { return m_node->GetName(); }
     /// False: the feature couldn't be read, so there is nothing to show.
     bool isValid() const { return m_isValid; }
     /// False: the editor bears its label.
@@ -115,6 +116,7 @@ protected:
 
 private:
     bool checkAccess();
+    void blockEditor(bool isBlocked);
 
     GenApi::INode* const m_node;
     const std::shared_ptr<GenicamCamera> m_camera;
