@@ -78,11 +78,17 @@ bool IPCtrl::eventFilter(QObject* object, QEvent* event) {
             goTo(field - 1, m_fields[field - 1]->text().size());
         return true;
     }
-    const bool isSeparator = key->text() == "," || key->text() == m_separator;
-    if (isSeparator || (isAtEnd && key->key() == Qt::Key_Right) ||
-        (line.text() == m_zeroText && key->text() == m_zeroText)) {
+    if (isAtEnd && key->key() == Qt::Key_Right) {
         if (!line.text().isEmpty())
             goTo(field + 1, 0);
+        return true;
+    }
+    const bool isZeroAgain = line.text() == m_zeroText && key->text() == m_zeroText;
+    if (isZeroAgain || key->text() == "," || key->text() == m_separator) {
+        // A full field has already led here: the separator is typed out of habit.
+        const bool isUntouched = line.selectedText() == line.text();
+        if (isZeroAgain || !isUntouched)
+            replaceNext(field);
         return true;
     }
     return false;
@@ -99,11 +105,17 @@ void IPCtrl::onEdited(int field) {
     const QLineEdit& line = *m_fields[field];
     const bool isComplete = line.text() == m_zeroText || (line.text().size() == m_maxFieldLength &&
                                                           line.cursorPosition() == m_maxFieldLength);
-    if (isComplete && field + 1 < m_fields.size()) {
-        m_fields[field + 1]->setFocus(Qt::OtherFocusReason);
-        m_fields[field + 1]->selectAll();
-    }
+    if (isComplete)
+        replaceNext(field);
     reportEdit();
+}
+
+/// What is typed next takes the place of what stands there.
+void IPCtrl::replaceNext(int field) {
+    if (field + 1 == m_fields.size())
+        return;
+    m_fields[field + 1]->setFocus(Qt::OtherFocusReason);
+    m_fields[field + 1]->selectAll();
 }
 
 bool IPCtrl::pasteAddress(int field) {
