@@ -26,7 +26,7 @@ IPCtrl::IPCtrl(QWidget* parent, int maxFieldLength, int fieldCount, const QStrin
         if (i > 0) {
             auto* label = new QLabel(separator);
             label->setStyleSheet("background: white");
-            row->addWidget(label, 3);
+            row->addWidget(label);
         }
         auto* field = new QLineEdit;
         field->setFrame(false);
@@ -41,11 +41,13 @@ IPCtrl::IPCtrl(QWidget* parent, int maxFieldLength, int fieldCount, const QStrin
         field->setValidator(new QRegExpValidator(fieldPattern, field));
         field->installEventFilter(this);
         connect(field, &QLineEdit::textEdited, this, [this, i] { onEdited(i); });
-        row->addWidget(field, 2);
+        // With the margins that it draws itself.
+        field->setMinimumWidth(field->fontMetrics().horizontalAdvance(QString(maxFieldLength, '0')) + 6);
+        row->addWidget(field, 1);
         m_fields.append(field);
     }
     if (fieldWidth > 0)
-        setMaximumWidth(fieldCount * fieldWidth + 2);
+        setMaximumWidth(std::max(fieldCount * fieldWidth + 2, minimumSizeHint().width()));
 }
 
 QString IPCtrl::text() const {

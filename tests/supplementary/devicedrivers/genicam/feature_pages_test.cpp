@@ -3,6 +3,7 @@
 #include "tests/print_qt.h"
 #include "tests/supplementary/devicedrivers/genapi/described_camera.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/test_services.h"
+#include "tests/supplementary/devicedrivers/genicam/memory_camera.h"
 #include "tests/supplementary/devicedrivers/genicam/stub_camera/stub_camera.h"
 
 #include <QComboBox>
@@ -24,24 +25,13 @@ MATCHER_P(HasText, text, "") {
     return arg.contains(text);
 }
 
-class MemoryCamera : public GenicamCamera {
-public:
-    explicit MemoryCamera(const DescribedCamera& description) : m_nodes(description.connect()) {}
-    GenApi::NodeMap* nodeMap() const override { return m_nodes.get(); }
-    std::shared_ptr<GenicamStream> stream() const override { return {}; }
-    bool releaseDevice(bool) override { return true; }
-
-private:
-    const std::unique_ptr<GenApi::NodeMap> m_nodes;
-};
-
 /// Both pages in a window, for a camera that the test describes.
 class TheFeaturePages : public Test {
 protected:
     void open() {
         pages.reset();
         if (!handle)
-            handle = std::make_shared<MemoryCamera>(camera);
+            handle = std::make_shared<MemoryCamera>(camera.connect());
         pages = std::make_unique<FeaturePages>(manager, handle, false, false);
         QObject::connect(pages.get(), &FeaturePages::refreshRequested, pages.get(), &FeaturePages::refresh);
         QObject::connect(pages.get(), &FeaturePages::formatApplied, [this] { signalled += "format"; });
