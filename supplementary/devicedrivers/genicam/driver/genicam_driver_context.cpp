@@ -206,7 +206,7 @@ QString GenicamDriverContext::missingCamera() const {
 void GenicamDriverContext::tellLoss() {
     if (missingCamera().isEmpty() || std::exchange(m_isLossTold, true))
         return;
-    logToHost(Error, QString::fromStdString(host().cameraName()) + ':',
+    logToHost(Warning, QString::fromStdString(host().cameraName()) + ':',
               "The camera doesn't answer any more. As soon as it is back, it is connected again.");
 }
 
@@ -215,8 +215,9 @@ bool GenicamDriverContext::connectMissingCamera() {
     if (!isCameraThere())
         return false;
     loadStartupUserSet();
+    // As grave as the loss, in whose place the host shows it.
     if (std::exchange(m_isLossTold, false))
-        logToHost(Information, QString::fromStdString(host().cameraName()) + ':', "The camera is back.");
+        logToHost(Warning, QString::fromStdString(host().cameraName()) + ':', "The camera is back.");
     reportConfiguration(true);
     return true;
 }

@@ -21,6 +21,7 @@ U3VCamera::U3VCamera(std::shared_ptr<U3VPort> port, std::unique_ptr<GenApi::Node
             CameraServices::Warning, "Camera connected to USB2 port",
             "The performance of this camera will be greatly improved if it is connected to a "
             "USB3 port.");
+    endForgottenAcquisition();
     if (!m_settings.enableEvents)
         return;
     try {
@@ -149,8 +150,8 @@ void U3VCamera::beginAcquisition(const std::function<void()>& makeReady) {
     restoreExposure();
 }
 
+/// Whatever the camera says to that.
 void U3VCamera::endAcquisition() {
-
     const std::function<void()> steps[] = {
         [this] {
             constexpr auto longestWait = 2000ms, pause = 100ms;
@@ -175,6 +176,20 @@ void U3VCamera::endAcquisition() {
         } catch (const std::exception&) {
             // The others are no less needed.
         }
+    }
+}
+
+/// The program that had the camera last may have vanished without a word.
+void U3VCamera::endForgottenAcquisition() {
+    try {
+        const GenApi::CIntegerPtr lock = m_nodes->GetNode("TLParamsLocked");
+        if (!lock || lock->GetValue() == 0)
+            return;
+        // Refused while that program is still there.
+        const USBDevice::Claim claim(*device(), device()->endpoints().streamInterface);
+        endAcquisition();
+    } catch (const std::exception& problem) {
+        m_services.logVerbose(QString("VRQ: ") + problem.what());
     }
 }
 

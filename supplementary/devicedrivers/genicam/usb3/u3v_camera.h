@@ -51,6 +51,7 @@ private:
     void end();
     void beginAcquisition(const std::function<void()>& makeReady);
     void endAcquisition();
+    void endForgottenAcquisition();
     void lockTransport(bool isLocked);
     /// Returns what undoes it.
     std::function<void()> raiseExposure();

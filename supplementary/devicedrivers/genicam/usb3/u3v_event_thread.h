@@ -2,22 +2,21 @@
 
 #include "supplementary/devicedrivers/genicam/usb3/usb_device.h"
 
-#include <QThread>
-
 #include <atomic>
+#include <future>
 
 /// Has the ends of transfers told, as long as it lives.
-class U3VEventThread : public QThread {
-    Q_OBJECT
-
+class U3VEventThread {
 public:
     explicit U3VEventThread(libusb_context* context);
-    ~U3VEventThread() override;
-
-protected:
-    void run() override;
+    U3VEventThread(const U3VEventThread&) = delete;
+    U3VEventThread& operator=(const U3VEventThread&) = delete;
+    ~U3VEventThread();
 
 private:
+    void run();
+
     libusb_context* const m_context;
     std::atomic<bool> m_isStopped = false;
+    const std::future<void> m_running;
 };

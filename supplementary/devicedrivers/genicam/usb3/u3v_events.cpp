@@ -2,6 +2,8 @@
 
 #include "supplementary/devicedrivers/genicam/usb3/u3v_registers.h"
 
+#include <QThread>
+
 #include <algorithm>
 
 using namespace U3VRegister;
@@ -20,9 +22,8 @@ U3VEvents::U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes)
     m_claim.emplace(*device, device->endpoints().eventInterface);
     U3VRegister::write<std::uint32_t>(*m_port, m_registers + EventControl, 1);
 
-    m_thread.setObjectName("U3V Event Grabber Thread");
-    m_receiver.moveToThread(&m_thread);
-    m_thread.start();
+    m_telling = std::async(std::launch::async, [this] { tellMessages(); });
+    const std::lock_guard lock(m_mutex);
     submit();
 }
 
@@ -33,10 +34,11 @@ U3VEvents::~U3VEvents() {
     m_isStopping = true;
     if (m_isInFlight)
         libusb_cancel_transfer(m_transfer.get());
-    m_ended.wait(lock, [this] { return !m_isInFlight; });
+    m_changed.notify_all();
+    m_changed.wait(lock, [this] { return !m_isInFlight; });
     lock.unlock();
-    m_thread.quit();
-    m_thread.wait();
+    if (m_telling.valid())
+        m_telling.wait();
 }
 
 void U3VEvents::switchOff() {
@@ -56,9 +58,6 @@ void U3VEvents::switchOff() {
 }
 
 void U3VEvents::submit() {
-    const std::lock_guard lock(m_mutex);
-    if (m_isStopping)
-        return;
     libusb_fill_bulk_transfer(m_transfer.get(), m_port->device()->handle(),
                               m_port->device()->endpoints().event, m_buffer.data(), int(m_buffer.size()),
                               onTransferEnd, this, 0);
@@ -69,21 +68,29 @@ void U3VEvents::onTransferEnd(libusb_transfer* transfer) {
     auto& events = *static_cast<U3VEvents*>(transfer->user_data);
     const std::lock_guard lock(events.m_mutex);
     events.m_isInFlight = false;
-    if (transfer->status == LIBUSB_TRANSFER_COMPLETED && !events.m_isStopping)
-        QMetaObject::invokeMethod(
-            &events.m_receiver, [&events] { events.takeMessage(); }, Qt::QueuedConnection);
-    events.m_ended.notify_all();
+    events.m_hasMessage = transfer->status == LIBUSB_TRANSFER_COMPLETED;
+    events.m_changed.notify_all();
 }
 
-void U3VEvents::takeMessage() {
+void U3VEvents::tellMessages() {
     constexpr int headerSize = 24, idOffset = 14;
-    const QByteArray message(reinterpret_cast<const char*>(m_buffer.data()), m_transfer->actual_length);
-    submit();
-    if (message.size() < headerSize)
-        return;
-    try {
-        m_nodes.deliverEvent(qFromLittleEndian<std::uint16_t>(message.constData() + idOffset), message);
-    } catch (const std::exception&) {
-        // The camera's features know no such event.
+    QThread::currentThread()->setObjectName("U3V Event Grabber Thread");
+    std::unique_lock lock(m_mutex);
+    for (;;) {
+        m_changed.wait(lock, [this] { return m_isStopping || m_hasMessage; });
+        if (m_isStopping)
+            return;
+        const QByteArray message(reinterpret_cast<const char*>(m_buffer.data()), m_transfer->actual_length);
+        m_hasMessage = false;
+        submit();
+        lock.unlock();
+        try {
+            if (message.size() >= headerSize)
+                m_nodes.deliverEvent(qFromLittleEndian<std::uint16_t>(message.constData() + idOffset),
+                                     message);
+        } catch (const std::exception&) {
+            // The camera's features know no such event.
+        }
+        lock.lock();
     }
 }

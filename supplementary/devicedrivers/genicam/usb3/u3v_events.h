@@ -3,9 +3,8 @@
 #include "supplementary/devicedrivers/genapi/node_map.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_port.h"
 
-#include <QThread>
-
 #include <condition_variable>
+#include <future>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -21,9 +20,10 @@ public:
 
 private:
     static void LIBUSB_CALL onTransferEnd(libusb_transfer* transfer);
-    void submit();
-    void takeMessage();
+    void tellMessages();
     void switchOff();
+    /// `m_mutex` is held.
+    void submit();
 
     const std::shared_ptr<U3VPort> m_port;
     GenApi::NodeMap& m_nodes;
@@ -33,13 +33,13 @@ private:
     const std::unique_ptr<libusb_transfer, decltype(&libusb_free_transfer)> m_transfer;
     std::vector<std::uint8_t> m_buffer;
 
-    QThread m_thread;
-    /// Lives in it.
-    QObject m_receiver;
-
     std::mutex m_mutex;
-    std::condition_variable m_ended;
+    std::condition_variable m_changed;
     // Guarded by `m_mutex`.
     bool m_isStopping = false;
     bool m_isInFlight = false;
+    /// In the buffer, and not yet told.
+    bool m_hasMessage = false;
+
+    std::future<void> m_telling;
 };

@@ -2,7 +2,6 @@
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/buffer_aligned.h"
-#include "supplementary/devicedrivers/genicam/usb3/u3v_transfer_layout.h"
 
 #include <boost/make_shared.hpp>
 
@@ -16,10 +15,13 @@ using std::chrono::steady_clock;
 
 namespace {
 
-void checkPictureSize(std::uint64_t size) {
-    if (size == 0 || size > std::numeric_limits<std::int32_t>::max())
-        throw GenICam_3_1::LogicalErrorException("The camera announces pictures of " + std::to_string(size) +
-                                                 " bytes.");
+void checkLayout(const U3VTransferLayout& layout) {
+    constexpr std::uint32_t mostTransfers = 1 << 16;
+    if (layout.total() == 0 || layout.total() > std::numeric_limits<std::int32_t>::max() ||
+        layout.transferCount > mostTransfers)
+        throw GenICam_3_1::LogicalErrorException("The camera can't send pictures of " +
+                                                 std::to_string(layout.total()) + " bytes in " +
+                                                 std::to_string(layout.transferCount + 1) + " transfers.");
 }
 
 } // namespace
@@ -115,15 +117,15 @@ void U3VStream::readClock() {
     m_hostReference = m_services.hostTime();
 }
 
-/// Who sends how much in one go: the camera has the last word.
+/// How much comes in one go: the camera has the last word.
 void U3VStream::agreeOnTransfers() {
     const std::uint32_t alignment = 1u << (get(StreamInfo) >> 24 & 0x1f);
-    const std::uint64_t payload = std::max<std::uint64_t>(
+    m_payloadSize = std::max<std::uint64_t>(
         U3VRegister::read<std::uint64_t>(*m_port, m_registers + RequiredPayloadSize), m_announcedPayload);
-    checkPictureSize(payload);
     const std::uint32_t largest =
         m_settings.maxTransferSizeEnabled ? std::max(m_settings.transferSize, 0) : 0;
-    const U3VTransferLayout wanted = U3VTransferLayout::forPayload(payload, largest, alignment);
+    const U3VTransferLayout wanted = U3VTransferLayout::forPayload(m_payloadSize, largest, alignment);
+    checkLayout(wanted);
 
     const auto wantedRoom = [&](U3VRegister::Stream required) {
         return std::uint32_t(U3VTransferLayout::roundUp(get(required), alignment));
@@ -141,14 +143,21 @@ void U3VStream::agreeOnTransfers() {
                        "height of the camera to a power of 2 (such as 1024 x 1024) to see if the camera can "
                        "successfully stream video");
 
-    U3VTransferLayout agreed{get(PayloadTransferSize), get(PayloadTransferCount), get(FinalTransfer1Size),
-                             get(FinalTransfer2Size)};
-    if (agreed.total() == 0)
-        agreed = wanted;
-    checkPictureSize(agreed.total());
-    if (agreed.total() < std::uint64_t(bufferSize()))
+    const U3VTransferLayout agreed{get(PayloadTransferSize), get(PayloadTransferCount),
+                                   get(FinalTransfer1Size), get(FinalTransfer2Size)};
+    m_services.logVerbose(
+        QString("VRQ: PayloadSize[%1] PayloadTransferCount[%2] FinalPayloadSize1[%3] FinalPayloadSize2[%4]")
+            .arg(agreed.transferSize)
+            .arg(agreed.transferCount)
+            .arg(agreed.finalSize1)
+            .arg(agreed.finalSize2));
+    planTransfers(agreed.total() != 0 ? agreed : wanted);
+    if (m_blockSize < std::uint64_t(bufferSize()))
         m_services.logVerbose("VRQ: Suspected impossible acquisition parameters.");
+}
 
+void U3VStream::planTransfers(const U3VTransferLayout& layout) {
+    checkLayout(layout);
     const auto room = [&](U3VRegister::Stream maximum, bool isSet, int usual) {
         constexpr std::uint32_t smallest = 1024, sensible = 1 << 20;
         const std::uint32_t size = get(maximum);
@@ -161,10 +170,10 @@ void U3VStream::agreeOnTransfers() {
         if (length != 0)
             m_steps.push_back({Kind::Payload, std::exchange(m_blockSize, m_blockSize + length), length});
     };
-    for (std::uint32_t count = 0; count < agreed.transferCount; ++count)
-        addPayload(agreed.transferSize);
-    addPayload(agreed.finalSize1);
-    addPayload(agreed.finalSize2);
+    for (std::uint32_t count = 0; count < layout.transferCount; ++count)
+        addPayload(layout.transferSize);
+    addPayload(layout.finalSize1);
+    addPayload(layout.finalSize2);
     m_steps.push_back(
         {Kind::Trailer, 0, room(MaximumTrailerSize, settings.setTrailerSize, settings.trailerSize)});
 }
@@ -288,8 +297,9 @@ int U3VStream::submit(const Step& step) {
     libusb_fill_bulk_transfer(transfer.usb, m_device->handle(), m_device->endpoints().stream, place,
                               int(step.length), onTransferEnd, &transfer,
                               unsigned(std::max(m_settings.transferTimeout, 0)));
-    // Leaders and trailers are always short.
-    if (!m_settings.shortPacketTransfer && step.kind == Kind::Payload)
+    // The last one may end before its room does.
+    const bool isFilled = step.kind == Kind::Payload && step.offset + step.length <= m_payloadSize;
+    if (isFilled && !m_settings.shortPacketTransfer)
         transfer.usb->flags |= LIBUSB_TRANSFER_SHORT_NOT_OK;
     const int problem = libusb_submit_transfer(transfer.usb);
     if (problem)

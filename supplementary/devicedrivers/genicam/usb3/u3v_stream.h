@@ -4,6 +4,7 @@
 #include "supplementary/devicedrivers/genicam/genicam_stream.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_port.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_registers.h"
+#include "supplementary/devicedrivers/genicam/usb3/u3v_transfer_layout.h"
 
 #include <list>
 #include <memory>
@@ -62,6 +63,7 @@ private:
     void set(U3VRegister::Stream place, std::uint32_t value);
     void readClock();
     void agreeOnTransfers();
+    void planTransfers(const U3VTransferLayout& layout);
     void deliver(const Block& block);
 
     // `m_mutex` is held.
@@ -88,7 +90,8 @@ private:
     // Set while nothing is received.
     std::int64_t m_announcedPayload = 0;
     std::uint64_t m_registers = 0;
-    /// The transfers of one picture, and the bytes that its payload may take.
+    std::uint64_t m_payloadSize = 0;
+    /// The transfers of one picture, and the room that its payload takes.
     std::vector<Step> m_steps;
     std::uint64_t m_blockSize = 0;
     std::optional<USBDevice::Claim> m_claim;

@@ -123,13 +123,11 @@ void USBDeviceManager::tellForbidden(libusb_device* device) {
     libusb_device_descriptor descriptor{};
     libusb_get_device_descriptor(device, &descriptor);
     const auto number = [](int value) { return QString("%1").arg(value, 4, 16, QChar('0')); };
-    const QString vendor = number(descriptor.idVendor), product = number(descriptor.idProduct);
-    m_services.logToHost(
-        CameraServices::Warning, "A USB3 Vision camera may not be opened.",
-        QString("It is the USB device %1:%2 on bus %3. To allow it, write this line into "
-                "/etc/udev/rules.d/70-ostrel-%1-%2.rules, as root, and plug the camera in again: "
-                "SUBSYSTEM==\"usb\", ENV{DEVTYPE}==\"usb_device\", ATTR{idVendor}==\"%1\", "
-                "ATTR{idProduct}==\"%2\", MODE=\"0660\", GROUP=\"video\", TAG+=\"uaccess\"")
-            .arg(vendor, product)
-            .arg(bus));
+    m_services.logToHost(CameraServices::Warning, "A USB3 Vision camera may not be opened.",
+                         QString("It is the USB device %1:%2 on bus %3. To allow it, write this line into "
+                                 "/etc/udev/rules.d/60-cameras.rules, as root, and plug the camera in again: "
+                                 "SUBSYSTEM==\"usb\", ENV{ID_USB_INTERFACES}==\"*:ef0500:*\", MODE=\"0660\", "
+                                 "GROUP=\"video\", TAG+=\"uaccess\"")
+                             .arg(number(descriptor.idVendor), number(descriptor.idProduct))
+                             .arg(bus));
 }

@@ -19,6 +19,9 @@ protected:
         bool isMemoryAvailable() override { return hasMemory; }
 
         void logToHost(Severity severity, const QString& title, const QString& text) override {
+            // Said once to whoever isn't an administrator.
+            if (title.startsWith("Camera pictures may get lost"))
+                return;
             TestServices::logToHost(severity, title, text);
             ++messageCount;
         }
@@ -27,12 +30,12 @@ protected:
         std::atomic<int> messageCount = 0;
     };
 
-    const GigeConnection connection{QHostAddress("127.0.0.2"), QHostAddress("127.0.0.1"), "lo", {}};
     const std::shared_ptr<MemoryPort> registers = std::make_shared<MemoryPort>(0x1000);
     Services services;
     GigeConfig& settings = services.config().gige;
-    const std::shared_ptr<GigeStream> stream =
-        std::make_shared<GigeStream>(registers, connection, services);
+    const GigeConnection connection{QHostAddress("127.0.0.2"), QHostAddress("127.0.0.1"), "lo",
+                                    "00:1B:21:0A:0B:0C"};
+    const std::shared_ptr<GigeStream> stream = std::make_shared<GigeStream>(registers, connection, services);
     std::unique_ptr<GenicamGrabberThread> grabber;
 
     StreamTest() { settings.logFrameDrops = true; }
@@ -44,9 +47,8 @@ protected:
 
     /// For images of so many bytes.
     void start(int imageSize) {
-        stream->setDataType(Common::VideoDataType::create(8, std::uint32_t(imageSize),
-                                                          std::uint32_t(imageSize), 1,
-                                                          Common::VideoFormat::Monochrome));
+        stream->setDataType(Common::VideoDataType::create(
+            8, std::uint32_t(imageSize), std::uint32_t(imageSize), 1, Common::VideoFormat::Monochrome));
         startGrabber();
     }
     void startGrabber() {

@@ -1,4 +1,8 @@
+#include "supplementary/devicedrivers/genicam/camera_description.h"
+#include "supplementary/devicedrivers/genicam/usb3/u3v_camera.h"
 #include "tests/supplementary/devicedrivers/genicam/usb3/camera_test.h"
+
+#include <random>
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -57,12 +61,59 @@ TEST_F(Usb3Test, ReplacesTheDeviceOfACameraThatWasPluggedInAnewBetweenTwoLooks) 
     EXPECT_EQ(nextBlock(), 0);
 }
 
+TEST_F(Usb3Test, OutlivesALooseContact) {
+    std::atomic<bool> isLoose = true;
+    std::thread contact([&] {
+        std::mt19937 random(7);
+        const auto wait = [&] { std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000)); };
+        for (int time = 0; time < 60; ++time) {
+            wait();
+            bus().unplug(device);
+            wait();
+            bus().plug(device);
+        }
+        isLoose = false;
+    });
+    const auto tryIt = [&] {
+        try {
+            if (!manager->canStartStreaming())
+                connect();
+            return arm();
+        } catch (const std::exception&) {
+            return false;
+        }
+    };
+    while (isLoose) {
+        if (tryIt())
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        QCoreApplication::processEvents();
+    }
+    contact.join();
+    ASSERT_TRUE(waitFor(tryIt));
+    EXPECT_EQ(nextBlock(), 0);
+}
+
+TEST_F(Usb3Test, EndsWhatAVanishedProgramHasLeft) {
+    device->set<std::uint32_t>(SimulatedCamera::AcquisitionStart, 1);
+    device->set<std::uint32_t>(SimulatedCamera::TransportLocked, 1);
+    ASSERT_TRUE(connect());
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::AcquisitionStart), 0);
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::TransportLocked), 0);
+    // One that is still there keeps its pictures.
+    ASSERT_TRUE(arm());
+    USBDeviceManager devices(services);
+    devices.enumerateDeviceList();
+    const auto port = std::make_shared<U3VPort>(devices.device("U3V01"));
+    const U3VCamera second(port, CameraDescription::loadUsb3(port, services), settings, services);
+    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::AcquisitionStart), 1);
+    EXPECT_EQ(nextBlock(), 0);
+}
+
 TEST_F(Usb3Test, TellsWhichCameraMayNotBeOpened) {
     device->mayBeOpened = false;
     EXPECT_EQ(manager->deviceList(), QStringList());
     EXPECT_EQ(manager->deviceList(), QStringList());
-    EXPECT_THAT(takeMessages(),
-                ElementsAre(HasSubstr(R"(ATTR{idVendor}=="1209", ATTR{idProduct}=="0001")")));
+    EXPECT_THAT(takeMessages(), ElementsAre(HasSubstr("It is the USB device 1209:0001 on bus 2.")));
 }
 
 TEST_F(Usb3Test, BringsTheCamerasEventsToItsFeatures) {

@@ -50,16 +50,17 @@ TEST_F(Usb3StreamTest, DeliversEveryPictureUntilItIsStopped) {
 TEST_F(Usb3StreamTest, CutsPicturesIntoTransfersOfTheChosenSize) {
     settings.maxTransferSizeEnabled = true;
     settings.transferSize = 262'144;
+    // Only the last transfer of a picture may be.
+    settings.shortPacketTransfer = false;
     start();
     for (int block = 0; block < 5; ++block)
         ASSERT_EQ(nextBlock(), block);
-    manager->endRecord();
-    const std::vector<int>& transfers = device->streamTransfers;
-    ASSERT_GE(transfers.size(), 2);
-    EXPECT_EQ(transfers[0], 1024);
-    EXPECT_EQ(transfers[1], 262'144);
-    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::Stream + 0x20), 7);
-    EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::Stream + 0x24), 165'888);
+    {
+        const std::lock_guard lock(bus().mutex);
+        constexpr int leader = 1024, large = 262'144, trailer = 1024;
+        EXPECT_THAT(device->streamTransfers,
+                    ElementsAre(leader, large, large, large, large, large, large, large, 165'888, trailer));
+    }
 }
 
 TEST_F(Usb3StreamTest, CountsWhatIsLost) {

@@ -148,8 +148,10 @@ void SimulatedCamera::written(std::uint64_t address) {
         put<std::uint64_t>(0x01F0, firstTimestamp);
     if (address == ExposureTime)
         highestExposure = std::max(highestExposure, value<std::uint32_t>(ExposureTime));
-    if (address == AcquisitionStart)
+    if (address == AcquisitionStart) {
         m_nextBlock = 0;
+        ++m_run;
+    }
     if (address == AcquisitionStop) {
         put<std::uint32_t>(AcquisitionStart, 0);
         put<std::uint32_t>(AcquisitionStop, 0);
@@ -198,7 +200,8 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
         bus().changed.wait(lock, [this] { return !isHalted || !isStreaming(); });
         return;
     }
-    streamTransfers.clear();
+    m_rooms.clear();
+    m_runOfBlock = m_run;
     Bytes leader(leaderSize);
     setField(leader, 0, leaderMagic);
     setField(leader, 8, id);
@@ -222,17 +225,19 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
     }
     Bytes trailer(trailerSize);
     setField(trailer, 0, trailerMagic);
-    send(lock, trailer.data(), trailer.size());
+    if (send(lock, trailer.data(), trailer.size()))
+        streamTransfers = m_rooms;
 }
 
 /// Into the transfer that was queued first; waits for one.
 bool SimulatedCamera::send(Lock& lock, const std::uint8_t* bytes, std::size_t length) {
-    bus().changed.wait(lock, [this] { return !streamQueue.empty() || !isStreaming(); });
-    if (!isStreaming())
+    const auto isOver = [this] { return !isStreaming() || m_run != m_runOfBlock; };
+    bus().changed.wait(lock, [&] { return !streamQueue.empty() || isOver(); });
+    if (isOver())
         return false;
     libusb_transfer* const transfer = streamQueue.front();
     streamQueue.pop_front();
-    streamTransfers.push_back(transfer->length);
+    m_rooms.push_back(transfer->length);
     const std::size_t room = std::size_t(transfer->length);
     std::memcpy(transfer->buffer, bytes, std::min(length, room));
     const bool isShort = length < room && transfer->flags & LIBUSB_TRANSFER_SHORT_NOT_OK;

@@ -73,7 +73,7 @@ public:
     int lateAnswers = 0;
     bool refusesCommands = false;
     std::chrono::microseconds framePause{2000};
-    /// The room in each transfer of the latest picture.
+    /// The room in each transfer of the latest whole picture.
     std::vector<int> streamTransfers;
     std::uint32_t highestExposure = 0;
 
@@ -106,7 +106,10 @@ private:
     std::vector<Command> m_commands;
     std::deque<Bytes> m_answers;
     Bytes m_pattern;
+    std::vector<int> m_rooms;
     std::uint64_t m_nextBlock = 0;
+    /// Acquisitions so far, and that of the block on its way.
+    int m_run = 0, m_runOfBlock = 0;
     bool m_isEnding = false;
     std::thread m_thread;
 };
