@@ -5,6 +5,7 @@
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/camera_manager.h"
+#include "application/engine/settings.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/start_up.h"
 #include "application/shell/window_manager.h"
@@ -26,6 +27,7 @@
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <QTreeWidget>
 #include <QTreeWidgetItemIterator>
 
 #include <algorithm>
@@ -39,7 +41,9 @@ namespace {
 class Paintings : public QObject {
 public:
     explicit Paintings(QWidget* viewer) {
-        viewer->installEventFilter(this);
+        // One of them shows the pictures, as the display mode has it.
+        for (QWidget* view : viewer->findChildren<QWidget*>())
+            view->installEventFilter(this);
         m_sinceLast.start();
     }
     bool eventFilter(QObject*, QEvent* event) override {
@@ -137,7 +141,7 @@ double milliseconds(Work work) {
 
 void measureTree(GenicamCameraManager& manager) {
     // Each has a register or two behind it.
-    const QByteArray description = manyFeatures(2250);
+    const QByteArray description = manyFeatures(3000);
     const auto port = std::make_shared<MemoryPort>(1 << 16);
     std::vector<double> ours, theirs;
     int features = 0, reads = 0;

@@ -68,7 +68,6 @@ public:
                              QWidget* parent, const QVector<std::int64_t>& supportedValues = {});
 
     bool isChangePending() override;
-    bool isWritable() override;
     const GenApi::EnumerationEntries& entries() const { return m_entries; }
     /// -1: none has this name.
     std::int64_t entryValue(const QString& symbolic) const;
@@ -124,7 +123,6 @@ public:
     GenApiIntControl(const GenApi::CIntegerPtr& node, const GenApiWidgetOptions& options, QWidget* parent);
 
     bool isChangePending() override;
-    bool isWritable() override;
 
 private:
     void readFeature() override;

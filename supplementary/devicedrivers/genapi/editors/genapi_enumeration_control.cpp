@@ -69,12 +69,6 @@ bool GenApiEnumerationControl::isEditable() const {
     return GenApiWidget::isEditable() && !(isLive() && isDeferred());
 }
 
-bool GenApiEnumerationControl::isWritable() {
-    bool isWritable = false;
-    attempt([&] { isWritable = GenApi::IsWritable(m_enumeration.node()); });
-    return isWritable;
-}
-
 bool GenApiEnumerationControl::isChangePending() {
     bool isPending = false;
     if (m_box->currentIndex() >= 0)

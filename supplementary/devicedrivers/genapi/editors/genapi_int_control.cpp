@@ -119,12 +119,6 @@ bool GenApiIntControl::isEdited() const {
     return value && *value != m_value;
 }
 
-bool GenApiIntControl::isWritable() {
-    bool isWritable = false;
-    attempt([&] { isWritable = GenApi::IsWritable(m_integer.node()); });
-    return isWritable;
-}
-
 bool GenApiIntControl::isChangePending() {
     bool isPending = false;
     if (isWritable())

@@ -99,6 +99,12 @@ bool GenApiWidget::isEditable() const {
 
 // Writing
 
+bool GenApiWidget::isWritable() {
+    bool isWritable = false;
+    attempt([&] { isWritable = GenApi::IsWritable(m_node); });
+    return isWritable;
+}
+
 void GenApiWidget::setDeferredApply(bool isDeferred) {
     m_isDeferred = isDeferred;
     for (QAbstractSpinBox* box : m_editor->findChildren<QAbstractSpinBox*>())

@@ -50,7 +50,8 @@ public:
     void readValues();
     /// The editor shows another value than the camera has.
     virtual bool isChangePending() { return false; }
-    virtual bool isWritable() { return true; }
+    /// Now: asks the camera.
+    bool isWritable();
 
     /// What went wrong when the camera was asked last; empty: nothing.
     const QString& problem() const { return m_problem; }
