@@ -27,11 +27,6 @@ IEnumEntry* currentEntry(const CEnumerationPtr& node) {
     return existing(node)->GetEntry(node->GetIntValue());
 }
 
-bool isAvailable(const INode* node) {
-    const EAccessMode mode = node->GetAccessMode();
-    return mode != NI && mode != NA;
-}
-
 } // namespace
 
 GenicamCamera::~GenicamCamera() = default;
@@ -163,17 +158,7 @@ bool GenicamCamera::listEnumerationEntries(const CEnumerationPtr& node,
                                            const QVector<std::int64_t>& supported,
                                            EnumerationEntries& entries) const {
     try {
-        EnumerationEntries available;
-        for (INode* child : existing(node)->GetEntries()) {
-            const CEnumEntryPtr entry(child);
-            if (!entry || !isAvailable(child))
-                continue;
-            QString text = QString::fromStdString(child->GetDisplayName());
-            if (!supported.isEmpty() && !supported.contains(entry->GetValue()))
-                text += " [NOT SUPPORTED]";
-            available.append({text, QString::fromStdString(entry->GetSymbolic())});
-        }
-        entries = available;
+        entries = listEntries(*existing(node).operator->(), supported);
         return true;
     } catch (const std::exception&) {
         return false;

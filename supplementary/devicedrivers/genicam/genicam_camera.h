@@ -1,11 +1,9 @@
 #pragma once
 
+#include "supplementary/devicedrivers/genapi/enumeration_entries.h"
 #include "supplementary/devicedrivers/genapi/node_map.h"
 
 #include <QObject>
-#include <QPair>
-#include <QString>
-#include <QVector>
 
 #include <cstdint>
 #include <memory>
@@ -40,7 +38,7 @@ public:
     // when they are written.
 
     /// False, and nothing is done: the default user set is never overwritten.
-    bool executeCommand(const GenApi::CCommandPtr& node) const;
+    virtual bool executeCommand(const GenApi::CCommandPtr& node) const;
     bool isCommandDone(const GenApi::CCommandPtr& node) const;
     bool isNodeReadable(const GenApi::INode* node) const;
     bool isNodeWritable(const GenApi::INode* node) const;
@@ -73,8 +71,7 @@ public:
     std::int64_t getEnumerationEntryValue(const GenApi::CEnumerationPtr& node, const QString& symbolic) const;
     void setEnumerationIntValue(const GenApi::CEnumerationPtr& node, std::int64_t value) const;
 
-    /// Text to show, symbolic name.
-    using EnumerationEntries = QVector<QPair<QString, QString>>;
+    using EnumerationEntries = GenApi::EnumerationEntries;
     /// The available ones. Where supported values are given, the others' texts say so. False: the
     /// camera can't tell.
     bool listEnumerationEntries(const GenApi::CEnumerationPtr& node, const QVector<std::int64_t>& supported,

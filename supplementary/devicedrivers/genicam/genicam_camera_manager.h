@@ -93,6 +93,9 @@ public:
     /// The tab of the page that was shown last; -1: none yet.
     int lastTabIndex() const { return m_lastTabIndex; }
     void setLastTabIndex(int index) { m_lastTabIndex = index; }
+    /// The one that was chosen there; empty: none yet.
+    const QString& lastFeature() const { return m_lastFeature; }
+    void setLastFeature(const QString& name) { m_lastFeature = name; }
     /// An address was typed and not yet applied.
     bool networkSettingsPending() const { return m_networkSettingsPending; }
     void setNetworkSettingsPending(bool pending) { m_networkSettingsPending = pending; }
@@ -135,6 +138,7 @@ protected:
 private:
     CameraServices& m_services;
     int m_lastTabIndex = -1;
+    QString m_lastFeature;
     bool m_networkSettingsPending = false;
 
     mutable std::mutex m_exchangeMutex;

@@ -1,0 +1,60 @@
+#include "supplementary/devicedrivers/genicam/feature_pages.h"
+
+#include "supplementary/devicedrivers/genicam/features/advanced_page.h"
+#include "supplementary/devicedrivers/genicam/features/basic_page.h"
+
+struct FeaturePages::Impl {
+    FeaturePageState state;
+    QPointer<BasicPage> basic = new BasicPage(state);
+    QPointer<AdvancedPage> advanced = new AdvancedPage(state);
+};
+
+FeaturePages::FeaturePages(GenicamCameraManager& manager, GenicamCameraHandle camera, bool isLive,
+                           bool isReadOnly)
+    : m_impl(new Impl{{manager, std::move(camera), isLive, isReadOnly}}) {
+    // Not from within what a control does: during these signals it may be deleted.
+    const auto pass = [this](auto* page, auto signal, auto own) {
+        connect(page, signal, this, own, Qt::QueuedConnection);
+    };
+    pass(m_impl->basic.data(), &BasicPage::refreshRequested, &FeaturePages::refreshRequested);
+    pass(m_impl->basic.data(), &BasicPage::formatApplied, &FeaturePages::formatApplied);
+    pass(m_impl->basic.data(), &BasicPage::userSetChanged, &FeaturePages::userSetChanged);
+    pass(m_impl->basic.data(), &BasicPage::startupUserSetChanged, &FeaturePages::startupUserSetChanged);
+    pass(m_impl->advanced.data(), &AdvancedPage::formatApplied, &FeaturePages::formatApplied);
+    pass(m_impl->advanced.data(), &AdvancedPage::userSetChanged, &FeaturePages::userSetChanged);
+}
+
+FeaturePages::~FeaturePages() {
+    delete m_impl->basic;
+    delete m_impl->advanced;
+}
+
+const GenicamCameraHandle& FeaturePages::camera() const {
+    return m_impl->state.camera;
+}
+QWidget* FeaturePages::basicPage() const {
+    return m_impl->basic;
+}
+QWidget* FeaturePages::advancedPage() const {
+    return m_impl->advanced;
+}
+
+void FeaturePages::onPageShown(const QWidget* page) {
+    if (page && page == m_impl->basic)
+        m_impl->basic->refresh();
+    else if (page && page == m_impl->advanced)
+        m_impl->advanced->onShown();
+}
+
+void FeaturePages::refresh() {
+    m_impl->basic->refresh();
+    m_impl->advanced->refresh();
+}
+
+void FeaturePages::setCameraLive(bool isLive) {
+    m_impl->state.isLive = isLive;
+    // All that is locked now is off before the first of them is read.
+    m_impl->advanced->onCameraLiveChanged();
+    m_impl->basic->onCameraLiveChanged();
+    m_impl->advanced->refresh();
+}

@@ -1,0 +1,103 @@
+#include "supplementary/devicedrivers/genicam/features/advanced_page.h"
+
+#include "supplementary/devicedrivers/genicam/features/feature_tree.h"
+
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QVBoxLayout>
+
+using namespace GenApi;
+
+AdvancedPage::AdvancedPage(const FeaturePageState& state) : m_state(state) {
+    new QVBoxLayout(this);
+    setEnabled(!state.isReadOnly);
+}
+
+AdvancedPage::~AdvancedPage() = default;
+
+void AdvancedPage::onShown() {
+    NodeMap* const nodes = m_state.camera->nodeMap();
+    if (m_tree)
+        refresh();
+    else if (INode* const root = nodes ? nodes->GetNode("Root") : nullptr)
+        listFeatures(*root);
+}
+
+void AdvancedPage::listFeatures(INode& root) {
+    auto* box = new QGroupBox("Selected Property");
+    m_selected = new QFormLayout(box);
+    m_selected->setRowWrapPolicy(QFormLayout::WrapLongRows);
+    m_problem = new QLabel;
+    m_problem->setWordWrap(true);
+    m_problem->setStyleSheet("QLabel { color: red }");
+    m_problem->hide();
+    m_selected->addRow(m_problem);
+    m_tree = new FeatureTree(root);
+    layout()->addWidget(box);
+    layout()->addWidget(m_tree);
+
+    QTreeWidgetItem* const last = m_tree->find(m_state.manager.lastFeature());
+    connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* item) {
+        if (item)
+            choose(*item);
+    });
+    m_tree->setCurrentItem(last ? last : m_tree->topLevelItem(0));
+}
+
+void AdvancedPage::choose(const QTreeWidgetItem& item) {
+    const QString name = FeatureTree::featureOf(item);
+    INode* const node = m_state.camera->nodeMap()->GetNode(name.toStdString());
+    if (!node)
+        return;
+    m_state.manager.setLastFeature(name);
+    if (m_editor)
+        m_selected->removeRow(m_editor->editorWidget());
+    m_problem->hide();
+    m_editor = makeFeatureEditor(m_state, node, QString::fromStdString(node->GetDisplayName()), nullptr);
+    if (!m_editor) {
+        if (node->GetPrincipalInterfaceType() != intfICategory)
+            showProblem("This kind of feature can't be edited.");
+        return;
+    }
+    if (!m_editor->isValid()) {
+        showProblem(m_editor->problem());
+        m_editor.reset();
+        return;
+    }
+    if (m_editor->hasSeparateLabel())
+        m_selected->insertRow(0, m_editor->label(), m_editor->editorWidget());
+    else
+        m_selected->insertRow(0, m_editor->editorWidget());
+    connect(m_editor.get(), &GenApiWidget::error, this, [this](const QString& text) {
+        showProblem(text);
+        m_state.manager.logToHost(CameraServices::Warning, "Camera settings", text);
+    });
+    connect(m_editor.get(), &GenApiWidget::valueChanged, m_editor.get(), &GenApiWidget::apply);
+    connect(m_editor.get(), &GenApiWidget::written, this, &AdvancedPage::onWritten);
+}
+
+void AdvancedPage::refresh() {
+    if (m_editor)
+        m_editor->refresh(m_state.isLive);
+}
+
+void AdvancedPage::onCameraLiveChanged() {
+    if (m_editor)
+        m_editor->setCameraLive(m_state.isLive);
+}
+
+void AdvancedPage::onWritten(GenApiWidget* editor) {
+    m_problem->hide();
+    if (isFormatFeature(editor->featureName())) {
+        emit formatApplied();
+    } else if (changesUserSet(editor->featureName())) {
+        m_state.camera->nodeMap()->InvalidateNodes();
+        emit userSetChanged();
+    }
+}
+
+void AdvancedPage::showProblem(const QString& text) {
+    m_problem->setText(text);
+    m_problem->show();
+}

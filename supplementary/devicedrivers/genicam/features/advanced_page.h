@@ -1,0 +1,42 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genicam/features/feature_editor.h"
+
+#include <QWidget>
+
+class QFormLayout;
+class QLabel;
+class QTreeWidgetItem;
+class FeatureTree;
+
+/// All features of the camera in a tree, and an editor for the one that is chosen.
+class AdvancedPage : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit AdvancedPage(const FeaturePageState& state);
+    ~AdvancedPage() override;
+
+    /// For the first time: lists the features.
+    void onShown();
+    void refresh();
+    /// After `state` has changed.
+    void onCameraLiveChanged();
+
+signals:
+    void formatApplied();
+    void userSetChanged();
+
+private:
+    void listFeatures(GenApi::INode& root);
+    void choose(const QTreeWidgetItem& item);
+    void onWritten(GenApiWidget* editor);
+    void showProblem(const QString& text);
+
+    const FeaturePageState& m_state;
+    QFormLayout* m_selected = nullptr;
+    QLabel* m_problem = nullptr;
+    FeatureTree* m_tree = nullptr;
+    /// Null: the feature has none.
+    std::unique_ptr<GenApiWidget> m_editor;
+};
