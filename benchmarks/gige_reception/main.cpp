@@ -40,8 +40,10 @@ struct Receiver {
 };
 constexpr Receiver receivers[] = {
     {"Ostrel", receiveWithOstrel},
-    {"Aravis, socket", [](const Transmission& from) { return receiveWithAravis(from, AravisSource::Socket); }},
-    {"Aravis, ring", [](const Transmission& from) { return receiveWithAravis(from, AravisSource::PacketRing); }},
+    {"Aravis, socket",
+     [](const Transmission& from) { return receiveWithAravis(from, AravisSource::Socket); }},
+    {"Aravis, ring",
+     [](const Transmission& from) { return receiveWithAravis(from, AravisSource::PacketRing); }},
 };
 
 struct Sum {
@@ -95,11 +97,12 @@ void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
     std::printf("%s\n", runs[run].name);
     for (std::size_t receiver = 0; receiver < std::size(receivers); ++receiver) {
         const Sum& sum = sums[receiver];
-        std::printf("  %-15s %5llu images sent, %5llu complete, %.3f processor seconds a Gbit", receivers[receiver].name,
-                    static_cast<unsigned long long>(sum.sent), static_cast<unsigned long long>(sum.complete),
-                    sum.median());
+        std::printf("  %-15s %5llu images sent, %5llu complete, %.3f processor seconds a Gbit",
+                    receivers[receiver].name, static_cast<unsigned long long>(sum.sent),
+                    static_cast<unsigned long long>(sum.complete), sum.median());
         if (receiver > 0)
-            std::printf(", ratio %.2f%s", sums[0].median() / sum.median(), receiver == 1 ? "  (at most 0.6)" : "");
+            std::printf(", ratio %.2f%s", sums[0].median() / sum.median(),
+                        receiver == 1 ? "  (at most 0.6)" : "");
         std::printf("\n");
     }
     std::fflush(stdout);

@@ -6,11 +6,7 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
 #include "supplementary/devicedrivers/genicam/serve_events.h"
 
-#include <algorithm>
-#include <thread>
 #include <utility>
-
-using std::chrono::milliseconds;
 
 GigeCameraManager::GigeCameraManager(CameraServices& services) : GenicamCameraManager(services) {}
 
@@ -65,8 +61,12 @@ std::optional<gige_device_info_t> GigeCameraManager::findDevice(const QString& i
 GenicamCameraHandle GigeCameraManager::connectCamera(const QString& identifier, const void* settings) {
     const Exchange exchange(*this);
     release();
-    if (identifier.isEmpty() || isCameraInUse(identifier))
+    if (identifier.isEmpty())
         return {};
+    if (isCameraInUse(identifier)) {
+        tellFailure("Failed to connect to camera", "Another camera of this program uses it already.");
+        return {};
+    }
     registerCameraInUse(identifier, &m_settings);
     m_identifier = identifier;
     setConfigText(services().config().cameraIdentifier, identifier.toStdString());
@@ -114,7 +114,7 @@ std::shared_ptr<GigeCamera> GigeCameraManager::makeCamera(const gige_device_info
         m_port = std::make_shared<GigePort>(device.connection, services());
 
     auto control = std::make_unique<GigeControl>(m_port, m_settings.accessMode, services());
-    control->setHeartbeat(milliseconds(m_settings.heartbeatTimeout));
+    control->setHeartbeat(std::chrono::milliseconds(m_settings.heartbeatTimeout));
     connect(
         control.get(), &GigeControl::sigStartReconnect, this,
         [this] {

@@ -77,7 +77,6 @@ private:
     // What the user has changed
     GigeConfig& storedSettings() { return services().config().gige; }
     void applySettings(const QString& identifier, const GigeConfig* settings, bool renewWidget);
-    void reportSettings(bool renewWidget);
     void storeForcedAddress(bool isOn, const QString& address, const QString& subnet);
     bool isMulticastAllowed(const QHostAddress& address, int port) const;
 

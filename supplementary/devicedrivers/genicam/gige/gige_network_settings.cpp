@@ -7,8 +7,9 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstring>
+#include <system_error>
 #include <thread>
+#include <utility>
 
 using namespace std::chrono_literals;
 using std::chrono::milliseconds;
@@ -55,14 +56,10 @@ void GigeCameraManager::takeSettings(const GigeConfig* settings) {
 void GigeCameraManager::applySettings(const QString& identifier, const GigeConfig* settings,
                                       bool renewWidget) {
     connectCamera(identifier, settings);
-    reportSettings(renewWidget);
+    services().reportConfiguration(renewWidget);
     if (!camera() && !identifier.isEmpty() && !std::exchange(m_isAddressWarningTold, true))
         logToHost(CameraServices::Warning, "Unable to connect to camera.",
                   "The current static IP address cannot be used. Please try forcing another ip address.");
-}
-
-void GigeCameraManager::reportSettings(bool renewWidget) {
-    services().reportConfiguration(renewWidget);
 }
 
 void GigeCameraManager::onCameraSettingsChanged(QString identifier, bool restartsAcquisition,
@@ -78,13 +75,13 @@ void GigeCameraManager::onCameraSettingsChanged(QString identifier, bool restart
 void GigeCameraManager::onLogFrameDropsStateChanged(bool isOn) {
     storedSettings().logFrameDrops = isOn;
     takeSettings(nullptr);
-    reportSettings(true);
+    services().reportConfiguration(true);
 }
 
 void GigeCameraManager::onHeartbeatTimeoutValueChanged(int value) {
     storedSettings().heartbeatTimeout = std::uint32_t(value);
     takeSettings(nullptr);
-    reportSettings(true);
+    services().reportConfiguration(true);
     if (const auto current = camera())
         current->setHeartbeat(milliseconds(value));
 }
@@ -95,7 +92,11 @@ void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QH
                                       const QHostAddress& subnet) {
     Devices devices = awaitServingEvents([&] {
         constexpr milliseconds longestRestart = 5s, pause = 300ms;
-        GigeDiscovery::forceAddress(device, address, subnet);
+        try {
+            GigeDiscovery::forceAddress(device, address, subnet);
+        } catch (const std::system_error&) {
+            // The interface has gone, and the camera with it: the search shows that.
+        }
         const auto end = std::chrono::steady_clock::now() + longestRestart;
         for (;;) {
             Devices found = GigeDiscovery::findCameras();
@@ -115,7 +116,9 @@ void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QH
 void GigeCameraManager::applyForcedAddress(const QString& identifier) {
     GigeConfig& settings = storedSettings();
     const QHostAddress address(settings.forceIpAddress);
-    const auto device = settings.forceIpEnabled ? findDevice(identifier) : std::nullopt;
+    // Who only watches takes the camera from nobody.
+    const bool isForced = settings.forceIpEnabled && settings.accessMode != GigeConfig::ReadOnly;
+    const auto device = isForced ? findDevice(identifier) : std::nullopt;
     if (!device || device->connection.camera == address)
         return;
     std::unique_lock lock(m_mutex);
@@ -145,7 +148,7 @@ void GigeCameraManager::forceIP(const QString& address, const QString& subnet, s
 
 void GigeCameraManager::onApplyForceIP(QString address, QString subnet, quint64 key, bool /*isAsked*/) {
     forceIP(address, subnet, key);
-    reportSettings(true);
+    services().reportConfiguration(true);
 }
 
 void GigeCameraManager::onForceIPCheckStateChanged(bool isOn, QString address, QString subnet) {

@@ -1,6 +1,7 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genicam/gige/gev_filter_interface_wrapper.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
 #include "supplementary/devicedrivers/genicam/gige/image_assembler.h"
 #include "supplementary/devicedrivers/genicam/gige/stream_socket.h"
@@ -12,6 +13,7 @@
 #include <atomic>
 #include <mutex>
 #include <optional>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -36,8 +38,13 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     void openSocket();
     void handOver(std::uint64_t time, std::uint64_t cameraTicks);
     void fillNextBuffer(std::uint64_t time);
+    void receiveFromSocket();
+    void askFilter();
+    void receiveFromFilter();
+    bool isSilent() const;
     void reportSilence();
     void reportLoss();
+    void reportFilterRate();
 
     GigeStream& stream;
     const std::shared_ptr<GenApi::Port> port;
@@ -70,8 +77,12 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     /// Of these, whole ones that the host had no memory for.
     std::uint64_t discardedImages = 0;
     bool isSlowHostTold = false;
-    /// None: packets have come, or it is told that none do.
+    /// None: packets have come, or nothing more can be done about it.
     std::optional<Clock::time_point> silentSince;
+    bool isSilenceTold = false;
+    /// While it is asked, too, or instead of the socket.
+    std::optional<GEVFilterInterfaceWrapper> filter;
+    Clock::time_point filterSince;
 };
 
 GigeStream::GigeStream(std::shared_ptr<GenApi::Port> port, const GigeConnection& connection,
@@ -152,7 +163,7 @@ bool GigeStream::start() {
     impl.openSocket();
     impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize);
     impl.lostImages = impl.discardedImages = 0;
-    impl.isSlowHostTold = false;
+    impl.isSlowHostTold = impl.isSilenceTold = false;
     impl.silentSince = Impl::Clock::now();
     return true;
 }
@@ -178,26 +189,64 @@ void GigeStream::Impl::openSocket() {
 }
 
 bool GigeStream::processPackets() {
+    if (m_impl->isStopped)
+        return false;
+    try {
+        if (m_impl->filter)
+            m_impl->receiveFromFilter();
+        else
+            m_impl->receiveFromSocket();
+    } catch (const std::system_error&) {
+        // The filter has ended. The socket is still there, and in a while perhaps another filter.
+        m_impl->filter.reset();
+        m_impl->silentSince = Impl::Clock::now();
+    }
+    return true;
+}
+
+void GigeStream::Impl::receiveFromSocket() {
     // Meanwhile packets gather, and one call of the system takes many: that costs half as much.
     constexpr auto gathering = 500us;
-    Impl& impl = *m_impl;
-    if (impl.isStopped)
-        return false;
-
-    const int count = impl.socket->receive(*impl.images);
+    const int count = socket->receive(*images);
     if (count > 0)
-        impl.silentSince.reset();
+        silentSince.reset();
     if (count == StreamSocket::largestBatch)
-        return true;
-    if (count == 0 && !impl.stopped.awaitReadable(impl.socket->handle(), 100ms))
-        impl.reportSilence();
+        return;
+    if (count == 0 && !stopped.awaitReadable(socket->handle(), 100ms) && isSilent())
+        askFilter();
     std::this_thread::sleep_for(gathering);
-    return true;
+}
+
+/// A firewall may hold back from the socket what the filter still sees. It costs twice as much.
+void GigeStream::Impl::askFilter() {
+    silentSince = filterSince = Clock::now();
+    filter.emplace(connection.interfaceHardwareAddress);
+    if (filter->status() == GEVFilterInterfaceWrapper::Ready) {
+        filter->addFilter(connection.camera, destination(), streamPort);
+    } else {
+        filter.reset();
+        reportSilence();
+    }
+}
+
+void GigeStream::Impl::receiveFromFilter() {
+    filter->waitForData(std::uint32_t(stream.bufferSize()) / 4, 200ms, stopped);
+    // The first packet decides: perhaps the camera has only just begun.
+    if (filter->receivedBytes() == 0 && socket->receive(*images) > 0) {
+        filter.reset();
+        silentSince.reset();
+    } else if (filter->receive(*images) > 0) {
+        silentSince.reset();
+    } else if (isSilent()) {
+        reportSilence();
+    }
 }
 
 bool GigeStream::stop() {
     m_impl->images->finish();
     m_impl->reportLoss();
+    m_impl->reportFilterRate();
+    m_impl->filter.reset();
     holdFrameClock();
     m_impl->buffer.reset();
     const std::lock_guard lock(m_impl->socketMutex);
@@ -269,18 +318,34 @@ void GigeStream::Impl::reportLoss() {
     services.logToHost(CameraServices::Warning, "Frame drops during acquisition.", text);
 }
 
-void GigeStream::Impl::reportSilence() {
+bool GigeStream::Impl::isSilent() const {
     constexpr auto patience = 2s;
-    if (!silentSince || Clock::now() - *silentSince < patience)
-        return;
+    return silentSince && Clock::now() - *silentSince >= patience;
+}
+
+void GigeStream::Impl::reportSilence() {
     silentSince.reset();
+    if (std::exchange(isSilenceTold, true))
+        return;
     const int mtu = QNetworkInterface::interfaceFromName(connection.interfaceName).maximumTransmissionUnit();
     services.logToHost(
         CameraServices::Warning, "The camera sends no pictures.",
-        QString("Unless it waits for a trigger, its packets may be too large for the network, or a firewall "
-                "holds them back. They have %1 bytes, \"%2\" takes up to %3, and they should come to port %4.")
+        QString(
+            "Unless it waits for a trigger, its packets may be too large for the network, or a firewall "
+            "holds them back. They have %1 bytes, \"%2\" takes up to %3, and they should come to port %4.")
             .arg(packetSize)
             .arg(connection.interfaceName)
             .arg(mtu)
             .arg(streamPort));
+}
+
+void GigeStream::Impl::reportFilterRate() {
+    if (!filter)
+        return;
+    const double megabytes = double(filter->receivedBytes()) / (1 << 20);
+    const double seconds = std::chrono::duration<double>(Clock::now() - filterSince).count();
+    services.logVerbose(QString("Camera has read %1 MB in %2 seconds for a data rate of %3 MB/s")
+                            .arg(megabytes, 0, 'f', 2)
+                            .arg(seconds, 0, 'f', 2)
+                            .arg(megabytes / seconds, 0, 'f', 2));
 }

@@ -1,6 +1,7 @@
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 
 #include <QFile>
+#include <QNetworkInterface>
 
 #include <cerrno>
 #include <csignal>
@@ -50,8 +51,9 @@ void CameraNetwork::make() {
     // An administrator stays one.
     const bool isAdministrator = unshare(CLONE_NEWNET) == 0;
     if (!isAdministrator && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
-        m_problem = "this machine allows no networks of one's own (unshare: " +
-                    QByteArray(std::strerror(errno)) + ')';
+        m_problem =
+            "this machine allows no networks of one's own (unshare: " + QByteArray(std::strerror(errno)) +
+            ')';
         return;
     }
     if (!isAdministrator) {
@@ -81,8 +83,15 @@ void CameraNetwork::make() {
              QByteArray::number(m_keeper) +
              " && ip address add 10.78.0.1/24 dev ve0 && ip link set ve0 up && "
              "ip route add default dev ve0") ||
-        !runAtCameraSide("ip link set lo up && ip link set ve1 up"))
+        !runAtCameraSide("ip link set lo up")) {
         m_problem = "the network can't be made (is iproute2 installed?)";
+        return;
+    }
+    setPlugged(true);
+    // The system takes its time to notice.
+    while (
+        !QNetworkInterface::interfaceFromName(interfaceName).flags().testFlag(QNetworkInterface::IsRunning))
+        usleep(1000);
 }
 
 void CameraNetwork::enterCameraSide() const {
@@ -94,7 +103,8 @@ void CameraNetwork::enterCameraSide() const {
 }
 
 void CameraNetwork::setPlugged(bool isPlugged) const {
-    runAtCameraSide(isPlugged ? "ip link set ve1 up" : "ip link set ve1 down");
+    runAtCameraSide(isPlugged ? "ip link set ve1 up && ip route add default dev ve1"
+                              : "ip link set ve1 down");
 }
 
 QByteArray CameraNetwork::cameraSidePrefix() const {

@@ -229,3 +229,30 @@ TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {
     EXPECT_STREQ(settings.multicastAddress, "239.255.255.255");
     EXPECT_EQ(settings.multicastPort, 60010);
 }
+
+TEST_F(GigeManagerTest, WhoOnlyWatchesReceivesAMulticastAndChangesNothing) {
+    CameraPeer peer({});
+    const QString identifier = manager.deviceList().value(0);
+    GigeConfig& settings = services.config().gige;
+    settings.multicastEnabled = true;
+    Device watching;
+    /// As from another computer.
+    const auto watch = [&] {
+        GenicamCameraManager::unregisterCameraInUse(identifier);
+        watching.services.config().gige = settings;
+        watching.services.config().gige.accessMode = GigeConfig::ReadOnly;
+        return watching.manager.connectCamera(identifier, nullptr) && watching.arm();
+    };
+    ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
+    EXPECT_FALSE(watch());
+    EXPECT_EQ(watching.services.takeMessages().filter("Failed to connect to camera|").size(), 1);
+
+    settings.accessMode = GigeConfig::Control;
+    ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
+    ASSERT_TRUE(device.arm());
+    ASSERT_TRUE(watch());
+    EXPECT_TRUE(watching.receivesPicture());
+    watching.manager.endRecord();
+    manager.currentCamera()->stream()->clear();
+    EXPECT_TRUE(device.receivesPicture());
+}

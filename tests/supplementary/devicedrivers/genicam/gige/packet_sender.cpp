@@ -59,8 +59,8 @@ Packets packetsOf(const StreamBlock& block) {
     constexpr std::uint32_t image = 1, mono8 = 0x01080001;
     QByteArray leader, trailer;
     QDataStream(&leader, QIODevice::WriteOnly)
-        << image << quint64(block.cameraTicks) << mono8 << std::uint32_t(block.image.size()) << std::uint32_t(1)
-        << quint64(0) << std::uint32_t(0);
+        << image << quint64(block.cameraTicks) << mono8 << std::uint32_t(block.image.size())
+        << std::uint32_t(1) << quint64(0) << std::uint32_t(0);
     QDataStream(&trailer, QIODevice::WriteOnly) << image << std::uint32_t(1);
 
     Packets packets{packet(block, Leader, 0, leader)};
@@ -143,8 +143,9 @@ std::uint64_t PacketSender::stream(StreamBlock block, double gigabitsPerSecond, 
             }
             std::this_thread::sleep_until(due);
             send(portion);
-            due = std::max(due + std::chrono::nanoseconds(std::int64_t(double(bytes * 8) / gigabitsPerSecond)),
-                           Clock::now() - mostLate);
+            due =
+                std::max(due + std::chrono::nanoseconds(std::int64_t(double(bytes * 8) / gigabitsPerSecond)),
+                         Clock::now() - mostLate);
         }
         block.id = block.id == lastPlainId && !block.isExtended ? 1 : block.id + 1;
     }

@@ -80,21 +80,84 @@ Packets withNonsense() {
 }
 
 const Journey journeys[] = {
-    {"InOrder", [] { return blocks({block(1), block(2), block(3)}); }, {1, 2, 3}, 0},
-    {"ExtendedIds", [] { return blocks({block(70000, true), block(70001, true)}); }, {70000, 70001}, 0},
-    {"ShortLastFirstAllTwice", [] { return picked(block(1), {0, 0, 3, 3, 1, 1, 2, 2, 4, 4}); }, {1}, 0},
-    {"TwiceAsAWhole", [] { return blocks({block(1), block(1), block(2)}); }, {1, 2}, 0},
-    {"BackToFront", [] { return joined({packetsOf(block(1)), picked(block(2), {4, 3, 2, 1, 0})}); }, {1, 2}, 0},
+    {"InOrder",
+     [] {
+         return blocks({block(1), block(2), block(3)});
+     },
+     {1, 2, 3},
+     0},
+    {"ExtendedIds",
+     [] {
+         return blocks({block(70000, true), block(70001, true)});
+     },
+     {70000, 70001},
+     0},
+    {"ShortLastFirstAllTwice",
+     [] {
+         return picked(block(1), {0, 0, 3, 3, 1, 1, 2, 2, 4, 4});
+     },
+     {1},
+     0},
+    {"TwiceAsAWhole",
+     [] {
+         return blocks({block(1), block(1), block(2)});
+     },
+     {1, 2},
+     0},
+    {"BackToFront",
+     [] {
+         return joined({packetsOf(block(1)), picked(block(2), {4, 3, 2, 1, 0})});
+     },
+     {1, 2},
+     0},
     {"OneLostOneRepeated",
-     [] { return joined({picked(block(1), {0, 1, 1, 3, 4}), packetsOf(block(2))}); }, {2}, 1},
-    {"NoTrailer", [] { return joined({picked(block(1), {0, 1, 2, 3}), packetsOf(block(2))}); }, {2}, 1},
-    {"NoLeader", [] { return joined({packetsOf(block(1)), picked(block(2), {1, 2, 3, 4}), packetsOf(block(3))}); },
-     {1, 3}, 1},
-    {"LastOneIncomplete", [] { return joined({packetsOf(block(1)), picked(block(2), {0, 1, 3, 4})}); }, {1}, 1},
-    {"CutOffByTheEnd", [] { return joined({packetsOf(block(1)), picked(block(2), {0, 1, 2})}); }, {1}, 0},
-    {"BlocksMissing", [] { return blocks({block(5), block(8)}); }, {5, 8}, 2},
-    {"CountingFromOneAgain", [] { return blocks({block(65535), block(1)}); }, {65535, 1}, 0},
-    {"StartedAnew", [] { return blocks({block(1), {1, testImage(imageSize, 1), payload, false, 5000}}); }, {1, 1}, 0},
+     [] {
+         return joined({picked(block(1), {0, 1, 1, 3, 4}), packetsOf(block(2))});
+     },
+     {2},
+     1},
+    {"NoTrailer",
+     [] {
+         return joined({picked(block(1), {0, 1, 2, 3}), packetsOf(block(2))});
+     },
+     {2},
+     1},
+    {"NoLeader",
+     [] {
+         return joined({packetsOf(block(1)), picked(block(2), {1, 2, 3, 4}), packetsOf(block(3))});
+     },
+     {1, 3},
+     1},
+    {"LastOneIncomplete",
+     [] {
+         return joined({packetsOf(block(1)), picked(block(2), {0, 1, 3, 4})});
+     },
+     {1},
+     1},
+    {"CutOffByTheEnd",
+     [] {
+         return joined({packetsOf(block(1)), picked(block(2), {0, 1, 2})});
+     },
+     {1},
+     0},
+    {"BlocksMissing",
+     [] {
+         return blocks({block(5), block(8)});
+     },
+     {5, 8},
+     2},
+    {"CountingFromOneAgain",
+     [] {
+         return blocks({block(65535), block(1)});
+     },
+     {65535, 1},
+     0},
+    {"StartedAnew",
+     [] {
+         return blocks({block(1), {1, testImage(imageSize, 1), payload, false, 5000}});
+     },
+     {1, 1},
+     0},
     {"SmallerPacketsThanAnnounced", [] { return inPackets(1000); }, {1}, 0},
     {"LargerPacketsThanAnnounced", [] { return inPackets(2000); }, {1}, 0},
     {"MoreThanTheImage", withChunkData, {1}, 0},
@@ -118,11 +181,13 @@ TEST_P(JourneyTest, GivesWholeImagesAndCountsTheOthers) {
         EXPECT_THAT(messages, IsEmpty());
     } else {
         ASSERT_EQ(messages.size(), 2);
-        EXPECT_EQ(messages[0], "Frame dropped during acquisition.|At least one frame was dropped during "
-                               "acquisition.  The total frame drops will be logged at the end of acquisition.");
-        EXPECT_EQ(messages[1], QString("Frame drops during acquisition.|Dropped %1 frames. Their packets were "
-                                       "lost on the network.")
-                                   .arg(GetParam().lost));
+        EXPECT_EQ(messages[0],
+                  "Frame dropped during acquisition.|At least one frame was dropped during "
+                  "acquisition.  The total frame drops will be logged at the end of acquisition.");
+        EXPECT_EQ(messages[1],
+                  QString("Frame drops during acquisition.|Dropped %1 frames. Their packets were "
+                          "lost on the network.")
+                      .arg(GetParam().lost));
     }
 }
 
@@ -232,9 +297,11 @@ TEST_F(StreamTest, FillsTheHostsBuffersInTurn) {
         EXPECT_EQ(storage[std::size_t(index)], testImage(imageSize, std::uint64_t(i + 1)));
     }
     stop();
-    EXPECT_THAT(services.takeMessages(), ElementsAre(QString(
-        "Possible frame drop detected|It looks like the camera cannot keep up. This could be because of disk "
-        "drives that are too slow, or because the data rate of the camera is too fast.")));
+    EXPECT_THAT(services.takeMessages(),
+                ElementsAre(QString(
+                    "Possible frame drop detected|It looks like the camera cannot keep up. This could be "
+                    "because of disk "
+                    "drives that are too slow, or because the data rate of the camera is too fast.")));
 }
 
 TEST_F(StreamTest, WithoutMemoryTheOldestFramesGo) {
@@ -247,18 +314,20 @@ TEST_F(StreamTest, WithoutMemoryTheOldestFramesGo) {
     std::this_thread::sleep_for(20ms);
     EXPECT_EQ(takeImage(), testImage(imageSize, 4));
     stop();
-    EXPECT_EQ(services.takeMessages().last(), "Frame drops during acquisition.|Dropped 3 frames. There was no "
-                                              "memory left for 3 of them.");
+    EXPECT_EQ(services.takeMessages().last(),
+              "Frame drops during acquisition.|Dropped 3 frames. There was no "
+              "memory left for 3 of them.");
 }
 
 TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
     start(imageSize);
     EXPECT_TRUE(takeImage().isEmpty());
     ASSERT_TRUE(waitFor([&] { return services.messageCount == 1; }));
-    EXPECT_EQ(services.takeMessages().first(),
-              "The camera sends no pictures.|Unless it waits for a trigger, its packets may be too large for "
-              "the network, or a firewall holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and "
-              "they should come to port 57979.");
+    EXPECT_EQ(
+        services.takeMessages().first(),
+        "The camera sends no pictures.|Unless it waits for a trigger, its packets may be too large for "
+        "the network, or a firewall holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and "
+        "they should come to port 57979.");
 
     const auto begin = std::chrono::steady_clock::now();
     std::thread host([this] { EXPECT_TRUE(takeImage().isEmpty()); });

@@ -27,12 +27,12 @@ protected:
         std::atomic<int> messageCount = 0;
     };
 
-    const GigeConnection connection{QHostAddress("127.0.0.2"), QHostAddress("127.0.0.1"), "lo", {}};
     const std::shared_ptr<MemoryPort> registers = std::make_shared<MemoryPort>(0x1000);
     Services services;
     GigeConfig& settings = services.config().gige;
-    const std::shared_ptr<GigeStream> stream =
-        std::make_shared<GigeStream>(registers, connection, services);
+    const GigeConnection connection{QHostAddress("127.0.0.2"), QHostAddress("127.0.0.1"), "lo",
+                                    "00:1B:21:0A:0B:0C"};
+    const std::shared_ptr<GigeStream> stream = std::make_shared<GigeStream>(registers, connection, services);
     std::unique_ptr<GenicamGrabberThread> grabber;
 
     StreamTest() { settings.logFrameDrops = true; }
@@ -44,9 +44,8 @@ protected:
 
     /// For images of so many bytes.
     void start(int imageSize) {
-        stream->setDataType(Common::VideoDataType::create(8, std::uint32_t(imageSize),
-                                                          std::uint32_t(imageSize), 1,
-                                                          Common::VideoFormat::Monochrome));
+        stream->setDataType(Common::VideoDataType::create(
+            8, std::uint32_t(imageSize), std::uint32_t(imageSize), 1, Common::VideoFormat::Monochrome));
         startGrabber();
     }
     void startGrabber() {

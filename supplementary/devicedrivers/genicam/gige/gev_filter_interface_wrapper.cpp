@@ -1,0 +1,212 @@
+#include "supplementary/devicedrivers/genicam/gige/gev_filter_interface_wrapper.h"
+
+#include <QtEndian>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <mutex>
+#include <system_error>
+
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+using PacketFilter::Request;
+
+/// Whoever looks for a free ring takes it before another one looks.
+inline __attribute__((visibility("default"))) std::mutex packetFilterRings;
+
+namespace {
+
+constexpr std::uint32_t mebibytesOfRing = 16;
+
+struct RequestHeader {
+    std::uint32_t code, inputSize, mostOutput;
+};
+struct AnswerHeader {
+    std::uint32_t status, size;
+};
+
+[[noreturn]] void fail(int reason) {
+    throw std::system_error(reason, std::generic_category(), "The packet filter doesn't answer");
+}
+
+template <typename Record>
+QByteArray named(const Record& record, const QByteArray& name) {
+    return QByteArray(reinterpret_cast<const char*>(&record), sizeof record) + name;
+}
+
+} // namespace
+
+// The connection
+
+GEVFilterInterfaceWrapper::Connection::Connection()
+    : m_handle(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    constexpr timeval patience{.tv_sec = 1, .tv_usec = 0};
+    sockaddr_un place{};
+    place.sun_family = AF_UNIX;
+    std::strncpy(place.sun_path, PacketFilter::socketPath, sizeof place.sun_path - 1);
+    setsockopt(m_handle, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    setsockopt(m_handle, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+    if (connect(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) < 0) {
+        close(m_handle);
+        m_handle = -1;
+    }
+}
+
+GEVFilterInterfaceWrapper::Connection::~Connection() {
+    if (isOpen())
+        close(m_handle);
+}
+
+void GEVFilterInterfaceWrapper::Connection::ask(Request request, const QByteArray& input,
+                                                std::uint32_t mostOutput) const {
+    const RequestHeader header{request, std::uint32_t(input.size()), mostOutput};
+    const QByteArray message = named(header, input);
+    if (send(m_handle, message.constData(), std::size_t(message.size()), MSG_NOSIGNAL) != message.size())
+        fail(errno);
+}
+
+void GEVFilterInterfaceWrapper::Connection::receive(void* bytes, std::size_t size) const {
+    if (recv(m_handle, bytes, size, MSG_WAITALL) != ssize_t(size))
+        fail(errno);
+}
+
+bool GEVFilterInterfaceWrapper::Connection::takeAnswer(std::uint32_t mostOutput,
+                                                       std::vector<std::uint8_t>& output) const {
+    AnswerHeader header;
+    receive(&header, sizeof header);
+    const std::size_t size = std::min(header.size, mostOutput), before = output.size();
+    output.resize(before + size);
+    if (size != 0)
+        receive(output.data() + before, size);
+    return header.status == 0;
+}
+
+// The ring
+
+GEVFilterInterfaceWrapper::GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress)
+    : m_status(open(adapterHardwareAddress)) {}
+
+GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
+    if (m_status != Ready)
+        return;
+    try {
+        exchange(Request::ReleaseWait, ringRequest(0));
+        exchange(Request::RemoveFilters, filterEntry({}, {}, 0));
+        exchange(Request::AllocateRing, ringRequest(0));
+    } catch (const std::system_error&) {
+        // With the filter all that is gone, too.
+    }
+}
+
+GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QString& adapterHardwareAddress) {
+    if (!m_requests.isOpen() || !m_waits.isOpen())
+        return NoService;
+    try {
+        const QByteArray address = QByteArray::fromHex(adapterHardwareAddress.toLatin1());
+        const std::vector<QByteArray> addresses = list(Request::ListMacAddresses);
+        const std::vector<QByteArray> names = list(Request::ListInstances);
+        const auto instance = std::size_t(std::ranges::find(addresses, address) - addresses.begin());
+        if (instance >= std::min(addresses.size(), names.size()))
+            return NoInstance;
+        m_name = names[instance];
+
+        const std::lock_guard lock(packetFilterRings);
+        std::vector<std::uint8_t> free;
+        if (!exchange(Request::FindFreeRing, ringRequest(0), sizeof m_ring, free) ||
+            free.size() != sizeof m_ring)
+            return NoRing;
+        m_ring = qFromLittleEndian<std::uint32_t>(free.data());
+        if (m_ring >= PacketFilter::ringCount)
+            return NoRing;
+        return exchange(Request::AllocateRing, ringRequest(mebibytesOfRing)) ? Ready : NoStorage;
+    } catch (const std::system_error&) {
+        return NoService;
+    }
+}
+
+std::vector<QByteArray> GEVFilterInterfaceWrapper::list(Request request) const {
+    constexpr std::uint32_t most = 65536;
+    std::vector<std::uint8_t> records;
+    exchange(request, {}, most, records);
+    std::vector<QByteArray> result;
+    for (std::size_t at = 0; at + 2 <= records.size();) {
+        const std::size_t length = qFromLittleEndian<std::uint16_t>(&records[at]);
+        at += 2;
+        if (length == 0 || length > records.size() - at)
+            break;
+        result.emplace_back(reinterpret_cast<const char*>(&records[at]), int(length));
+        at += length;
+    }
+    return result;
+}
+
+void GEVFilterInterfaceWrapper::addFilter(const QHostAddress& source, const QHostAddress& destination,
+                                          std::uint16_t port) {
+    exchange(Request::AddFilter, filterEntry(source, destination, port));
+}
+
+void GEVFilterInterfaceWrapper::waitForData(std::uint32_t bytes, std::chrono::milliseconds longest,
+                                            const WakeUp& call) {
+    // One that took too long goes on.
+    if (!m_isWaiting)
+        m_waits.ask(Request::Wait, ringRequest(bytes), 0);
+    m_isWaiting = !call.awaitReadable(m_waits.handle(), longest);
+    std::vector<std::uint8_t> nothing;
+    if (!m_isWaiting)
+        m_waits.takeAnswer(0, nothing);
+}
+
+int GEVFilterInterfaceWrapper::receive(ImageAssembler& images) {
+    constexpr std::uint32_t most = 10 << 20, largestDatagram = 65535;
+    const std::size_t before = m_records.size();
+    exchange(Request::Read, ringRequest(most), most, m_records);
+    m_receivedBytes += m_records.size() - before;
+
+    const auto arrival = std::chrono::system_clock::now();
+    int count = 0;
+    std::size_t at = 0;
+    while (m_records.size() - at > sizeof(std::uint32_t)) {
+        const std::size_t size = qFromLittleEndian<std::uint32_t>(&m_records[at]);
+        if (size > largestDatagram)
+            fail(EBADMSG);
+        const std::uint8_t* const packet = &m_records[at] + sizeof(std::uint32_t);
+        // The next read brings the rest.
+        if (size > m_records.size() - at - sizeof(std::uint32_t))
+            break;
+        if (const auto header = GvspHeader::read(packet, size))
+            images.take(*header, packet + header->size(), size - header->size(), arrival);
+        at += sizeof(std::uint32_t) + size;
+        ++count;
+    }
+    m_records.erase(m_records.begin(), m_records.begin() + std::ptrdiff_t(at));
+    return count;
+}
+
+// Requests
+
+QByteArray GEVFilterInterfaceWrapper::ringRequest(std::uint32_t value) const {
+    return named(PacketFilter::RingRequest{value, m_ring, std::uint32_t(m_name.size())}, m_name);
+}
+
+QByteArray GEVFilterInterfaceWrapper::filterEntry(const QHostAddress& source, const QHostAddress& destination,
+                                                  std::uint16_t port) const {
+    return named(PacketFilter::FilterEntry{qToBigEndian(source.toIPv4Address()),
+                                           qToBigEndian(destination.toIPv4Address()), 0, port, m_ring,
+                                           std::uint32_t(m_name.size())},
+                 m_name);
+}
+
+bool GEVFilterInterfaceWrapper::exchange(Request request, const QByteArray& input, std::uint32_t mostOutput,
+                                         std::vector<std::uint8_t>& output) const {
+    m_requests.ask(request, input, mostOutput);
+    return m_requests.takeAnswer(mostOutput, output);
+}
+
+bool GEVFilterInterfaceWrapper::exchange(Request request, const QByteArray& input) const {
+    std::vector<std::uint8_t> echo;
+    return exchange(request, input, std::uint32_t(input.size()), echo);
+}

@@ -1,0 +1,84 @@
+#pragma once
+
+#include "interfaces/packet_filter.h"
+#include "supplementary/devicedrivers/genicam/gige/image_assembler.h"
+#include "supplementary/devicedrivers/genicam/gige/wake_up.h"
+
+#include <QByteArray>
+#include <QHostAddress>
+#include <QString>
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+/// A ring of the packet filter, in which it gathers what a camera sends to one network adapter. Used by
+/// one thread. What follows the construction raises `std::system_error` when the filter is gone.
+class GEVFilterInterfaceWrapper {
+public:
+    enum Status : int {
+        Ready = 1,
+        NoService = -1,
+        /// The filter doesn't know the adapter.
+        NoInstance = -2,
+        NoStorage = -3,
+        NoRing = -4,
+    };
+
+    explicit GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress);
+    GEVFilterInterfaceWrapper(const GEVFilterInterfaceWrapper&) = delete;
+    GEVFilterInterfaceWrapper& operator=(const GEVFilterInterfaceWrapper&) = delete;
+    /// Leaves nothing of it in the filter.
+    ~GEVFilterInterfaceWrapper();
+
+    Status status() const { return m_status; }
+
+    void addFilter(const QHostAddress& source, const QHostAddress& destination, std::uint16_t port);
+    /// Until so many bytes are there, the time is over or somebody calls.
+    void waitForData(std::uint32_t bytes, std::chrono::milliseconds longest, const WakeUp& call);
+    /// Hands on what there is: returns how many packets.
+    int receive(ImageAssembler& images);
+    std::uint64_t receivedBytes() const { return m_receivedBytes; }
+
+private:
+    class Connection {
+    public:
+        /// It needn't succeed.
+        Connection();
+        Connection(const Connection&) = delete;
+        Connection& operator=(const Connection&) = delete;
+        ~Connection();
+
+        int handle() const { return m_handle; }
+        bool isOpen() const { return m_handle >= 0; }
+        void ask(PacketFilter::Request request, const QByteArray& input, std::uint32_t mostOutput) const;
+        /// Appends the output; false: the filter refuses.
+        bool takeAnswer(std::uint32_t mostOutput, std::vector<std::uint8_t>& output) const;
+
+    private:
+        void receive(void* bytes, std::size_t size) const;
+
+        int m_handle;
+    };
+
+    Status open(const QString& adapterHardwareAddress);
+    std::vector<QByteArray> list(PacketFilter::Request request) const;
+    QByteArray ringRequest(std::uint32_t value) const;
+    QByteArray filterEntry(const QHostAddress& source, const QHostAddress& destination,
+                           std::uint16_t port) const;
+    bool exchange(PacketFilter::Request request, const QByteArray& input, std::uint32_t mostOutput,
+                  std::vector<std::uint8_t>& output) const;
+    bool exchange(PacketFilter::Request request, const QByteArray& input) const;
+
+    const Connection m_requests;
+    const Connection m_waits;
+    bool m_isWaiting = false;
+    /// The adapter's, among the filter's instances.
+    QByteArray m_name;
+    std::uint32_t m_ring = 0;
+    const Status m_status;
+    /// What was read and isn't handed on: the beginning of a packet, at most.
+    std::vector<std::uint8_t> m_records;
+    std::uint64_t m_receivedBytes = 0;
+};

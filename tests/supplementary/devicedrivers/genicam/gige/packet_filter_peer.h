@@ -1,0 +1,59 @@
+#pragma once
+
+#include "interfaces/packet_filter.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/packet_sender.h"
+
+#include <QByteArray>
+
+#include <array>
+#include <condition_variable>
+#include <list>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
+/// Stands in for the packet filter's service, without a network: what it shall have heard is given to it.
+class PacketFilterPeer {
+public:
+    struct Adapter {
+        QByteArray name;
+        QByteArray hardwareAddress;
+    };
+
+    /// This process gets a folder of its own where the service's socket lies. False: that isn't allowed.
+    static bool makeRoom();
+
+    explicit PacketFilterPeer(std::vector<Adapter> adapters);
+    /// Ends with all its connections.
+    ~PacketFilterPeer();
+
+    struct Entry : PacketFilter::FilterEntry {
+        QByteArray adapter;
+    };
+    std::vector<Entry> entries() const;
+    int ringsInUse() const;
+    void hear(std::uint32_t ring, const Packets& packets);
+
+    /// An answer to a read has no more.
+    static constexpr int mostOfRead = 5000;
+
+private:
+    void accept();
+    void serve(int connection);
+    std::optional<QByteArray> answer(std::uint32_t code, const QByteArray& input);
+    QByteArray list(QByteArray Adapter::*field) const;
+
+    const std::vector<Adapter> m_adapters;
+    int m_socket;
+    mutable std::mutex m_mutex;
+    std::condition_variable m_changed;
+    // Guarded by `m_mutex`.
+    std::array<std::optional<QByteArray>, PacketFilter::ringCount> m_rings;
+    std::vector<Entry> m_entries;
+    bool m_isWaitReleased = false;
+    bool m_isEnding = false;
+    std::vector<int> m_connections;
+    std::list<std::thread> m_threads;
+    std::thread m_thread;
+};

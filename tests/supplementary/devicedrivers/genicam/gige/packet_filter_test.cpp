@@ -1,0 +1,88 @@
+#include "supplementary/devicedrivers/genicam/gige/gev_filter_interface_wrapper.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/packet_filter_peer.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/stream_test.h"
+#include "tests/wait_for.h"
+
+#include <deque>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int imageSize = 20'000;
+
+/// Behind a firewall: nothing comes to the socket.
+class PacketFilterTest : public StreamTest {
+protected:
+    void SetUp() override {
+        static const bool hasRoom = PacketFilterPeer::makeRoom();
+        if (!hasRoom)
+            GTEST_SKIP() << "Not tested: this machine allows no folders of one's own.";
+        filter.emplace(std::vector<PacketFilterPeer::Adapter>{{"other", QByteArray::fromHex("0000000000ff")},
+                                                              {"ours", QByteArray::fromHex("001b210a0b0c")}});
+    }
+    bool isAsked() const {
+        return waitFor([this] { return !filter->entries().empty(); });
+    }
+    static Packets packets(std::uint64_t id) {
+        return packetsOf({.id = id, .image = testImage(imageSize, id)});
+    }
+
+    std::optional<PacketFilterPeer> filter;
+};
+
+} // namespace
+
+TEST_F(PacketFilterTest, BringsWhatTheSocketDoesntHear) {
+    start(imageSize);
+    ASSERT_TRUE(isAsked());
+    const PacketFilterPeer::Entry entry = filter->entries().front();
+    EXPECT_EQ(entry.adapter, "ours");
+    EXPECT_EQ(qFromBigEndian(entry.sourceAddress), 0x7F000002u);
+    EXPECT_EQ(qFromBigEndian(entry.destinationAddress), 0x7F000001u);
+    EXPECT_EQ(entry.destinationPort, get(GigeRegister::StreamPort));
+
+    // Each is read in pieces that end anywhere.
+    for (std::uint64_t id = 1; id <= 20; ++id)
+        filter->hear(entry.ring, packets(id));
+    for (std::uint64_t id = 1; id <= 20; ++id)
+        ASSERT_EQ(takeImage(), testImage(imageSize, id)) << id;
+    stop();
+    EXPECT_TRUE(filter->entries().empty());
+    EXPECT_EQ(filter->ringsInUse(), 0);
+    const QStringList messages = services.takeMessages();
+    ASSERT_EQ(messages.size(), 1);
+    EXPECT_TRUE(messages[0].startsWith("verbose|Camera has read 0.39 MB in ")) << messages[0].toStdString();
+}
+
+TEST_F(PacketFilterTest, IsLetGoWhenTheSocketHearsTheCameraFirst) {
+    start(imageSize);
+    ASSERT_TRUE(isAsked());
+    camera().send(packets(1));
+    EXPECT_EQ(takeImage(), testImage(imageSize, 1));
+    EXPECT_TRUE(waitFor([this] { return filter->ringsInUse() == 0; }));
+}
+
+TEST_F(PacketFilterTest, MayEndWhileItIsNeeded) {
+    start(imageSize);
+    ASSERT_TRUE(isAsked());
+    filter->hear(0, packets(1));
+    EXPECT_EQ(takeImage(), testImage(imageSize, 1));
+    filter.reset();
+    camera().send(packets(2));
+    EXPECT_EQ(takeImage(), testImage(imageSize, 2));
+}
+
+TEST_F(PacketFilterTest, TellsWhyItCantBeUsed) {
+    using Status = GEVFilterInterfaceWrapper::Status;
+    EXPECT_EQ(GEVFilterInterfaceWrapper("00:00:00:00:00:01").status(), Status::NoInstance);
+    {
+        std::deque<GEVFilterInterfaceWrapper> rings;
+        for (std::uint32_t i = 0; i < PacketFilter::ringCount; ++i)
+            EXPECT_EQ(rings.emplace_back("00:1b:21:0a:0b:0c").status(), Status::Ready);
+        EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c").status(), Status::NoRing);
+    }
+    EXPECT_EQ(filter->ringsInUse(), 0);
+    filter.reset();
+    EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c").status(), Status::NoService);
+}
