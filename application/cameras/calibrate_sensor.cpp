@@ -72,7 +72,7 @@ void calibrateSensor(const CameraHandle& camera, QWidget* parent) {
     QTimer timer;
     QObject::connect(&timer, &QTimer::timeout, &dialog, [&] {
         if (const Common::FrameHandle frame = latest->exchange({}))
-            if (const Common::FrameHandle converted = conversion.convert(frame))
+            if (const Common::FrameHandle converted = conversion.convert(frame, frame->getTimestamp()))
                 dialog.onFrame(converted);
     });
     timer.start(5);

@@ -4,6 +4,7 @@
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
 #include "application/editors/conversion_sequence_widget.h"
+#include "application/editors/converted_data_type.h"
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/auto_color_balancer.h"
@@ -28,10 +29,7 @@ struct CameraConvert::Impl {
     CameraConvert& widget;
     const CameraHandle camera;
     VideoArea* const pictures;
-    ConversionSequenceWidget* const editor = new ConversionSequenceWidget(
-        [] { return theApplication->conversionFilters(); },
-        [](const Bastra::String& filter) { return theApplication->conversionFilterSettingsInfo(filter); },
-        camera->conversion());
+    ConversionSequenceWidget* const editor = new ConversionSequenceWidget(camera->conversion());
     QPushButton* const reset = new QPushButton("Reset");
     QPushButton* const colorBalance = new QPushButton("Color-Balance");
     QPushButton* const nonUniformity = new QPushButton("Non-Uniformity");
@@ -40,6 +38,7 @@ struct CameraConvert::Impl {
     /// While the user drags a slider there are many changes a second, and each look at the
     /// camera's type opens all filters.
     QTimer typeTimer;
+    std::string typeFailure;
     Connections pictureConnection;
     /// The type of the last picture.
     QString pictureType;
@@ -140,12 +139,14 @@ void CameraConvert::Impl::connectPicture() {
 
 void CameraConvert::Impl::updateForType() {
     Common::DataTypeHandle type;
+    std::string failure;
     try {
-        type = camera->dataType(true);
+        type = convertedDataType(*camera, camera->conversion());
     } catch (...) {
-        announce(Common::Log::Warning,
-                 Common::text("Unable to get camera datatype: ", Common::currentExceptionText()));
+        failure = Common::text("Unable to get camera datatype: ", Common::currentExceptionText());
     }
+    if (std::exchange(typeFailure, failure) != failure && !failure.empty())
+        announce(Common::Log::Warning, failure);
     const auto show = [](QPushButton* button, bool isEnabled, const QString& toolTip) {
         button->setEnabled(isEnabled);
         button->setToolTip(toolTip);
@@ -175,7 +176,7 @@ void CameraConvert::Impl::updateForType() {
 
 void CameraConvert::Impl::balanceColors() {
     const CameraWindow* const picture = pictures->cameraWindow(camera->key());
-    // The one before gives the camera its steps back first.
+    // One at a time.
     balancer.reset();
     balancer = std::make_unique<AutoColorBalancer>(
         camera, picture ? picture->displayedTimestamp() : std::nullopt, [](const QString& failure) {

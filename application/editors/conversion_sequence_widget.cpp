@@ -3,6 +3,7 @@
 #include "application/editors/conversion_step_widget.h"
 #include "application/editors/setting_collection_widget.h"
 #include "application/engine/announce.h"
+#include "application/engine/application.h"
 #include "application/engine/hosting/data_conversion_wrapper.h"
 #include "application/engine/questions.h"
 
@@ -66,6 +67,12 @@ ConversionSequenceWidget::ConversionSequenceWidget(FilterNames filterNames, Filt
     m_impl->layout->addWidget(m_impl->newStep);
     setSequence(sequence);
 }
+
+ConversionSequenceWidget::ConversionSequenceWidget(const Common::Conversion::Sequence& sequence)
+    : ConversionSequenceWidget(
+          [] { return theApplication->conversionFilters(); },
+          [](const Bastra::String& filter) { return theApplication->conversionFilterSettingsInfo(filter); },
+          sequence) {}
 
 ConversionSequenceWidget::~ConversionSequenceWidget() = default;
 

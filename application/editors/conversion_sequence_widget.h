@@ -23,6 +23,8 @@ public:
 
     ConversionSequenceWidget(FilterNames filterNames, FilterSettings filterSettings,
                              const Common::Conversion::Sequence& sequence, QWidget* parent = nullptr);
+    /// With the program's own filters.
+    explicit ConversionSequenceWidget(const Common::Conversion::Sequence& sequence);
     ~ConversionSequenceWidget() override;
 
     Common::Conversion::Sequence sequence() const;

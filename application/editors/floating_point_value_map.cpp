@@ -38,14 +38,15 @@ void FloatingPointWidget::ValueMap::addLine(Point first, Point last) {
 
 void FloatingPointWidget::ValueMap::addCurve(Point first, Point last) {
     add(first);
-    const int steps = last.position - first.position;
+    int steps = last.position - first.position;
+    if (first.value == 0 && steps > 0) {
+        // No ratio leads away from 0: the first step is a straight one.
+        first = {first.position + 1, last.value / steps};
+        --steps;
+        add(first);
+    }
     if (steps == 0)
         return;
-    if (first.value == 0) {
-        // No ratio leads away from 0: the first step is a straight one.
-        addCurve({first.position + 1, last.value / steps}, last);
-        return;
-    }
     add(last);
     const double ratio = std::pow(last.value / first.value, 1. / steps);
     for (int step = 1; step < steps; ++step)

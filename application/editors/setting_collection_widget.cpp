@@ -4,6 +4,10 @@
 
 #include <QGridLayout>
 #include <QLabel>
+#include <QSlider>
+
+#include <algorithm>
+#include <vector>
 
 namespace Ostrel {
 
@@ -11,26 +15,35 @@ using namespace Common::Setting;
 
 namespace {
 
-// In the left pane.
-constexpr int nameWidth = 90;
-constexpr int rowWidth = 250;
+struct FormRow {
+    QLabel* label;
+    QWidget* editor;
+
+    // In the left pane.
+    bool isLong() const { return label->sizeHint().width() > 90; }
+    bool isSmall() const { return label->sizeHint().width() + editor->sizeHint().width() < 250; }
+    bool hasSlider() const { return editor->findChild<QSlider*>(); }
+};
 
 /// A long name makes no room for itself beside other settings: it stands above its control, or
-/// beside it if that is small.
-void addRow(QGridLayout* form, QLabel* label, QWidget* editor) {
-    const int row = form->rowCount();
-    const int width = label->sizeHint().width();
-    if (width <= nameWidth) {
-        form->addWidget(label, row, 0, Qt::AlignRight | Qt::AlignVCenter);
-        form->addWidget(editor, row, 1);
-        return;
+/// beside it if that is small. All sliders are of one length.
+void arrange(QGridLayout* form, const std::vector<FormRow>& rows) {
+    const bool areSlidersBelow = std::any_of(
+        rows.begin(), rows.end(), [](const FormRow& row) { return row.hasSlider() && row.isLong(); });
+    for (const FormRow& row : rows) {
+        const int position = form->rowCount();
+        if (row.hasSlider() ? !areSlidersBelow : !row.isLong()) {
+            form->addWidget(row.label, position, 0, Qt::AlignRight | Qt::AlignVCenter);
+            form->addWidget(row.editor, position, 1);
+            continue;
+        }
+        const bool isBeside = row.isSmall() && !row.hasSlider();
+        auto* both = new QBoxLayout(isBeside ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+        both->setSpacing(isBeside ? form->horizontalSpacing() : 0);
+        both->addWidget(row.label);
+        both->addWidget(row.editor, isBeside);
+        form->addLayout(both, position, 0, 1, 2);
     }
-    const bool isSmall = width + editor->sizeHint().width() <= rowWidth;
-    auto* both = new QBoxLayout(isSmall ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
-    both->setSpacing(isSmall ? form->horizontalSpacing() : 0);
-    both->addWidget(label);
-    both->addWidget(editor, isSmall);
-    form->addLayout(both, row, 0, 1, 2);
 }
 
 } // namespace
@@ -46,17 +59,20 @@ SettingCollectionWidget::SettingCollectionWidget(const MetaDataMap& descriptions
         return found == values.end() ? defaultValue(*setting.second) : found->second;
     };
     const DisplayOrder settings(descriptions);
+    std::vector<FormRow> rows;
     for (const DisplayOrder::Element& setting : settings.list()) {
         const Name& name = setting.first;
         auto* editor = new SettingWidget(*setting.second, valueOf(setting));
-        auto* label = new QLabel(QString::fromUtf8(name.c_str()));
-        addRow(form, label, editor);
+        editor->setParent(this);
+        auto* label = new QLabel(QString::fromUtf8(name.c_str()), this);
+        rows.push_back({label, editor});
         m_rows[name] = {label, editor};
         connect(editor, &SettingWidget::valueChanged, this, [this, name](const Value& value) {
             emit valueChanged(name, value);
             applyDependencies(name, value);
         });
     }
+    arrange(form, rows);
     for (const DisplayOrder::Element& setting : settings.list())
         applyDependencies(setting.first, valueOf(setting));
 }

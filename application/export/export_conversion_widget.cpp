@@ -17,6 +17,7 @@ ExportConversionWidget::ExportConversionWidget(QWidget* parent, const std::set<C
     setWindowModality(Qt::WindowModal);
     setWindowTitle("Change Format");
     setMinimumSize(500, 300);
+    resize(500, 500);
     auto* tabs = new QTabWidget;
     for (const CameraKey key : cameras) {
         try {

@@ -1,12 +1,8 @@
 #include "application/export/single_export_conversion_widget.h"
 
 #include "application/editors/conversion_sequence_widget.h"
+#include "application/editors/converted_data_type.h"
 #include "application/engine/announce.h"
-#include "application/engine/application.h"
-#include "application/engine/hosting/data_conversion_sequence.h"
-#include "application/engine/hosting/generic_conversion_filter_impl.h"
-
-#include <boost/make_shared.hpp>
 
 #include <QLabel>
 #include <QPushButton>
@@ -18,10 +14,7 @@ namespace Ostrel {
 SingleExportConversionWidget::SingleExportConversionWidget(const CameraHandle& camera)
     : m_camera(camera),
       m_format(new QLabel),
-      m_editor(new ConversionSequenceWidget(
-          [] { return theApplication->conversionFilters(); },
-          [](const Bastra::String& filter) { return theApplication->conversionFilterSettingsInfo(filter); },
-          camera->exportConversion())) {
+      m_editor(new ConversionSequenceWidget(camera->exportConversion())) {
     QFont font = m_format->font();
     font.setBold(true);
     m_format->setFont(font);
@@ -50,18 +43,6 @@ SingleExportConversionWidget::SingleExportConversionWidget(const CameraHandle& c
     connect(m_editor, &ConversionSequenceWidget::sigChanged, this, [this] { onSequenceChanged(); });
 }
 
-Common::DataTypeHandle
-SingleExportConversionWidget::outputDataType(const Camera& camera,
-                                             const Common::Conversion::Sequence& steps) {
-    using Steps = Bastra::DataConversionWrapper::Sequence;
-    void* const context = reinterpret_cast<void*>(camera.key());
-    Steps conversion(Steps::visibleSteps(steps), Application::directory(Application::ConversionFilters),
-                     boost::make_shared<GenericConversionFilterImpl>(context), context);
-    if (!conversion.missingFilters().empty())
-        Common::raiseUnlogged(conversion.missingFilters());
-    return conversion.outputDataType(camera.dataType(false));
-}
-
 Common::Conversion::Sequence SingleExportConversionWidget::sequence(bool* valid) const {
     if (valid)
         *valid = m_isValid;
@@ -77,7 +58,7 @@ void SingleExportConversionWidget::onSequenceChanged() {
     QString format = "Unknown";
     std::string failure;
     try {
-        const Common::DataTypeHandle type = outputDataType(*m_camera, m_editor->sequence());
+        const Common::DataTypeHandle type = convertedDataType(*m_camera, m_editor->sequence());
         m_isValid = bool(type);
         if (type)
             format = QString::fromUtf8(type->toString().c_str());

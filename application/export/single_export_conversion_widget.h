@@ -18,10 +18,6 @@ class SingleExportConversionWidget : public QWidget {
 public:
     explicit SingleExportConversionWidget(const CameraHandle& camera);
 
-    /// What an export with these steps writes. Raises, telling why, when they can't be done.
-    static Common::DataTypeHandle outputDataType(const Camera& camera,
-                                                 const Common::Conversion::Sequence& steps);
-
     /// Valid when it gives frames of a known format.
     Common::Conversion::Sequence sequence(bool* valid) const;
 

@@ -1,9 +1,9 @@
 #include "application/export/video_streams_list.h"
 
+#include "application/editors/converted_data_type.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/review/recordings_manager.h"
-#include "application/export/single_export_conversion_widget.h"
 
 #include <QSignalBlocker>
 
@@ -62,8 +62,7 @@ void VideoStreamsList::updateText(QListWidgetItem* item) {
         return;
     QString format = "Unknown";
     try {
-        if (const Common::DataTypeHandle type =
-                SingleExportConversionWidget::outputDataType(*camera, camera->exportConversion()))
+        if (const Common::DataTypeHandle type = convertedDataType(*camera, camera->exportConversion()))
             format = QString::fromUtf8(type->toString().c_str());
     } catch (...) {
         // Its conversion can't be done. The estimate of the space tells why.

@@ -4,9 +4,12 @@
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "benchmarks/comparison.h"
 #include "common/data/video_data_type.h"
+#include "common/video_processor/nuc_conversion.h"
 
 #include <boost/make_shared.hpp>
 #include <opencv2/imgproc.hpp>
+
+#include <QTemporaryDir>
 
 #include <memory>
 
@@ -69,6 +72,28 @@ void changeSaturation(const cv::Mat& in, cv::Mat& out) {
     cv::cvtColor(hsv, out, cv::COLOR_HSV2RGB);
 }
 
+/// Some gain and offset for each pixel, in files that stay until the end.
+Settings calibrationFiles() {
+    static const QTemporaryDir folder;
+    const Common::FrameHandle gains = noiseFrame(VideoFormat::Monochrome, 12, 2 * width);
+    const Common::FrameHandle offsets = noiseFrame(VideoFormat::Monochrome, 12, 2 * width);
+    Settings settings;
+    for (const auto& [name, image] : {std::pair{"Gain", gains}, {"Offset", offsets}}) {
+        setBitDepth(*image->getDataType(), 10);
+        const std::string path = folder.filePath(name).toStdString();
+        Common::Nuc::writeCalibrationFile(path, image, 100);
+        settings.push_back({name, Text(path)});
+    }
+    return settings;
+}
+
+void correct(const cv::Mat& in, cv::Mat& out) {
+    static const cv::Mat gains(height, width, CV_32F, 1.1), offsets(height, width, CV_32F, 3);
+    static thread_local cv::Mat product;
+    cv::multiply(in, gains, product, 1, CV_32F);
+    cv::add(product, offsets, out, cv::noArray(), CV_16U);
+}
+
 const Step steps[] = {
     {"scale to 50 %, 8 bits", "scale", {}, gray8, 1.5, "resize, linear", resize<50>},
     {"scale to 75 %, 8 bits", "scale", threeQuarters, gray8, 2, "resize, linear", resize<75>},
@@ -102,6 +127,7 @@ const Step steps[] = {
      "cvtColor to HSV and back",
      changeSaturation},
     {"graymap, 8 bits", "graymap", {{"Gamma", 2.0}}, gray8, 1.2, "LUT", lookUp},
+    {"nuccvt, 12 bits", "nuccvt", calibrationFiles(), gray12, 1, "multiply, then add, in float", correct},
     {"debayer 8 bits, low quality",
      "debayer",
      {{"Quality", Text("Low")}},

@@ -26,6 +26,32 @@ std::string lastErrorText() {
     return errorText(static_cast<std::uint32_t>(errno));
 }
 
+BufferHandle readBuffer(const Bastra::String& path, std::uint64_t limit) {
+    const auto fail = [&path](const std::string& reason) {
+        raise(text("Can't read \"", path, "\". ", reason));
+    };
+    std::error_code error;
+    const std::uint64_t size =
+        std::min<std::uint64_t>(std::filesystem::file_size(path.c_str(), error), limit);
+    if (error == std::errc::no_such_file_or_directory)
+        raise(text("The file \"", path, "\" does not exist."));
+    if (error)
+        fail(error.message());
+    if (size == 0)
+        raise(text("The file \"", path, "\" is empty."));
+
+    const BufferHandle buffer = Buffer::create(size);
+    std::uint8_t* const data = buffer->getData(); // may raise: not while the file is open
+    std::FILE* const file = std::fopen(path.c_str(), "rbe");
+    const bool isRead = file && std::fread(data, 1, size, file) == size;
+    const std::string reason = isRead ? "" : lastErrorText();
+    if (file)
+        std::fclose(file);
+    if (!isRead)
+        fail(reason);
+    return buffer;
+}
+
 void writeBufferPart(const Bastra::String& path, BufferHandle buffer, std::uint64_t limit) {
     if (!buffer)
         raise(text("Can't write \"", path, "\". There is no buffer."));

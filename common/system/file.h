@@ -3,6 +3,7 @@
 #include "common/data/buffer.h"
 
 #include <cstdint>
+#include <limits>
 #include <string>
 
 namespace Common::File {
@@ -10,6 +11,10 @@ namespace Common::File {
 /// "Unknown error" for 0, "File not found" for 2, else the system's text.
 std::string errorText(std::uint32_t code);
 std::string lastErrorText();
+
+/// The file's first bytes. Raises when there are none, or when it can't be read.
+BufferHandle readBuffer(const Bastra::String& path,
+                        std::uint64_t limit = std::numeric_limits<std::uint64_t>::max());
 
 /// Writes the first bytes of the buffer, making missing folders. Raises with the path and
 /// the system's text when anything fails.

@@ -130,8 +130,8 @@ HWY_INLINE WordColor withSaturation(WordColor color, SaturationChange change) {
     const auto newRange = dividedBy255(hn::Mul(kept, greatest));
     const auto newLeast = hn::Sub(greatest, newRange);
     // Where the middle sample lies between the others is the hue.
-    const auto newMiddle = hn::Add(
-        newLeast, dividedBy255(hn::Mul(scaledQuotient(hn::Sub(middle, least), range), newRange)));
+    const auto newMiddle =
+        hn::Add(newLeast, dividedBy255(hn::Mul(scaledQuotient(hn::Sub(middle, least), range), newRange)));
 
     const auto pick = [&](WordVector sample) HWY_ATTR {
         return hn::IfThenElse(hn::Eq(sample, greatest), greatest,

@@ -17,9 +17,9 @@ constexpr int frameTimeout = 5000;
 void balance(Camera& camera, Common::FrameHandle frame) {
     const Common::ColorBalance::CleanConversion clean(camera.conversion());
     void* const context = reinterpret_cast<void*>(camera.key());
-    Bastra::DataConversionWrapper::Sequence(
-        clean.before(), Application::directory(Application::ConversionFilters),
-        boost::make_shared<GenericConversionFilterImpl>(context), context)
+    Bastra::DataConversionWrapper::Sequence(clean.before(),
+                                            Application::directory(Application::ConversionFilters),
+                                            boost::make_shared<GenericConversionFilterImpl>(context), context)
         .process(frame);
     const Common::ColorBalance::ConversionSettings gains{Common::ColorBalance::GainSettings(frame)};
     camera.setConversion(Common::ColorBalance::BalancedConversion(clean, gains.settings()).conversion());
@@ -37,10 +37,13 @@ void balanceRecorded(Camera& camera, const std::optional<Common::Timestamp>& tim
 AutoColorBalancer::AutoColorBalancer(const CameraHandle& camera, std::optional<Common::Timestamp> shownFrame,
                                      GetFrame::ErrorCallback failed)
     : m_camera(camera) {
+    failed = [failed = std::move(failed), name = camera->name()](const QString& text) {
+        failed(QString("The colors of camera \"%1\" are not balanced. %2").arg(name, text));
+    };
     if (!camera->isReviewCamera()) {
         m_request = std::make_unique<GetFrame>(
-            camera, frameTimeout,
-            [this](const Common::FrameHandle& frame) { balance(*m_camera, frame); }, std::move(failed));
+            camera, frameTimeout, [this](const Common::FrameHandle& frame) { balance(*m_camera, frame); },
+            std::move(failed));
         return;
     }
     m_request = std::make_unique<QObject>();

@@ -86,11 +86,11 @@ RowMap grayMap(std::size_t width, unsigned depth, const LutSettings& settings) {
     if (depth < 1 || depth > 16)
         return {};
     if (settings.colorsGray) {
-        MapRow map = depth > 8 ? wordMap<1, 3>(width, wordTables<std::uint8_t>(curves, depth, 8))
-                               : [=, tables = byteTables(curves, depth)](const std::uint8_t* in,
-                                                                         std::uint8_t* out) {
-                                     lookUpGray(in, out, width, tables.data());
-                                 };
+        MapRow map =
+            depth > 8 ? wordMap<1, 3>(width, wordTables<std::uint8_t>(curves, depth, 8))
+                      : [=, tables = byteTables(curves, depth)](const std::uint8_t* in, std::uint8_t* out) {
+                            lookUpGray(in, out, width, tables.data());
+                        };
         return {bytesPerSample(depth), 3, withSaturation(std::move(map), width, 3, settings.saturation)};
     }
     if (depth > 8)
@@ -164,7 +164,8 @@ bool LutFilter::processBuffer(const std::uint8_t* in, std::uint8_t* out) {
     if (!m_mapRow)
         return false;
     const std::size_t inputStride = strideOf(m_input), outputStride = strideOf(m_output);
-    forEachRow(static_cast<std::uint32_t>(m_output.height), outputStride, [&](std::size_t y) {
+    const std::size_t cost = m_settings.saturation == 0 ? 1 : matrixCost;
+    forEachRow(static_cast<std::uint32_t>(m_output.height), cost * outputStride, [&](std::size_t y) {
         std::uint8_t* const row = out + y * outputStride;
         m_mapRow(in + y * inputStride, row);
         std::memset(row + m_rowBytes, 0, outputStride - m_rowBytes);

@@ -27,7 +27,8 @@ constexpr CurveSetting curveSettings[] = {
 ToneCurve::ToneCurve(const CurveSettings& settings)
     : m_brightness(std::clamp(settings.brightness, -1.0, 1.0)),
       m_slope(std::tan((std::clamp(settings.contrast, -1.0, 1.0) + 1) * std::numbers::pi / 4)),
-      m_gamma(settings.gamma), m_gain(settings.gain) {}
+      m_gamma(settings.gamma),
+      m_gain(settings.gain) {}
 
 double ToneCurve::operator()(double x) const {
     if (m_gamma <= 0)

@@ -50,17 +50,17 @@ TEST(LookUpTables, FollowTheToneCurve) {
         {{}, 6, {5, 63}, {5, 63}},
     };
     for (const auto& [settings, depth, samples, results] : cases)
-        EXPECT_EQ(pixelsOf(convertedBy("graymap", settings, frameOf(VideoFormat::Monochrome, depth, samples))),
-                  pixelsOf(frameOf(VideoFormat::Monochrome, depth, results)));
+        EXPECT_EQ(
+            pixelsOf(convertedBy("graymap", settings, frameOf(VideoFormat::Monochrome, depth, samples))),
+            pixelsOf(frameOf(VideoFormat::Monochrome, depth, results)));
 
     Samples nearly = allBytes();
     for (const unsigned first : {196, 212, 228, 244})
         for (unsigned i = first; i < first + 8; ++i)
             --nearly[i];
     onEveryTarget([&] {
-        EXPECT_EQ(
-            pixelsOf(convertedBy("graymap", {}, frameOf(VideoFormat::Monochrome, 8, allBytes()))),
-            pixelsOf(frameOf(VideoFormat::Monochrome, 8, nearly)));
+        EXPECT_EQ(pixelsOf(convertedBy("graymap", {}, frameOf(VideoFormat::Monochrome, 8, allBytes()))),
+                  pixelsOf(frameOf(VideoFormat::Monochrome, 8, nearly)));
     });
 }
 

@@ -78,6 +78,7 @@ std::string toneCurve(const std::string& prefix) {
 
 const std::pair<const char*, std::string> filters[] = {
     {"graymap", toneCurve("")},
+    {"nuccvt", "Gain *.gdf\nOffset *.shf\nSensor Defect *.sdf\n"},
     {"rgbmap", toneCurve("Red ") + toneCurve("Green ") + toneCurve("Blue ") + "Saturation 0 (-1..1)\n"},
     {"scale", "Horizontal Resolution 50\nVertical Resolution 50\nResolutions are Percentages on\n"},
     {"rotate", "Rotation 90 of [90] [180] [270]\nDirection Clockwise of [Clockwise] [Counter-clockwise]\n"},

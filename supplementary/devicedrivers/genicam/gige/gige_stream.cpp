@@ -57,7 +57,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     // From the thread that starts the camera
 
     bool isSending = false;
-    /// 0: the camera didn't say.
+    /// What was asked for, then what the camera says.
     std::atomic<std::size_t> packetSize = 0;
 
     // Set by `start`, which the thread that starts the camera waits for
@@ -160,6 +160,7 @@ bool GigeStream::start() {
     impl.isStopped = false;
     impl.stopped.reset();
     impl.settings = impl.services.config().gige;
+    impl.packetSize = impl.settings.packetSize;
     impl.openSocket();
     impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize);
     impl.lostImages = impl.discardedImages = 0;
@@ -230,13 +231,17 @@ void GigeStream::Impl::askFilter() {
 }
 
 void GigeStream::Impl::receiveFromFilter() {
-    filter->waitForData(std::uint32_t(stream.bufferSize()) / 4, 200ms, stopped);
-    // The first packet decides: perhaps the camera has only just begun.
-    if (filter->receivedBytes() == 0 && socket->receive(*images) > 0) {
+    const bool isUndecided = filter->receivedBytes() == 0;
+    if (isUndecided)
+        stopped.awaitReadable(socket->handle(), 20ms);
+    else
+        filter->waitForData(std::uint32_t(stream.bufferSize()) / 4, 200ms, stopped);
+    if (filter->receive(*images) > 0)
+        silentSince.reset();
+    // Perhaps the camera has only just begun: then the socket does. What came by both ways counts once.
+    if (isUndecided && socket->receive(*images) > 0) {
+        silentSince.reset();
         filter.reset();
-        silentSince.reset();
-    } else if (filter->receive(*images) > 0) {
-        silentSince.reset();
     } else if (isSilent()) {
         reportSilence();
     }

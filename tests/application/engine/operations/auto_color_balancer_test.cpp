@@ -95,10 +95,11 @@ TEST_F(AutoColorBalancerTest, BalancesARecordingByTheFrameShown) {
     const CameraHandle color = boost::make_shared<Camera>(stream, boost::make_shared<ColorRecording>());
     expectBalance(color, RecordedFrames::timeOf(3));
     const Common::Conversion::Sequence before = color->conversion();
-    EXPECT_EQ(failure(color, std::nullopt), "Failed to get review frame");
+    EXPECT_EQ(failure(color, std::nullopt),
+              "The colors of camera \"Gray\" are not balanced. Failed to get review frame");
     EXPECT_EQ(color->conversion(), before);
-    EXPECT_EQ(failure(application->cameraManager()->reviewCamera(1), RecordedFrames::timeOf(3)),
-              "Unsupported data type.");
+    EXPECT_TRUE(failure(application->cameraManager()->reviewCamera(1), RecordedFrames::timeOf(3))
+                    .endsWith("Unsupported data type."));
 }
 
 TEST_F(AutoColorBalancerTest, WaitsForAFrameNoLongerThanItShould) {

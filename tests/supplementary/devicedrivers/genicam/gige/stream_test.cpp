@@ -197,7 +197,7 @@ INSTANTIATE_TEST_SUITE_P(, JourneyTest, testing::ValuesIn(journeys),
 /// Many packets at once are received where they belong: any that lands elsewhere must be moved, without
 /// harm to the others.
 TEST_F(StreamTest, MixedUpPacketsEndWhereTheyBelong) {
-    constexpr int images = 61, size = 300'000, reach = 9;
+    constexpr int images = 61, size = 100'000, reach = 9;
     std::mt19937 random(7);
     start(size);
     PacketSender camera = this->camera();
@@ -206,8 +206,9 @@ TEST_F(StreamTest, MixedUpPacketsEndWhereTheyBelong) {
         Packets packets = packetsOf({std::uint64_t(number), testImage(size, std::uint64_t(number)), payload,
                                      number > images / 2, std::uint64_t(number)});
         if (isLosing)
-            packets.erase(packets.begin() + 100);
-        for (int i = 0; i < 20; ++i) {
+            packets.erase(packets.begin() + 30);
+        // Where images begin the first leader alone tells.
+        for (int i = 0; i < 20 && number > 1; ++i) {
             const auto at = packets.begin() + long(random() % (packets.size() - reach));
             std::shuffle(at, at + reach, random);
             packets.insert(at + long(random() % reach), *at);

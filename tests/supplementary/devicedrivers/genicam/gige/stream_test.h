@@ -19,6 +19,9 @@ protected:
         bool isMemoryAvailable() override { return hasMemory; }
 
         void logToHost(Severity severity, const QString& title, const QString& text) override {
+            // Said once to whoever isn't an administrator.
+            if (title.startsWith("Camera pictures may get lost"))
+                return;
             TestServices::logToHost(severity, title, text);
             ++messageCount;
         }

@@ -1,0 +1,166 @@
+#include "common/system/raise.h"
+#include "common/video_processor/nuc_conversion.h"
+#include "common/video_processor/nuc_rows.h"
+#include "common/video_processor/pixel_rows.h"
+#include "common/video_processor/row_bands.h"
+#include "software/conversion_filters/common/pixel_filter.h"
+#include "software/conversion_filters/nuccvt/calibration_files.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace Common::ConversionFilter {
+
+namespace {
+
+using namespace VideoProcessor;
+
+struct FileSetting {
+    const char* name;
+    const char* label;
+    const char* extension;
+    const char* description;
+};
+constexpr FileSetting gainSetting{"Gain", "Gain File", "gdf",
+                                  "The full path to the file containing the sensor gain data"};
+constexpr FileSetting offsetSetting{"Offset", "Offset File", "shf",
+                                    "The full path to the file containing the sensor offset data"};
+constexpr FileSetting defectSetting{"Sensor Defect", "Sensor Defect File", "sdf",
+                                    "The full path to the file containing the sensor defect data"};
+
+std::string pathOf(SettingValues& values, const FileSetting& setting) {
+    char path[SettingValues::textSize] = "";
+    values.getString(setting.name, path);
+    return path;
+}
+
+} // namespace
+
+/// Corrects what a sensor's pixels do differently, as its calibration files tell, and replaces those
+/// that are defective.
+class NucCvt : public PixelFilter {
+public:
+    NucCvt(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)
+        : PixelFilter(PlainPixels::Monochrome | PlainPixels::Bayer, std::move(host)),
+          m_gain{pathOf(values, gainSetting), "Invalid gain frame", Nuc::unityGain},
+          m_offset{pathOf(values, offsetSetting), "Invalid shading frame", 0},
+          m_defectPath(pathOf(values, defectSetting)) {}
+
+private:
+    /// One of the two words that each pixel has.
+    struct PixelWords {
+        std::string path;
+        const char* invalidText;
+        /// Of all pixels when there is no file.
+        std::uint16_t neutral;
+
+        Nuc::CalibrationImageHandle file{}, image{}; ///< of the sensor, and of the frames that come
+        std::vector<std::uint16_t> neutralRow{};
+
+        void prepareFor(const DataTypeHandle& type) {
+            neutralRow.assign(getWidth(type), neutral);
+            if (path.empty())
+                return;
+            image.reset();
+            file = Nuc::readCalibrationImage(path, invalidText);
+            image = Nuc::imageForFrames(file, type);
+            if (image->width != getWidth(type) || image->height != getHeight(type))
+                raise(invalidText);
+        }
+        const std::uint16_t* row(std::size_t y) const {
+            return image ? &image->words[y * image->width] : neutralRow.data();
+        }
+    };
+
+    std::optional<PlainPixels> accepts(const DataTypeHandle& type) const override {
+        return Nuc::isSupportedDataType(type) ? PixelFilter::accepts(type) : std::nullopt;
+    }
+
+    FrameHandle convert(const FrameHandle& in, const DataTypeHandle& type,
+                        const PlainPixels& pixels) override {
+        if (!m_preparedFor || !m_preparedFor->equals(type)) {
+            m_preparedFor = type;
+            m_failure.clear();
+            try {
+                prepareFor(in);
+            } catch (...) {
+                m_failure = currentExceptionText();
+            }
+        }
+        // The first failure is in the log, and would come with every frame.
+        if (!m_failure.empty())
+            raiseUnlogged(m_failure);
+
+        const FrameHandle result = newFrame(in, type);
+        const std::size_t width = getWidth(type);
+        const PixelRows from = pixelRows(in, pixels.bytes()), to = pixelRows(result, pixels.bytes());
+        const NucCorrection correction(pixels.depth, m_darkLevel);
+        forEachRow(getHeight(type), width * pixels.bytes(), [&](std::size_t y) {
+            correctRow(from.row(y), to.row(y), width, m_gain.row(y),
+                       reinterpret_cast<const std::int16_t*>(m_offset.row(y)), correction);
+        });
+        for (const Nuc::Position& defect : m_defects)
+            replace(*result, defect, pixels.kind == PlainPixels::Bayer ? 2 : 1);
+        return result;
+    }
+
+    void prepareFor(const FrameHandle& frame) {
+        const DataTypeHandle type = frame->getDataType();
+        m_offset.prepareFor(type);
+        m_gain.prepareFor(type);
+        m_darkLevel = 0;
+        // A gain file in the place of the offsets has none.
+        if (m_offset.image && m_offset.image->darkLevel > 0 && !m_offset.path.ends_with(".gdf"))
+            m_darkLevel = std::trunc(
+                std::min<double>(m_offset.image->darkLevel, std::numeric_limits<std::uint32_t>::max()));
+        m_defects.clear();
+        if (m_defectPath.empty())
+            return;
+        m_defectFile = Nuc::readSensorDefects(m_defectPath);
+        m_defects = Nuc::defectsForFrames(*m_defectFile, type);
+        for (const auto& [x, y] : m_defects)
+            frame->getPixel(x, y); // raises for one that isn't there
+    }
+
+    /// By the mean of those around it, at this distance: in Bayer frames they have its colour.
+    static void replace(Frame& frame, const Nuc::Position& defect, std::uint32_t distance) {
+        const std::uint32_t width = getWidth(frame.getDataType()), height = getHeight(frame.getDataType());
+        std::uint32_t sum = 0, count = 0;
+        // Those before the first column or row become great numbers.
+        for (const std::uint32_t y : {defect.y - distance, defect.y, defect.y + distance})
+            for (const std::uint32_t x : {defect.x - distance, defect.x, defect.x + distance})
+                if (x < width && y < height && (x != defect.x || y != defect.y)) {
+                    sum += frame.getPixel(x, y);
+                    ++count;
+                }
+        if (count > 0)
+            frame.setPixel(defect.x, defect.y, sum / count);
+    }
+
+    PixelWords m_gain, m_offset;
+    const std::string m_defectPath;
+    Nuc::SensorDefectsHandle m_defectFile;
+    std::vector<Nuc::Position> m_defects; ///< of the frames that come
+    double m_darkLevel = 0;
+
+    DataTypeHandle m_preparedFor;
+    std::string m_failure;
+};
+
+} // namespace Common::ConversionFilter
+
+using namespace Common::ConversionFilter;
+
+extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* info) {
+    for (const FileSetting& setting : {gainSetting, offsetSetting, defectSetting}) {
+        info->addFile(setting.name, "", setting.label, setting.extension);
+        info->setDescription(setting.name, setting.description, 0);
+    }
+}
+
+extern "C" Q_DECL_EXPORT Interface*
+qvOpenConversionFilterEx(SettingValues* values, boost::shared_ptr<Common::GenericConversionFilter> host,
+                         void* /*context*/) {
+    return new NucCvt(*values, host);
+}
