@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/genicam/options/number_field.h"
 
+#include <QFocusEvent>
 #include <QIntValidator>
 
 #include <utility>
