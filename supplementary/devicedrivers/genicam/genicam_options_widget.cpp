@@ -59,7 +59,7 @@ struct GenICamOptionsWidget::Impl {
     void chooseFreeCamera();
     QString current() const { return selectionOnly ? chosen : manager->currentIdentifier(); }
     bool isCurrentThere() const { return manager->currentCamera() && manager->canStartStreaming(); }
-    void onCameraChosen();
+    void onCameraChosen(const QString& identifier);
     void onRescan();
     void applySettings(const QString& identifier, bool restartsAcquisition, bool isOtherCamera);
 
@@ -149,6 +149,7 @@ QWidget* GenICamOptionsWidget::Impl::makeConnectPage() {
 
 QGroupBox* GenICamOptionsWidget::Impl::makeCameraGroup() {
     constexpr int width = 200;
+    cameras->setObjectName("cameras");
     cameras->setMinimumWidth(width);
     cameras->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     CommonQt::WheelFilter::install(cameras);
@@ -163,9 +164,11 @@ QGroupBox* GenICamOptionsWidget::Impl::makeCameraGroup() {
         gige->addConnection(*form);
     form->addRow(rescan);
     // Not from within the controls: the host may delete them.
-    connect(
-        cameras, qOverload<int>(&QComboBox::activated), &page, [this] { onCameraChosen(); },
-        Qt::QueuedConnection);
+    connect(cameras, qOverload<int>(&QComboBox::activated), &page, [this](int index) {
+        QTimer::singleShot(0, &page, [this, identifier = cameras->itemData(index).toString()] {
+            onCameraChosen(identifier);
+        });
+    });
     connect(
         rescan, &QPushButton::clicked, &page, [this] { onRescan(); }, Qt::QueuedConnection);
     return group;
@@ -292,9 +295,9 @@ void GenICamOptionsWidget::Impl::chooseFreeCamera() {
     applySettings(chosen, true, true);
 }
 
-void GenICamOptionsWidget::Impl::onCameraChosen() {
-    const QString identifier = page.selectedCamera();
-    const bool isOther = identifier != current();
+void GenICamOptionsWidget::Impl::onCameraChosen(const QString& identifier) {
+    const bool isOther = identifier != manager->currentIdentifier();
+    chosen = identifier;
     if (!isOther && (identifier.isEmpty() || isCurrentThere()))
         return;
     if (isOther && GenicamCameraManager::isCameraInUse(identifier)) {
@@ -307,7 +310,6 @@ void GenICamOptionsWidget::Impl::onCameraChosen() {
     }
     if (!isOther && !selectionOnly)
         return manager->forceReconnection(identifier);
-    chosen = identifier;
     // The address was for the camera before.
     manager->services().config().gige.forceIpEnabled = false;
     applySettings(identifier, true, true);
@@ -366,20 +368,19 @@ void GenICamOptionsWidget::Impl::showAll() {
 }
 
 void GenICamOptionsWidget::Impl::showCameras() {
-    const QString selected = current();
-    const QString selectedSuffix = selectionOnly ? "" : isCurrentThere() ? " (selected)" : " (disconnected)";
+    const QString selected = current(), own = manager->currentIdentifier();
+    const QString ownSuffix = selectionOnly ? "" : isCurrentThere() ? " (selected)" : " (disconnected)";
     cameras->clear();
     cameras->addItem("None");
     for (int i = 0; i < identifiers.size(); ++i) {
-        const bool isSelected = identifiers[i] == selected;
-        const bool isInUse = !isSelected && GenicamCameraManager::isCameraInUse(identifiers[i]);
-        cameras->addItem(names.value(i) + (isSelected ? selectedSuffix
-                                           : isInUse  ? " (in use)"
-                                                      : ""),
+        const bool isInUse = GenicamCameraManager::isCameraInUse(identifiers[i]);
+        cameras->addItem(names.value(i) + (identifiers[i] == own ? ownSuffix
+                                           : isInUse             ? " (in use)"
+                                                                 : ""),
                          identifiers[i]);
     }
     if (!selected.isEmpty() && !identifiers.contains(selected))
-        cameras->addItem(manager->displayName({}) + selectedSuffix, selected);
+        cameras->addItem(manager->displayName({}) + ownSuffix, selected);
     cameras->setCurrentIndex(std::max(0, cameras->findData(selected)));
     cameras->setToolTip(cameras->currentText());
 }

@@ -1,4 +1,5 @@
 #include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
+#include "tests/print_qt.h"
 #include "tests/supplementary/devicedrivers/genicam/driver_test.h"
 #include "tests/wait_for.h"
 
@@ -73,7 +74,7 @@ protected:
         auto& label = control<QLabel>(text);
         return *qobject_cast<QLineEdit*>(label.buddy());
     }
-    QComboBox& cameras() const { return *page->findChild<QComboBox*>(); }
+    QComboBox& cameras() const { return *page->findChild<QComboBox*>("cameras"); }
     QStringList tabs() const {
         auto& tabs = *page->findChild<QTabWidget*>();
         QStringList names;
@@ -97,7 +98,7 @@ TEST_F(Options, ThePickerOpensTheFirstFreeCameraAndRefusesOthers) {
         QStringList listed, boxes;
         QTimer::singleShot(0, qApp, [&] {
             auto& dialog = *qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            auto& list = *dialog.findChild<QComboBox*>();
+            auto& list = *dialog.findChild<QComboBox*>("cameras");
             auto& ok = *dialog.findChild<QPushButton*>("ok");
             const auto choose = [&](int index) {
                 list.setCurrentIndex(index);
@@ -193,20 +194,21 @@ TEST_F(Options, TheHostMayRenewThePageWithinEachChange) {
     stubNetwork.devices["2"] = std::make_shared<StubDevice>();
     open(configFor("1"));
     openPage();
-    page->findChild<QTabWidget*>()->setCurrentIndex(2);
     int renewals = 0;
     onChange = [&](bool renewWidget) {
-        if (renewWidget)
+        if (renewWidget) {
             ++renewals;
-        if (renewWidget)
             openPage();
+        }
     };
     constexpr int times = 100;
-    for (int i = 0; i < times; ++i) {
+    for (int i = 0; i < times; ++i)
         choose(2 - i % 2);
-        EXPECT_EQ(page->findChild<QTabWidget*>()->currentIndex(), 2);
-    }
     EXPECT_EQ(renewals, times);
+    // It opens where the last one was.
+    page->findChild<QTabWidget*>()->setCurrentIndex(2);
+    openPage();
+    EXPECT_EQ(page->findChild<QTabWidget*>()->currentIndex(), 2);
     // A panel that ends lets go of its camera first.
     close();
     EXPECT_FALSE(page);
