@@ -14,8 +14,8 @@ class GenicamCamera;
 /// What all editors are made with.
 struct GenApiWidgetOptions {
     /// Keeps the node alive as long as the editor. Null: whoever made the editor does that.
-    std::shared_ptr<GenicamCamera> camera;
-    QString label;
+    std::shared_ptr<GenicamCamera> camera = {};
+    QString label = {};
     /// Never to be edited.
     bool isReadOnly = false;
     bool isEditableWhileLive = true;

@@ -26,7 +26,7 @@ IPCtrl::IPCtrl(QWidget* parent, int maxFieldLength, int fieldCount, const QStrin
         if (i > 0) {
             auto* label = new QLabel(separator);
             label->setStyleSheet("background: white");
-            row->addWidget(label, 3);
+            row->addWidget(label);
         }
         auto* field = new QLineEdit;
         field->setFrame(false);
@@ -41,11 +41,13 @@ IPCtrl::IPCtrl(QWidget* parent, int maxFieldLength, int fieldCount, const QStrin
         field->setValidator(new QRegExpValidator(fieldPattern, field));
         field->installEventFilter(this);
         connect(field, &QLineEdit::textEdited, this, [this, i] { onEdited(i); });
-        row->addWidget(field, 2);
+        // With the margins that it draws itself.
+        field->setMinimumWidth(field->fontMetrics().horizontalAdvance(QString(maxFieldLength, '0')) + 6);
+        row->addWidget(field, 1);
         m_fields.append(field);
     }
     if (fieldWidth > 0)
-        setMaximumWidth(fieldCount * fieldWidth + 2);
+        setMaximumWidth(std::max(fieldCount * fieldWidth + 2, minimumSizeHint().width()));
 }
 
 QString IPCtrl::text() const {
@@ -78,11 +80,17 @@ bool IPCtrl::eventFilter(QObject* object, QEvent* event) {
             goTo(field - 1, m_fields[field - 1]->text().size());
         return true;
     }
-    const bool isSeparator = key->text() == "," || key->text() == m_separator;
-    if (isSeparator || (isAtEnd && key->key() == Qt::Key_Right) ||
-        (line.text() == m_zeroText && key->text() == m_zeroText)) {
+    if (isAtEnd && key->key() == Qt::Key_Right) {
         if (!line.text().isEmpty())
             goTo(field + 1, 0);
+        return true;
+    }
+    const bool isZeroAgain = line.text() == m_zeroText && key->text() == m_zeroText;
+    if (isZeroAgain || key->text() == "," || key->text() == m_separator) {
+        // A full field has already led here: the separator is typed out of habit.
+        const bool isUntouched = line.selectedText() == line.text();
+        if (isZeroAgain || !isUntouched)
+            replaceNext(field);
         return true;
     }
     return false;
@@ -99,11 +107,17 @@ void IPCtrl::onEdited(int field) {
     const QLineEdit& line = *m_fields[field];
     const bool isComplete = line.text() == m_zeroText || (line.text().size() == m_maxFieldLength &&
                                                           line.cursorPosition() == m_maxFieldLength);
-    if (isComplete && field + 1 < m_fields.size()) {
-        m_fields[field + 1]->setFocus(Qt::OtherFocusReason);
-        m_fields[field + 1]->selectAll();
-    }
+    if (isComplete)
+        replaceNext(field);
     reportEdit();
+}
+
+/// What is typed next takes the place of what stands there.
+void IPCtrl::replaceNext(int field) {
+    if (field + 1 == m_fields.size())
+        return;
+    m_fields[field + 1]->setFocus(Qt::OtherFocusReason);
+    m_fields[field + 1]->selectAll();
 }
 
 bool IPCtrl::pasteAddress(int field) {

@@ -38,6 +38,7 @@ private:
     /// False: it isn't one.
     bool pasteAddress(int field);
     void goTo(int field, int cursor);
+    void replaceNext(int field);
     void reportEdit();
 
     const int m_maxFieldLength;

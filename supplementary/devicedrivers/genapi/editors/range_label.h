@@ -19,7 +19,7 @@ public:
 
     QSize minimumSizeHint() const override {
         const QSize needed = sizeHint();
-        return {std::min(needed.width(), fontMetrics().averageCharWidth() * 8), needed.height()};
+        return {std::min(needed.width(), fontMetrics().averageCharWidth() * 4), needed.height()};
     }
 
 protected:

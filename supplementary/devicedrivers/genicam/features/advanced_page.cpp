@@ -42,7 +42,7 @@ void AdvancedPage::listFeatures(INode& root) {
         if (item)
             choose(*item);
     });
-    m_tree->setCurrentItem(last ? last : m_tree->topLevelItem(0));
+    m_tree->open(last ? last : m_tree->topLevelItem(0));
 }
 
 void AdvancedPage::choose(const QTreeWidgetItem& item) {

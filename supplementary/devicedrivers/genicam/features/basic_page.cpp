@@ -34,9 +34,11 @@ bool exists(const INode& node) {
 
 const char* const red = "QLabel { color: red }";
 
+/// On two lines beside a button.
 QLabel* makeHint(const QString& text) {
     auto* label = new QLabel(text);
     label->setWordWrap(true);
+    label->setMinimumHeight(2 * label->fontMetrics().lineSpacing());
     return label;
 }
 
@@ -80,7 +82,10 @@ void BasicPage::addGroups() {
         auto* box = new QGroupBox(titles[group]);
         box->setEnabled(!m_state.isReadOnly);
         m_groups[group] = new QFormLayout(box);
-        m_groups[group]->setRowWrapPolicy(QFormLayout::WrapLongRows);
+        // Some names are too long to leave room for anything beside them in the left pane.
+        const bool hasLongNames = group == UserSet || group == Bandwidth;
+        m_groups[group]->setRowWrapPolicy(hasLongNames ? QFormLayout::WrapAllRows
+                                                       : QFormLayout::DontWrapRows);
         m_groups[group]->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
         layout()->addWidget(box);
     }
@@ -312,6 +317,7 @@ void BasicPage::updateApply() {
 
 void BasicPage::showProblem(const QString& text) {
     m_problem->setText(text);
+    m_problem->setMinimumHeight(m_problem->heightForWidth(contentsRect().width()));
     m_problem->show();
     m_state.manager.logToHost(CameraServices::Warning, "Camera settings", text);
 }

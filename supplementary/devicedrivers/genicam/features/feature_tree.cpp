@@ -56,6 +56,13 @@ QTreeWidgetItem* FeatureTree::find(const QString& feature) const {
     return nullptr;
 }
 
+void FeatureTree::open(QTreeWidgetItem* item) {
+    for (QTreeWidgetItem* category = item->parent(); category; category = category->parent())
+        category->setExpanded(true);
+    setCurrentItem(item);
+    scrollToItem(item);
+}
+
 void FeatureTree::keyboardSearch(const QString& typed) {
     const bool isContinued =
         m_sinceTyped.isValid() && m_sinceTyped.elapsed() <= QApplication::keyboardInputInterval();
@@ -74,7 +81,7 @@ void FeatureTree::keyboardSearch(const QString& typed) {
     for (QTreeWidgetItemIterator item(this); *item; ++item) {
         if (fits(**item)) {
             if (isBehind) {
-                setCurrentItem(*item);
+                open(*item);
                 return;
             }
             if (!before)
@@ -83,5 +90,5 @@ void FeatureTree::keyboardSearch(const QString& typed) {
         isBehind = isBehind || *item == current;
     }
     if (before)
-        setCurrentItem(before);
+        open(before);
 }

@@ -15,6 +15,8 @@ public:
 
     /// Null: there is none of that name.
     QTreeWidgetItem* find(const QString& feature) const;
+    /// Makes it the current one, and its categories show it.
+    void open(QTreeWidgetItem* item);
     static QString featureOf(const QTreeWidgetItem& item) { return item.data(0, Qt::UserRole).toString(); }
 
     void keyboardSearch(const QString& typed) override;

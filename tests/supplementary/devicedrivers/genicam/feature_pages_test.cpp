@@ -1,0 +1,253 @@
+#include "supplementary/devicedrivers/genicam/feature_pages.h"
+
+#include "tests/print_qt.h"
+#include "tests/supplementary/devicedrivers/genapi/described_camera.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/test_services.h"
+#include "tests/supplementary/devicedrivers/genicam/memory_camera.h"
+#include "tests/supplementary/devicedrivers/genicam/stub_camera/stub_camera.h"
+
+#include <QComboBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QTreeWidget>
+#include <QtTest>
+
+#include <gmock/gmock.h>
+
+using namespace testing;
+
+namespace {
+
+MATCHER_P(HasText, text, "") {
+    return arg.contains(text);
+}
+
+/// Both pages in a window, for a camera that the test describes.
+class TheFeaturePages : public Test {
+protected:
+    void open() {
+        pages.reset();
+        if (!handle)
+            handle = std::make_shared<MemoryCamera>(camera.connect());
+        pages = std::make_unique<FeaturePages>(manager, handle, false, false);
+        QObject::connect(pages.get(), &FeaturePages::refreshRequested, pages.get(), &FeaturePages::refresh);
+        QObject::connect(pages.get(), &FeaturePages::formatApplied, [this] { signalled += "format"; });
+        QObject::connect(pages.get(), &FeaturePages::userSetChanged, [this] { signalled += "user set"; });
+        QObject::connect(pages.get(), &FeaturePages::startupUserSetChanged, [this] { signalled += "start"; });
+        pages->basicPage()->show();
+    }
+    /// Until all is read and told.
+    static void settle() { QTest::qWait(100); }
+
+    template <typename Input>
+    Input* input(const QString& label, QWidget* page = nullptr) const {
+        for (const QFormLayout* form : (page ? page : pages->basicPage())->findChildren<QFormLayout*>())
+            for (int row = 0; row < form->rowCount(); ++row) {
+                QLayoutItem* const name = form->itemAt(row, QFormLayout::LabelRole);
+                if (!name || static_cast<QLabel*>(name->widget())->text() != label)
+                    continue;
+                QWidget* const field = form->itemAt(row, QFormLayout::FieldRole)->widget();
+                auto* const inner = field->findChild<Input*>();
+                return inner ? inner : qobject_cast<Input*>(field);
+            }
+        return nullptr;
+    }
+    QPushButton* button(const QString& text) const {
+        for (QPushButton* each : pages->basicPage()->findChildren<QPushButton*>())
+            if (each->text() == text)
+                return each;
+        return nullptr;
+    }
+    void click(const QString& text) {
+        button(text)->click();
+        settle();
+    }
+    /// The red texts.
+    static QStringList problems(const QWidget* page) {
+        QStringList texts;
+        for (const QLabel* label : page->findChildren<QLabel*>())
+            if (label->styleSheet().contains("red") && !label->isHidden())
+                texts += label->text();
+        return texts;
+    }
+    QStringList takeSignals() { return std::exchange(signalled, {}); }
+
+    DescribedCamera camera;
+    TestServices services;
+    StubManager manager{services};
+    GenicamCameraHandle handle;
+    std::unique_ptr<FeaturePages> pages;
+    QStringList signalled;
+};
+
+const QString size = "<Min>16</Min><Max>2048</Max>";
+
+TEST_F(TheFeaturePages, HoldTheFormatBackUntilItIsApplied) {
+    camera.integer("Width", 512, size)
+        .integer("BinningHorizontal", 2, "<Min>1</Min><Max>4</Max><ImposedAccessMode>RO</ImposedAccessMode>")
+        .choice("AcquisitionMode", {"Continuous", "SingleFrame"});
+    open();
+    EXPECT_FALSE(button("Apply")->isEnabled());
+
+    // What the camera changes itself isn't an edit.
+    camera.set("Width", 320);
+    camera.set("BinningHorizontal", 4);
+    click("Refresh");
+    EXPECT_EQ(input<QSpinBox>("Width")->value(), 320);
+    EXPECT_EQ(input<QSpinBox>("Binning Horizontal")->value(), 4);
+    EXPECT_FALSE(button("Apply")->isEnabled());
+
+    input<QSpinBox>("Width")->setValue(640);
+    EXPECT_TRUE(button("Apply")->isEnabled());
+    input<QComboBox>("Acquisition Mode")->setCurrentIndex(1);
+    settle();
+    EXPECT_EQ(camera.port->writes, 1);
+    EXPECT_EQ(camera.get("AcquisitionMode"), 1);
+    EXPECT_TRUE(button("Apply")->isEnabled());
+    EXPECT_EQ(takeSignals(), QStringList());
+
+    click("Apply");
+    EXPECT_EQ(camera.get("Width"), 640);
+    EXPECT_EQ(camera.port->writes, 2);
+    EXPECT_FALSE(button("Apply")->isEnabled());
+    EXPECT_EQ(takeSignals(), QStringList("format"));
+}
+
+TEST_F(TheFeaturePages, TellWhatTheCameraRefusesUntilItTakesSomething) {
+    camera.integer("GainRaw", 1, "<Min>1</Min><Max>99</Max><Inc>2</Inc>");
+    open();
+    input<QSpinBox>("Gain")->setValue(4);
+    EXPECT_EQ(problems(pages->basicPage()), QStringList("Gain: Value must be a multiple of 2"));
+    EXPECT_EQ(services.takeMessages().size(), 1);
+    EXPECT_EQ(input<QSpinBox>("Gain")->value(), 1);
+    input<QSpinBox>("Gain")->setValue(5);
+    EXPECT_EQ(problems(pages->basicPage()), QStringList());
+}
+
+TEST_F(TheFeaturePages, DropAnUnsavedFormatWhenTheCameraGoesLive) {
+    camera.integer("Width", 512, size).integer("GainRaw", 1, size);
+    camera.set("GainRaw", 16);
+    open();
+    input<QSpinBox>("Width")->setValue(640);
+    const int reads = camera.port->reads;
+    pages->setCameraLive(true);
+    EXPECT_EQ(camera.port->reads, reads) << "nobody waits for the camera";
+    EXPECT_FALSE(input<QSpinBox>("Width")->isEnabled());
+    EXPECT_TRUE(input<QSpinBox>("Gain")->isEnabled());
+    EXPECT_FALSE(button("Apply")->isEnabled());
+    EXPECT_THAT(services.takeMessages(), ElementsAre(HasText("Settings have not been saved.")));
+    settle();
+    EXPECT_EQ(input<QSpinBox>("Width")->value(), 512);
+    EXPECT_EQ(camera.port->writes, 0);
+    pages->setCameraLive(false);
+    EXPECT_TRUE(input<QSpinBox>("Width")->isEnabled());
+}
+
+TEST_F(TheFeaturePages, LoadAndSaveUserSets) {
+    camera.integer("Width", 512, size)
+        .choice("UserSetSelector", {"Default", "UserSet1"})
+        .command("UserSetLoad")
+        .command("UserSetSave");
+    manager.setStartupUserSet(1);
+    open();
+    auto* startup = input<QComboBox>("User Set Startup Selector");
+    EXPECT_EQ(startup->currentText(), "UserSet1");
+    settle();
+    EXPECT_EQ(takeSignals(), QStringList()) << "opening the page changes nothing";
+    startup->setCurrentIndex(0);
+    settle();
+    EXPECT_EQ(manager.startupUserSet(), -1);
+    EXPECT_EQ(takeSignals(), QStringList("start"));
+
+    click("Save");
+    EXPECT_EQ(camera.port->writes, 0);
+    EXPECT_THAT(problems(pages->basicPage()), ElementsAre(HasText("can't be overwritten")));
+
+    click("Load");
+    EXPECT_EQ(takeSignals(), QStringList()) << "it isn't done yet";
+    camera.set("Width", 320);
+    camera.set("UserSetLoad", 0);
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !signalled.isEmpty(); }));
+    settle();
+    EXPECT_EQ(takeSignals(), QStringList("user set"));
+    EXPECT_EQ(input<QSpinBox>("Width")->value(), 320);
+    EXPECT_EQ(problems(pages->basicPage()), QStringList());
+}
+
+TEST_F(TheFeaturePages, GiveUpOnASilentCameraAtOnce) {
+    camera.integer("Width", 512, size).integer("Height", 512, size).integer("GainRaw", 16, size);
+    open();
+    camera.port->mood = MemoryPort::Silent;
+    int reads = camera.port->reads;
+    click("Refresh");
+    EXPECT_EQ(camera.port->reads, reads + 1);
+    EXPECT_EQ(services.takeMessages().size(), 1);
+    reads = camera.port->reads;
+    open();
+    settle();
+    EXPECT_EQ(camera.port->reads, reads + 1);
+    EXPECT_EQ(services.takeMessages().size(), 1);
+    EXPECT_EQ(problems(pages->basicPage()).size(), 1);
+}
+
+TEST_F(TheFeaturePages, ShowTheExposureAsTheCameraHasIt) {
+    camera.integer("ExposureTime", 16, size)
+        .integer("ExposureTimeRaw", 16, size)
+        .choice("GainSelector", {"All"})
+        .choice("DeviceLinkThroughputLimitMode", {"On"});
+    open();
+    EXPECT_TRUE(input<QSpinBox>("Exposure Time"));
+    EXPECT_FALSE(input<QComboBox>("Select Gain")) << "without a gain";
+    QStringList groups;
+    for (const QGroupBox* group : pages->basicPage()->findChildren<QGroupBox*>())
+        if (!group->isHidden())
+            groups += group->title();
+    EXPECT_EQ(groups, (QStringList{"Format and Resolution", "Display and Acquisition", "Bandwidth"}));
+}
+
+TEST_F(TheFeaturePages, FindAnyFeatureByTyping) {
+    camera.integer("Width", 512, size)
+        .integer("PayloadSize", 262144, "<Min>0</Min><Max>1000000</Max>")
+        .more(R"(
+        <Category Name="Root"><pFeature>Format</pFeature><pFeature>Transport</pFeature></Category>
+        <Category Name="Format"><pFeature>Width</pFeature><pFeature>Root</pFeature></Category>
+        <Category Name="Transport"><pFeature>PayloadSize</pFeature><pFeature>Hidden</pFeature>
+            <pFeature>Table</pFeature></Category>
+        <Integer Name="Hidden"><Visibility>Invisible</Visibility><Value>1</Value></Integer>
+        <Register Name="Table"><Address>0</Address><Length>8</Length><AccessMode>RW</AccessMode>
+            <pPort>Device</pPort></Register>)");
+    open();
+    QWidget* const page = pages->advancedPage();
+    const int reads = camera.port->reads;
+    pages->onPageShown(page);
+    EXPECT_EQ(camera.port->reads, reads);
+    auto* tree = page->findChild<QTreeWidget*>();
+    ASSERT_TRUE(tree);
+    EXPECT_FALSE(tree->findItems("Transport", Qt::MatchRecursive)[0]->isExpanded());
+    QTest::keyClicks(tree, "payl");
+    EXPECT_EQ(tree->currentItem()->text(0), "PayloadSize");
+    EXPECT_TRUE(tree->currentItem()->parent()->isExpanded());
+    EXPECT_TRUE(tree->findItems("Hidden", Qt::MatchRecursive).isEmpty());
+    EXPECT_EQ(input<QWidget>("PayloadSize", page)->isEnabled(), true);
+
+    // A format that is set here is told like one that was applied.
+    tree->setCurrentItem(tree->findItems("Width", Qt::MatchRecursive)[0]);
+    EXPECT_FALSE(input<QWidget>("PayloadSize", page));
+    input<QSpinBox>("Width", page)->setValue(640);
+    settle();
+    EXPECT_EQ(camera.get("Width"), 640);
+    EXPECT_EQ(takeSignals(), QStringList("format"));
+
+    tree->setCurrentItem(tree->findItems("Table", Qt::MatchRecursive)[0]);
+    EXPECT_EQ(problems(page), QStringList("This kind of feature can't be edited."));
+
+    // The next page opens at the same feature.
+    open();
+    pages->onPageShown(pages->advancedPage());
+    EXPECT_EQ(pages->advancedPage()->findChild<QTreeWidget*>()->currentItem()->text(0), "Table");
+}
+
+} // namespace

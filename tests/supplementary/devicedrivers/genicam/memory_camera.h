@@ -1,0 +1,16 @@
+#pragma once
+
+#include "supplementary/devicedrivers/genicam/genicam_camera.h"
+
+/// The features of a camera that sends no pictures.
+class MemoryCamera : public GenicamCamera {
+public:
+    explicit MemoryCamera(std::unique_ptr<GenApi::NodeMap> nodes) : m_nodes(std::move(nodes)) {}
+
+    GenApi::NodeMap* nodeMap() const override { return m_nodes.get(); }
+    std::shared_ptr<GenicamStream> stream() const override { return {}; }
+    bool releaseDevice(bool) override { return true; }
+
+private:
+    const std::unique_ptr<GenApi::NodeMap> m_nodes;
+};
