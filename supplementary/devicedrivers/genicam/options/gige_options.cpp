@@ -15,6 +15,8 @@
 
 namespace {
 
+constexpr char forceIpHint[] = "Click Apply to save IP and subnet changes.";
+
 bool isAddress(const IPCtrl& field) {
     return !field.text().split('.').contains(QString());
 }
@@ -122,13 +124,14 @@ QGroupBox* GigeOptions::makeForceIpGroup() {
     form->addRow("Subnet", m_subnet);
 
     for (const IPCtrl* field : {m_forceIp.address, m_subnet})
-        connect(field, &IPCtrl::textEdited, this,
-                [this] { onNetworkEdited(m_forceIp, "Click Apply to save IP and subnet changes."); });
+        connect(field, &IPCtrl::textEdited, this, [this] { onNetworkEdited(m_forceIp, forceIpHint); });
     connect(m_forceIp.isOn, &QCheckBox::clicked, this, [this](bool isOn) {
         m_config.forceIpEnabled = isOn;
         updateEnabled();
-        if (!isOn)
-            emit forceIpSwitchedOff();
+        if (isOn)
+            return onNetworkEdited(m_forceIp, forceIpHint);
+        beginApplying(m_forceIp, true, "");
+        emit forceIpSwitchedOff();
     });
     connect(m_forceIp.apply, &QPushButton::clicked, this, [this] {
         const bool isComplete = isAddress(*m_forceIp.address) && isAddress(*m_subnet);
@@ -146,7 +149,9 @@ void GigeOptions::addMiscellaneous(QFormLayout& form) {
     auto* row = new QHBoxLayout;
     row->addWidget(m_heartbeat);
     row->addWidget(new QLabel("[1, 10000] ms"), 1);
-    form.addRow("Heartbeat timeout", row);
+    auto* label = new QLabel("Heartbeat timeout");
+    label->setBuddy(m_heartbeat);
+    form.addRow(label, row);
     m_logFrameDrops = new QCheckBox("Log frame drops");
     form.addRow(m_logFrameDrops);
     connect(m_heartbeat, &NumberField::entered, this, [this] {
@@ -191,7 +196,11 @@ std::pair<QString, QString> GigeOptions::forcedIp() const {
 // What they show
 
 void GigeOptions::show(const GigeConfig& config) {
+    const bool isForceIpEdited = m_forceIp.box && !m_forceIp.hint->isHidden();
+    const auto editedForceIp = m_config.forceIpEnabled;
     m_config = config;
+    if (isForceIpEdited)
+        m_config.forceIpEnabled = editedForceIp;
     m_access->setCurrentIndex(int(config.accessMode));
     m_packetSize->setCurrentIndex(std::max(0, m_packetSize->findData(config.packetSize)));
     m_heartbeat->setValue(int(config.heartbeatTimeout));
@@ -200,7 +209,7 @@ void GigeOptions::show(const GigeConfig& config) {
         m_multicast.address->setText(config.multicastAddress);
         m_port->setValue(config.multicastPort);
     }
-    if (m_forceIp.box && m_forceIp.hint->isHidden()) {
+    if (m_forceIp.box && !isForceIpEdited) {
         m_forceIp.address->setText(config.forceIpAddress);
         m_subnet->setText(config.forceIpSubnet);
     }
