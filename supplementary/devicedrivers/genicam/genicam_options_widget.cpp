@@ -178,11 +178,13 @@ void GenICamOptionsWidget::Impl::connectGige() {
     const auto on = [this](auto signal, auto slot) {
         connect(gige.get(), signal, &page, slot, Qt::QueuedConnection);
     };
-    on(&GigeOptions::connectionChanged, [this](bool isOtherAccess) {
-        // They hold for a camera that is chosen later, too.
+    // At once: until it is the queued call's turn, the page may show the stored ones again.
+    connect(gige.get(), &GigeOptions::connectionChanged, &page, [this] {
         GigeConfig& stored = manager->services().config().gige;
         stored.accessMode = gige->config().accessMode;
         stored.packetSize = gige->config().packetSize;
+    });
+    on(&GigeOptions::connectionChanged, [this](bool isOtherAccess) {
         if (!current().isEmpty())
             applySettings(current(), isOtherAccess, isOtherAccess);
     });
@@ -190,17 +192,15 @@ void GenICamOptionsWidget::Impl::connectGige() {
        [this](int milliseconds) { emit page.sigHeartbeatTimeoutValueChanged(milliseconds); });
     on(&GigeOptions::logFrameDropsChanged,
        [this](bool isOn) { emit page.sigLogFrameDropsStateChanged(isOn); });
-    on(&GigeOptions::multicastChanged, [this](bool isOn, bool isApplied) {
-        const auto [address, port] = gige->multicast();
-        perform([&, this] { emit page.sigMulticast(isOn, address, port, isApplied); });
-    });
-    on(&GigeOptions::forceIpSwitchedOff, [this] {
-        const auto [address, subnet] = gige->forcedIp();
+    on(&GigeOptions::multicastChanged,
+       [this](bool isOn, const QString& address, const QString& port, bool isApplied) {
+           perform([&, this] { emit page.sigMulticast(isOn, address, port, isApplied); });
+       });
+    on(&GigeOptions::forceIpSwitchedOff, [this](const QString& address, const QString& subnet) {
         perform([&, this] { emit page.sigForceIPCheckStateChanged(false, address, subnet); });
     });
-    on(&GigeOptions::forceIpApplied, [this] {
-        const auto [address, subnet] = gige->forcedIp();
-        const quint64 key = page.selectedCamera().toULongLong();
+    on(&GigeOptions::forceIpApplied, [this](const QString& address, const QString& subnet) {
+        const quint64 key = current().toULongLong();
         perform([&, this] { emit page.sigApplyForceIP(address, subnet, key, true); });
     });
 }
@@ -209,6 +209,11 @@ void GenICamOptionsWidget::Impl::connectUsb3() {
     const auto on = [this](auto signal, auto slot) {
         connect(usb3.get(), signal, &page, slot, Qt::QueuedConnection);
     };
+    // At once, as above.
+    connect(usb3.get(), &Usb3Options::changed, &page, [this] {
+        if (!selectionOnly)
+            manager->services().config().usb3 = usb3->config();
+    });
     on(&Usb3Options::changed, [this] { applySettings(current(), false, false); });
     on(&Usb3Options::clearHaltRequested, [this] { emit page.sigClearHalt(current()); });
     on(&Usb3Options::setHaltRequested, [this] { emit page.sigSetHalt(current()); });

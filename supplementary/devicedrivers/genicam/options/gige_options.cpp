@@ -102,12 +102,12 @@ QGroupBox* GigeOptions::makeMulticastGroup() {
     connect(m_multicast.isOn, &QCheckBox::clicked, this, [this](bool isOn) {
         m_config.multicastEnabled = isOn;
         updateEnabled();
-        emit multicastChanged(isOn, false);
+        emit multicastChanged(isOn, m_multicast.address->text(), m_port->text(), false);
     });
     connect(m_multicast.apply, &QPushButton::clicked, this, [this] {
         const bool isComplete = isAddress(*m_multicast.address) && m_port->hasAcceptableInput();
         if (beginApplying(m_multicast, isComplete, "The multicast IP address or port is incomplete."))
-            emit multicastChanged(true, true);
+            emit multicastChanged(true, m_multicast.address->text(), m_port->text(), true);
     });
     return m_multicast.box;
 }
@@ -131,12 +131,12 @@ QGroupBox* GigeOptions::makeForceIpGroup() {
         if (isOn)
             return onNetworkEdited(m_forceIp, forceIpHint);
         beginApplying(m_forceIp, true, "");
-        emit forceIpSwitchedOff();
+        emit forceIpSwitchedOff(m_forceIp.address->text(), m_subnet->text());
     });
     connect(m_forceIp.apply, &QPushButton::clicked, this, [this] {
         const bool isComplete = isAddress(*m_forceIp.address) && isAddress(*m_subnet);
         if (beginApplying(m_forceIp, isComplete, "The IP address or subnet is incomplete."))
-            emit forceIpApplied();
+            emit forceIpApplied(m_forceIp.address->text(), m_subnet->text());
     });
     return m_forceIp.box;
 }

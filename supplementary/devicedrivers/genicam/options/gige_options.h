@@ -45,9 +45,9 @@ public:
 signals:
     /// Its access or its packets.
     void connectionChanged(bool isOtherAccess);
-    void multicastChanged(bool isOn, bool isApplied);
-    void forceIpSwitchedOff();
-    void forceIpApplied();
+    void multicastChanged(bool isOn, QString address, QString port, bool isApplied);
+    void forceIpSwitchedOff(QString address, QString subnet);
+    void forceIpApplied(QString address, QString subnet);
     void heartbeatChanged(int milliseconds);
     void logFrameDropsChanged(bool isOn);
 
