@@ -183,9 +183,9 @@ void Usb3Options::show(const U3VConfig& config) {
     m_config = config;
     for (const auto& [option, widget] : m_controls)
         if (option.number)
-            static_cast<NumberField*>(widget)->setValue(config.*option.number);
+            static_cast<NumberField*>(widget)->setValue(m_config.*option.number);
         else
-            static_cast<QCheckBox*>(widget)->setChecked(config.*option.flag);
+            static_cast<QCheckBox*>(widget)->setChecked(m_config.*option.flag);
     updateEnabled();
 }
 

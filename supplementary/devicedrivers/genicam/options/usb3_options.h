@@ -42,7 +42,8 @@ private:
     void updateEnabled();
 
     const GenicamCameraManager& m_manager;
-    U3VConfig m_config;
+    /// Packed, it would stand anywhere.
+    alignas(std::int32_t) U3VConfig m_config;
     bool m_isLive = false;
     std::vector<Control> m_controls;
 };
