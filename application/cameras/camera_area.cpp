@@ -97,6 +97,14 @@ void CameraArea::Impl::addGroup(std::uint64_t key) try {
     // It has gone meanwhile.
 }
 
+/// It scrolls up and down only, so it asks for the width that its content needs.
+bool CameraArea::eventFilter(QObject* object, QEvent* event) {
+    if (object == widget() && event->type() == QEvent::LayoutRequest)
+        setMinimumWidth(widget()->minimumSizeHint().width() + verticalScrollBar()->sizeHint().width() +
+                        2 * frameWidth());
+    return QScrollArea::eventFilter(object, event);
+}
+
 void CameraArea::keyPressEvent(QKeyEvent* event) {
     if (event->key() != Qt::Key_Left && event->key() != Qt::Key_Right)
         QScrollArea::keyPressEvent(event);

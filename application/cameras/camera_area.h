@@ -20,6 +20,8 @@ public:
     void connectSignals();
     void disconnectSignals();
 
+    bool eventFilter(QObject* object, QEvent* event) override;
+
 protected:
     void keyPressEvent(QKeyEvent* event) override;
 

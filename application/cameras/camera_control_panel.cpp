@@ -41,7 +41,7 @@ CameraControlPanel::CameraControlPanel(const CameraHandle& camera, VideoArea* pi
     setFrameShape(QFrame::Box);
     setFrameShadow(QFrame::Sunken);
     m_impl->tabs->setExpanding(false);
-    m_impl->tabs->setUsesScrollButtons(true);
+    m_impl->tabs->setUsesScrollButtons(false);
     auto* layout = new QVBoxLayout(this);
     layout->setSpacing(0);
     layout->setContentsMargins(4, 4, 4, 4);

@@ -43,7 +43,7 @@ struct U3VConfig {
     std::uint8_t logAcquisitionReadError = 0;
     std::uint8_t forceExposure = 0;
     std::uint8_t reserved23 = 0;
-    std::uint32_t forceExposureValue = 10000;
+    std::int32_t forceExposureValue = 10000;
     std::uint8_t cameraTimestamp = 0;
     std::uint8_t enableEvents = 0;
     std::uint8_t transferLimitEnabled = 0;

@@ -1,52 +1,46 @@
 #include "supplementary/devicedrivers/genicam/genicam_rivora_dialog.h"
 
 #include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
+#include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
 
-#include <QDialogButtonBox>
-#include <QLabel>
-#include <QListWidget>
+#include <QCoreApplication>
+#include <QMessageBox>
 #include <QPushButton>
 #include <QVBoxLayout>
 
-GenicamRivoraDialog::GenicamRivoraDialog(QWidget* parent, std::shared_ptr<GenicamCameraManager> manager)
-    : QDialog(parent), m_manager(std::move(manager)), m_cameras(new QListWidget) {
+GenicamRivoraDialog::GenicamRivoraDialog(QWidget* parent, std::shared_ptr<GenicamCameraManager> manager,
+                                         bool selectionOnly, bool cameraLive)
+    : QDialog(parent, Qt::Window | Qt::WindowTitleHint | Qt::CustomizeWindowHint),
+      m_manager(std::move(manager)),
+      m_options(new GenICamOptionsWidget(m_manager, selectionOnly, cameraLive)) {
     setWindowTitle("Camera");
-    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok);
-    QPushButton* const ok = buttons->button(QDialogButtonBox::Ok);
-    ok->setEnabled(false);
+    auto* ok = new QPushButton("OK");
+    ok->setObjectName("ok");
+    ok->setDefault(true);
+    connect(ok, &QPushButton::clicked, this, &GenicamRivoraDialog::accept);
     auto* column = new QVBoxLayout(this);
-    column->addWidget(new QLabel("Choose a camera:"));
-    column->addWidget(m_cameras);
-    column->addWidget(buttons);
-    connect(buttons, &QDialogButtonBox::accepted, this, &GenicamRivoraDialog::accept);
-    connect(m_cameras, &QListWidget::itemActivated, this, &GenicamRivoraDialog::accept);
-    connect(m_cameras, &QListWidget::currentItemChanged, ok, [ok](auto* item) { ok->setEnabled(item); });
-
-    QStringList names;
-    const QStringList identifiers = m_manager->deviceList(&names);
-    const QString current = m_manager->currentCamera() ? m_manager->currentIdentifier() : QString();
-    for (int i = 0; i < identifiers.size(); ++i) {
-        auto* item = new QListWidgetItem(names.value(i, identifiers[i]), m_cameras);
-        item->setData(Qt::UserRole, identifiers[i]);
-        if (identifiers[i] != current && GenicamCameraManager::isCameraInUse(identifiers[i])) {
-            item->setText(item->text() + " (in use)");
-            item->setFlags(Qt::NoItemFlags);
-        } else if (identifiers[i] == current || !m_cameras->currentItem()) {
-            m_cameras->setCurrentItem(item);
-        }
-    }
+    column->addWidget(m_options);
+    column->addWidget(ok, 0, Qt::AlignHCenter);
 }
 
 GenicamRivoraDialog::~GenicamRivoraDialog() = default;
 
 void GenicamRivoraDialog::accept() {
-    const QListWidgetItem* const item = m_cameras->currentItem();
-    if (!item)
-        return;
-    const QString identifier = item->data(Qt::UserRole).toString();
-    const bool isConnected = m_manager->currentCamera() && m_manager->canStartStreaming() &&
-                             m_manager->currentIdentifier() == identifier;
-    // The manager tells why it can't be connected.
-    if (isConnected || m_manager->connectCamera(identifier, nullptr))
-        QDialog::accept();
+    const auto refuse = [this](const QString& text) {
+        QMessageBox::critical(this, QCoreApplication::applicationName(), text);
+    };
+    if (m_options->selectedCamera().isEmpty())
+        return refuse("Please select a camera");
+    const QString camera = m_options->selectedCameraText();
+    if (camera.contains("in use"))
+        return refuse("Camera is already in use!");
+    if (camera.contains("disconnected"))
+        m_manager->forceReconnection({});
+    QString address, portOrSubnet;
+    std::uint64_t key = 0;
+    if (m_options->multicastRequest(address, portOrSubnet))
+        m_manager->multicast(address, portOrSubnet);
+    if (m_options->forceIpRequest(address, portOrSubnet, key))
+        m_manager->forceIP(address, portOrSubnet, key);
+    QDialog::accept();
 }

@@ -45,6 +45,7 @@ GenicamDriverContext::GenicamDriverContext(const DeviceDriver::Host& host, const
 GenicamDriverContext::~GenicamDriverContext() noexcept(false) {
     m_isOpen = false;
     m_search.stop();
+    delete m_optionsWidget;
     if (m_manager->currentCamera())
         m_manager->connectCamera({}, nullptr);
 }
@@ -177,16 +178,24 @@ bool GenicamDriverContext::chooseCamera() {
     // Without a screen nobody chooses.
     if (!DeviceDriver::hasScreen())
         return false;
-    GenicamRivoraDialog dialog(QApplication::activeWindow(), m_manager);
+    const GenicamConfigBlock before = m_config;
     const QScopedValueRollback shown(m_isDialogShown, true);
-    if (dialog.exec() != QDialog::Accepted)
-        return false;
+    GenicamRivoraDialog dialog(QApplication::activeWindow(), m_manager, m_isNew, m_isArmed);
+    const QPointer<GenICamOptionsWidget> page = std::exchange(m_optionsWidget, dialog.optionsWidget());
+    m_manager->settingsDialogCreated(true);
+    const bool isAccepted = dialog.exec() == QDialog::Accepted;
+    m_optionsWidget = page;
+    if (!isAccepted && !m_isNew && std::memcmp(&before, &m_config, sizeof before) != 0) {
+        m_config = before;
+        m_manager->connectCamera(m_config.cameraIdentifier, nullptr);
+    }
+    if (!isAccepted || !m_isNew)
+        return isAccepted;
     m_isLossTold = false;
-    setConfigText(m_config.cameraIdentifier, m_manager->currentIdentifier().toStdString());
+    // It is looked for should it not be connected yet.
+    setConfigText(m_config.cameraIdentifier, dialog.optionsWidget()->selectedCamera().toStdString());
     if (m_manager->isUsb3Vision())
         m_manager->currentCamera(&m_config.usb3);
-    else
-        m_manager->currentCamera(&m_config.gige);
     return true;
 }
 
@@ -194,6 +203,15 @@ int GenicamDriverContext::showDialog(QWidget*, StreamingDeviceInfo& info) {
     const bool isUsable = chooseCamera() && readFormat();
     m_format.describe(info);
     return isUsable;
+}
+
+QWidget* GenicamDriverContext::embedDialog(bool /*recreate*/) {
+    if (!DeviceDriver::hasScreen())
+        return nullptr;
+    delete m_optionsWidget;
+    m_optionsWidget = new GenICamOptionsWidget(m_manager, false, m_isArmed);
+    m_manager->settingsDialogCreated(true);
+    return m_optionsWidget;
 }
 
 // Its loss and return
@@ -286,6 +304,7 @@ void GenicamDriverContext::arm(Prepare prepare) {
     if (!prepare())
         throw Problem{"The camera does not start streaming."};
     m_toldRefusal.clear();
+    m_isArmed = true;
     emit m_manager->sigCameraStateChanged(true);
 }
 
@@ -346,6 +365,7 @@ void GenicamDriverContext::endRecord() {
     if (m_manager->currentCamera() && !m_manager->isExchangingCamera())
         m_manager->endRecord();
     logVerbose("After camera manager endrecord");
+    m_isArmed = false;
     emit m_manager->sigCameraStateChanged(false);
     logVerbose("After camera state Changed");
 }

@@ -1,15 +1,18 @@
 #pragma once
 
 #include "supplementary/devicedrivers/common/device.h"
+#include "supplementary/devicedrivers/common/embedded_dialog.h"
 #include "supplementary/devicedrivers/common/general_control.h"
 #include "supplementary/devicedrivers/common/host_frames.h"
 #include "supplementary/devicedrivers/common/own_frames.h"
 #include "supplementary/devicedrivers/genicam/driver/frame_format.h"
 #include "supplementary/devicedrivers/genicam/driver/missing_camera_search.h"
 #include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
+#include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
 #include "supplementary/devicedrivers/genicam/genicam_stream.h"
 
 #include <QObject>
+#include <QPointer>
 
 #include <atomic>
 #include <condition_variable>
@@ -24,6 +27,7 @@
 class GenicamDriverContext : public DeviceDriver::Device,
                              public DeviceDriver::HostFrames,
                              public DeviceDriver::OwnFrames,
+                             public DeviceDriver::EmbeddedDialog,
                              public DeviceDriver::GeneralControl,
                              public CameraServices {
 public:
@@ -36,6 +40,7 @@ public:
     void getConfig(void* block) const override;
     void setConfig(const void* block) override;
     int showDialog(QWidget* parent, StreamingDeviceInfo& info) override;
+    QWidget* embedDialog(bool recreate) override;
 
     int bufferCount() const override { return hostBufferCount; }
     void prepareRecord(void* const* buffers, bool liveOnly) override;
@@ -57,7 +62,7 @@ public:
     void callInMainThread(std::function<void()> function) override;
     GenicamConfigBlock& config() override { return m_config; }
     bool reportConfiguration(bool renewWidget) override;
-    GenICamOptionsWidget* optionsWidget() const override { return nullptr; }
+    GenICamOptionsWidget* optionsWidget() const override { return m_optionsWidget; }
 
 private:
     static constexpr int hostBufferCount = 10;
@@ -100,6 +105,7 @@ private:
     FormatState m_formatState = FormatState::Unknown;
     bool m_isNew = false;
     bool m_isDialogShown = false;
+    bool m_isArmed = false;
     bool m_isLossTold = false;
     /// Why it couldn't be armed.
     QString m_toldRefusal;
@@ -110,5 +116,7 @@ private:
     /// Receives what is queued for the main thread.
     QObject m_mainThread;
     std::shared_ptr<GenicamCameraManager> m_manager;
+    /// The latest; the host or its dialog may delete it.
+    QPointer<GenICamOptionsWidget> m_optionsWidget;
     MissingCameraSearch m_search;
 };

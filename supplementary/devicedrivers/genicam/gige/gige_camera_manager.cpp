@@ -2,6 +2,7 @@
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/camera_description.h"
+#include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_camera.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
 #include "supplementary/devicedrivers/genicam/serve_events.h"
@@ -164,7 +165,19 @@ void GigeCameraManager::forceReconnection(const QString& /*identifier*/) {
     m_isLost = true;
 }
 
-void GigeCameraManager::settingsDialogCreated(bool /*created*/) {}
+void GigeCameraManager::settingsDialogCreated(bool created) {
+    const GenICamOptionsWidget* const page = created ? services().optionsWidget() : nullptr;
+    if (!page)
+        return;
+    using Page = GenICamOptionsWidget;
+    connect(page, &Page::sigCameraSettingsChanged, this, &GigeCameraManager::onCameraSettingsChanged);
+    connect(page, &Page::sigApplyForceIP, this, &GigeCameraManager::onApplyForceIP);
+    connect(page, &Page::sigForceIPCheckStateChanged, this, &GigeCameraManager::onForceIPCheckStateChanged);
+    connect(page, &Page::sigLogFrameDropsStateChanged, this, &GigeCameraManager::onLogFrameDropsStateChanged);
+    connect(page, &Page::sigHeartbeatTimeoutValueChanged, this,
+            &GigeCameraManager::onHeartbeatTimeoutValueChanged);
+    connect(page, &Page::sigMulticast, this, &GigeCameraManager::onMulticast);
+}
 
 // What is known of the camera
 

@@ -75,13 +75,13 @@ void GigeCameraManager::onCameraSettingsChanged(QString identifier, bool restart
 void GigeCameraManager::onLogFrameDropsStateChanged(bool isOn) {
     storedSettings().logFrameDrops = isOn;
     takeSettings(nullptr);
-    services().reportConfiguration(true);
+    services().reportConfiguration(false);
 }
 
 void GigeCameraManager::onHeartbeatTimeoutValueChanged(int value) {
     storedSettings().heartbeatTimeout = std::uint32_t(value);
     takeSettings(nullptr);
-    services().reportConfiguration(true);
+    services().reportConfiguration(false);
     if (const auto current = camera())
         current->setHeartbeat(milliseconds(value));
 }

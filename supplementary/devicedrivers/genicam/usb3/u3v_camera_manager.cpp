@@ -2,6 +2,7 @@
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/camera_description.h"
+#include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
 #include "supplementary/devicedrivers/genicam/serve_events.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_camera.h"
 
@@ -99,7 +100,17 @@ void U3VCameraManager::applySettings(const QString& identifier, const U3VConfig*
     services().reportConfiguration(renewWidget);
 }
 
-void U3VCameraManager::settingsDialogCreated(bool /*created*/) {}
+void U3VCameraManager::settingsDialogCreated(bool created) {
+    const GenICamOptionsWidget* const page = created ? services().optionsWidget() : nullptr;
+    if (!page)
+        return;
+    using Page = GenICamOptionsWidget;
+    connect(page, &Page::sigCameraSettingsChanged, this, &U3VCameraManager::onCameraSettingsChanged);
+    connect(page, &Page::sigClearHalt, this, &U3VCameraManager::onClearHalt);
+    connect(page, &Page::sigSetHalt, this, &U3VCameraManager::onSetHalt);
+    connect(page, &Page::sigGetHaltStatus, this, &U3VCameraManager::onGetHaltStatus);
+    connect(page, &Page::sigForceReconnection, this, &U3VCameraManager::onForceReconnection);
+}
 
 void U3VCameraManager::onCameraSettingsChanged(QString identifier, bool restartsAcquisition,
                                                bool isOtherCamera, void* settings) {

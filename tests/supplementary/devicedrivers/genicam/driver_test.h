@@ -33,6 +33,7 @@ int sdNotify(void*, int, DeviceDriver::Argument, DeviceDriver::Argument, DeviceD
 int sdGeneralControl(void*, int, DeviceDriver::Argument, DeviceDriver::Argument, DeviceDriver::Argument,
                      DeviceDriver::Argument, DeviceDriver::Argument, DeviceDriver::Argument,
                      DeviceDriver::Argument, DeviceDriver::Argument);
+void* sdEmbedDialog(void*, int);
 void qvGetErrorString(void*, char16_t*);
 }
 
@@ -41,7 +42,7 @@ class DriverTest : public testing::Test {
 protected:
     DriverTest() {
         stubNetwork.devices = {{"1", std::make_shared<StubDevice>()}};
-        stubNetwork.searches = 0;
+        stubNetwork.searches = stubNetwork.largestTransfer = 0;
     }
     ~DriverTest() override { close(); }
 

@@ -3,7 +3,6 @@
 
 #include <QApplication>
 #include <QDialog>
-#include <QDialogButtonBox>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTimer>
@@ -126,9 +125,7 @@ void answerNext(std::function<void(QDialog&)> answer) {
 }
 
 TEST_F(Opening, ANewCameraIsChosenFromTheList) {
-    answerNext([](QDialog& dialog) {
-        dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
-    });
+    answerNext([](QDialog& dialog) { dialog.findChild<QPushButton*>("ok")->click(); });
     openNew();
     ASSERT_TRUE(driver);
     EXPECT_STREQ(config().cameraIdentifier, "1");

@@ -31,7 +31,7 @@ public:
         ++reports;
         return true;
     }
-    GenICamOptionsWidget* optionsWidget() const override { return nullptr; }
+    GenICamOptionsWidget* optionsWidget() const override { return page; }
 
     /// Since the last call.
     QStringList takeMessages() {
@@ -41,6 +41,7 @@ public:
     void beVerbose() { m_settings.verboseLogging = true; }
 
     int reports = 0;
+    GenICamOptionsWidget* page = nullptr;
 
 private:
     GenicamSettings m_settings;

@@ -3,6 +3,7 @@
 #include "common/data/video_data_type.h"
 #include "supplementary/devicedrivers/genicam/driver/transports.h"
 #include "supplementary/devicedrivers/genicam/genicam_grabber_thread.h"
+#include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
 
 #include <QMap>
 
@@ -166,6 +167,18 @@ GenicamCameraHandle StubManager::connectCamera(const QString& identifier, const 
 GenicamCameraHandle StubManager::currentCamera(void*) const {
     const std::lock_guard lock(m_mutex);
     return m_camera;
+}
+
+void StubManager::settingsDialogCreated(bool) {
+    connect(services().optionsWidget(), &GenICamOptionsWidget::sigCameraSettingsChanged, this,
+            [this](const QString& identifier, bool restarts, bool isOther, void* settings) {
+                ++settingsChanges;
+                if (isUsb3Vision())
+                    services().config().usb3 = *static_cast<const U3VConfig*>(settings);
+                setConfigText(services().config().cameraIdentifier, identifier.toStdString());
+                connectCamera(identifier, nullptr);
+                services().reportConfiguration(restarts || isOther);
+            });
 }
 
 bool StubManager::canStartStreaming() const {

@@ -44,6 +44,8 @@ struct StubNetwork {
     /// There are no others: for tests to change before anything is opened.
     std::map<QString, std::shared_ptr<StubDevice>> devices;
     std::atomic<int> searches = 0;
+    /// Not 0: they are USB3 Vision cameras.
+    int largestTransfer = 0;
 };
 extern StubNetwork stubNetwork;
 
@@ -98,7 +100,10 @@ public:
     void forceIP(const QString&, const QString&, std::uint64_t) override {}
     void multicast(const QString&, const QString&) override {}
     void forceReconnection(const QString&) override {}
-    void settingsDialogCreated(bool) override {}
+    void settingsDialogCreated(bool) override;
+    bool isGigeVision() const override { return !isUsb3Vision(); }
+    bool isUsb3Vision() const override { return stubNetwork.largestTransfer != 0; }
+    int cameraBufferSize() const override { return stubNetwork.largestTransfer; }
     bool canStartStreaming() const override;
 
     bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
@@ -106,6 +111,9 @@ public:
     bool endRecord() override;
     void notifyStop() override;
     void onStartReconnectThread(QString, bool) override { emit sigCameraDisconnected(); }
+
+    /// How often the page has told of other settings.
+    int settingsChanges = 0;
 
 private:
     bool start();

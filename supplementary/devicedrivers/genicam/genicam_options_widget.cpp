@@ -1,0 +1,465 @@
+#include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
+
+#include "common/common_qt/wheel_filter.h"
+#include "supplementary/devicedrivers/genicam/feature_pages.h"
+#include "supplementary/devicedrivers/genicam/options/gige_options.h"
+#include "supplementary/devicedrivers/genicam/options/usb3_options.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QMessageBox>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QSignalBlocker>
+#include <QTabWidget>
+#include <QTimer>
+#include <QVBoxLayout>
+
+#include <algorithm>
+#include <tuple>
+
+struct GenICamOptionsWidget::Impl {
+    Impl(GenICamOptionsWidget& itsPage, std::shared_ptr<GenicamCameraManager> itsManager,
+         bool itsSelectionOnly, bool itsIsLive);
+
+    GenICamOptionsWidget& page;
+    const std::shared_ptr<GenicamCameraManager> manager;
+    const bool selectionOnly;
+    bool isLive;
+
+    QTabWidget* const tabs = new QTabWidget;
+    QComboBox* const cameras = new QComboBox;
+    QPushButton* const rescan = new QPushButton("Reconnect/Rescan");
+    QPlainTextEdit* const information = new QPlainTextEdit;
+    // The transport's own.
+    std::unique_ptr<GigeOptions> gige;
+    std::unique_ptr<Usb3Options> usb3;
+    /// Null without a camera.
+    std::unique_ptr<FeaturePages> features;
+
+    // As the last search found them.
+    bool isSearched = false;
+    QStringList identifiers, names;
+    /// For a new device.
+    QString chosen;
+
+    // The controls
+    QWidget* makeConnectPage();
+    QGroupBox* makeCameraGroup();
+    void connectGige();
+    void connectUsb3();
+
+    // The cameras
+    template <typename Work>
+    bool perform(Work work);
+    bool search();
+    void searchOnce();
+    void chooseFreeCamera();
+    QString current() const { return selectionOnly ? chosen : manager->currentIdentifier(); }
+    bool isCurrentThere() const { return manager->currentCamera() && manager->canStartStreaming(); }
+    void onCameraChosen(const QString& identifier);
+    void onRescan();
+    void applySettings(const QString& identifier, bool restartsAcquisition, bool isOtherCamera);
+
+    // What is shown of them
+    void showAll();
+    void showCameras();
+    void showInformation();
+    void showFeatures();
+    void refreshFeatures();
+    void onTabChanged();
+    void setCameraLive(bool isCameraLive);
+};
+
+// The controls
+
+GenICamOptionsWidget::GenICamOptionsWidget(std::shared_ptr<GenicamCameraManager> manager, bool selectionOnly,
+                                           bool cameraLive)
+    : m_impl(new Impl(*this, std::move(manager), selectionOnly, cameraLive)) {
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addWidget(m_impl->tabs);
+    m_impl->tabs->addTab(m_impl->makeConnectPage(), "Connect");
+    if (selectionOnly) {
+        m_impl->search();
+        m_impl->chooseFreeCamera();
+    }
+    m_impl->showAll();
+
+    connect(m_impl->tabs, &QTabWidget::currentChanged, this, [this] { m_impl->onTabChanged(); });
+    if (selectionOnly)
+        return;
+    GenicamCameraManager* const itsManager = m_impl->manager.get();
+    connect(itsManager, &GenicamCameraManager::sigCameraStateChanged, this,
+            [this](bool isLive) { m_impl->setCameraLive(isLive); });
+    connect(itsManager, &GenicamCameraManager::sigCameraDisconnected, this,
+            [this] { m_impl->showCameras(); });
+}
+
+GenICamOptionsWidget::~GenICamOptionsWidget() {
+    // Its controls tell of their end.
+    m_impl->tabs->disconnect(this);
+}
+
+GenICamOptionsWidget::Impl::Impl(GenICamOptionsWidget& itsPage,
+                                 std::shared_ptr<GenicamCameraManager> itsManager, bool itsSelectionOnly,
+                                 bool itsIsLive)
+    : page(itsPage), manager(std::move(itsManager)), selectionOnly(itsSelectionOnly), isLive(itsIsLive) {
+    const GenicamConfigBlock& config = manager->services().config();
+    if (manager->isUsb3Vision())
+        usb3 = std::make_unique<Usb3Options>(*manager, config.usb3);
+    else
+        gige = std::make_unique<GigeOptions>(*manager, config.gige);
+}
+
+QWidget* GenICamOptionsWidget::Impl::makeConnectPage() {
+    auto* connectPage = new QWidget;
+    auto* column = new QVBoxLayout(connectPage);
+    column->addWidget(makeCameraGroup());
+    if (!selectionOnly && gige) {
+        column->addWidget(gige->makeMulticastGroup());
+        column->addWidget(gige->makeForceIpGroup());
+    } else if (!selectionOnly) {
+        column->addWidget(usb3->makeAdvancedGroup());
+    }
+
+    auto* miscellaneous = new QGroupBox("Miscellaneous");
+    auto* form = new QFormLayout(miscellaneous);
+    if (gige)
+        gige->addMiscellaneous(*form);
+    else
+        usb3->addMiscellaneous(*form, selectionOnly);
+    column->addWidget(miscellaneous);
+
+    auto* device = new QGroupBox("Device Information");
+    constexpr int height = 100;
+    information->setReadOnly(true);
+    information->setFixedHeight(height);
+    (new QVBoxLayout(device))->addWidget(information);
+    column->addWidget(device);
+    column->addStretch();
+    if (gige)
+        connectGige();
+    else
+        connectUsb3();
+    return connectPage;
+}
+
+QGroupBox* GenICamOptionsWidget::Impl::makeCameraGroup() {
+    constexpr int width = 200;
+    cameras->setObjectName("cameras");
+    cameras->setMinimumWidth(width);
+    cameras->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    CommonQt::WheelFilter::install(cameras);
+    rescan->setToolTip("Search for cameras");
+    rescan->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+
+    auto* group = new QGroupBox("Select Camera");
+    auto* form = new QFormLayout(group);
+    form->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
+    form->addRow("Camera", cameras);
+    if (gige)
+        gige->addConnection(*form);
+    form->addRow(rescan);
+    // Not from within the controls: the host may delete them.
+    connect(cameras, qOverload<int>(&QComboBox::activated), &page, [this](int index) {
+        QTimer::singleShot(0, &page, [this, identifier = cameras->itemData(index).toString()] {
+            onCameraChosen(identifier);
+        });
+    });
+    connect(
+        rescan, &QPushButton::clicked, &page, [this] { onRescan(); }, Qt::QueuedConnection);
+    return group;
+}
+
+void GenICamOptionsWidget::Impl::connectGige() {
+    const auto on = [this](auto signal, auto slot) {
+        connect(gige.get(), signal, &page, slot, Qt::QueuedConnection);
+    };
+    // At once: until it is the queued call's turn, the page may show the stored ones again.
+    connect(gige.get(), &GigeOptions::connectionChanged, &page, [this] {
+        GigeConfig& stored = manager->services().config().gige;
+        stored.accessMode = gige->config().accessMode;
+        stored.packetSize = gige->config().packetSize;
+    });
+    on(&GigeOptions::connectionChanged, [this](bool isOtherAccess) {
+        if (!current().isEmpty())
+            applySettings(current(), isOtherAccess, isOtherAccess);
+    });
+    on(&GigeOptions::heartbeatChanged,
+       [this](int milliseconds) { emit page.sigHeartbeatTimeoutValueChanged(milliseconds); });
+    on(&GigeOptions::logFrameDropsChanged,
+       [this](bool isOn) { emit page.sigLogFrameDropsStateChanged(isOn); });
+    on(&GigeOptions::multicastChanged,
+       [this](bool isOn, const QString& address, const QString& port, bool isApplied) {
+           perform([&, this] { emit page.sigMulticast(isOn, address, port, isApplied); });
+       });
+    on(&GigeOptions::forceIpSwitchedOff, [this](const QString& address, const QString& subnet) {
+        perform([&, this] { emit page.sigForceIPCheckStateChanged(false, address, subnet); });
+    });
+    on(&GigeOptions::forceIpApplied, [this](const QString& address, const QString& subnet) {
+        const quint64 key = current().toULongLong();
+        perform([&, this] { emit page.sigApplyForceIP(address, subnet, key, true); });
+    });
+}
+
+void GenICamOptionsWidget::Impl::connectUsb3() {
+    const auto on = [this](auto signal, auto slot) {
+        connect(usb3.get(), signal, &page, slot, Qt::QueuedConnection);
+    };
+    // At once, as above.
+    connect(usb3.get(), &Usb3Options::changed, &page, [this] {
+        if (!selectionOnly)
+            manager->services().config().usb3 = usb3->config();
+    });
+    on(&Usb3Options::changed, [this] { applySettings(current(), false, false); });
+    on(&Usb3Options::clearHaltRequested, [this] { emit page.sigClearHalt(current()); });
+    on(&Usb3Options::setHaltRequested, [this] { emit page.sigSetHalt(current()); });
+    on(&Usb3Options::haltStatusRequested, [this] { emit page.sigGetHaltStatus(current()); });
+    on(&Usb3Options::reconnectionRequested, [this] { emit page.sigForceReconnection(); });
+}
+
+void GenICamOptionsWidget::showEvent(QShowEvent* event) {
+    QWidget::showEvent(event);
+    m_impl->searchOnce();
+}
+
+QString GenICamOptionsWidget::selectedCameraText() const {
+    return m_impl->cameras->currentText();
+}
+
+QString GenICamOptionsWidget::selectedCamera() const {
+    return m_impl->cameras->currentData().toString();
+}
+
+bool GenICamOptionsWidget::forceIpRequest(QString& address, QString& subnet, std::uint64_t& deviceKey) const {
+    if (!m_impl->gige || !m_impl->gige->isIpForced())
+        return false;
+    std::tie(address, subnet) = m_impl->gige->forcedIp();
+    deviceKey = selectedCamera().toULongLong();
+    return true;
+}
+
+bool GenICamOptionsWidget::multicastRequest(QString& address, QString& port) const {
+    if (!m_impl->gige || !m_impl->gige->isMulticastOn())
+        return false;
+    std::tie(address, port) = m_impl->gige->multicast();
+    return true;
+}
+
+// The cameras
+
+/// What the manager does may take seconds. Meanwhile it serves the host's events, and the host may
+/// delete the page: false.
+template <typename Work>
+bool GenICamOptionsWidget::Impl::perform(Work work) {
+    const QPointer<GenICamOptionsWidget> itsPage = &page;
+    const std::shared_ptr<GenicamCameraManager> itsManager = manager;
+    QApplication::setOverrideCursor(Qt::WaitCursor);
+    try {
+        work();
+    } catch (const std::exception& problem) {
+        itsManager->logToHost(CameraServices::Error, "Camera settings", problem.what());
+    }
+    QApplication::restoreOverrideCursor();
+    // Not before the host has renewed the page, if it does.
+    if (itsPage)
+        QTimer::singleShot(0, itsPage, [this] { showAll(); });
+    return itsPage;
+}
+
+bool GenICamOptionsWidget::Impl::search() {
+    isSearched = true;
+    QStringList foundNames, found;
+    const std::shared_ptr<GenicamCameraManager> itsManager = manager;
+    if (!perform([&] { found = itsManager->deviceList(&foundNames); }))
+        return false;
+    identifiers = found;
+    names = foundNames;
+    return true;
+}
+
+/// When the list is first seen; never while the camera is busy.
+void GenICamOptionsWidget::Impl::searchOnce() {
+    if (!isSearched && !isLive && page.isVisible() && tabs->currentIndex() == 0)
+        QTimer::singleShot(0, &page, [this] {
+            if (!isSearched)
+                search();
+        });
+}
+
+void GenICamOptionsWidget::Impl::chooseFreeCamera() {
+    const auto free = std::find_if_not(identifiers.begin(), identifiers.end(), [](const QString& identifier) {
+        return GenicamCameraManager::isCameraInUse(identifier);
+    });
+    if (free == identifiers.end())
+        return;
+    chosen = *free;
+    applySettings(chosen, true, true);
+}
+
+void GenICamOptionsWidget::Impl::onCameraChosen(const QString& identifier) {
+    const bool isOther = identifier != manager->currentIdentifier();
+    chosen = identifier;
+    if (!isOther && (identifier.isEmpty() || isCurrentThere()))
+        return;
+    if (isOther && GenicamCameraManager::isCameraInUse(identifier)) {
+        // A new device's dialog says so at its end.
+        if (selectionOnly)
+            return;
+        showCameras();
+        QMessageBox::critical(&page, QCoreApplication::applicationName(), "Camera is already in use!");
+        return;
+    }
+    if (!isOther && !selectionOnly)
+        return manager->forceReconnection(identifier);
+    // The address was for the camera before.
+    manager->services().config().gige.forceIpEnabled = false;
+    applySettings(identifier, true, true);
+}
+
+void GenICamOptionsWidget::Impl::onRescan() {
+    rescan->setEnabled(false);
+    if (!search())
+        return;
+    rescan->setEnabled(true);
+    const QString identifier = current();
+    if (selectionOnly)
+        return identifier.isEmpty() ? chooseFreeCamera() : applySettings(identifier, true, true);
+    if (identifier.isEmpty())
+        return;
+    const std::shared_ptr<GenicamCameraManager> itsManager = manager;
+    perform([&] { itsManager->reconnectCamera(identifier, nullptr); });
+}
+
+void GenICamOptionsWidget::Impl::applySettings(const QString& identifier, bool restartsAcquisition,
+                                               bool isOtherCamera) {
+    // They outlive the page.
+    GigeConfig gigeSettings;
+    U3VConfig usb3Settings;
+    if (gige)
+        gigeSettings = gige->config();
+    else
+        usb3Settings = usb3->config();
+    void* const settings = gige ? static_cast<void*>(&gigeSettings) : &usb3Settings;
+    const std::shared_ptr<GenicamCameraManager> itsManager = manager;
+    perform([&, this] {
+        if (selectionOnly)
+            itsManager->connectCamera(identifier, settings);
+        else
+            emit page.sigCameraSettingsChanged(identifier, restartsAcquisition, isOtherCamera, settings);
+    });
+}
+
+// What is shown of them
+
+void GenICamOptionsWidget::Impl::showAll() {
+    const GenicamConfigBlock& config = manager->services().config();
+    if (gige) {
+        gige->show(config.gige);
+        gige->setCameraLive(isLive);
+    } else {
+        // A new device's are stored once it has its camera.
+        usb3->show(selectionOnly ? usb3->config() : config.usb3);
+        usb3->setCameraLive(isLive);
+    }
+    cameras->setEnabled(!isLive);
+    rescan->setEnabled(!isLive);
+    showCameras();
+    showInformation();
+    showFeatures();
+}
+
+void GenICamOptionsWidget::Impl::showCameras() {
+    const QString selected = current(), own = manager->currentIdentifier();
+    const QString ownSuffix = selectionOnly ? "" : isCurrentThere() ? " (selected)" : " (disconnected)";
+    cameras->clear();
+    cameras->addItem("None");
+    for (int i = 0; i < identifiers.size(); ++i) {
+        const bool isInUse = GenicamCameraManager::isCameraInUse(identifiers[i]);
+        cameras->addItem(names.value(i) + (identifiers[i] == own ? ownSuffix
+                                           : isInUse             ? " (in use)"
+                                                                 : ""),
+                         identifiers[i]);
+    }
+    if (!selected.isEmpty() && !identifiers.contains(selected))
+        cameras->addItem(manager->displayName({}) + ownSuffix, selected);
+    cameras->setCurrentIndex(std::max(0, cameras->findData(selected)));
+    cameras->setToolTip(cameras->currentText());
+}
+
+void GenICamOptionsWidget::Impl::showInformation() {
+    GenicamCameraManager::Description description;
+    const GenicamCameraHandle camera = manager->currentCamera();
+    if (camera)
+        manager->currentIdentifier(&description);
+    const auto& [manufacturer, model, version, more, address, hostAddress, standard] = description;
+    QStringList lines{"Manufacturer: " + manufacturer, "Model: " + model};
+    const auto add = [&lines](const char* label, const QString& text) {
+        if (!text.isEmpty())
+            lines += label + text;
+    };
+    add("Version: ", version);
+    add("GigE Specification Version: ", standard);
+    add("", more);
+    add("IP Address: ", address);
+    if (!address.isEmpty())
+        lines += "Connected Host IP Address: " + hostAddress;
+    information->setPlainText(lines.join('\n'));
+    if (gige)
+        gige->onCameraShown(camera.get(), address);
+}
+
+/// Anew when the camera is another one, or came back as a new object.
+void GenICamOptionsWidget::Impl::showFeatures() {
+    const GenicamCameraHandle camera = manager->currentCamera();
+    if (selectionOnly || (features ? features->camera() == camera : !camera))
+        return;
+    const int shown = std::max(0, manager->lastTabIndex());
+    {
+        const QSignalBlocker blocker(tabs);
+        features.reset();
+        if (camera) {
+            const bool isReadOnly = gige && gige->config().accessMode == GigeConfig::ReadOnly;
+            features = std::make_unique<FeaturePages>(*manager, camera, isLive, isReadOnly);
+            tabs->addTab(features->basicPage(), "Basic");
+            tabs->addTab(features->advancedPage(), "Advanced");
+            tabs->setCurrentIndex(shown);
+        }
+    }
+    if (!features)
+        return;
+    features->onPageShown(tabs->currentWidget());
+    const auto on = [this](auto signal, auto slot) { connect(features.get(), signal, &page, slot); };
+    const auto onFormatChanged = [this] { applySettings(current(), true, false); };
+    on(&FeaturePages::refreshRequested, [this] { refreshFeatures(); });
+    on(&FeaturePages::formatApplied, onFormatChanged);
+    on(&FeaturePages::userSetChanged, onFormatChanged);
+    on(&FeaturePages::startupUserSetChanged, [this] { manager->services().reportConfiguration(false); });
+}
+
+void GenICamOptionsWidget::Impl::refreshFeatures() {
+    if (features && features->camera() == manager->currentCamera())
+        features->refresh();
+    else
+        showFeatures();
+}
+
+void GenICamOptionsWidget::Impl::onTabChanged() {
+    manager->setLastTabIndex(tabs->currentIndex());
+    searchOnce();
+    if (features)
+        features->onPageShown(tabs->currentWidget());
+}
+
+void GenICamOptionsWidget::Impl::setCameraLive(bool isCameraLive) {
+    if (isLive == isCameraLive)
+        return;
+    isLive = isCameraLive;
+    if (features && features->camera() == manager->currentCamera())
+        features->setCameraLive(isLive);
+    showAll();
+    searchOnce();
+}
