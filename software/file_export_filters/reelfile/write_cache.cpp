@@ -14,6 +14,8 @@
 namespace {
 
 constexpr std::uint64_t longestJoinedWrite = 4 << 20;
+/// So much a power cut may cost.
+constexpr std::chrono::seconds syncInterval(1);
 constexpr std::uint64_t hugePage = 2 << 20;
 constexpr std::uint64_t mappedSize = (WriteCache::totalSize / hugePage + 2) * hugePage;
 
@@ -91,30 +93,35 @@ bool WriteCache::append(const void* data, std::uint64_t size) {
 }
 
 void WriteCache::writeChunks() {
+    // From now on even a power cut leaves a recording.
+    sync();
+    auto nextSync = std::chrono::steady_clock::now() + syncInterval;
     std::unique_lock lock(m_mutex);
     std::uint64_t number = 0, writtenAhead = 0;
     while (!m_hasFailed) {
-        if (!m_changed.wait_for(lock, std::chrono::seconds(1),
-                                [this] { return m_fullChunks > 0 || m_isClosing; })) {
-            // A slow camera would lose minutes with a crash. The chunk is written again when full.
-            if (const std::uint64_t size = m_committed; size > writtenAhead) {
-                lock.unlock();
-                write(number, size);
-                lock.lock();
-                writtenAhead = size;
-            }
-            continue;
-        }
-        if (m_fullChunks == 0)
+        const bool isSyncDue =
+            !m_changed.wait_until(lock, nextSync, [this] { return m_fullChunks > 0 || m_isClosing; });
+        if (!isSyncDue && m_fullChunks == 0)
             return;
         // A drive that lags behind takes several small chunks at once faster.
         const std::uint64_t count = std::min({m_fullChunks, m_chunkCount - number % m_chunkCount,
                                               std::max<std::uint64_t>(longestJoinedWrite / m_chunkSize, 1)});
+        const std::uint64_t committed = m_committed;
         lock.unlock();
-        write(number, count * m_chunkSize);
+        if (count > 0) {
+            write(number, count * m_chunkSize);
+            writtenAhead = 0;
+        } else if (committed > writtenAhead) {
+            // A slow camera would lose minutes with a crash. The chunk is written again when full.
+            write(number, committed);
+            writtenAhead = committed;
+        }
+        if (std::chrono::steady_clock::now() >= nextSync) {
+            sync();
+            nextSync = std::chrono::steady_clock::now() + syncInterval;
+        }
         lock.lock();
         number += count;
-        writtenAhead = 0;
         m_fullChunks -= count;
         m_changed.notify_all();
     }
@@ -122,9 +129,22 @@ void WriteCache::writeChunks() {
 
 void WriteCache::write(std::uint64_t chunkNumber, std::uint64_t size) {
     const std::uint64_t position = m_begin + chunkNumber * m_chunkSize;
-    try {
+    attempt([&] {
         m_file.write(position, chunk(chunkNumber), size);
         m_driveEnd = position + size + m_file.availableSpace();
+    });
+}
+
+void WriteCache::sync() {
+    attempt([this] { m_file.sync(); });
+}
+
+template <typename Step>
+void WriteCache::attempt(Step step) {
+    if (m_hasFailed)
+        return;
+    try {
+        step();
     } catch (...) {
         std::lock_guard lock(m_mutex);
         m_error = Common::currentExceptionText();

@@ -12,7 +12,7 @@ class VideoLibraryFile;
 
 /// Decouples the frames from the drive: whoever appends copies into chunks of memory, and a
 /// thread of the cache writes full chunks to the file, one after another and past the system's
-/// cache. Appending waits while all chunks are full, so nothing is ever dropped.
+/// cache, and syncs the file once a second. Appending waits while all chunks are full, so nothing is ever dropped.
 ///
 /// One thread appends and flushes. The chunk being filled is its own; `m_fullChunks` chunks
 /// before that one belong to the cache's thread.
@@ -28,7 +28,7 @@ public:
 
     /// Without data, the bytes keep what the chunk held before. False once a write has failed.
     bool append(const void* data, std::uint64_t size);
-    /// What was appended so far is whole. It reaches the drive within some two seconds, even
+    /// What was appended so far is whole. It reaches the drive within about a second, even
     /// when nothing more comes to fill the chunk.
     void commit() { m_committed = m_filled; }
     /// Writes what is left and ends the cache. False when any write has failed.
@@ -43,6 +43,10 @@ private:
     std::uint8_t* chunk(std::uint64_t number) const;
     void writeChunks();
     void write(std::uint64_t chunkNumber, std::uint64_t size);
+    void sync();
+    /// The first step that raises ends the writing.
+    template <typename Step>
+    void attempt(Step step);
 
     VideoLibraryFile& m_file;
     const std::uint64_t m_begin;

@@ -1,0 +1,49 @@
+#include "tests/software/file_export_filters/reelfile/reelfile_test.h"
+#include "tests/software/file_export_filters/unreliable_drive.h"
+
+#include <chrono>
+#include <thread>
+
+namespace {
+
+class PowerCutTest : public ReelfileTest {
+protected:
+    void SetUp() override {
+        if (!drive.isMounted())
+            GTEST_SKIP() << "Only root can mount a drive.";
+    }
+    /// A hundred frames a second.
+    std::uint64_t recordFor(std::chrono::milliseconds duration) {
+        const auto end = std::chrono::steady_clock::now() + duration;
+        std::uint64_t number = 0;
+        for (; std::chrono::steady_clock::now() < end; ++number) {
+            write(number, number + 1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return number;
+    }
+    /// Closing what is open, as the end of the program does.
+    void cutPower() {
+        ASSERT_TRUE(drive.cutPower());
+        filter->clearInstances();
+        ASSERT_TRUE(drive.restorePower());
+        reports.clear();
+    }
+
+    UnreliableDrive drive{std::int64_t(1) << 30};
+    const QString file = drive.folder() + "/Recording_1.vl";
+};
+
+TEST_F(PowerCutTest, CostsTheLastSecond) {
+    ASSERT_TRUE(filter->createInstances(file, {type}, {{}}, {"Camera"}, {}));
+    const std::uint64_t written = recordFor(std::chrono::seconds(4));
+    cutPower();
+    ASSERT_TRUE(filter->openForReading(file));
+    const std::uint64_t frames = filter->cameraData()->front()->frameCount;
+    // Half of it leaves room for a busy machine.
+    EXPECT_GT(frames, written / 2);
+    expectFrames(frames);
+    filter->closeReading();
+}
+
+} // namespace
