@@ -125,6 +125,10 @@ void VideoLibraryFile::sync() {
     // Some drives can't; a full or broken one can, and says so.
     if (::fdatasync(m_descriptor) != 0 && errno != EINVAL && errno != EROFS)
         fail("write", errno);
+    struct stat status;
+    if (::fstat(m_descriptor, &status) == 0 && status.st_nlink == 0)
+        Common::raiseUnlogged(
+            Common::text("Failed to write \"", m_path.toStdString(), "\". It has been deleted."));
 }
 
 void VideoLibraryFile::cutAt(std::uint64_t size) {

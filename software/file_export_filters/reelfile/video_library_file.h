@@ -51,6 +51,7 @@ public:
     void setDirect(bool direct);
     /// Starts to bring to the drive what lies in the system's cache, without waiting.
     void startSync();
+    /// Waits until all is on the drive. Raises also when somebody has deleted the file.
     void sync();
     void cutAt(std::uint64_t size);
     void remove();

@@ -153,6 +153,27 @@ void makeUnreadable(const QString& path) {
         }
 }
 
+TEST_F(ReelfileTest, ADeletedRecordingEnds) {
+    ASSERT_TRUE(start() && write(0, 1));
+    QDir(folder.path()).removeRecursively();
+    uint64_t frames = 1;
+    while (frames < 1000 && write(frames, frames + 1)) {
+        ++frames;
+        usleep(10'000);
+    }
+    EXPECT_LT(frames, 1000u);
+    EXPECT_FALSE(filter->clearInstances());
+    EXPECT_EQ(reports, QStringList("0 Ostrel Video Library: Failed to write \"" + file +
+                                   "\". It has been deleted."));
+
+    // Also when it was only just deleted.
+    reports.clear();
+    ASSERT_TRUE(QDir().mkpath(folder.path()) && start() && write(0, 1));
+    ASSERT_TRUE(QFile::remove(file));
+    EXPECT_FALSE(filter->clearInstances());
+    EXPECT_EQ(reports.size(), 1);
+}
+
 TEST_F(ReelfileTest, ADriveThatCantBeReadLosesNoFrames) {
     ASSERT_TRUE(start());
     makeUnreadable(file);
