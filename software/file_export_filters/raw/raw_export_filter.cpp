@@ -94,8 +94,7 @@ public:
             if (!instance->file.writeValue(instance->framesWritten))
                 return fail(instance->file, "Failed to update header field (frame count). ");
         }
-        instance->file.close();
-        return true;
+        return instance->file.finish() || fail(instance->file, "Failed to write data to file. ");
     }
 
 private:

@@ -122,13 +122,8 @@ void VideoLibraryFile::startSync() {
 }
 
 void VideoLibraryFile::sync() {
-    // Some drives can't; a full or broken one can, and says so.
-    if (::fdatasync(m_descriptor) != 0 && errno != EINVAL && errno != EROFS)
-        fail("write", errno);
-    struct stat status;
-    if (::fstat(m_descriptor, &status) == 0 && status.st_nlink == 0)
-        Common::raiseUnlogged(
-            Common::text("Failed to write \"", m_path.toStdString(), "\". It has been deleted."));
+    if (const std::string reason = Common::File::sync(m_descriptor); !reason.empty())
+        fail("write", reason);
 }
 
 void VideoLibraryFile::cutAt(std::uint64_t size) {
@@ -142,6 +137,10 @@ void VideoLibraryFile::remove() {
 }
 
 void VideoLibraryFile::fail(const char* operation, int error) const {
-    Common::raiseUnlogged(Common::text("Failed to ", operation, " \"", m_path.toStdString(), "\". ",
-                                       Common::File::errorText(std::uint32_t(error)), "."));
+    fail(operation, Common::File::errorText(std::uint32_t(error)));
+}
+
+void VideoLibraryFile::fail(const char* operation, const std::string& reason) const {
+    Common::raiseUnlogged(
+        Common::text("Failed to ", operation, " \"", m_path.toStdString(), "\". ", reason, "."));
 }

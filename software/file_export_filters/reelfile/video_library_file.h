@@ -59,6 +59,7 @@ public:
     [[noreturn]] void fail(const char* operation, int error) const;
 
 private:
+    [[noreturn]] void fail(const char* operation, const std::string& reason) const;
     bool lock(int kind);
 
     const QString m_path;

@@ -103,9 +103,7 @@ public:
 
     bool closeInstance(int number) override {
         const std::shared_ptr<FilterInstance> instance = findInstance(unsigned(number));
-        if (instance)
-            instance->file.close();
-        return instance != nullptr;
+        return instance && (instance->file.finish() || fail(instance->file));
     }
 
 private:
@@ -148,6 +146,8 @@ private:
 
     /// Goes on in a file of a name that nobody has.
     bool openNextPart(FilterInstance& instance) {
+        if (!instance.file.finish())
+            return fail(instance.file);
         std::lock_guard lock(m_partsMutex);
         while (true) {
             const QString path = instance.partPath(++instance.lastPart);
