@@ -2,6 +2,7 @@
 
 #include "common/system/raise.h"
 #include "interfaces/device_data_type.h"
+#include "software/file_export_filters/reelfile/kept_markers.h"
 #include "software/file_export_filters/reelfile/unclosed_recording.h"
 
 #include <boost/make_shared.hpp>
@@ -23,11 +24,13 @@ bool WholeVLFileReader::open() {
         raiseDamaged("It is not a video library.");
     if (header->endOfData != 0) {
         load(*header);
+        takeKeptMarkers();
         return true;
     }
     if (!m_file.lockForWriting())
         return false;
     finishAndLoad(header->streamCount);
+    takeKeptMarkers();
     return m_file.lockForReading();
 }
 
@@ -79,6 +82,25 @@ void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount) {
         entry->frameCount = structure->index().frameCount(number);
         entry->info = m_descriptions[number].info;
         addStream(*entry);
+    }
+}
+
+/// What is left of a recording that ended with a crash, be it during its close.
+void WholeVLFileReader::takeKeptMarkers() {
+    KeptMarkers kept(m_file.path());
+    const EventMarkers::Map markers = kept.read();
+    if (markers.empty())
+        return;
+    for (const auto& [time, text] : markers)
+        if (time <= m_scene->record.lastTime)
+            m_markers.add(time, text);
+    if (!m_isChangeable)
+        return;
+    try {
+        storeMarkers();
+        kept.remove();
+    } catch (...) {
+        // They stay where they are, until there is room.
     }
 }
 

@@ -53,6 +53,7 @@ private:
 
     void load(const FileLayout::VLFileHeader& header);
     void finishAndLoad(std::uint32_t streamCount);
+    void takeKeptMarkers();
     void addStream(const FileLayout::StreamEntry& entry);
     /// Takes the data type from the stream's entry.
     void setDataType(Stream& stream) const;

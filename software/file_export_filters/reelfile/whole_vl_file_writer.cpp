@@ -22,11 +22,17 @@ std::uint64_t reservedSpace(const QString& path) {
 
 WholeVLFileWriter::WholeVLFileWriter(const QString& path, std::vector<RecordingStructure::Stream> streams,
                                      std::uint64_t chunkSize)
-    : m_file(path), m_reservedSpace(reservedSpace(path)), m_structure(m_file, std::move(streams)) {
+    : m_file(path),
+      m_reservedSpace(reservedSpace(path)),
+      m_structure(m_file, std::move(streams)),
+      m_keptMarkers(path) {
     m_file.create();
+    // They belong to a recording that was just replaced.
+    m_keptMarkers.remove();
     try {
         m_structure.begin();
-        m_cache = std::make_unique<WriteCache>(m_file, m_structure.position(), chunkSize);
+        m_cache = std::make_unique<WriteCache>(m_file, m_structure.position(), chunkSize,
+                                               [this] { m_keptMarkers.keep(m_markers.all()); });
     } catch (...) {
         m_file.remove();
         throw;
@@ -107,7 +113,9 @@ void WholeVLFileWriter::closeFile() {
     if (structure && structure->hasFrames()) {
         structure->close();
         m_markers.store(m_file, structure->scene());
+        m_keptMarkers.remove();
     } else {
+        m_keptMarkers.remove();
         m_file.remove();
     }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "software/file_export_filters/reelfile/event_markers.h"
+#include "software/file_export_filters/reelfile/kept_markers.h"
 #include "software/file_export_filters/reelfile/recording_structure.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 #include "software/file_export_filters/reelfile/write_cache.h"
@@ -52,4 +53,6 @@ private:
 
     /// Has its own lock: a marker must not wait for a frame.
     EventMarkers m_markers;
+    /// Of the cache's thread while there is one.
+    KeptMarkers m_keptMarkers;
 };

@@ -41,8 +41,10 @@ std::uint8_t* alignToHugePage(void* memory) {
 } // namespace
 
 // Two chunks at least: one is filled while the other is written.
-WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize)
+WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize,
+                       std::function<void()> beforeSync)
     : m_file(file),
+      m_beforeSync(std::move(beforeSync)),
       m_begin(position),
       m_chunkSize(FileLayout::roundUp(std::clamp<std::uint64_t>(chunkSize, 1, totalSize / 2))),
       m_chunkCount(totalSize / m_chunkSize),
@@ -136,7 +138,10 @@ void WriteCache::write(std::uint64_t chunkNumber, std::uint64_t size) {
 }
 
 void WriteCache::sync() {
-    attempt([this] { m_file.sync(); });
+    attempt([this] {
+        m_beforeSync();
+        m_file.sync();
+    });
 }
 
 template <typename Step>

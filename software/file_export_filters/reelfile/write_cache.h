@@ -3,6 +3,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -12,7 +13,8 @@ class VideoLibraryFile;
 
 /// Decouples the frames from the drive: whoever appends copies into chunks of memory, and a
 /// thread of the cache writes full chunks to the file, one after another and past the system's
-/// cache, and syncs the file once a second. Appending waits while all chunks are full, so nothing is ever dropped.
+/// cache, and syncs the file once a second. Appending waits while all chunks are full, so nothing is ever
+/// dropped.
 ///
 /// One thread appends and flushes. The chunk being filled is its own; `m_fullChunks` chunks
 /// before that one belong to the cache's thread.
@@ -20,8 +22,10 @@ class WriteCache {
 public:
     static constexpr std::uint64_t totalSize = 262'144'000;
 
-    /// What is appended goes to the file from the position on. Raises without memory.
-    WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize);
+    /// What is appended goes to the file from the position on. `beforeSync` runs on the cache's
+    /// thread. Raises without memory.
+    WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize,
+               std::function<void()> beforeSync);
     ~WriteCache();
     WriteCache(const WriteCache&) = delete;
     WriteCache& operator=(const WriteCache&) = delete;
@@ -49,6 +53,7 @@ private:
     void attempt(Step step);
 
     VideoLibraryFile& m_file;
+    const std::function<void()> m_beforeSync;
     const std::uint64_t m_begin;
     const std::uint64_t m_chunkSize;
     const std::uint64_t m_chunkCount;

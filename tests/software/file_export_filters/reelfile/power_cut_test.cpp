@@ -36,6 +36,7 @@ protected:
 
 TEST_F(PowerCutTest, CostsTheLastSecond) {
     ASSERT_TRUE(filter->createInstances(file, {type}, {{}}, {"Camera"}, {}));
+    ASSERT_TRUE(filter->addEventMarker(firstTime + 5, "Event"));
     const std::uint64_t written = recordFor(std::chrono::seconds(4));
     cutPower();
     ASSERT_TRUE(filter->openForReading(file));
@@ -43,6 +44,12 @@ TEST_F(PowerCutTest, CostsTheLastSecond) {
     // Half of it leaves room for a busy machine.
     EXPECT_GT(frames, written / 2);
     expectFrames(frames);
+    // It is in the recording now.
+    EXPECT_EQ(QDir(drive.folder()).entryList({"Recording*"}), QStringList("Recording_1.vl"));
+    ASSERT_TRUE(filter->openForReading(file));
+    Lumetra::ExportFilter::EventMarkers markers;
+    ASSERT_TRUE(filter->eventMarkers(markers));
+    EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{firstTime + 5, "Event"}}));
     filter->closeReading();
 }
 
