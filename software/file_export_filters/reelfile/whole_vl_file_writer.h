@@ -8,6 +8,7 @@
 
 #include <QString>
 
+#include <deque>
 #include <mutex>
 #include <vector>
 
@@ -36,7 +37,8 @@ public:
 
 private:
     void checkSpace(std::uint64_t blockSize) const;
-    void fail(const std::string& error);
+    void fail(std::string error);
+    void forgetSyncedFrames();
     void closeFile();
 
     VideoLibraryFile m_file;
@@ -48,6 +50,8 @@ private:
     RecordingStructure m_structure;
     /// Null when the recording is finished.
     std::unique_ptr<WriteCache> m_cache;
+    /// Where the accepted frames end that may not be on the drive yet.
+    std::deque<std::uint64_t> m_unsyncedFrames;
     bool m_hasFailed = false;
     std::string m_error;
 

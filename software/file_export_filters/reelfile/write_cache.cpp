@@ -4,6 +4,8 @@
 #include "software/file_export_filters/reelfile/file_layout.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 
+#include <QScopeGuard>
+
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
@@ -51,6 +53,8 @@ WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint
       m_memory(mapMemory()),
       m_chunks(alignToHugePage(m_memory.get())),
       m_driveEnd(position + file.availableSpace()),
+      m_syncedEnd(position),
+      m_writtenEnd(position),
       m_thread([this] { writeChunks(); }) {
     m_file.setDirect(true);
 }
@@ -132,7 +136,9 @@ void WriteCache::writeChunks() {
 void WriteCache::write(std::uint64_t chunkNumber, std::uint64_t size) {
     const std::uint64_t position = m_begin + chunkNumber * m_chunkSize;
     attempt([&] {
-        m_file.write(position, chunk(chunkNumber), size);
+        std::uint64_t end = position;
+        const auto keepEnd = qScopeGuard([&] { m_writtenEnd = std::max(m_writtenEnd, end); });
+        m_file.write(position, chunk(chunkNumber), size, &end);
         m_driveEnd = position + size + m_file.availableSpace();
     });
 }
@@ -141,6 +147,7 @@ void WriteCache::sync() {
     attempt([this] {
         m_beforeSync();
         m_file.sync();
+        m_syncedEnd = m_writtenEnd;
     });
 }
 
@@ -151,8 +158,15 @@ void WriteCache::attempt(Step step) {
     try {
         step();
     } catch (...) {
+        const std::string error = Common::currentExceptionText();
+        try {
+            // A full drive keeps what it took.
+            m_file.sync();
+            m_syncedEnd = m_writtenEnd;
+        } catch (...) {
+        }
         std::lock_guard lock(m_mutex);
-        m_error = Common::currentExceptionText();
+        m_error = error;
         m_hasFailed = true;
         // All chunks may have been filled meanwhile.
         m_changed.notify_all();
@@ -169,6 +183,7 @@ bool WriteCache::flush() {
         m_thread.join();
         if (!m_hasFailed && m_filled > 0)
             write(m_chunkNumber, m_filled);
+        sync();
         m_file.setDirect(false);
     }
     return !m_hasFailed;

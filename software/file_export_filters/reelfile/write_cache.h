@@ -40,6 +40,8 @@ public:
 
     /// The position in the file at which the drive is full, as of the last chunk written.
     std::uint64_t driveEnd() const { return m_driveEnd; }
+    /// Up to here no power cut takes anything.
+    std::uint64_t syncedEnd() const { return m_syncedEnd; }
     /// Why the first write failed; valid after `append` or `flush` answered false.
     std::string error() const;
 
@@ -71,6 +73,9 @@ private:
     std::atomic<std::uint64_t> m_committed = 0;
 
     std::atomic<std::uint64_t> m_driveEnd;
+    std::atomic<std::uint64_t> m_syncedEnd;
+    /// Of whoever writes.
+    std::uint64_t m_writtenEnd;
     std::atomic<bool> m_hasFailed = false;
 
     mutable std::mutex m_mutex;

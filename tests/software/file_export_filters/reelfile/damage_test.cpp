@@ -116,7 +116,8 @@ TEST_F(ReelfileTest, AFullDiskKeepsWhatReachedIt) {
         EXPECT_TRUE(write(0, 3300));
         EXPECT_FALSE(filter->clearInstances());
         ASSERT_EQ(reports.size(), 1);
-        EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to write \"" + file + "\". File too large.");
+        EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to write \"" + file +
+                                  "\". File too large. Frames that never reached the drive: 6.");
 
         // There is no room to finish the file, but it can be reviewed.
         ASSERT_TRUE(filter->openForReading(file));
@@ -163,8 +164,8 @@ TEST_F(ReelfileTest, ADeletedRecordingEnds) {
     }
     EXPECT_LT(frames, 1000u);
     EXPECT_FALSE(filter->clearInstances());
-    EXPECT_EQ(reports, QStringList("0 Ostrel Video Library: Failed to write \"" + file +
-                                   "\". It has been deleted."));
+    EXPECT_EQ(reports,
+              QStringList("0 Ostrel Video Library: Failed to write \"" + file + "\". It has been deleted."));
 
     // Also when it was only just deleted.
     reports.clear();

@@ -53,4 +53,20 @@ TEST_F(PowerCutTest, CostsTheLastSecond) {
     filter->closeReading();
 }
 
+TEST_F(PowerCutTest, EveryLostFrameIsCounted) {
+    ASSERT_TRUE(filter->createInstances(file, {type}, {{}}, {"Camera"}, {}));
+    std::uint64_t accepted = recordFor(std::chrono::milliseconds(1500));
+    ASSERT_TRUE(drive.cutPower());
+    while (write(accepted, accepted + 1))
+        ++accepted;
+    ASSERT_EQ(reports.size(), 1);
+    const std::uint64_t lost = reports[0].section(": ", -1).chopped(1).toULongLong();
+    EXPECT_GT(lost, 0u);
+    filter->clearInstances();
+    ASSERT_TRUE(drive.restorePower());
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(accepted - lost);
+    filter->closeReading();
+}
+
 } // namespace
