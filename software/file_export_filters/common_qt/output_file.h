@@ -33,6 +33,8 @@ public:
     bool seek(std::uint64_t position) { return m_file.seek(qint64(position)); }
     /// Drops what lies behind the position and goes on from there.
     void cutAt(std::uint64_t position);
+    /// Half a picture would pass for one.
+    void discard() { m_file.remove(); }
 
     /// Why the last call failed.
     QString errorString() const { return m_syncError.isEmpty() ? m_file.errorString() : m_syncError; }

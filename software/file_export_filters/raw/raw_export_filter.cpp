@@ -70,8 +70,11 @@ public:
         if (instance->oneFilePerFrame) {
             OutputFile file;
             if (!openFile(file, path, instance->includeHeader ? type : nullptr, 1) ||
-                !writePixels(file, *frame, instance->includeTimestamp))
+                !writePixels(file, *frame, instance->includeTimestamp)) {
+                if (file.isOpen())
+                    file.discard();
                 return false;
+            }
         } else {
             const std::uint64_t start = instance->file.position();
             if (!writePixels(instance->file, *frame, instance->includeTimestamp)) {

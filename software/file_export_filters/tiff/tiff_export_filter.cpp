@@ -137,7 +137,10 @@ private:
             TiffFile file;
             if (!file.open(path, QIODevice::WriteOnly | QIODevice::Truncate, false))
                 return failToOpen(file, path, "write-only");
-            return file.write(image) || fail(file);
+            if (file.write(image))
+                return true;
+            file.discard();
+            return fail(file);
         }
         if ((!instance->file.isOpen() || instance->mustSplitBefore(image)) && !openNextPart(*instance))
             return false;

@@ -92,6 +92,11 @@ bool TiffFile::finish() {
     return false;
 }
 
+void TiffFile::discard() {
+    m_handle.reset();
+    m_file.discard();
+}
+
 bool TiffFile::write(const Image& image, bool isPage) {
     m_error.clear();
     m_page.begin(image.bytes() + image.bytes() / 64 + 4096);

@@ -37,6 +37,8 @@ public:
 
     /// The only image of the file.
     bool write(const Image& image) { return write(image, false); }
+    /// Removes the file.
+    void discard();
     /// One of several.
     bool writePage(const Image& image) { return write(image, true); }
     std::uint64_t pageCount() const { return m_pageCount; }
