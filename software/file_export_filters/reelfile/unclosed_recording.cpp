@@ -36,7 +36,7 @@ void read(const VideoLibraryFile& file, std::uint64_t position, void* data, std:
 }
 
 /// Steps from block to block, with one small read for each.
-void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure) {
+void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables) {
     const std::uint64_t fileSize = file.size();
     FrameBlock block;
     if (structure.position() + sizeof block > fileSize)
@@ -56,6 +56,12 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure)
         else
             structure.addFrame(block);
         block = seam.next;
+        if (structure.hasFullTable() && !trustsTables) {
+            structure.addFullTable();
+            if (structure.position() + sizeof block > fileSize)
+                return;
+            read(file, structure.position(), &block, sizeof block);
+        }
     }
 }
 
@@ -64,6 +70,14 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure)
 std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file,
                                                     std::vector<RecordingStructure::Stream> streams) {
     auto structure = std::make_unique<RecordingStructure>(file, std::move(streams));
-    addWholeBlocks(file, *structure);
+    addWholeBlocks(file, *structure, true);
+    return structure->hasFrames() ? std::move(structure) : nullptr;
+}
+
+std::unique_ptr<RecordingStructure> findFramesWithoutIndex(VideoLibraryFile& file,
+                                                           std::vector<RecordingStructure::Stream> streams) {
+    auto structure = std::make_unique<RecordingStructure>(file, std::move(streams));
+    structure->index().holdAll();
+    addWholeBlocks(file, *structure, false);
     return structure->hasFrames() ? std::move(structure) : nullptr;
 }

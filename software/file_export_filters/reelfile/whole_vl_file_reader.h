@@ -53,6 +53,10 @@ private:
 
     void load(const FileLayout::VLFileHeader& header);
     void finishAndLoad(std::uint32_t streamCount);
+    /// Takes a damaged recording from its frames alone. False when there are fewer than so many.
+    bool loadWholeFrames(std::uint32_t streamCount, std::uint64_t atLeast);
+    void use(RecordingStructure& structure);
+    std::uint64_t frameCount() const;
     void takeKeptMarkers();
     void addStream(const FileLayout::StreamEntry& entry);
     /// Takes the data type from the stream's entry.
