@@ -172,9 +172,10 @@ void WholeVLFileReader::setDataType(Stream& stream) const {
             return;
         // Raises for an unknown format.
         type->toString();
-        stream.imageSize = type->getSize(false);
-        // Damaged measures must not take all memory. Unpacked pixels take up to twice the room.
-        if (info.compressionPresent != 0 || stream.imageSize / 2 <= m_file.size())
+        // Damaged measures must not take all memory. Unpacked pixels take up to twice the room, a
+        // compressed frame only that of its bytes.
+        stream.imageSize = info.compressionPresent != 0 ? 0 : type->getSize(false);
+        if (stream.imageSize / 2 <= m_file.size())
             stream.dataType = type;
     } catch (const Common::GeneralException&) {
         // The stream's frames can't be used, the others can.

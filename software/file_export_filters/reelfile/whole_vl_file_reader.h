@@ -46,7 +46,7 @@ private:
         FileLayout::StreamEntry entry;
         /// Empty when its frames can't be used.
         Common::DataTypeHandle dataType;
-        /// What a whole image takes in memory.
+        /// What a whole image takes in memory; 0 when it is compressed.
         std::uint32_t imageSize = 0;
         std::uint64_t lastFrameRead = 0;
     };
