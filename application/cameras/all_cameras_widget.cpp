@@ -42,7 +42,6 @@ struct AllCamerasWidget::Impl {
 
     void onCameraMapChanged();
     void onReviewCameraMapChanged();
-    void arrangeReview();
 
     void onSelectEvent(CameraKey camera, SelectionType type);
     void onSelectedCameraSetChanged();
@@ -114,7 +113,7 @@ void AllCamerasWidget::connectSignals() {
                            [this] { m_impl->onReviewCameraMapChanged(); });
     connections += connect(cameras, &WindowCameras::sigCameraOrderChanged, this, [this] {
         m_impl->live->arrange(m_impl->cameras.cameraOrder());
-        m_impl->arrangeReview();
+        m_impl->review->arrange(m_impl->cameras.reviewCameraOrder());
     });
     connections += connect(cameras, &WindowCameras::sigSelectedCameraSetChanged, this,
                            [this] { m_impl->onSelectedCameraSetChanged(); });
@@ -152,19 +151,8 @@ void AllCamerasWidget::Impl::onCameraMapChanged() {
 
 void AllCamerasWidget::Impl::onReviewCameraMapChanged() {
     review->setCameras(keysOf(theApplication->cameraManager()->cameras(true)));
-    arrangeReview();
+    review->arrange(cameras.reviewCameraOrder());
     refresh();
-}
-
-/// As the live cameras of the same names.
-void AllCamerasWidget::Impl::arrangeReview() {
-    const CameraManager& manager = *theApplication->cameraManager();
-    const auto liveCameras = manager.cameras(false);
-    QVector<CameraKey> order;
-    for (const CameraKey key : cameras.cameraOrder())
-        if (const auto camera = liveCameras.find(key); camera != liveCameras.end())
-            order += manager.findReviewCamera(camera->second->name());
-    review->arrange(order);
 }
 
 // The selection

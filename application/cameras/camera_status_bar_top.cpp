@@ -32,7 +32,7 @@ CameraStatusBarTop::CameraStatusBarTop()
     const auto add = [this](const QString& text, const QString& icon, auto signal) {
         return m_buttons->add(text, icon, text, this, [this, signal] { emit(this->*signal)(); });
     };
-    add("Settings", "config.ico", &CameraStatusBarTop::sigSettings);
+    add("Settings", "display_settings.ico", &CameraStatusBarTop::sigSettings);
     add("Actions", "menu.ico", &CameraStatusBarTop::sigActions);
     m_fit = m_buttons->add("Zoom fit", "../graphics/zoom_fit.png", "Toggle zoom-fit", this,
                            [this](bool fit) { emit sigFit(fit); });

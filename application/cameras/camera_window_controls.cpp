@@ -159,6 +159,8 @@ QString CameraWindow::Impl::status() const {
     const CameraState state = camera->state();
     QStringList rates;
     const bool isReceiving = camera->status() == Camera::Status::Detected;
+    if (!state.isLive() && theApplication->isRecordPerspective() && !camera->refusal().isEmpty())
+        return camera->name() + ": " + camera->refusal();
     if (!state.isReviewing() && !state.isExporting() && view->settings().showCameraRate && isReceiving &&
         theApplication->isRecordPerspective())
         rates += "Detected: " + rateText(camera->frameRate(true)) + " fps";

@@ -182,7 +182,8 @@ std::vector<CameraWindow*> VideoArea::Impl::visibleWindows() const {
         if (const auto found = cameraWindows.find(key); found != cameraWindows.end())
             windows.push_back(found->second);
     };
-    for (const CameraKey key : cameras.cameraOrder())
+    const bool isReview = theApplication->isReviewPerspective();
+    for (const CameraKey key : isReview ? cameras.reviewCameraOrder() : cameras.cameraOrder())
         if (visible.erase(key) > 0)
             take(key);
     for (const CameraKey key : visible)

@@ -3,13 +3,13 @@
 #include "application/engine/application.h"
 #include "application/engine/hosting/data_conversion_sequence.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
-#include "common/system/raise.h"
 
 #include <boost/make_shared.hpp>
 
 namespace Ostrel {
 
-Common::DataTypeHandle convertedDataType(const Camera& camera, const Common::Conversion::Sequence& steps) {
+Common::DataTypeHandle convertedDataType(const Camera& camera, const Common::Conversion::Sequence& steps,
+                                         std::string* missing) {
     using Steps = Bastra::DataConversionWrapper::Sequence;
     const Common::DataTypeHandle type = camera.dataType(false);
     if (!type)
@@ -17,8 +17,8 @@ Common::DataTypeHandle convertedDataType(const Camera& camera, const Common::Con
     void* const context = reinterpret_cast<void*>(camera.key());
     Steps conversion(Steps::visibleSteps(steps), Application::directory(Application::ConversionFilters),
                      boost::make_shared<GenericConversionFilterImpl>(context), context);
-    if (!conversion.missingFilters().empty())
-        Common::raiseUnlogged(conversion.missingFilters());
+    if (missing)
+        *missing = conversion.missingFilters();
     return conversion.outputDataType(type);
 }
 

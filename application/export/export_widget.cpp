@@ -12,10 +12,12 @@
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/tool_bar.h"
+#include "common/common_qt/wheel_filter.h"
 #include "common/system/raise.h"
 
 #include <boost/make_shared.hpp>
 
+#include <QComboBox>
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
@@ -79,6 +81,8 @@ ExportWidget::ExportWidget(FrameLocator* timeLine)
     groups->addWidget(m_impl->range);
     groups->addWidget(m_impl->folder);
     groups->addStretch();
+    for (QComboBox* box : settings->findChildren<QComboBox*>())
+        CommonQt::WheelFilter::install(box);
     auto* scrollArea = new QScrollArea;
     scrollArea->setWidgetResizable(true);
     scrollArea->setWidget(settings);
@@ -111,7 +115,7 @@ QWidget* ExportWidget::Impl::buildCameras() {
                [this] { streams->sortItems(Qt::AscendingOrder); });
     tools->add("Sort Descending", "down_arrow.ico", "Sort in descending order", streams,
                [this] { streams->sortItems(Qt::DescendingOrder); });
-    tools->add("Change Format", "config.ico", "Change export format for video stream(s)", streams,
+    tools->add("Change Format", "../graphics/convert.bmp", "Change export format for video stream(s)", streams,
                [this] { changeFormat(); });
     streamTools = tools;
     auto* layout = new QVBoxLayout(box);

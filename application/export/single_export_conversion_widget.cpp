@@ -57,13 +57,13 @@ void SingleExportConversionWidget::onResetReview() {
 void SingleExportConversionWidget::onSequenceChanged() {
     QString format = "Unknown";
     std::string failure;
+    m_isValid = false;
     try {
-        const Common::DataTypeHandle type = convertedDataType(*m_camera, m_editor->sequence());
-        m_isValid = bool(type);
-        if (type)
+        const Common::DataTypeHandle type = convertedDataType(*m_camera, m_editor->sequence(), &failure);
+        m_isValid = type && failure.empty();
+        if (m_isValid)
             format = QString::fromUtf8(type->toString().c_str());
     } catch (...) {
-        m_isValid = false;
         failure = Common::currentExceptionText();
     }
     m_format->setText("Output Format: " + format);

@@ -5,6 +5,7 @@
 #include "application/engine/hosting/streaming_device.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/new_camera.h"
+#include "application/engine/settings.h"
 #include "common/system/raise.h"
 
 #include <boost/make_shared.hpp>
@@ -37,6 +38,9 @@ int main(int argc, char** argv) {
     try {
         if (!QFile::exists(Application::configurationFilePath())) {
             theApplication->createManagers();
+            Application::Settings settings = theApplication->settings();
+            settings.AutoFit = true;
+            theApplication->setSettings(settings);
             addVirtualCamera();
         }
     } catch (...) {

@@ -4,6 +4,7 @@
 #include "application/settings/settings_tabs.h"
 
 #include <QPushButton>
+#include <QScrollArea>
 #include <QShowEvent>
 #include <QTabWidget>
 #include <QVBoxLayout>
@@ -13,18 +14,25 @@ namespace Ostrel {
 struct SettingsWidget::Impl {
     SettingsControls controls;
     QTabWidget* tabs = new QTabWidget;
-    QWidget* reviewTab = nullptr;
+    int reviewTab = 0;
+
+    int addTab(QWidget* page, const QString& name) {
+        auto* scrollArea = new QScrollArea;
+        scrollArea->setFrameShape(QFrame::NoFrame);
+        scrollArea->setWidgetResizable(true);
+        scrollArea->setWidget(page);
+        return tabs->addTab(scrollArea, name);
+    }
 };
 
 SettingsWidget::SettingsWidget(const WindowActions& actions) : m_impl(new Impl) {
     SettingsControls& controls = m_impl->controls;
-    QTabWidget& tabs = *m_impl->tabs;
-    tabs.addTab(makeGeneralSettings(controls), "General");
-    tabs.setTabToolTip(tabs.addTab(makeRecordSettings(controls), "Record"), "Record settings");
-    tabs.addTab(m_impl->reviewTab = makeReviewSettings(controls), "Review");
-    tabs.addTab(makeVideoDisplaySettings(controls, actions), "Video Display");
-    tabs.addTab(makeWindowsSettings(controls, actions), "Windows");
-    tabs.addTab(makeTimeDisplaySettings(controls), "Time Display");
+    m_impl->addTab(makeGeneralSettings(controls), "General");
+    m_impl->tabs->setTabToolTip(m_impl->addTab(makeRecordSettings(controls), "Record"), "Record settings");
+    m_impl->reviewTab = m_impl->addTab(makeReviewSettings(controls), "Review");
+    m_impl->addTab(makeVideoDisplaySettings(controls, actions), "Video Display");
+    m_impl->addTab(makeWindowsSettings(controls, actions), "Windows");
+    m_impl->addTab(makeTimeDisplaySettings(controls), "Time Display");
 
     auto* defaults = new QPushButton("Restore Default Settings");
     defaults->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
@@ -33,23 +41,19 @@ SettingsWidget::SettingsWidget(const WindowActions& actions) : m_impl(new Impl) 
         controls.load();
     });
 
-    auto* content = new QWidget;
-    auto* layout = new QVBoxLayout(content);
-    layout->setAlignment(Qt::AlignTop);
-    layout->addWidget(&tabs);
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(m_impl->tabs);
     layout->addWidget(defaults);
-    setWidgetResizable(true);
-    setWidget(content);
 }
 
 SettingsWidget::~SettingsWidget() = default;
 
 void SettingsWidget::showReviewSettings() {
-    m_impl->tabs->setCurrentWidget(m_impl->reviewTab);
+    m_impl->tabs->setCurrentIndex(m_impl->reviewTab);
 }
 
 void SettingsWidget::showEvent(QShowEvent* event) {
-    QScrollArea::showEvent(event);
+    QWidget::showEvent(event);
     // Not when the desktop only brings the window back.
     if (!event->spontaneous())
         m_impl->controls.load();

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QScrollArea>
+#include <QWidget>
 
 #include <memory>
 
@@ -8,8 +8,9 @@ namespace Ostrel {
 
 struct WindowActions;
 
-/// All settings of the application, on tabs. Each change holds at once.
-class SettingsWidget : public QScrollArea {
+/// All settings of the application, on tabs, of which only those scroll that need it. Each change
+/// holds at once.
+class SettingsWidget : public QWidget {
     Q_OBJECT
 
 public:

@@ -12,6 +12,7 @@
 #include "application/shell/splash_screen.h"
 #include "application/shell/window_displays.h"
 #include "application/shell/window_manager.h"
+#include "application/widgets/theme_style.h"
 #include "common/system/raise.h"
 
 #include <boost/make_shared.hpp>
@@ -120,10 +121,10 @@ int runApplication(int argc, char** argv) {
     const OpenDialogs openDialogs;
     nameApplication();
     // The icons are made for a light ground, whatever the desktop's colours.
-    QApplication::setStyle("Fusion");
+    QApplication::setStyle(new ThemeStyle);
     QApplication::setPalette(QApplication::style()->standardPalette());
     QApplication::setWindowIcon(QIcon(":/images/icons/ostrel.ico"));
-    QFont::insertSubstitution("TimesNewRoman", "Liberation Serif");
+    QFont::insertSubstitution("TimesNewRoman", "Liberation Sans");
 
     theApplication = boost::make_shared<Application>();
     int result = 0;

@@ -4,6 +4,8 @@
 #include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 
+#include <QDir>
+#include <QFileInfo>
 #include <QLabel>
 #include <QTimer>
 
@@ -59,8 +61,22 @@ void WindowStatusBar::connectSignals() {
                              &WindowStatusBar::onMessageLogged);
     m_connections +=
         connect(theApplication.get(), &Application::sigSettingsChanged, this, [this] { showFormats(); });
+    const OperationManager* operations = theApplication->operationManager();
+    m_connections += connect(operations, &OperationManager::sigNewEvent, this, showEvent);
+    m_connections += connect(operations, &OperationManager::sigRecordingSaved, this, [this](QString path) {
+        constexpr int duration = 15000;
+        const QFileInfo folder(path);
+        // There is not much room.
+        const bool isAtHome = folder.path().startsWith(QDir::homePath() + '/');
+        const QString place = isAtHome ? '~' + folder.path().mid(QDir::homePath().size()) : folder.path();
+        showMessage("Recorded \"" + folder.fileName() + "\" in " + place, duration);
+    });
     m_connections +=
-        connect(theApplication->operationManager(), &OperationManager::sigNewEvent, this, showEvent);
+        connect(operations, &OperationManager::sigStartOperation, this, [this](Operation operation) {
+            // What went wrong before is over.
+            if (operation == Operation::Record)
+                onMessageLogged(Application::Status::Information, {});
+        });
     m_connections +=
         connect(theApplication->recordingsManager(), &RecordingsManager::sigNewEvent, this, showEvent);
 }

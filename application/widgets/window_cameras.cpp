@@ -204,6 +204,16 @@ void WindowCameras::setCameraOrder(const QVector<CameraKey>& order) {
     emit sigCameraOrderChanged();
 }
 
+QVector<CameraKey> WindowCameras::reviewCameraOrder() const {
+    const CameraManager& manager = *theApplication->cameraManager();
+    const auto liveCameras = manager.cameras(false);
+    QVector<CameraKey> order;
+    for (const CameraKey key : m_order)
+        if (const auto camera = liveCameras.find(key); camera != liveCameras.end())
+            order += manager.findReviewCamera(camera->second->name());
+    return order;
+}
+
 void WindowCameras::moveCamera(CameraKey camera, CameraKey after) {
     QVector<CameraKey> order = m_order;
     order.removeAll(camera);

@@ -71,6 +71,8 @@ public:
 
     QVector<CameraKey> cameraOrder() const { return m_order; }
     void setCameraOrder(const QVector<CameraKey>& order);
+    /// Of the recording under review: as the live cameras of the same names.
+    QVector<CameraKey> reviewCameraOrder() const;
     /// Right behind another one; 0: to the front.
     void moveCamera(CameraKey camera, CameraKey after);
 

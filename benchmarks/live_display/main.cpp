@@ -57,9 +57,21 @@ struct Run {
     int pictureStands = 200;
 };
 
+void convertPictures(VideoWindow&) {
+    Common::Conversion::Sequence steps;
+    for (const char* filter : {"rotate", "rgbmap", "tsoverlay"})
+        steps.push_back({filter});
+    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(false))
+        camera->setConversion(steps);
+}
+
 constexpr Run runs[] = {
     {.name = "8 cameras, watched and recorded"},
     {.name = "8 cameras, only watched", .isRecorded = false},
+    {.name = "8 cameras, turned, through tables and with the time in the picture",
+     .isRecorded = false,
+     .switchOn = convertPictures,
+     .shown = 0.9},
 };
 
 constexpr int seconds = 10;

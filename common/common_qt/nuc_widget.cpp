@@ -15,7 +15,8 @@
 #include <QPushButton>
 #include <QTimer>
 
-#include <thread>
+#include <chrono>
+#include <future>
 
 namespace CommonQt {
 
@@ -252,21 +253,21 @@ bool NUCWidget::Impl::chooseFiles() {
 
 void NUCWidget::Impl::calculate(const FrameSet& dark, const FrameSet& light) {
     WorkBox box("Please wait while the NUC is being calculated", &dialog);
-    std::exception_ptr failure;
-    std::thread worker([&, hasGain = gain.isWanted(), hasOffset = offset.isWanted(),
-                        gainPath = gain.nativePath(), offsetPath = offset.nativePath()] {
-        try {
+    std::future<void> result = std::async(
+        std::launch::async, [&dark, &light, hasGain = gain.isWanted(), hasOffset = offset.isWanted(),
+                             gainPath = gain.nativePath(), offsetPath = offset.nativePath()] {
             Common::Nuc::calibrate(dark, light, hasGain, hasOffset, gainPath, offsetPath);
-        } catch (...) {
-            failure = std::current_exception();
-        }
-        QMetaObject::invokeMethod(
-            &box, [&box] { box.finish(); }, Qt::QueuedConnection);
+        });
+    QTimer timer;
+    connect(&timer, &QTimer::timeout, &box, [&] {
+        if (result.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+            return;
+        timer.stop();
+        box.finish();
     });
+    timer.start(100);
     box.exec();
-    worker.join();
-    if (failure)
-        std::rethrow_exception(failure);
+    result.get(); // raises what went wrong
 }
 
 void NUCWidget::Impl::writeDefects(const FrameSet& dark, const FrameSet& light) {

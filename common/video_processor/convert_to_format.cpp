@@ -205,8 +205,9 @@ FrameHandle rgbToMonochrome(FrameHandle frame, VideoFormat target) {
     const PixelRows in = pixelRows(frame, static_cast<std::uint32_t>(layout.pixelBytes));
     const FrameHandle result = newFrame(frame, target, 8, getWidth(type));
     const PixelRows out = pixelRows(result, 1);
-    forEachRow(getHeight(type), matrixCost * getWidth(type),
-               [&](std::size_t y) { rgbToGray(in.row(y), out.row(y), getWidth(type), layout); });
+    const std::size_t width = getWidth(type);
+    forEachRow(getHeight(type), matrixCost * width,
+               [&](std::size_t y) { rgbToGray(in.row(y), out.row(y), width, layout); });
     return result;
 }
 

@@ -125,6 +125,11 @@ private:
     const Sample* input(std::size_t x, std::size_t y) const {
         return reinterpret_cast<const Sample*>(m_mosaic.input.row(y)) + x;
     }
+    int sample(std::size_t x, std::size_t y) const {
+        In value;
+        std::memcpy(&value, input(x, y), sizeof value);
+        return value;
+    }
     Out* output(std::size_t x, std::size_t y) const {
         return reinterpret_cast<Out*>(m_mosaic.output.row(y)) + x * channels;
     }
@@ -230,10 +235,9 @@ private:
     }
 
     void oneCell(const Rect& region, std::size_t x, std::size_t y, std::size_t column) const {
-        const Sample *first = input(x, y), *second = input(x, y + 1);
         const bool colourFirst = isColour(x, y);
-        putCells<int>(region, column, y, {first[!colourFirst], second[colourFirst]},
-                      {first[colourFirst], second[!colourFirst]});
+        putCells<int>(region, column, y, {sample(x + !colourFirst, y), sample(x + colourFirst, y + 1)},
+                      {sample(x + colourFirst, y), sample(x + !colourFirst, y + 1)});
     }
 
     HWY_INLINE void manyCells(const Rect& region, std::size_t x, std::size_t y) const {

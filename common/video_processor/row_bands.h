@@ -15,7 +15,7 @@ DataTypeHandle videoType(FrameHandle frame, std::source_location where = std::so
 /// How many bands are worth their while. An operation on a small frame is done before its
 /// helpers wake; one that computes more than a copy does counts its bytes several times.
 unsigned bandCount(std::size_t rows, std::size_t rowBytes);
-inline constexpr std::size_t matrixCost = 4; ///< for a colour matrix
+inline constexpr std::size_t matrixCost = 12; ///< for a colour matrix
 
 /// Calls work(0) to work(rows - 1), in bands side by side when there is enough to write.
 void forEachRow(std::size_t rows, std::size_t rowBytes, const std::function<void(std::size_t)>& work);

@@ -102,6 +102,10 @@ QString Camera::statusText() const {
     return status() == Status::Detected ? QString() : QStringLiteral("Camera not detected.");
 }
 
+QString Camera::refusal() const {
+    return m_impl->refusal;
+}
+
 double Camera::frameRate(bool reported) const {
     return reported ? m_impl->frameRate : m_impl->measuredFrameRate();
 }

@@ -60,6 +60,8 @@ public:
     CameraState state() const;
     Status status() const;
     QString statusText() const;
+    /// Why its acquisition didn't start the last time; empty when it did.
+    QString refusal() const;
     int maxDisplayFrameRate() const;
     int frameSkip() const;
     /// What the input monitor saw last, or, without `reported`, what the driver measures now.

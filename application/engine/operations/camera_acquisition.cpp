@@ -47,7 +47,12 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
     m_impl->isDropReported = false;
     m_impl->skipped = 0;
 
+    const auto setRefusal = [this](const QString& reason) {
+        if (std::exchange(m_impl->refusal, reason) != reason)
+            emit sigStatusChanged(status(), statusText(), false, 0);
+    };
     const auto refuse = [&](const std::string& reason) {
+        setRefusal(QString::fromStdString(reason));
         if (!quiet)
             announce(Common::Log::Error, Common::text(reason, " for camera ", name().toStdString()));
         return false;
@@ -60,6 +65,7 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
         const std::string error = m_impl->device->errorString().toStdString();
         return refuse(error.empty() ? "Unable to start acquisition." : error);
     }
+    setRefusal({});
     m_impl->isArmedForRecording = records;
     // Its rate begins at 0: a look before frames have come would tell that there is no camera.
     m_impl->inputMonitor.start();

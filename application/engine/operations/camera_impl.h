@@ -52,6 +52,7 @@ struct Camera::Impl {
     /// Looks each second how fast the frames come.
     QTimer inputMonitor;
     double frameRate = 0;
+    QString refusal;
     CameraState state;
     bool isSelected = false;
     /// The driver's settings widget, until its window deletes it.

@@ -56,7 +56,7 @@ void rename(std::vector<Part>& parts, const QString& name) {
 
 } // namespace
 
-void handOverRecording(const Records& records, bool mayAsk) {
+QString handOverRecording(const Records& records, bool mayAsk) {
     std::vector<Part> parts;
     boost::shared_ptr<Record> kept;
     for (const auto& record : records) {
@@ -95,6 +95,7 @@ void handOverRecording(const Records& records, bool mayAsk) {
         attempt([&] {
             recordings.addMemoryRecording(boost::make_shared<MemoryFileSink>(kept), kept->startTime(), true);
         });
+    return parts.empty() ? QString() : QFileInfo(parts.front().path).path();
 }
 
 void cleanUpRecording(const Records& records) {

@@ -93,6 +93,7 @@ signals:
     void sigPauseRecord(Ostrel::CameraKey camera, bool pause);
     void sigNewEvent(QString name, Common::Timestamp time);
     void sigRecordFileSinksCreated();
+    void sigRecordingSaved(QString folder);
     void sigReviewConversionSequenceChanged(Ostrel::CameraKey camera,
                                             Common::Conversion::Sequence conversion);
     void sigRefreshLeftPaneButtons();

@@ -333,7 +333,9 @@ void RecordingControl::finish() {
     if (!isKept && !restarts)
         m_live.followDisplays(false);
     // A name isn't asked for then: nothing would be recorded until somebody answers.
-    handOverRecording(records, !restarts);
+    const QString folder = handOverRecording(records, !restarts);
+    if (!folder.isEmpty())
+        emit m_manager.sigRecordingSaved(folder);
     if (restarts)
         restart();
     else if ((isKept || currentSettings().OpenForReview) && theApplication)

@@ -6,6 +6,7 @@
 #include "common/video_processor/nuc_conversion.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -26,7 +27,7 @@ public:
     Handle get(const std::string& path, Read read) {
         const std::lock_guard lock(m_mutex);
         std::error_code error;
-        const auto time = std::filesystem::last_write_time(path, error);
+        const Time time = std::filesystem::last_write_time(path, error);
         const auto found = m_files.find(path);
         if (!error && found != m_files.end() && found->second.time == time)
             return found->second.content;
@@ -34,14 +35,16 @@ public:
             return file.first == path || file.second.content.use_count() == 1;
         });
         const Handle content = std::make_shared<const Content>(read());
-        if (!error)
+        // One that has just been written may change again without a later time.
+        if (!error && Time::clock::now() - time > std::chrono::seconds(1))
             m_files[path] = {time, content};
         return content;
     }
 
 private:
+    using Time = std::filesystem::file_time_type;
     struct File {
-        std::filesystem::file_time_type time;
+        Time time;
         Handle content;
     };
     std::mutex m_mutex;

@@ -65,9 +65,7 @@ std::vector<Ink> inksOf(const PlainPixels& pixels, Color color) {
 } // namespace
 
 OverlayFilter::OverlayFilter(OverlaySettings settings, boost::shared_ptr<GenericConversionFilter> host)
-    : PixelFilter(PlainPixels::Any & ~PlainPixels::Deep, std::move(host)),
-      m_settings(std::move(settings)),
-      m_painter(m_settings.font, textHeight(m_settings.size)) {}
+    : PixelFilter(PlainPixels::Any & ~PlainPixels::Deep, std::move(host)), m_settings(std::move(settings)) {}
 
 DataTypeHandle OverlayFilter::outputType(const DataTypeHandle& in, const PlainPixels&) {
     const DataTypeHandle type = in->clone();
@@ -83,7 +81,7 @@ FrameHandle OverlayFilter::convert(const FrameHandle& in, const DataTypeHandle& 
         height == int(getHeight(in->getDataType())) ? in->clone(allocator()) : withBand(in, type, pixels);
 
     const std::string text = overlayText(*in);
-    const TextMask mask = m_painter.draw(text);
+    const TextMask mask = drawText(text, m_settings.font, textHeight(m_settings.size));
     const int left = column(width, mask, text), top = row(height, mask);
     const std::vector<Ink> inks = inksOf(pixels, m_settings.color);
     const VideoProcessor::PixelRows rows = VideoProcessor::pixelRows(result, pixels.bytes());

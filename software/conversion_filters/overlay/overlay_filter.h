@@ -1,8 +1,8 @@
 #pragma once
 
 #include "software/conversion_filters/common/pixel_filter.h"
+#include "software/conversion_filters/overlay/draw_text.h"
 #include "software/conversion_filters/overlay/overlay_settings.h"
-#include "software/conversion_filters/overlay/text_painter.h"
 
 namespace Common::ConversionFilter {
 
@@ -25,7 +25,6 @@ private:
     int row(int frameHeight, const TextMask& mask) const;
 
     const OverlaySettings m_settings;
-    TextPainter m_painter;
     // The text keeps its place while only its figures change.
     long m_measuredCharacters = -1;
     int m_measuredWidth = 0;

@@ -15,7 +15,8 @@ void Device::restoreConfig(const void* block) noexcept {
         setConfig(block);
         forgetProblem();
     } catch (...) {
-        tellException(Telling::Box);
+        // No box: at the program's start there may be many such cameras, and no window yet.
+        tellException(Telling::Message);
     }
 }
 

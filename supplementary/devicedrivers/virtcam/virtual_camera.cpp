@@ -49,7 +49,8 @@ std::unique_ptr<Camera::Source> Camera::open(const CameraConfig& config) {
         throw settingsProblem("No valid AVI file selected!");
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error) || std::filesystem::file_size(path, error) == 0)
-        throw settingsProblem("Can't find AVI file \"" + path + "\"!");
+        throw settingsProblem("Can't find AVI file \"" + path +
+                              "\"! Choose another one on the camera's tab \"Driver\".");
     auto source = std::make_unique<Source>(path, config);
     if (source->format.size() > std::numeric_limits<std::uint32_t>::max())
         throw settingsProblem("The frames are too large with so many bytes per pixel!");
@@ -152,6 +153,11 @@ bool Camera::hasNewFormat() const {
     return m_describedFormat && m_describedFormat != format();
 }
 
+bool Camera::hasSource() const {
+    const std::lock_guard lock(m_mutex);
+    return m_source != nullptr;
+}
+
 void Camera::tellNewFormat() {
     if (!hasNewFormat())
         return;
@@ -171,8 +177,19 @@ void Camera::tellNewFormat() {
 // Frames
 
 void Camera::prepareRecord(void* const*, bool) {
+    if (!hasSource()) {
+        // Says what is wrong, unless the file is back.
+        const CameraConfig current = config();
+        use(current, open(current));
+        if (hasNewFormat()) {
+            tellNewFormat();
+            throw settingsProblem("The AVI file is back. Its pictures come in a moment.");
+        }
+    }
     const std::lock_guard lock(m_mutex);
     m_preparedFormat = m_describedFormat;
+    // Nobody has missed the frames since the last recording.
+    m_latestTurn = now();
 }
 
 void Camera::stop() {
@@ -195,8 +212,8 @@ std::optional<Camera::Filled> Camera::recordFrame(void* const* buffers, bool) {
     return {};
 }
 
-/// Frames keep their distance from the moment when the file was opened: whoever comes late
-/// gets frames at once until that is made up for.
+/// Frames keep their distance from the moment when the camera was armed: whoever comes late gets
+/// frames at once until that is made up for.
 void Camera::awaitTurn(std::unique_lock<std::mutex>& lock) {
     const auto nextTurn = [this] {
         return std::chrono::time_point_cast<std::chrono::milliseconds>(m_latestTurn + m_source->period);

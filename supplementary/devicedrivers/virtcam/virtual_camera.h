@@ -51,6 +51,7 @@ private:
     void use(const CameraConfig& config, std::unique_ptr<Source> source);
     bool isAccepted(QWidget* parent, bool readOnly);
 
+    bool hasSource() const;
     FrameFormat format() const;
     bool hasNewFormat() const;
     void tellNewFormat();

@@ -85,6 +85,7 @@ TEST(VideoArea, PicturesThatStayAreNeverHidden) {
 TEST(VideoArea, ShowsTheRecordingAtTheTimeLinesMoment) {
     RunningProgram program;
     program.addCamera("Live");
+    program.addCamera("Stream 2");
     VideoArea& area = videoArea(program);
     RecordingsManager& recordings = *theApplication->recordingsManager();
     const auto info = boost::make_shared<RecordingInfo>();
@@ -113,6 +114,7 @@ TEST(VideoArea, ShowsTheRecordingAtTheTimeLinesMoment) {
         return numbers;
     };
     EXPECT_THAT(shown(), ElementsAre(3, 3, 3));
+    EXPECT_EQ(area.cameraWindow(3)->pos(), QPoint(2, 2)) << "not in the order of the live cameras";
     // One that was hidden meanwhile catches up.
     program.control().cameras()->setCameraVisible(2, false);
     area.onFrameLocatorChanged(RecordedFrames::timeOf(7));
@@ -130,5 +132,5 @@ TEST(VideoArea, ShowsTheRecordingAtTheTimeLinesMoment) {
 
     emit recordings.sigActiveRecordingChanged({});
     theApplication->setPerspective(Application::RecordPerspective, false);
-    EXPECT_EQ(area.cameraWindows().size(), 1);
+    EXPECT_EQ(area.cameraWindows().size(), 2);
 }

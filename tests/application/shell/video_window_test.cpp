@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 #include <QDeadlineTimer>
+#include <QDir>
 #include <QLabel>
 
 using namespace Ostrel;
@@ -93,9 +94,11 @@ TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
     EXPECT_EQ(bar.currentMessage(), "Event \"Impact\" added at " + Application::timestampToString(time));
     emit theApplication->operationManager()->sigNewEvent({}, time);
     EXPECT_EQ(bar.currentMessage(), "Event added at " + Application::timestampToString(time));
+    emit theApplication->operationManager()->sigRecordingSaved(QDir::homePath() + "/Videos/Recording_1");
+    EXPECT_EQ(bar.currentMessage(), "Recorded \"Recording_1\" in ~/Videos");
 }
 
-TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsRead) {
+TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell) {
     RunningProgram program;
     const auto& bar = *program.control().findChild<WindowStatusBar*>();
     const auto isShown = [&](const QString& text) {
@@ -112,6 +115,10 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsRead) {
     EXPECT_TRUE(isShown("Recording has failed. The drive is full."));
     program.control().rightPane()->setPage(RightPane::Log);
     EXPECT_FALSE(isShown("Recording has failed. The drive is full."));
+
+    theApplication->logMessage(Status::Warning, "The drive is slow.");
+    emit theApplication->operationManager()->sigStartOperation(Operation::Record, 1);
+    EXPECT_FALSE(isShown("The drive is slow."));
 }
 
 TEST(VideoWindow, ShowsTheCamerasThatItFindsAtTheFirstStart) {

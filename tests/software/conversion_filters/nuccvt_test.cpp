@@ -8,7 +8,9 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <chrono>
 #include <cmath>
+#include <filesystem>
 
 using namespace Common;
 
@@ -132,6 +134,18 @@ TEST_F(NucCvt, FollowsTheFormulaForEveryDepth) {
                 }
             }
     });
+}
+
+TEST_F(NucCvt, ReadsAFileAgainOnlyWhenItHasChanged) {
+    const auto longAgo = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
+    const auto resultOf = [&](std::uint16_t gain, std::filesystem::file_time_type time) {
+        writeGains(1, {gain});
+        std::filesystem::last_write_time(path("sensor.gdf"), time);
+        return corrected(frameOf(8, 1, {100}))[0];
+    };
+    EXPECT_EQ(resultOf(8191, longAgo), 100);
+    EXPECT_EQ(resultOf(2 * 8191, longAgo), 100);
+    EXPECT_EQ(resultOf(2 * 8191, longAgo + std::chrono::milliseconds(1)), 200);
 }
 
 TEST_F(NucCvt, TakesThePartOfTheSensorThatFramesShow) {

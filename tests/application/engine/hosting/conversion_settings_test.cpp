@@ -184,6 +184,10 @@ TEST(ConversionValues, LongTextsAreCutToTheFiltersBuffer) {
     ASSERT_TRUE(DataConversionWrapper::SettingValuesAccess(values).getString("text", text));
     EXPECT_EQ(text, std::string(255, 'x'));
     EXPECT_EQ(text[256], '!');
+    // Never within a character.
+    values["text"] = Bastra::String(std::string(254, 'x') + "\u00fc!");
+    ASSERT_TRUE(DataConversionWrapper::SettingValuesAccess(values).getString("text", text));
+    EXPECT_EQ(text, std::string(254, 'x'));
 }
 
 } // namespace

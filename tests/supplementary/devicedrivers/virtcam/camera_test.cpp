@@ -118,9 +118,8 @@ TEST_F(ACamera, SaysOnceWhyItCannotPlay) {
         EXPECT_THAT(messages, ElementsAre(AllOf(StartsWith("Camera: "), HasSubstr(problem))));
         const CameraConfig kept = configOf(*device);
         EXPECT_EQ(std::memcmp(&kept, &config, sizeof config), 0);
-        device->prepareRecord(false);
-        EXPECT_FALSE(nextFrame(*device));
-        EXPECT_EQ(device->errorString(), "Error occurred trying to acquire a frame");
+        EXPECT_FALSE(device->prepareRecord(false));
+        EXPECT_THAT(device->errorString().toStdString(), HasSubstr(problem));
     }
 }
 
@@ -143,20 +142,36 @@ TEST_F(ACamera, KeepsThePaceOfItsFileOrItsOwn) {
     }
 }
 
+TEST_F(ACamera, MakesUpForALateCallerButNotForAPause) {
+    CameraConfig config = configFor(write(smallFile().bytes()));
+    config.useFileRate = false;
+    config.frameRate = 50;
+    Driver driver(config);
+    const auto timeOfFiveFrames = [&] {
+        const auto before = steady_clock::now();
+        for (int i = 1; i <= 5; ++i)
+            EXPECT_EQ(driver.recordFrame(), 1);
+        return steady_clock::now() - before;
+    };
+    std::this_thread::sleep_for(200ms);
+    driver.prepare();
+    EXPECT_GT(timeOfFiveFrames(), 5 * 20ms - 1ms);
+    driver.prepare();
+    std::this_thread::sleep_for(200ms);
+    EXPECT_LT(timeOfFiveFrames(), 5 * 20ms - 1ms);
+}
+
 TEST_F(ACamera, StopsWhileItWaits) {
     CameraConfig slow = configFor(slowClip());
     slow.useFileRate = 1;
-    // Without a file it waits for a period as well.
-    CameraConfig missing = configFor("/no/such.avi");
-    missing.frameRate = 1;
     // As recording programs leave a file when they crash: room for more, and nothing in it.
     const CameraConfig hollow = configFor(write(smallFile().bytes(), "hollow.avi"));
     ASSERT_TRUE(QFile::resize(folder.filePath("hollow.avi"), qint64(8) << 30));
-    const CameraConfig configs[] = {slow, missing, hollow};
+    const CameraConfig configs[] = {slow, hollow};
     for (const CameraConfig& config : configs) {
         const DeviceHandle device = open(config);
         device->prepareRecord(false);
-        if (&config == &configs[2]) {
+        if (&config == &configs[1]) {
             EXPECT_TRUE(nextFrame(*device));
         }
         auto frame = std::async(std::launch::async, [&] { return nextFrame(*device); });

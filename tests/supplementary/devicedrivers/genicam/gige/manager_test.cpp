@@ -62,7 +62,7 @@ constexpr std::uint64_t simulatedKey = 0x001b210a0b0c;
 } // namespace
 
 TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
-    SimulatedCamera simulated;
+    const SimulatedCamera simulated;
     {
         GigePort port({QHostAddress("10.78.0.2"), QHostAddress("10.78.0.1"), "ve0", {}}, services);
         ASSERT_TRUE(waitFor([&] {
@@ -94,13 +94,13 @@ TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     ASSERT_TRUE(device.arm());
     EXPECT_TRUE(device.receivesPicture());
 
-    simulated.setFrozen(true);
+    CameraNetwork::instance()->setPlugged(false);
     ASSERT_TRUE(waitFor([&] { return device.losses == 1; }));
     EXPECT_FALSE(manager.canStartStreaming());
     manager.endRecord();
     EXPECT_THAT(manager.deviceList(), IsEmpty());
 
-    simulated.setFrozen(false);
+    CameraNetwork::instance()->setPlugged(true);
     ASSERT_TRUE(waitFor([&] { return manager.deviceList().contains(identifier); }));
     ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
     EXPECT_TRUE(manager.canStartStreaming());
@@ -129,8 +129,8 @@ TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
     peer.setForeignControl(0);
     EXPECT_TRUE(waitFor([&] { return peer.get(GigeRegister::ControlPrivilege) == 2; }));
     EXPECT_TRUE(waitFor([&] {
-        return services.takeMessages() ==
-               QStringList{"Successfully acquired Control access.|Indicated access mode has been acquired"};
+        return services.takeMessages().contains(
+            "Successfully acquired Control access.|Indicated access mode has been acquired");
     }));
     EXPECT_TRUE(device.arm());
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 1u);

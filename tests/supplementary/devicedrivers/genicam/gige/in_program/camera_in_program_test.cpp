@@ -5,6 +5,7 @@
 #include "tests/application/engine/operations/operations_test.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_peer.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/simulated_camera.h"
 
 #include <atomic>
 #include <cstring>
@@ -79,6 +80,23 @@ TEST_F(CameraInProgram, ARecordingGoesOnWhenTheCameraIsBack) {
         application.messages().filter("GigE: The camera"),
         ElementsAre("GigE: The camera doesn't answer any more. As soon as it is back, it is connected again.",
                     "GigE: The camera is back."));
+}
+
+TEST_F(CameraInProgram, ACameraThatComesLateIsShownByItself) {
+    addCamera(0);
+    EXPECT_THAT(application.messages().filter("Unable to initialize camera"), SizeIs(1));
+    const SimulatedCamera simulated;
+    ASSERT_TRUE(waitFor([&] { return framesShown > 5; })) << application.messages().join('\n').toStdString();
+    EXPECT_THAT(application.messages().filter("GigE: The camera"), ElementsAre("GigE: The camera is back."));
+
+    double exposure = 0, minimum = 0, maximum = 0;
+    using DeviceDriver::Argument;
+    EXPECT_EQ(application->cameraManager()->camera(10)->generalControl(
+                  1, {1001, 0, 0, 0, Argument(&exposure), Argument(&minimum), Argument(&maximum)}),
+              1);
+    EXPECT_EQ(exposure, 10'000);
+    EXPECT_EQ(minimum, 10);
+    EXPECT_EQ(maximum, 10'000'000);
 }
 
 TEST_F(CameraInProgram, APackedPictureArrivesAsItWasSent) {
