@@ -1,7 +1,9 @@
 // Recording beside a yardstick that takes the same data to the same drive, by turns in the same
-// run: the native format's module alone beside dd, the whole engine beside the module.
+// run: the native format's module alone beside dd and a bare writer, the whole engine beside the
+// module.
 //     benchmark_recording [folder on the drive]
 
+#include "benchmarks/recording/bare_writer.h"
 #include "benchmarks/recording/engine_recording.h"
 #include "benchmarks/recording/module_recording.h"
 #include "common/system/raise.h"
@@ -36,6 +38,7 @@ struct Writer {
     double (*write)(const RandomData& data, const std::string& folder, const Video& video);
 };
 constexpr Writer dd{"dd", writeWithDd};
+constexpr Writer bare{"bare", writeBare};
 constexpr Writer module{"module", recordThroughModule};
 constexpr Writer engine{"engine", recordThroughEngine};
 
@@ -52,6 +55,7 @@ struct Run {
 };
 
 constexpr Run runs[] = {
+    {module, bare, Drive, {1920, 1080, 2000}, 0.9},
     {module, dd, Drive, {640, 480, 13'900}, 1.3},
     {module, dd, Drive, {1920, 1080, 2000}, 1.3},
     {module, dd, Drive, {4096, 3072, 340}, 1.3},

@@ -10,6 +10,10 @@
 #include <filesystem>
 #include <limits>
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 namespace Common::File {
 
 std::string errorText(std::uint32_t code) {
@@ -24,6 +28,24 @@ std::string errorText(std::uint32_t code) {
 
 std::string lastErrorText() {
     return errorText(static_cast<std::uint32_t>(errno));
+}
+
+std::string sync(int descriptor) {
+    // Some drives can't; a full or broken one can, and says so.
+    if (::fdatasync(descriptor) != 0 && errno != EINVAL && errno != EROFS)
+        return lastErrorText();
+    struct stat status;
+    const bool isDeleted = ::fstat(descriptor, &status) == 0 && status.st_nlink == 0;
+    return isDeleted ? "It has been deleted" : "";
+}
+
+std::string syncDrive(const std::string& folder) {
+    const int descriptor = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0)
+        return lastErrorText();
+    const std::string reason = ::syncfs(descriptor) == 0 ? "" : lastErrorText();
+    ::close(descriptor);
+    return reason;
 }
 
 BufferHandle readBuffer(const Bastra::String& path, std::uint64_t limit) {

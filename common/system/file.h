@@ -12,6 +12,12 @@ namespace Common::File {
 std::string errorText(std::uint32_t code);
 std::string lastErrorText();
 
+/// Waits until an open file is on the drive. Else tells why it isn't, also when somebody has
+/// deleted it.
+std::string sync(int descriptor);
+/// Waits for all files of the drive that has the folder.
+std::string syncDrive(const std::string& folder);
+
 /// The file's first bytes. Raises when there are none, or when it can't be read.
 BufferHandle readBuffer(const Bastra::String& path,
                         std::uint64_t limit = std::numeric_limits<std::uint64_t>::max());

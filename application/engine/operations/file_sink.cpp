@@ -9,6 +9,7 @@
 #include "application/engine/operations/file_names.h"
 #include "application/engine/operations/recording_folder.h"
 #include "common/data/video_data_type.h"
+#include "common/system/file.h"
 
 #include <boost/make_shared.hpp>
 
@@ -267,6 +268,12 @@ std::optional<std::string> FileSink::Impl::closeOutputs() {
     for (const auto& [key, stream] : streams)
         attempt([&, number = stream.number] { return filter->closeInstance(number); });
     attempt([&] { return filter->clearInstances(); });
+    // One wait for all pictures costs less than one for each.
+    if (oneFramePerFile)
+        attempt([&] {
+            const std::string error = Common::File::syncDrive(folder.path().toStdString());
+            return error.empty() || (Common::raiseUnlogged(error + '.'), false);
+        });
     return failure;
 }
 

@@ -61,7 +61,8 @@ QString handOverRecording(const Records& records, bool mayAsk) {
     boost::shared_ptr<Record> kept;
     for (const auto& record : records) {
         const QString path = record->recordingPath();
-        const bool isEmpty = path.isEmpty() || record->sink()->removeEmpty();
+        // Somebody may have deleted it meanwhile.
+        const bool isEmpty = path.isEmpty() || record->sink()->removeEmpty() || QDir(path).isEmpty();
         if (!isEmpty)
             parts.push_back({record, path});
         // They hold the same frames; one may have been able to write more of them.

@@ -68,10 +68,10 @@ struct Record::Impl {
     void write(const CameraFrame::Handle& frame);
     void removeWritten();
     void fail(const std::string& reason);
+    void closeFiles();
 
     // In the main thread
     bool endReceiving(bool abort);
-    void closeFiles();
 
     std::deque<QueuedFrame> takeQueue();
 
@@ -93,7 +93,7 @@ struct Record::Impl {
     std::thread writer;
     /// Taken in the main thread before the writer starts the sink with them.
     CameraDescriptions descriptions;
-    /// Of whoever starts the sink; the main thread asks once the writer has ended.
+    /// Of whoever starts the sink, then of the writer.
     bool sinkStarted = false;
 
     FrameStore store;
@@ -101,7 +101,8 @@ struct Record::Impl {
     mutable std::mutex mutex;
     std::condition_variable changed;
     // Guarded by the mutex.
-    enum { Receiving, WritingOut, Finished } phase = Receiving;
+    /// `Closing`: no frame is written any more, the files are being completed.
+    enum { Receiving, WritingOut, Closing, Finished } phase = Receiving;
     /// The frame being written is still the first one. In memory mode all stay until the files are
     /// complete, for an error may show as late as that.
     std::deque<QueuedFrame> queue;
@@ -242,6 +243,13 @@ void Record::Impl::run() {
     } catch (...) {
         fail(Common::currentExceptionText());
     }
+    // Here, for the drive may take its time.
+    closeFiles();
+    {
+        std::lock_guard lock(mutex);
+        phase = Finished;
+    }
+    emit record.sigFinished();
 }
 
 void Record::Impl::writeMarkers() {
@@ -253,13 +261,9 @@ void Record::Impl::writeMarkers() {
 CameraFrame::Handle Record::Impl::nextFrame() {
     std::unique_lock lock(mutex);
     changed.wait(lock, [this] { return phase != Receiving || writtenInQueue < queue.size(); });
-    if (phase == Finished)
-        return {};
-    if (writtenInQueue < queue.size())
+    if (phase != Closing && writtenInQueue < queue.size())
         return queue[writtenInQueue].frame;
-    phase = Finished;
-    lock.unlock();
-    emit record.sigFinished();
+    phase = Closing;
     return {};
 }
 
@@ -279,7 +283,7 @@ void Record::Impl::removeWritten() {
     // Released only after the lock.
     QueuedFrame written;
     std::lock_guard lock(mutex);
-    if (phase == Finished)
+    if (phase == Closing)
         return;
     if (inMemory) {
         ++writtenInQueue;
@@ -295,9 +299,9 @@ void Record::Impl::fail(const std::string& reason) {
     {
         std::lock_guard lock(mutex);
         // The user has given up before.
-        if (phase == Finished)
+        if (phase == Closing)
             return;
-        phase = Finished;
+        phase = Closing;
         keepsFrames = inMemory;
         writtenInQueue = 0;
         if (!inMemory)
@@ -320,6 +324,9 @@ void Record::stop(bool abort) {
         m_impl->descriptions = m_impl->describeCameras();
     if (m_impl->endReceiving(abort))
         emit sigFinished();
+    // It may wait for an answer that the user gives in this thread.
+    if (abort && m_impl->writer.joinable())
+        m_impl->sink->cancelWriting();
 }
 
 /// True when that has finished the recording.
@@ -327,10 +334,10 @@ bool Record::Impl::endReceiving(bool abort) {
     // Released only after the lock.
     std::deque<QueuedFrame> lost;
     std::lock_guard lock(mutex);
-    if (phase == Finished || (phase == WritingOut && !abort))
+    if (phase >= Closing || (phase == WritingOut && !abort))
         return false;
     const bool writesOut = !staysInMemory && !abort && !queue.empty();
-    phase = writesOut ? WritingOut : Finished;
+    phase = writesOut ? WritingOut : writer.joinable() ? Closing : Finished;
     if (writesOut) {
         framesAtStop = queue.size();
         if (inMemory)
@@ -341,7 +348,7 @@ bool Record::Impl::endReceiving(bool abort) {
         lost = takeQueue();
     }
     changed.notify_one();
-    return !writesOut;
+    return phase == Finished;
 }
 
 /// For the caller to release once the mutex is free. Called with the mutex held.
@@ -356,16 +363,15 @@ void Record::close() {
     if (std::exchange(m_impl->isClosed, true))
         return;
     stop(true);
-    m_impl->closeFiles();
+    if (m_impl->writer.joinable())
+        m_impl->writer.join();
+    m_impl->cameras.clear();
+    if (m_impl->droppedFrames > 0)
+        announce(Common::Log::Error,
+                 Common::text(m_impl->droppedFrames, " frames have been dropped during recording!"));
 }
 
 void Record::Impl::closeFiles() {
-    if (writer.joinable()) {
-        // It may wait for an answer that the user gives in this thread.
-        sink->cancelWriting();
-        writer.join();
-    }
-    cameras.clear();
     std::string failure;
     try {
         if (sinkStarted)
@@ -387,9 +393,6 @@ void Record::Impl::closeFiles() {
     }
     if (!failure.empty())
         announce(Common::Log::Error, failure);
-    if (droppedFrames > 0)
-        announce(Common::Log::Error,
-                 Common::text(droppedFrames, " frames have been dropped during recording!"));
 }
 
 // What it is and does

@@ -41,9 +41,8 @@ public:
     std::set<CameraKey> togglePause(const std::set<CameraKey>& cameras);
     /// Receives no more and writes what is queued; `abort` drops it.
     void stop(bool abort);
-    /// Ends the recording thread and closes the files: only then is a recording complete and may
-    /// be renamed and read. Reports what went wrong. Wait for the end of the writing first: what
-    /// is still queued now is lost.
+    /// Ends the recording thread: only then may a recording be renamed and read. Reports dropped
+    /// frames. Wait until it is finished: what is still queued now is lost.
     void close();
 
     /// Those that it is attached to.
@@ -56,10 +55,10 @@ public:
     Common::Timestamp startTime() const;
     int queuedFrames() const;
     int framesAtStop() const;
-    /// It writes nothing more.
+    /// It writes nothing more, and its files are closed.
     bool isFinished() const;
     /// It has finished with frames in memory that are nowhere else: as the settings asked, or
-    /// because they couldn't be written out, which may show as late as in `close`. They are to be
+    /// because they couldn't be written out, which may show as late as at the close. They are to be
     /// opened for review. A recording in memory that writes out keeps all its frames until then.
     bool keepsFrames() const;
 
@@ -82,11 +81,10 @@ public:
                                  Common::Timestamp* frameTime);
 
 signals:
-    /// It could not write, has ended itself and asks for the end of the whole recording. No
-    /// `sigFinished` follows.
+    /// It could not write, ends itself and asks for the end of the whole recording.
     void sigRequestStop();
-    /// Emitted once, when the last queued frame is written or dropped. Like the one above it may
-    /// come from the recording thread: connect it queued.
+    /// Emitted once, when the last queued frame is written or dropped and the files are closed.
+    /// Like the one above it may come from the recording thread: connect it queued.
     void sigFinished();
 
 private:

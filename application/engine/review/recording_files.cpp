@@ -4,6 +4,7 @@
 #include "application/engine/file_error_text.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/file_sink.h"
+#include "interfaces/native_format.h"
 
 #include <QDir>
 
@@ -54,6 +55,8 @@ QString renameRecordingFile(const QString& path, const QString& reviewDirectory,
         warn("Failed to name file \"" + old.fileName() + "\". " + CommonQt::fileErrorText(file.error()));
         return {};
     }
+    QFile::rename(path + Lumetra::keptMarkersExtension,
+                  renamed.absoluteFilePath() + Lumetra::keptMarkersExtension);
     const QDir directory(QDir::cleanPath(reviewDirectory));
     const bool isBelow =
         !reviewDirectory.isEmpty() && renamed.absolutePath().startsWith(directory.absolutePath() + '/');
@@ -68,6 +71,7 @@ bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDi
                                          CommonQt::fileErrorText(file.error()).toStdString());
         return false;
     }
+    QFile::remove(recording.path + Lumetra::keptMarkersExtension);
     // That of the format, and that of the recording. The rest of it keeps them.
     QDir folder = QFileInfo(recording.path).absoluteDir();
     for (int level = 0; level < 2 && folder != QDir(reviewDirectory); ++level) {

@@ -1,9 +1,19 @@
 #include "software/file_export_filters/common_qt/output_file.h"
 
+#include "common/system/file.h"
+
 bool OutputFile::open(const QString& path, QIODevice::OpenMode mode) {
     m_file.close();
+    m_syncError.clear();
     m_file.setFileName(path);
     return m_file.open(mode | QIODevice::Unbuffered);
+}
+
+bool OutputFile::finish() {
+    if (m_file.isOpen())
+        m_syncError = QString::fromStdString(Common::File::sync(m_file.handle()));
+    m_file.close();
+    return m_syncError.isEmpty();
 }
 
 bool OutputFile::write(const void* data, std::uint64_t size) {

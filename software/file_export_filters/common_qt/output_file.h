@@ -13,6 +13,8 @@ public:
     bool open(const QString& path, QIODevice::OpenMode mode = QIODevice::WriteOnly | QIODevice::Truncate);
     bool isOpen() const { return m_file.isOpen(); }
     void close() { m_file.close(); }
+    /// Closes the file once all of it is on the drive. False when that failed.
+    bool finish();
 
     bool write(const void* data, std::uint64_t size);
     template <typename Value>
@@ -31,10 +33,13 @@ public:
     bool seek(std::uint64_t position) { return m_file.seek(qint64(position)); }
     /// Drops what lies behind the position and goes on from there.
     void cutAt(std::uint64_t position);
+    /// Half a picture would pass for one.
+    void discard() { m_file.remove(); }
 
     /// Why the last call failed.
-    QString errorString() const { return m_file.errorString(); }
+    QString errorString() const { return m_syncError.isEmpty() ? m_file.errorString() : m_syncError; }
 
 private:
     QFile m_file;
+    QString m_syncError;
 };

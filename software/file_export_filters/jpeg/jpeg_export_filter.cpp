@@ -45,11 +45,13 @@ private:
         if (!file.open(path))
             return fail(QStringLiteral("Can't open file \"%1\" for write-only access. %2")
                             .arg(path, file.errorString()));
-        if (!file.write(content.data(), content.size()))
-            return fail(QStringLiteral("Failed to write %1 bytes to file \"%2\". %3")
-                            .arg(content.size())
-                            .arg(path, file.errorString()));
-        return true;
+        if (file.write(content.data(), content.size()))
+            return true;
+        fail(QStringLiteral("Failed to write %1 bytes to file \"%2\". %3")
+                 .arg(content.size())
+                 .arg(path, file.errorString()));
+        file.discard();
+        return false;
     }
 };
 

@@ -70,8 +70,11 @@ public:
         if (instance->oneFilePerFrame) {
             OutputFile file;
             if (!openFile(file, path, instance->includeHeader ? type : nullptr, 1) ||
-                !writePixels(file, *frame, instance->includeTimestamp))
+                !writePixels(file, *frame, instance->includeTimestamp)) {
+                if (file.isOpen())
+                    file.discard();
                 return false;
+            }
         } else {
             const std::uint64_t start = instance->file.position();
             if (!writePixels(instance->file, *frame, instance->includeTimestamp)) {
@@ -94,8 +97,7 @@ public:
             if (!instance->file.writeValue(instance->framesWritten))
                 return fail(instance->file, "Failed to update header field (frame count). ");
         }
-        instance->file.close();
-        return true;
+        return instance->file.finish() || fail(instance->file, "Failed to write data to file. ");
     }
 
 private:

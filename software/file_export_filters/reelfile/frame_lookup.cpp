@@ -11,6 +11,7 @@ using namespace FileLayout;
 namespace {
 
 constexpr std::size_t mostTables = 10;
+constexpr std::size_t mostCheckedTables = 200;
 
 /// The place of the last element whose key is not above the one sought, or of the first.
 template <typename Elements, typename Key>
@@ -56,8 +57,50 @@ bool FrameLookup::load(std::uint64_t masterIndex) {
 }
 
 void FrameLookup::use(std::vector<StreamIndex> streams) {
+    m_streams.clear();
     for (StreamIndex& stream : streams)
         m_streams.push_back({std::move(stream), {}});
+}
+
+bool FrameLookup::isWhole() const {
+    std::size_t checkedTables = 0;
+    for (const Stream& stream : m_streams) {
+        std::uint64_t frames = 0;
+        for (const TableInfo& table : stream.index.tables) {
+            if (table.firstFrame != frames || table.entryCount == 0 || table.entryCount > entriesPerTable ||
+                (checkedTables++ < mostCheckedTables && !isWhole(table)))
+                return false;
+            frames += table.entryCount;
+        }
+    }
+    return true;
+}
+
+bool FrameLookup::isWhole(const TableInfo& table) const {
+    const Entries entries = readTable(table);
+    if (entries.empty() || entries.front().timestamp != table.firstTime ||
+        entries.back().timestamp != table.lastTime)
+        return false;
+    std::uint64_t end = 0;
+    for (const IndexEntry& entry : entries) {
+        if (entry.offset < end || entry.offset % blockUnit != 0 || entry.size % blockUnit != 0 ||
+            entry.size == 0)
+            return false;
+        end = entry.offset + entry.size;
+    }
+    return end <= m_file.size();
+}
+
+FrameLookup::Entries FrameLookup::readTable(const TableInfo& table) const {
+    Entries entries(std::min(table.entryCount, entriesPerTable));
+    const std::uint64_t size = entries.size() * sizeof(IndexEntry);
+    const std::uint64_t begin = sizeof(FrameBlock) + table.firstEntry * std::uint64_t(sizeof(IndexEntry));
+    FrameBlock head;
+    if (!m_file.read(table.offset, head) || head.tag != FrameBlock::validTag ||
+        head.stream != FrameBlock::indexTable || begin + size > table.size ||
+        !m_file.read(table.offset + begin, entries.data(), size))
+        entries.clear();
+    return entries;
 }
 
 FrameLookup::Stream* FrameLookup::find(std::uint32_t number) {
@@ -67,24 +110,16 @@ FrameLookup::Stream* FrameLookup::find(std::uint32_t number) {
 }
 
 const FrameLookup::Entries& FrameLookup::entriesOf(Stream& stream, std::size_t number) {
-    if (!stream.index.unwrittenTable.empty() && number + 1 == stream.index.tables.size())
-        return stream.index.unwrittenTable;
+    if (const auto unwritten = stream.index.unwrittenTables.find(number);
+        unwritten != stream.index.unwrittenTables.end())
+        return unwritten->second;
     const auto found = std::ranges::find(stream.loaded, number, &LoadedTable::number);
     if (found != stream.loaded.end()) {
         stream.loaded.splice(stream.loaded.begin(), stream.loaded, found);
         return stream.loaded.front().entries;
     }
 
-    const TableInfo& table = stream.index.tables[number];
-    Entries entries(std::min(table.entryCount, entriesPerTable));
-    const std::uint64_t size = entries.size() * sizeof(IndexEntry);
-    const std::uint64_t begin = sizeof(FrameBlock) + table.firstEntry * std::uint64_t(sizeof(IndexEntry));
-    FrameBlock head;
-    if (!m_file.read(table.offset, head) || head.tag != FrameBlock::validTag ||
-        head.stream != FrameBlock::indexTable || begin + size > table.size ||
-        !m_file.read(table.offset + begin, entries.data(), size))
-        entries.clear();
-
+    Entries entries = readTable(stream.index.tables[number]);
     if (stream.loaded.size() >= std::max<std::size_t>(mostTables / m_streams.size(), 1))
         stream.loaded.pop_back();
     stream.loaded.push_front({number, std::move(entries)});

@@ -25,6 +25,9 @@ public:
     /// False when the master index there is damaged.
     bool load(std::uint64_t masterIndex);
     void use(std::vector<StreamIndex> streams);
+    /// Whether the tables follow each other and point to places in the file. Of a very long
+    /// recording only the first ones are read: each may cost the drive a seek.
+    bool isWhole() const;
 
     std::optional<Frame> byNumber(std::uint32_t stream, std::uint64_t number);
     /// The last frame at or before the time, or the first one.
@@ -42,6 +45,9 @@ private:
         std::list<LoadedTable> loaded;
     };
 
+    bool isWhole(const FileLayout::TableInfo& table) const;
+    /// Empty when the table is damaged.
+    Entries readTable(const FileLayout::TableInfo& table) const;
     Stream* find(std::uint32_t stream);
     /// Empty when the table is damaged.
     const Entries& entriesOf(Stream& stream, std::size_t table);

@@ -45,7 +45,7 @@ public:
     std::vector<std::uint8_t> fullTable() const { return m_index.tableBlock(m_lastStream, m_position); }
     void addFullTable();
 
-    const VLFrameIndex& index() const { return m_index; }
+    VLFrameIndex& index() { return m_index; }
     /// As it stands in the file after `close`.
     FileLayout::SceneBlock& scene() { return *m_scene; }
 

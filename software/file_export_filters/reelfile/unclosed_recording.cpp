@@ -5,6 +5,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
+#include <utility>
+#include <vector>
 
 using namespace FileLayout;
 
@@ -29,26 +32,63 @@ bool isNext(const RecordingStructure& structure, const FrameBlock& block) {
            block.number == structure.nextFrame(block.stream, 0, 0).number;
 }
 
-/// Of what the file must have.
-void read(const VideoLibraryFile& file, std::uint64_t position, void* data, std::uint64_t size) {
-    if (!file.read(position, data, size))
-        file.fail("read", errno);
-}
+/// Reads what the file must have, in rising order. Where blocks are small, several MB at a time
+/// spare the drive a million reads.
+class BlockReader {
+public:
+    explicit BlockReader(const VideoLibraryFile& file) : m_file(file), m_fileSize(file.size()) {}
 
-/// Steps from block to block, with one small read for each.
-void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure) {
-    const std::uint64_t fileSize = file.size();
+    std::uint64_t fileSize() const { return m_fileSize; }
+    void read(std::uint64_t position, void* data, std::uint64_t size) {
+        const std::uint64_t distance = position - std::exchange(m_lastPosition, position);
+        if (position < m_begin || position + size > m_begin + m_ahead.size()) {
+            if (distance > smallBlock) {
+                readFile(position, data, size);
+                return;
+            }
+            m_ahead.resize(std::max(std::min(readAhead, m_fileSize - position), size));
+            m_begin = position;
+            if (!m_file.read(position, m_ahead.data(), m_ahead.size())) {
+                // What the drive can't read may be pixels.
+                m_ahead.clear();
+                readFile(position, data, size);
+                return;
+            }
+        }
+        std::memcpy(data, m_ahead.data() + (position - m_begin), size);
+    }
+
+private:
+    static constexpr std::uint64_t smallBlock = 128 << 10, readAhead = 4 << 20;
+
+    void readFile(std::uint64_t position, void* data, std::uint64_t size) const {
+        if (!m_file.read(position, data, size))
+            m_file.fail("read", errno);
+    }
+
+    const VideoLibraryFile& m_file;
+    const std::uint64_t m_fileSize;
+    std::uint64_t m_lastPosition = 0;
+    /// What lies in the file from `m_begin` on.
+    std::vector<std::uint8_t> m_ahead;
+    std::uint64_t m_begin = 0;
+};
+
+/// Steps from block to block.
+void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables) {
+    BlockReader reader(file);
+    const std::uint64_t fileSize = reader.fileSize();
     FrameBlock block;
     if (structure.position() + sizeof block > fileSize)
         return;
-    read(file, structure.position(), &block, sizeof block);
+    reader.read(structure.position(), &block, sizeof block);
     while (isNext(structure, block)) {
         const std::uint64_t end = structure.position() + frameBlockSize(block.payloadSize);
         if (end > fileSize)
             return;
         Seam seam;
         const std::uint64_t seamOffset = end - sizeof seam.offset;
-        read(file, seamOffset, &seam, std::min<std::uint64_t>(sizeof seam, fileSize - seamOffset));
+        reader.read(seamOffset, &seam, std::min<std::uint64_t>(sizeof seam, fileSize - seamOffset));
         if (seam.offset != structure.position())
             return;
         if (structure.hasFullTable())
@@ -56,6 +96,12 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure)
         else
             structure.addFrame(block);
         block = seam.next;
+        if (structure.hasFullTable() && !trustsTables) {
+            structure.addFullTable();
+            if (structure.position() + sizeof block > fileSize)
+                return;
+            reader.read(structure.position(), &block, sizeof block);
+        }
     }
 }
 
@@ -64,6 +110,14 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure)
 std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file,
                                                     std::vector<RecordingStructure::Stream> streams) {
     auto structure = std::make_unique<RecordingStructure>(file, std::move(streams));
-    addWholeBlocks(file, *structure);
+    addWholeBlocks(file, *structure, true);
+    return structure->hasFrames() ? std::move(structure) : nullptr;
+}
+
+std::unique_ptr<RecordingStructure> findFramesWithoutIndex(VideoLibraryFile& file,
+                                                           std::vector<RecordingStructure::Stream> streams) {
+    auto structure = std::make_unique<RecordingStructure>(file, std::move(streams));
+    structure->index().holdAll();
+    addWholeBlocks(file, *structure, false);
     return structure->hasFrames() ? std::move(structure) : nullptr;
 }

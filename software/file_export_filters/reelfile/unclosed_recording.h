@@ -7,3 +7,6 @@
 /// finishes the file. Raises when the drive can't be read: there may be frames in that place.
 std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file,
                                                     std::vector<RecordingStructure::Stream> streams);
+/// The same of a closed file whose index is damaged. What was found must not be closed.
+std::unique_ptr<RecordingStructure> findFramesWithoutIndex(VideoLibraryFile& file,
+                                                           std::vector<RecordingStructure::Stream> streams);

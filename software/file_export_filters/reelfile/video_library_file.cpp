@@ -87,11 +87,14 @@ bool VideoLibraryFile::read(std::uint64_t position, void* data, std::uint64_t si
     return true;
 }
 
-void VideoLibraryFile::write(std::uint64_t position, const void* data, std::uint64_t size) {
+void VideoLibraryFile::write(std::uint64_t position, const void* data, std::uint64_t size,
+                             std::uint64_t* end) {
     const auto* next = static_cast<const char*>(data);
     // Some drives refuse long writes, and a full one takes as much as it has room for.
     std::uint64_t longest = size;
     while (size > 0) {
+        if (end)
+            *end = position;
         const ssize_t count = ::pwrite(m_descriptor, next, std::min(longest, size), off_t(position));
         if (count > 0) {
             next += count;
@@ -109,6 +112,8 @@ void VideoLibraryFile::write(std::uint64_t position, const void* data, std::uint
         else
             fail("write", error);
     }
+    if (end)
+        *end = position;
 }
 
 void VideoLibraryFile::setDirect(bool direct) {
@@ -122,9 +127,13 @@ void VideoLibraryFile::startSync() {
 }
 
 void VideoLibraryFile::sync() {
-    // Some drives can't; a full or broken one can, and says so.
-    if (::fdatasync(m_descriptor) != 0 && errno != EINVAL && errno != EROFS)
-        fail("write", errno);
+    if (const std::string reason = Common::File::sync(m_descriptor); !reason.empty())
+        fail("write", reason);
+}
+
+bool VideoLibraryFile::isDeleted() const {
+    struct stat status;
+    return ::fstat(m_descriptor, &status) == 0 && status.st_nlink == 0;
 }
 
 void VideoLibraryFile::cutAt(std::uint64_t size) {
@@ -138,6 +147,10 @@ void VideoLibraryFile::remove() {
 }
 
 void VideoLibraryFile::fail(const char* operation, int error) const {
-    Common::raiseUnlogged(Common::text("Failed to ", operation, " \"", m_path.toStdString(), "\". ",
-                                       Common::File::errorText(std::uint32_t(error)), "."));
+    fail(operation, Common::File::errorText(std::uint32_t(error)));
+}
+
+void VideoLibraryFile::fail(const char* operation, const std::string& reason) const {
+    Common::raiseUnlogged(
+        Common::text("Failed to ", operation, " \"", m_path.toStdString(), "\". ", reason, "."));
 }

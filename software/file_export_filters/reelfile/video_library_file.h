@@ -39,7 +39,8 @@ public:
         static_assert(std::is_trivially_copyable_v<Block>);
         return read(position, &block, sizeof block);
     }
-    void write(std::uint64_t position, const void* data, std::uint64_t size);
+    /// `end` is how far it came, also when it raises.
+    void write(std::uint64_t position, const void* data, std::uint64_t size, std::uint64_t* end = nullptr);
     template <typename Block>
     void write(std::uint64_t position, const Block& block) {
         static_assert(std::is_trivially_copyable_v<Block>);
@@ -51,13 +52,16 @@ public:
     void setDirect(bool direct);
     /// Starts to bring to the drive what lies in the system's cache, without waiting.
     void startSync();
+    /// Waits until all is on the drive. Raises also when somebody has deleted the file.
     void sync();
+    bool isDeleted() const;
     void cutAt(std::uint64_t size);
     void remove();
 
     [[noreturn]] void fail(const char* operation, int error) const;
 
 private:
+    [[noreturn]] void fail(const char* operation, const std::string& reason) const;
     bool lock(int kind);
 
     const QString m_path;

@@ -6,6 +6,13 @@
 
 using namespace FileLayout;
 
+std::uint64_t VLFrameIndex::frameCount() const {
+    std::uint64_t count = 0;
+    for (const Stream& stream : m_streams)
+        count += stream.frameCount;
+    return count;
+}
+
 void VLFrameIndex::add(std::uint32_t number, const IndexEntry& entry) {
     Stream& stream = m_streams[number];
     if (stream.frameCount++ == 0)
@@ -41,6 +48,8 @@ TableInfo VLFrameIndex::openTableInfo(const Stream& stream, std::uint64_t offset
 void VLFrameIndex::closeTable(std::uint32_t number, std::uint64_t offset) {
     Stream& stream = m_streams[number];
     stream.closedTables.push_back(openTableInfo(stream, offset));
+    if (m_holdsAll)
+        stream.heldTables[stream.closedTables.size() - 1] = std::move(stream.openTable);
     stream.openTable.clear();
 }
 
@@ -78,9 +87,12 @@ std::vector<StreamIndex> VLFrameIndex::streams() const {
     std::vector<StreamIndex> streams;
     for (const std::uint32_t number : m_order) {
         const Stream& stream = m_streams[number];
-        StreamIndex& index = streams.emplace_back(StreamIndex{number, stream.closedTables, stream.openTable});
-        if (!stream.openTable.empty())
+        StreamIndex& index =
+            streams.emplace_back(StreamIndex{number, stream.closedTables, stream.heldTables});
+        if (!stream.openTable.empty()) {
+            index.unwrittenTables[index.tables.size()] = stream.openTable;
             index.tables.push_back(openTableInfo(stream, 0));
+        }
     }
     return streams;
 }

@@ -2,6 +2,7 @@
 
 #include "common/system/raise.h"
 #include "interfaces/device_data_type.h"
+#include "software/file_export_filters/reelfile/kept_markers.h"
 #include "software/file_export_filters/reelfile/unclosed_recording.h"
 
 #include <boost/make_shared.hpp>
@@ -9,6 +10,12 @@
 #include <algorithm>
 
 using namespace FileLayout;
+
+namespace {
+
+constexpr std::uint64_t ticksPerMillisecond = Common::Timestamp::ticksPerSecond / 1000;
+
+} // namespace
 
 bool WholeVLFileReader::open() {
     // One at a time: readers of one unclosed file would each keep the others from finishing it.
@@ -22,12 +29,21 @@ bool WholeVLFileReader::open() {
     if (!m_file.read(0, *header) || header->tag != VLFileHeader::validTag)
         raiseDamaged("It is not a video library.");
     if (header->endOfData != 0) {
-        load(*header);
+        try {
+            load(*header);
+            if (!m_lookup.isWhole())
+                loadWholeFrames(header->streamCount, frameCount());
+        } catch (const Common::GeneralException&) {
+            if (!loadWholeFrames(header->streamCount, 1))
+                throw;
+        }
+        takeKeptMarkers();
         return true;
     }
     if (!m_file.lockForWriting())
         return false;
     finishAndLoad(header->streamCount);
+    takeKeptMarkers();
     return m_file.lockForReading();
 }
 
@@ -71,14 +87,68 @@ void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount) {
             throw;
     }
 
-    *m_scene = structure->scene();
-    m_lookup.use(structure->index().streams());
+    use(*structure);
+}
+
+bool WholeVLFileReader::loadWholeFrames(std::uint32_t streamCount, std::uint64_t atLeast) {
+    auto descriptions =
+        RecordingStructure::readStreams(m_file, DeviceDescriptionBlock::firstPlace, streamCount);
+    if (descriptions.empty() || descriptions.size() != streamCount)
+        return false;
+    const auto structure = findFramesWithoutIndex(m_file, descriptions);
+    if (!structure || structure->index().frameCount() < atLeast)
+        return false;
+
+    const auto stored = std::make_unique<SceneBlock>(*m_scene);
+    m_isChangeable = false;
+    m_descriptions = std::move(descriptions);
+    m_streams.clear();
+    use(*structure);
+    m_markers.load(m_file, *stored);
+    m_warning = Common::text("Recording \"", m_file.path().toStdString(), "\" is damaged. ", frameCount(),
+                             " frames are whole and can be reviewed.");
+    const std::uint64_t end = m_scene->record.lastTime;
+    if (stored->record.tag == DeviceRecord().tag && stored->record.lastTime > end)
+        m_warning += Common::text(" The last ", (stored->record.lastTime - end) / ticksPerMillisecond,
+                                  " ms are missing.");
+    return true;
+}
+
+std::uint64_t WholeVLFileReader::frameCount() const {
+    std::uint64_t count = 0;
+    for (const Stream& stream : m_streams)
+        count += stream.entry.frameCount;
+    return count;
+}
+
+void WholeVLFileReader::use(RecordingStructure& structure) {
+    *m_scene = structure.scene();
+    m_lookup.use(structure.index().streams());
     const auto entry = std::make_unique<StreamEntry>();
     for (std::uint32_t number = 0; number < m_descriptions.size(); ++number) {
         entry->stream = number;
-        entry->frameCount = structure->index().frameCount(number);
+        entry->frameCount = structure.index().frameCount(number);
         entry->info = m_descriptions[number].info;
         addStream(*entry);
+    }
+}
+
+/// What is left of a recording that ended with a crash, be it during its close.
+void WholeVLFileReader::takeKeptMarkers() {
+    KeptMarkers kept(m_file.path());
+    const EventMarkers::Map markers = kept.read();
+    if (markers.empty())
+        return;
+    for (const auto& [time, text] : markers)
+        if (time <= m_scene->record.lastTime)
+            m_markers.add(time, text);
+    if (!m_isChangeable)
+        return;
+    try {
+        storeMarkers();
+        kept.remove();
+    } catch (...) {
+        // They stay where they are, until there is room.
     }
 }
 
@@ -102,9 +172,10 @@ void WholeVLFileReader::setDataType(Stream& stream) const {
             return;
         // Raises for an unknown format.
         type->toString();
-        stream.imageSize = type->getSize(false);
-        // Damaged measures must not take all memory. Unpacked pixels take up to twice the room.
-        if (info.compressionPresent != 0 || stream.imageSize / 2 <= m_file.size())
+        // Damaged measures must not take all memory. Unpacked pixels take up to twice the room, a
+        // compressed frame only that of its bytes.
+        stream.imageSize = info.compressionPresent != 0 ? 0 : type->getSize(false);
+        if (stream.imageSize / 2 <= m_file.size())
             stream.dataType = type;
     } catch (const Common::GeneralException&) {
         // The stream's frames can't be used, the others can.

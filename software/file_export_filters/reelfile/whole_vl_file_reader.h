@@ -46,13 +46,18 @@ private:
         FileLayout::StreamEntry entry;
         /// Empty when its frames can't be used.
         Common::DataTypeHandle dataType;
-        /// What a whole image takes in memory.
+        /// What a whole image takes in memory; 0 when it is compressed.
         std::uint32_t imageSize = 0;
         std::uint64_t lastFrameRead = 0;
     };
 
     void load(const FileLayout::VLFileHeader& header);
     void finishAndLoad(std::uint32_t streamCount);
+    /// Takes a damaged recording from its frames alone. False when there are fewer than so many.
+    bool loadWholeFrames(std::uint32_t streamCount, std::uint64_t atLeast);
+    void use(RecordingStructure& structure);
+    std::uint64_t frameCount() const;
+    void takeKeptMarkers();
     void addStream(const FileLayout::StreamEntry& entry);
     /// Takes the data type from the stream's entry.
     void setDataType(Stream& stream) const;

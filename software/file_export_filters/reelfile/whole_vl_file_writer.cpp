@@ -22,11 +22,17 @@ std::uint64_t reservedSpace(const QString& path) {
 
 WholeVLFileWriter::WholeVLFileWriter(const QString& path, std::vector<RecordingStructure::Stream> streams,
                                      std::uint64_t chunkSize)
-    : m_file(path), m_reservedSpace(reservedSpace(path)), m_structure(m_file, std::move(streams)) {
+    : m_file(path),
+      m_reservedSpace(reservedSpace(path)),
+      m_structure(m_file, std::move(streams)),
+      m_keptMarkers(path) {
     m_file.create();
+    // They belong to a recording that was just replaced.
+    m_keptMarkers.remove();
     try {
         m_structure.begin();
-        m_cache = std::make_unique<WriteCache>(m_file, m_structure.position(), chunkSize);
+        m_cache = std::make_unique<WriteCache>(m_file, m_structure.position(), chunkSize,
+                                               [this] { m_keptMarkers.keep(m_markers.all()); });
     } catch (...) {
         m_file.remove();
         throw;
@@ -52,6 +58,7 @@ bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp
     const std::uint64_t fill = blockSize - sizeof head - payload - sizeof offset;
     bool isWritten = m_cache->append(&head, sizeof head) && m_cache->append(data, payload) &&
                      m_cache->append(nullptr, fill) && m_cache->append(&offset, sizeof offset);
+    const std::uint64_t end = offset + blockSize;
     if (isWritten) {
         m_structure.addFrame(head);
         if (m_structure.hasFullTable()) {
@@ -60,16 +67,27 @@ bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp
             m_structure.addFullTable();
         }
     }
-    if (isWritten)
+    forgetSyncedFrames();
+    if (isWritten) {
         m_cache->commit();
-    else
+        m_unsyncedFrames.push_back(end);
+    } else {
         fail(m_cache->error());
+    }
     return isWritten;
 }
 
-void WholeVLFileWriter::fail(const std::string& error) {
-    if (!std::exchange(m_hasFailed, true))
-        m_error = error;
+void WholeVLFileWriter::forgetSyncedFrames() {
+    while (!m_unsyncedFrames.empty() && m_unsyncedFrames.front() <= m_cache->syncedEnd())
+        m_unsyncedFrames.pop_front();
+}
+
+void WholeVLFileWriter::fail(std::string error) {
+    if (std::exchange(m_hasFailed, true))
+        return;
+    if (!m_unsyncedFrames.empty() && !m_file.isDeleted())
+        error += Common::text(" Frames that never reached the drive: ", m_unsyncedFrames.size(), '.');
+    m_error = error;
 }
 
 std::string WholeVLFileWriter::takeError() {
@@ -87,7 +105,9 @@ void WholeVLFileWriter::checkSpace(std::uint64_t blockSize) const {
 bool WholeVLFileWriter::finish() {
     std::lock_guard lock(m_mutex);
     if (m_cache) {
-        if (!m_cache->flush())
+        const bool isFlushed = m_cache->flush();
+        forgetSyncedFrames();
+        if (!isFlushed)
             fail(m_cache->error());
         m_cache.reset();
         try {
@@ -107,7 +127,9 @@ void WholeVLFileWriter::closeFile() {
     if (structure && structure->hasFrames()) {
         structure->close();
         m_markers.store(m_file, structure->scene());
+        m_keptMarkers.remove();
     } else {
+        m_keptMarkers.remove();
         m_file.remove();
     }
 }

@@ -1,12 +1,14 @@
 #pragma once
 
 #include "software/file_export_filters/reelfile/event_markers.h"
+#include "software/file_export_filters/reelfile/kept_markers.h"
 #include "software/file_export_filters/reelfile/recording_structure.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 #include "software/file_export_filters/reelfile/write_cache.h"
 
 #include <QString>
 
+#include <deque>
 #include <mutex>
 #include <vector>
 
@@ -35,7 +37,8 @@ public:
 
 private:
     void checkSpace(std::uint64_t blockSize) const;
-    void fail(const std::string& error);
+    void fail(std::string error);
+    void forgetSyncedFrames();
     void closeFile();
 
     VideoLibraryFile m_file;
@@ -47,9 +50,13 @@ private:
     RecordingStructure m_structure;
     /// Null when the recording is finished.
     std::unique_ptr<WriteCache> m_cache;
+    /// Where the accepted frames end that may not be on the drive yet.
+    std::deque<std::uint64_t> m_unsyncedFrames;
     bool m_hasFailed = false;
     std::string m_error;
 
     /// Has its own lock: a marker must not wait for a frame.
     EventMarkers m_markers;
+    /// Of the cache's thread while there is one.
+    KeptMarkers m_keptMarkers;
 };

@@ -4,6 +4,8 @@
 #include "software/file_export_filters/reelfile/file_layout.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 
+#include <QScopeGuard>
+
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
@@ -14,6 +16,8 @@
 namespace {
 
 constexpr std::uint64_t longestJoinedWrite = 4 << 20;
+/// So much a power cut may cost.
+constexpr std::chrono::seconds syncInterval(1);
 constexpr std::uint64_t hugePage = 2 << 20;
 constexpr std::uint64_t mappedSize = (WriteCache::totalSize / hugePage + 2) * hugePage;
 
@@ -39,14 +43,18 @@ std::uint8_t* alignToHugePage(void* memory) {
 } // namespace
 
 // Two chunks at least: one is filled while the other is written.
-WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize)
+WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize,
+                       std::function<void()> beforeSync)
     : m_file(file),
+      m_beforeSync(std::move(beforeSync)),
       m_begin(position),
       m_chunkSize(FileLayout::roundUp(std::clamp<std::uint64_t>(chunkSize, 1, totalSize / 2))),
       m_chunkCount(totalSize / m_chunkSize),
       m_memory(mapMemory()),
       m_chunks(alignToHugePage(m_memory.get())),
       m_driveEnd(position + file.availableSpace()),
+      m_syncedEnd(position),
+      m_writtenEnd(position),
       m_thread([this] { writeChunks(); }) {
     m_file.setDirect(true);
 }
@@ -91,30 +99,35 @@ bool WriteCache::append(const void* data, std::uint64_t size) {
 }
 
 void WriteCache::writeChunks() {
+    // From now on even a power cut leaves a recording.
+    sync();
+    auto nextSync = std::chrono::steady_clock::now() + syncInterval;
     std::unique_lock lock(m_mutex);
     std::uint64_t number = 0, writtenAhead = 0;
     while (!m_hasFailed) {
-        if (!m_changed.wait_for(lock, std::chrono::seconds(1),
-                                [this] { return m_fullChunks > 0 || m_isClosing; })) {
-            // A slow camera would lose minutes with a crash. The chunk is written again when full.
-            if (const std::uint64_t size = m_committed; size > writtenAhead) {
-                lock.unlock();
-                write(number, size);
-                lock.lock();
-                writtenAhead = size;
-            }
-            continue;
-        }
-        if (m_fullChunks == 0)
+        const bool isSyncDue =
+            !m_changed.wait_until(lock, nextSync, [this] { return m_fullChunks > 0 || m_isClosing; });
+        if (!isSyncDue && m_fullChunks == 0)
             return;
         // A drive that lags behind takes several small chunks at once faster.
         const std::uint64_t count = std::min({m_fullChunks, m_chunkCount - number % m_chunkCount,
                                               std::max<std::uint64_t>(longestJoinedWrite / m_chunkSize, 1)});
+        const std::uint64_t committed = m_committed;
         lock.unlock();
-        write(number, count * m_chunkSize);
+        if (count > 0) {
+            write(number, count * m_chunkSize);
+            writtenAhead = 0;
+        } else if (committed > writtenAhead) {
+            // A slow camera would lose minutes with a crash. The chunk is written again when full.
+            write(number, committed);
+            writtenAhead = committed;
+        }
+        if (std::chrono::steady_clock::now() >= nextSync) {
+            sync();
+            nextSync = std::chrono::steady_clock::now() + syncInterval;
+        }
         lock.lock();
         number += count;
-        writtenAhead = 0;
         m_fullChunks -= count;
         m_changed.notify_all();
     }
@@ -122,12 +135,38 @@ void WriteCache::writeChunks() {
 
 void WriteCache::write(std::uint64_t chunkNumber, std::uint64_t size) {
     const std::uint64_t position = m_begin + chunkNumber * m_chunkSize;
-    try {
-        m_file.write(position, chunk(chunkNumber), size);
+    attempt([&] {
+        std::uint64_t end = position;
+        const auto keepEnd = qScopeGuard([&] { m_writtenEnd = std::max(m_writtenEnd, end); });
+        m_file.write(position, chunk(chunkNumber), size, &end);
         m_driveEnd = position + size + m_file.availableSpace();
+    });
+}
+
+void WriteCache::sync() {
+    attempt([this] {
+        m_beforeSync();
+        m_file.sync();
+        m_syncedEnd = m_writtenEnd;
+    });
+}
+
+template <typename Step>
+void WriteCache::attempt(Step step) {
+    if (m_hasFailed)
+        return;
+    try {
+        step();
     } catch (...) {
+        const std::string error = Common::currentExceptionText();
+        try {
+            // A full drive keeps what it took.
+            m_file.sync();
+            m_syncedEnd = m_writtenEnd;
+        } catch (...) {
+        }
         std::lock_guard lock(m_mutex);
-        m_error = Common::currentExceptionText();
+        m_error = error;
         m_hasFailed = true;
         // All chunks may have been filled meanwhile.
         m_changed.notify_all();
@@ -144,6 +183,7 @@ bool WriteCache::flush() {
         m_thread.join();
         if (!m_hasFailed && m_filled > 0)
             write(m_chunkNumber, m_filled);
+        sync();
         m_file.setDirect(false);
     }
     return !m_hasFailed;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -12,7 +13,8 @@ class VideoLibraryFile;
 
 /// Decouples the frames from the drive: whoever appends copies into chunks of memory, and a
 /// thread of the cache writes full chunks to the file, one after another and past the system's
-/// cache. Appending waits while all chunks are full, so nothing is ever dropped.
+/// cache, and syncs the file once a second. Appending waits while all chunks are full, so nothing is ever
+/// dropped.
 ///
 /// One thread appends and flushes. The chunk being filled is its own; `m_fullChunks` chunks
 /// before that one belong to the cache's thread.
@@ -20,15 +22,17 @@ class WriteCache {
 public:
     static constexpr std::uint64_t totalSize = 262'144'000;
 
-    /// What is appended goes to the file from the position on. Raises without memory.
-    WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize);
+    /// What is appended goes to the file from the position on. `beforeSync` runs on the cache's
+    /// thread. Raises without memory.
+    WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize,
+               std::function<void()> beforeSync);
     ~WriteCache();
     WriteCache(const WriteCache&) = delete;
     WriteCache& operator=(const WriteCache&) = delete;
 
     /// Without data, the bytes keep what the chunk held before. False once a write has failed.
     bool append(const void* data, std::uint64_t size);
-    /// What was appended so far is whole. It reaches the drive within some two seconds, even
+    /// What was appended so far is whole. It reaches the drive within about a second, even
     /// when nothing more comes to fill the chunk.
     void commit() { m_committed = m_filled; }
     /// Writes what is left and ends the cache. False when any write has failed.
@@ -36,6 +40,8 @@ public:
 
     /// The position in the file at which the drive is full, as of the last chunk written.
     std::uint64_t driveEnd() const { return m_driveEnd; }
+    /// Up to here no power cut takes anything.
+    std::uint64_t syncedEnd() const { return m_syncedEnd; }
     /// Why the first write failed; valid after `append` or `flush` answered false.
     std::string error() const;
 
@@ -43,8 +49,13 @@ private:
     std::uint8_t* chunk(std::uint64_t number) const;
     void writeChunks();
     void write(std::uint64_t chunkNumber, std::uint64_t size);
+    void sync();
+    /// The first step that raises ends the writing.
+    template <typename Step>
+    void attempt(Step step);
 
     VideoLibraryFile& m_file;
+    const std::function<void()> m_beforeSync;
     const std::uint64_t m_begin;
     const std::uint64_t m_chunkSize;
     const std::uint64_t m_chunkCount;
@@ -62,6 +73,9 @@ private:
     std::atomic<std::uint64_t> m_committed = 0;
 
     std::atomic<std::uint64_t> m_driveEnd;
+    std::atomic<std::uint64_t> m_syncedEnd;
+    /// Of whoever writes.
+    std::uint64_t m_writtenEnd;
     std::atomic<bool> m_hasFailed = false;
 
     mutable std::mutex m_mutex;

@@ -103,9 +103,7 @@ public:
 
     bool closeInstance(int number) override {
         const std::shared_ptr<FilterInstance> instance = findInstance(unsigned(number));
-        if (instance)
-            instance->file.close();
-        return instance != nullptr;
+        return instance && (instance->file.finish() || fail(instance->file));
     }
 
 private:
@@ -139,7 +137,10 @@ private:
             TiffFile file;
             if (!file.open(path, QIODevice::WriteOnly | QIODevice::Truncate, false))
                 return failToOpen(file, path, "write-only");
-            return file.write(image) || fail(file);
+            if (file.write(image))
+                return true;
+            file.discard();
+            return fail(file);
         }
         if ((!instance->file.isOpen() || instance->mustSplitBefore(image)) && !openNextPart(*instance))
             return false;
@@ -148,6 +149,8 @@ private:
 
     /// Goes on in a file of a name that nobody has.
     bool openNextPart(FilterInstance& instance) {
+        if (!instance.file.finish())
+            return fail(instance.file);
         std::lock_guard lock(m_partsMutex);
         while (true) {
             const QString path = instance.partPath(++instance.lastPart);

@@ -84,6 +84,19 @@ void TiffFile::close() {
     m_file.close();
 }
 
+bool TiffFile::finish() {
+    m_handle.reset();
+    if (m_file.finish())
+        return true;
+    m_error = "Error writing TIFF file. " + m_file.errorString();
+    return false;
+}
+
+void TiffFile::discard() {
+    m_handle.reset();
+    m_file.discard();
+}
+
 bool TiffFile::write(const Image& image, bool isPage) {
     m_error.clear();
     m_page.begin(image.bytes() + image.bytes() / 64 + 4096);

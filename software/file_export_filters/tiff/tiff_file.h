@@ -32,9 +32,13 @@ public:
     bool open(const QString& path, QIODevice::OpenMode mode, bool big);
     bool isOpen() const { return m_file.isOpen(); }
     void close();
+    /// Closes it once all of it is on the drive. False when that failed.
+    bool finish();
 
     /// The only image of the file.
     bool write(const Image& image) { return write(image, false); }
+    /// Removes the file.
+    void discard();
     /// One of several.
     bool writePage(const Image& image) { return write(image, true); }
     std::uint64_t pageCount() const { return m_pageCount; }

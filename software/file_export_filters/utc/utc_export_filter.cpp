@@ -110,7 +110,8 @@ public:
             if (!written)
                 fail("Failed to write the frame count. " + instance->file.errorString());
         }
-        instance->file.close();
+        if (!instance->file.finish())
+            return fail("Failed to write timestamps. " + instance->file.errorString());
         return written;
     }
 

@@ -174,4 +174,20 @@ TEST_F(GeneralFilter, DescribesItsSettings) {
     EXPECT_EQ(value, 1);
 }
 
+TEST_F(ExportFilterTest, AFullDiskLeavesNoHalfPicture) {
+    const auto type = Common::VideoDataType::create(8, 640, 640, 480, Common::VideoFormat::Monochrome);
+    for (const QString format : {"raw", "tiff", "bitmap", "jpeg"}) {
+        const auto filter = open(format);
+        const QString file = path("a." + format);
+        ASSERT_TRUE(start(*filter, file, true, type)) << format;
+        {
+            const FullDisk disk(1000);
+            EXPECT_FALSE(filter->writeFrame(file, frame(type), 0)) << format;
+        }
+        EXPECT_FALSE(QFile::exists(file)) << format;
+        EXPECT_TRUE(filter->writeFrame(file, frame(type), 0)) << format;
+        EXPECT_TRUE(QFile::exists(file)) << format;
+    }
+}
+
 } // namespace

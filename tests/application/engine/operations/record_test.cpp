@@ -102,7 +102,7 @@ TEST_F(RecordTest, DropsFramesWhenMemoryIsShort) {
     for (std::uint64_t i = 0; i < 20; ++i)
         first->deliver(frame(3, i));
     record->stop(false);
-    EXPECT_EQ(finished, 1);
+    ASSERT_TRUE(waitFor([&] { return finished > 0; }));
     record.reset();
     EXPECT_THAT(messages, ElementsAre("Frames have been dropped during recording due to insufficient memory!",
                                       "20 frames have been dropped during recording!"));
@@ -145,7 +145,7 @@ TEST_F(RecordTest, AFailedWriteEndsTheRecording) {
             };
         const auto record = start();
         first->deliver(frame(3, 1));
-        ASSERT_TRUE(waitFor([&] { return stopRequests > 0; }));
+        ASSERT_TRUE(waitFor([&] { return finished > 0; }));
         EXPECT_TRUE(record->isFinished());
         EXPECT_EQ(shownMessage(), QString("Recording to fake export filter has failed. %1 Frames lost: 1.")
                                       .arg(raises ? "Drive is full." : "A frame could not be written."));
@@ -155,7 +155,7 @@ TEST_F(RecordTest, AFailedWriteEndsTheRecording) {
         record->close();
         EXPECT_TRUE(first->receivers.empty());
         EXPECT_EQ(stopRequests, 1);
-        EXPECT_EQ(finished, 0);
+        EXPECT_EQ(finished, 1);
     }
 }
 
@@ -184,6 +184,18 @@ TEST_F(RecordTest, WritesOutWhatIsQueuedUnlessItIsAborted) {
         EXPECT_FALSE(record->keepsFrames());
         changeSettings([](auto& settings) { settings.UseMemoryRecording = false; });
     }
+}
+
+TEST_F(RecordTest, TheMainThreadNeverWaitsForTheFilesToClose) {
+    blockIn("clearInstances");
+    const auto record = start();
+    first->deliver(frame(3, 1));
+    record->stop(false);
+    ASSERT_TRUE(waitUntilBlocked());
+    EXPECT_FALSE(record->isFinished());
+    EXPECT_EQ(finished, 0);
+    release();
+    EXPECT_TRUE(waitFor([&] { return record->isFinished(); }));
 }
 
 TEST_F(RecordTest, TheMainThreadMayCloseItWhileTheUserIsAsked) {
@@ -307,7 +319,7 @@ TEST_F(RecordTest, MemoryThatCannotBeWrittenOutIsKept) {
                 Common::raise("Drive is full.");
         };
         record->stop(false);
-        ASSERT_TRUE(waitFor([&] { return finished + stopRequests > 0; }));
+        ASSERT_TRUE(waitFor([&] { return finished > 0; }));
         record->close();
         EXPECT_TRUE(record->keepsFrames()) << refused;
         EXPECT_EQ(record->queuedFrames(), 5) << refused;

@@ -116,7 +116,8 @@ TEST_F(ReelfileTest, AFullDiskKeepsWhatReachedIt) {
         EXPECT_TRUE(write(0, 3300));
         EXPECT_FALSE(filter->clearInstances());
         ASSERT_EQ(reports.size(), 1);
-        EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to write \"" + file + "\". File too large.");
+        EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to write \"" + file +
+                                  "\". File too large. Frames that never reached the drive: 6.");
 
         // There is no room to finish the file, but it can be reviewed.
         ASSERT_TRUE(filter->openForReading(file));
@@ -153,6 +154,27 @@ void makeUnreadable(const QString& path) {
         }
 }
 
+TEST_F(ReelfileTest, ADeletedRecordingEnds) {
+    ASSERT_TRUE(start() && write(0, 1));
+    QDir(folder.path()).removeRecursively();
+    uint64_t frames = 1;
+    while (frames < 1000 && write(frames, frames + 1)) {
+        ++frames;
+        usleep(10'000);
+    }
+    EXPECT_LT(frames, 1000u);
+    EXPECT_FALSE(filter->clearInstances());
+    EXPECT_EQ(reports,
+              QStringList("0 Ostrel Video Library: Failed to write \"" + file + "\". It has been deleted."));
+
+    // Also when it was only just deleted.
+    reports.clear();
+    ASSERT_TRUE(QDir().mkpath(folder.path()) && start() && write(0, 1));
+    ASSERT_TRUE(QFile::remove(file));
+    EXPECT_FALSE(filter->clearInstances());
+    EXPECT_EQ(reports.size(), 1);
+}
+
 TEST_F(ReelfileTest, ADriveThatCantBeReadLosesNoFrames) {
     ASSERT_TRUE(start());
     makeUnreadable(file);
@@ -186,17 +208,49 @@ TEST_F(ReelfileTest, AFolderWithoutRights) {
     EXPECT_EQ(read(file), before);
 }
 
-TEST_F(ReelfileTest, AFileCutShortIsRefusedAndKept) {
+TEST_F(ReelfileTest, AFileCutShortOpensWithItsWholeFrames) {
     ASSERT_TRUE(record(3));
     const QByteArray whole = read(file);
     for (int size = 0; size < whole.size(); size += 4095) {
         overwrite(file, 0, whole);
         ASSERT_TRUE(QFile::resize(file, size));
         reports.clear();
-        EXPECT_FALSE(filter->openForReading(file)) << size;
+        const uint64_t frames =
+            size < int(framesBegin) ? 0 : std::min((size - framesBegin) / 8192, uint64_t(3));
+        ASSERT_EQ(filter->openForReading(file), frames > 0) << size;
         EXPECT_EQ(reports.size(), 1) << size;
-        EXPECT_FALSE(filter->readFrame(0, 0));
+        if (frames > 0)
+            expectFrames(frames);
+        if (frames == 2) {
+            EXPECT_EQ(reports[0], "1 Ostrel Video Library: Recording \"" + file +
+                                      "\" is damaged. 2 frames are whole and can be reviewed. The last 1 "
+                                      "ms are missing.");
+        }
+        EXPECT_TRUE(filter->closeReading());
         EXPECT_EQ(read(file), whole.left(size));
+    }
+}
+
+TEST_F(ReelfileTest, ADamagedIndexLosesNoFrame) {
+    constexpr uint64_t frames = 7000, tableHead = 44;
+    ASSERT_TRUE(record(frames));
+    const QByteArray whole = read(file);
+    const uint64_t master = valueAt<uint64_t>(whole, 0xA01C + 0x268);
+    const uint64_t firstTable = framesBegin + 3274 * 8192;
+    for (const uint64_t place :
+         {master, master + 8, master + 24 + 8, master + 24 + 8 + 20, firstTable,
+          firstTable + tableHead + 20 * 1000 + 1, firstTable + tableHead + 20 * 1000 + 17}) {
+        QByteArray damaged = whole;
+        damaged[int(place)] = char(damaged[int(place)] ^ 0x10);
+        overwrite(file, 0, damaged);
+        reports.clear();
+        ASSERT_TRUE(filter->openForReading(file)) << place;
+        EXPECT_EQ(reports, QStringList("1 Ostrel Video Library: Recording \"" + file +
+                                       "\" is damaged. 7000 frames are whole and can be reviewed."))
+            << place;
+        expectFrames(frames);
+        EXPECT_TRUE(filter->closeReading());
+        EXPECT_TRUE(read(file) == damaged);
     }
 }
 

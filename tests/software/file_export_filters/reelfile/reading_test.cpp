@@ -105,6 +105,28 @@ TEST_F(ReelfileTest, CameraDataComesBackAndCanBeChanged) {
     EXPECT_FALSE(filter->updateCameraData(camera));
 }
 
+TEST_F(ReelfileTest, ACompressedFrameTakesOnlyItsBytes) {
+    const auto memory = [] {
+        rusage usage;
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;
+    };
+    const auto compression =
+        boost::make_shared<Common::CompressionInfo>(Common::CompressionInfo{"codec.dll", {}});
+    filter->setCameraData(boost::make_shared<std::vector<Common::CompressionInfoHandle>>(1, compression));
+    filter->setSetting("Recording_Cache_Size_(MB)", 2000);
+    type = monochrome(40'000, 40'000);
+    const auto compressed =
+        Common::Frame::create(type, Common::Buffer::create("abcd", 4), Common::Timestamp(time), 0);
+    ASSERT_TRUE(start() && filter->writeFrame({}, compressed, 0) && filter->clearInstances());
+    ASSERT_TRUE(filter->openForReading(file));
+    const long before = memory();
+    const auto read = filter->readFrame(0, 0);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->getBuffer()->getSize(), 4u);
+    EXPECT_LT(memory() - before, 100'000);
+}
+
 TEST_F(ReelfileTest, MarkersOfARecordingAndOfAReview) {
     ASSERT_TRUE(start());
     EXPECT_TRUE(filter->addEventMarker(firstTime + 5, "Übung 🦊"));

@@ -1,0 +1,43 @@
+#include "software/file_export_filters/reelfile/kept_markers.h"
+
+#include "common/system/file.h"
+#include "interfaces/native_format.h"
+
+#include <QDataStream>
+
+KeptMarkers::KeptMarkers(const QString& recording) : m_file(recording + Lumetra::keptMarkersExtension) {}
+
+void KeptMarkers::keep(const Map& markers) {
+    if (markers.size() == m_kept.size() ||
+        (!m_file.isOpen() &&
+         !m_file.open(QIODevice::WriteOnly | QIODevice::Truncate | QIODevice::Unbuffered)))
+        return;
+    QDataStream stream(&m_file);
+    for (const auto& [time, text] : markers)
+        if (m_kept.emplace(time, text).second)
+            stream << quint64(time) << text;
+    if (stream.status() == QDataStream::Ok && Common::File::sync(m_file.handle()).empty())
+        return;
+    // The next call writes them all anew.
+    m_file.close();
+    m_kept.clear();
+}
+
+KeptMarkers::Map KeptMarkers::read() {
+    Map markers;
+    if (!m_file.open(QIODevice::ReadOnly))
+        return markers;
+    // The last one may have been cut off.
+    QDataStream stream(m_file.readAll());
+    m_file.close();
+    quint64 time;
+    QString text;
+    while ((stream >> time >> text).status() == QDataStream::Ok)
+        markers.emplace(time, text);
+    return markers;
+}
+
+void KeptMarkers::remove() {
+    m_file.close();
+    m_file.remove();
+}

@@ -1,0 +1,46 @@
+#include "common/system/file.h"
+#include "tests/software/file_export_filters/export_filter_test.h"
+#include "tests/software/file_export_filters/unreliable_drive.h"
+
+namespace {
+
+/// Records on a drive that loses its power right after the close.
+class PowerCutAfterCloseTest : public ExportFilterTest {
+protected:
+    void SetUp() override {
+        if (!drive.isMounted())
+            GTEST_SKIP() << "Only root can mount a drive.";
+    }
+    void record(const QString& format, const QString& file, bool oneFilePerFrame) {
+        const auto type = Common::VideoDataType::create(8, 640, 640, 480, Common::VideoFormat::Monochrome);
+        const auto filter = open(format);
+        ASSERT_TRUE(start(*filter, file, oneFilePerFrame, type)) << format;
+        for (int number = 0; number < (oneFilePerFrame ? 1 : 10); ++number)
+            ASSERT_TRUE(filter->writeFrame(file, frame(type, char(number)), 0)) << format;
+        ASSERT_TRUE(filter->closeInstance(0) && filter->clearInstances()) << format;
+        written[file] = read(file);
+    }
+    void expectAllAfterPowerCut() {
+        ASSERT_TRUE(drive.cutPower() && drive.restorePower());
+        for (const auto& [file, content] : written)
+            EXPECT_TRUE(read(file) == content) << file;
+    }
+
+    UnreliableDrive drive{std::int64_t(200) << 20};
+    std::map<QString, QByteArray> written;
+};
+
+TEST_F(PowerCutAfterCloseTest, FilesWithAllFramesAreComplete) {
+    for (const QString format : {"raw", "tiff", "utc"})
+        record(format, drive.folder() + "/a." + format, false);
+    expectAllAfterPowerCut();
+}
+
+TEST_F(PowerCutAfterCloseTest, SinglePicturesAreSyncedTogether) {
+    for (const QString format : {"raw", "tiff", "bitmap", "jpeg"})
+        record(format, drive.folder() + "/a." + format, true);
+    EXPECT_EQ(Common::File::syncDrive(drive.folder().toStdString()), "");
+    expectAllAfterPowerCut();
+}
+
+} // namespace

@@ -1,0 +1,75 @@
+#include "tests/software/file_export_filters/reelfile/reelfile_test.h"
+#include "tests/software/file_export_filters/unreliable_drive.h"
+
+#include <chrono>
+#include <thread>
+
+namespace {
+
+class PowerCutTest : public ReelfileTest {
+protected:
+    void SetUp() override {
+        if (!drive.isMounted())
+            GTEST_SKIP() << "Only root can mount a drive.";
+    }
+    /// A hundred frames a second.
+    std::uint64_t recordFor(std::chrono::milliseconds duration) {
+        const auto end = std::chrono::steady_clock::now() + duration;
+        std::uint64_t number = 0;
+        for (; std::chrono::steady_clock::now() < end; ++number) {
+            write(number, number + 1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return number;
+    }
+    /// Closing what is open, as the end of the program does.
+    void cutPower() {
+        ASSERT_TRUE(drive.cutPower());
+        filter->clearInstances();
+        ASSERT_TRUE(drive.restorePower());
+        reports.clear();
+    }
+
+    UnreliableDrive drive{std::int64_t(1) << 30};
+    const QString file = drive.folder() + "/Recording_1.vl";
+};
+
+TEST_F(PowerCutTest, CostsTheLastSecond) {
+    ASSERT_TRUE(filter->createInstances(file, {type}, {{}}, {"Camera"}, {}));
+    ASSERT_TRUE(filter->addEventMarker(firstTime + 5, "Event"));
+    const std::uint64_t written = recordFor(std::chrono::seconds(4));
+    cutPower();
+    ASSERT_TRUE(filter->openForReading(file));
+    const std::uint64_t frames = filter->cameraData()->front()->frameCount;
+    // Half of it leaves room for a busy machine.
+    EXPECT_GT(frames, written / 2);
+    expectFrames(frames);
+    // It is in the recording now.
+    EXPECT_EQ(QDir(drive.folder()).entryList({"Recording*"}), QStringList("Recording_1.vl"));
+    ASSERT_TRUE(filter->openForReading(file));
+    Lumetra::ExportFilter::EventMarkers markers;
+    ASSERT_TRUE(filter->eventMarkers(markers));
+    EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{firstTime + 5, "Event"}}));
+    filter->closeReading();
+}
+
+TEST_F(PowerCutTest, EveryLostFrameIsCounted) {
+    ASSERT_TRUE(filter->createInstances(file, {type}, {{}}, {"Camera"}, {}));
+    std::uint64_t accepted = recordFor(std::chrono::milliseconds(1500));
+    ASSERT_TRUE(drive.cutPower());
+    while (write(accepted, accepted + 1))
+        ++accepted;
+    ASSERT_EQ(reports.size(), 1);
+    const std::uint64_t lost = reports[0].section(": ", -1).chopped(1).toULongLong();
+    EXPECT_GT(lost, 0u);
+    filter->clearInstances();
+    ASSERT_TRUE(drive.restorePower());
+    ASSERT_TRUE(filter->openForReading(file));
+    // More only when the power went while they were being synced.
+    const std::uint64_t frames = filter->cameraData()->front()->frameCount;
+    EXPECT_GE(frames, accepted - lost);
+    expectFrames(frames);
+    filter->closeReading();
+}
+
+} // namespace
