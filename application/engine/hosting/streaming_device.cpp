@@ -415,5 +415,5 @@ Common::FrameHandle StreamingDevice::copiedFrame(int mode, bool& hasTimestamp) {
 double StreamingDevice::measuredFrameRate(bool* valid) const {
     if (valid)
         *valid = m_frameRate.isValid();
-    return m_frameRate.framesPerSecond();
+    return m_frameRate.framesPerSecond(millisecondsNow());
 }
