@@ -417,3 +417,7 @@ double StreamingDevice::measuredFrameRate(bool* valid) const {
         *valid = m_frameRate.isValid();
     return m_frameRate.framesPerSecond(millisecondsNow());
 }
+
+bool StreamingDevice::isSilent() const {
+    return m_frameRate.isSilent(millisecondsNow());
+}

@@ -74,6 +74,8 @@ public:
     /// From any thread; 0 when no frames come any more. `valid`, which may be null, tells whether it
     /// was measured long enough.
     double measuredFrameRate(bool* valid) const;
+    /// From any thread; see `FrameRateMeter`.
+    bool isSilent() const;
 
     /// From any thread; see `DeviceDriver::Notification`.
     int notify(int code, const Arguments& arguments = {});
