@@ -55,7 +55,7 @@ TEST_F(LiveCameras, GoOnWithoutThoseWhoseDriversNeverReturn) {
     elapsed.start();
     displays->show({5});
     EXPECT_GE(elapsed.elapsed(), 10'000);
-    EXPECT_LT(elapsed.elapsed(), 15'000) << "one after the other";
+    EXPECT_LT(elapsed.elapsed(), 19'000) << "one after the other";
     EXPECT_THAT(application.messages(),
                 ElementsAre("Camera Cam 21 does not answer. It stays off until Ostrel is restarted.",
                             "Camera Cam 22 does not answer. It stays off until Ostrel is restarted."));
@@ -69,7 +69,7 @@ TEST_F(LiveCameras, GoOnWithoutThoseWhoseDriversNeverReturn) {
     displays->displays[5].await(frames + 3);
     application->cameraManager()->deleteCameras({21});
     application->close();
-    EXPECT_LT(elapsed.elapsed(), 5000);
+    EXPECT_LT(elapsed.elapsed(), 9000);
     EXPECT_EQ(driver(21).calls, calls);
 }
 

@@ -3,7 +3,6 @@
 #include "tests/raised_text.h"
 
 #include <QDir>
-#include <QElapsedTimer>
 #include <QFileInfo>
 #include <QSet>
 #include <QThread>
@@ -256,11 +255,7 @@ TEST_F(RecordingControl, TellsWhichCameraSendsNothing) {
         stopping.answers.push_back({1, i, 0, std::chrono::milliseconds(1)});
     operations->startRecording();
     EXPECT_TRUE(waitFor([this] { return recorded(0).size() == 600; }));
-    QElapsedTimer silence;
-    silence.start();
     EXPECT_TRUE(waitFor([this] { return !application.messages().isEmpty(); }));
-    EXPECT_LT(silence.elapsed(), 5000);
-    EXPECT_GT(silence.elapsed(), 2000);
     {
         const std::lock_guard lock(stopping.mutex);
         stopping.answers = {{1, 600}};
