@@ -1,6 +1,5 @@
 #include "application/cameras/camera_info_bar.h"
 
-#include "application/cameras/camera_state_icon.h"
 #include "common/common_qt/qt_helper.h"
 
 #include <QApplication>
@@ -8,7 +7,7 @@
 
 namespace Ostrel {
 
-CameraInfoBar::CameraInfoBar(bool showState) : m_showState(showState) {
+CameraInfoBar::CameraInfoBar() {
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     setContextMenuPolicy(Qt::PreventContextMenu);
 }
@@ -18,8 +17,8 @@ void CameraInfoBar::setName(const QString& name) {
     update();
 }
 
-void CameraInfoBar::setState(const CameraState& state) {
-    m_state = state;
+void CameraInfoBar::setIcon(const QString& icon) {
+    m_icon = icon;
     update();
 }
 
@@ -40,9 +39,8 @@ void CameraInfoBar::paintEvent(QPaintEvent*) {
 
     int x = margin;
     const int iconSize = int(height() * 0.9);
-    const QString icon = m_showState ? cameraStateIcon(m_state) : QString();
-    if (!icon.isEmpty()) {
-        const QPixmap pixmap = CommonQt::pixmapFromIconFile(icon, iconSize);
+    if (!m_icon.isEmpty()) {
+        const QPixmap pixmap = CommonQt::pixmapFromIconFile(m_icon, iconSize);
         // The icons are made for light ground.
         painter.setPen(Qt::NoPen);
         painter.setBrush(Qt::white);

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "application/engine/operations/camera_state.h"
-
 #include <QWidget>
 
 namespace Ostrel {
@@ -11,20 +9,19 @@ class CameraInfoBar : public QWidget {
     Q_OBJECT
 
 public:
-    /// Members of a group show no state.
-    explicit CameraInfoBar(bool showState);
+    CameraInfoBar();
 
     void setName(const QString& name);
-    void setState(const CameraState& state);
+    /// An icon file; none is shown when it is empty.
+    void setIcon(const QString& icon);
     void setSelected(bool selected);
 
 protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    const bool m_showState;
     QString m_name;
-    CameraState m_state;
+    QString m_icon;
     bool m_isSelected = false;
 };
 

@@ -2,12 +2,13 @@
 
 namespace Ostrel {
 
-QString cameraStateIcon(const CameraState& state) {
+QString cameraStateIcon(const Camera& camera) {
+    const CameraState state = camera.state();
     const auto file = [](const char* name) { return QString(":/images/icons/%1.ico").arg(name); };
     if (state.isPaused())
         return file("pause");
     if (state.isRecording())
-        return file("record");
+        return file(camera.status() == Camera::Status::Detected ? "record" : "record_silent");
     if (state.isLive())
         return file("live");
     if (state.isReviewing())

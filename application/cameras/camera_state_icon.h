@@ -1,12 +1,12 @@
 #pragma once
 
-#include "application/engine/operations/camera_state.h"
+#include "application/engine/operations/camera.h"
 
 #include <QString>
 
 namespace Ostrel {
 
 /// The icon file for what a camera is doing; empty when it does nothing.
-QString cameraStateIcon(const CameraState& state);
+QString cameraStateIcon(const Camera& camera);
 
 } // namespace Ostrel

@@ -1,6 +1,5 @@
 #include "application/cameras/camera_status_bar_top.h"
 
-#include "application/cameras/camera_state_icon.h"
 #include "application/widgets/status_bar_label.h"
 #include "application/widgets/tool_bar.h"
 #include "common/common_qt/qt_helper.h"
@@ -55,8 +54,7 @@ CameraStatusBarTop::CameraStatusBarTop()
     layout->addWidget(m_buttons);
 }
 
-void CameraStatusBarTop::setState(const CameraState& state) {
-    const QString icon = cameraStateIcon(state);
+void CameraStatusBarTop::setIcon(const QString& icon) {
     if (icon == m_iconName)
         return;
     m_iconName = icon;

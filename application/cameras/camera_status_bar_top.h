@@ -1,7 +1,5 @@
 #pragma once
 
-#include "application/engine/operations/camera_state.h"
-
 #include <QFrame>
 
 class QAction;
@@ -19,7 +17,8 @@ class CameraStatusBarTop : public QFrame {
 public:
     CameraStatusBarTop();
 
-    void setState(const CameraState& state);
+    /// An icon file; none is shown when it is empty.
+    void setIcon(const QString& icon);
     void setStatus(const QString& text);
 
     struct Zoom {

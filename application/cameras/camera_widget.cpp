@@ -3,6 +3,7 @@
 #include "application/cameras/camera_control_panel.h"
 #include "application/cameras/camera_drop.h"
 #include "application/cameras/camera_info_bar.h"
+#include "application/cameras/camera_state_icon.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
@@ -25,7 +26,7 @@ struct CameraWidget::Impl {
           cameras(*itsPictures->cameras()),
           group(itsGroup),
           camera(theApplication->cameraManager()->camera(itsKey)),
-          infoBar(new CameraInfoBar(!itsGroup)) {}
+          infoBar(new CameraInfoBar) {}
 
     CameraWidget& widget;
     const CameraKey key;
@@ -155,12 +156,16 @@ void CameraWidget::Impl::setPanelVisible(bool visible) {
 void CameraWidget::Impl::refresh() {
     const CameraState state = camera->state();
     infoBar->setName(camera->name());
-    infoBar->setState(state);
+    // Members of a group show no state.
     if (group)
         return;
+    infoBar->setIcon(cameraStateIcon(*camera));
     QString toolTip = "Click to select " + camera->name();
-    if (state.isRecording())
-        toolTip += state.isPaused() ? "\nStatus: Paused" : "\nStatus: Recording";
+    if (state.isPaused())
+        toolTip += "\nStatus: Paused";
+    else if (state.isRecording())
+        toolTip += camera->status() == Camera::Status::Detected ? "\nStatus: Recording"
+                                                                : "\nStatus: Recording, but no frames come";
     else if (state.isLive())
         toolTip += "\nStatus: Live";
     else if (state.isReviewing())
@@ -198,6 +203,7 @@ void CameraWidget::connectSignals() {
     const Camera* camera = m_impl->camera.get();
     const auto refresh = [this] { m_impl->refresh(); };
     connections += connect(camera, &Camera::sigStateChanged, this, refresh);
+    connections += connect(camera, &Camera::sigStatusChanged, this, refresh);
     connections += connect(camera, &Camera::sigChanged, this, refresh);
     connections += connect(camera, &Camera::sigSelectionChanged, this, &CameraWidget::setSelected);
     connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this, [this] {

@@ -1,4 +1,5 @@
 #include "application/cameras/camera_settings_menu.h"
+#include "application/cameras/camera_state_icon.h"
 #include "application/cameras/camera_window_impl.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/operation_manager.h"
@@ -104,7 +105,7 @@ void CameraWindow::Impl::updateBars() {
 void CameraWindow::Impl::refreshBars() {
     sinceRefresh.start();
     const CameraViewSettings& settings = view->settings();
-    topBar->setState(camera->state());
+    topBar->setIcon(cameraStateIcon(*camera));
     topBar->setStatus(status());
     topBar->setZoom({settings.zoomFactor, settings.displayMode == CameraViewSettings::Image, settings.autoFit,
                      theApplication->settings().AutoFit, settings.zoomButtons});

@@ -42,6 +42,8 @@ struct FakeCamera {
     /// When the answers are used up, frames with rising values come at this distance; 0: none
     /// until the host says stop.
     std::chrono::microseconds period{0};
+    /// A call that asks for a frame doesn't return, whatever the host says.
+    bool hangs = false;
     /// Runs inside each driver function but the ones for frames, with its name.
     std::function<void(const std::string& function)> during;
     /// The function that throws at its next call, and at no further one.

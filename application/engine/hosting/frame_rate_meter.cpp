@@ -1,5 +1,7 @@
 #include "application/engine/hosting/frame_rate_meter.h"
 
+#include <algorithm>
+
 namespace {
 constexpr double updateInterval = 500;
 constexpr double windowLength = 3000;
@@ -9,6 +11,7 @@ void FrameRateMeter::start(double milliseconds) {
     m_older = {milliseconds};
     m_hasYounger = false;
     m_lastUpdate = milliseconds;
+    m_latest = milliseconds;
     m_rate = 0;
     m_isValid = false;
 }
@@ -16,10 +19,12 @@ void FrameRateMeter::start(double milliseconds) {
 void FrameRateMeter::count(double milliseconds) {
     ++m_older.frames;
     ++m_younger.frames;
+    m_latest = milliseconds;
     if (milliseconds - m_lastUpdate <= updateInterval)
         return;
     m_lastUpdate = milliseconds;
     m_rate = m_older.rate(milliseconds);
+    m_patience = std::max(shortestSilence, 3 * 1000 / m_rate);
     if (milliseconds - m_older.start <= windowLength)
         return;
     m_isValid = true;

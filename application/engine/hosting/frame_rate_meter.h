@@ -12,11 +12,16 @@ public:
     /// One more frame, at a time that never goes back.
     void count(double milliseconds);
 
-    double framesPerSecond() const { return m_rate; }
+    /// 0 while it is silent.
+    double framesPerSecond(double milliseconds) const { return isSilent(milliseconds) ? 0 : double(m_rate); }
+    /// For 3 s and three frame distances nothing has come.
+    bool isSilent(double milliseconds) const { return milliseconds - m_latest > m_patience; }
     /// Not before the first window is full.
     bool isValid() const { return m_isValid; }
 
 private:
+    static constexpr double shortestSilence = 3000;
+
     struct Window {
         double start = 0;
         std::uint64_t frames = 0;
@@ -27,5 +32,9 @@ private:
     bool m_hasYounger = false;
     double m_lastUpdate = 0;
     std::atomic<double> m_rate = 0;
+    /// When the latest frame came, or it was started.
+    std::atomic<double> m_latest = 0;
+    /// How long it may send nothing; kept over a new start, before the first frames tell.
+    std::atomic<double> m_patience = shortestSilence;
     std::atomic<bool> m_isValid = false;
 };

@@ -74,7 +74,7 @@ StreamingDevice::StreamingDevice(const QString& cameraName, const QString& modul
 
 template <typename Call>
 auto StreamingDevice::call(const Call& call) const {
-    return Ostrel::callModule(m_moduleName, call);
+    return m_isLost ? decltype(call())() : Ostrel::callModule(m_moduleName, call);
 }
 
 StreamingDevice::~StreamingDevice() {
@@ -178,7 +178,7 @@ QString StreamingDevice::errorString() const {
 }
 
 QString StreamingDevice::driverError() const {
-    if (!m_driver.qvGetErrorString)
+    if (!m_driver.qvGetErrorString || m_isLost)
         return {};
     try {
         return Ostrel::moduleText(
@@ -242,7 +242,12 @@ void StreamingDevice::applyDeviceChange(bool recreateEmbedded) {
 }
 
 int StreamingDevice::notify(int code, const Arguments& a) {
-    if (!m_driver.sdNotify)
+    if (code == DeviceDriver::Stop) {
+        const std::lock_guard lock(m_streamMutex);
+        if (m_isFetching && !m_stopTold)
+            m_stopTold = std::chrono::steady_clock::now();
+    }
+    if (!m_driver.sdNotify || m_isLost)
         return 0;
     try {
         return m_driver.sdNotify(m_context.get(), code, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
@@ -273,6 +278,8 @@ bool StreamingDevice::prepareRecord(bool liveOnly) {
         return false;
     };
 
+    if (m_isLost)
+        return refuse(" because the camera has stopped answering. Restart Ostrel to use it again.");
     Stream stream;
     stream.dataType = dataType();
     if (!stream.dataType)
@@ -326,16 +333,17 @@ bool StreamingDevice::arm(const Stream& stream, bool liveOnly) {
     return m_isArmed;
 }
 
-/// No `recordFrame` is inside the driver afterwards, and none goes there.
+/// No `recordFrame` is inside the driver afterwards, unless that is lost, and none goes there.
 void StreamingDevice::haltStream() {
     std::unique_lock lock(m_streamMutex);
     m_isStreaming = false;
-    while (m_isFetching) {
+    while (m_isFetching && !m_isLost) {
         lock.unlock();
         // Again and again: the driver may not have begun to wait when it was first told.
         notify(DeviceDriver::Stop);
         lock.lock();
         m_fetched.wait_for(lock, std::chrono::milliseconds(50), [this] { return !m_isFetching; });
+        m_isLost = m_isFetching && m_stopTold && std::chrono::steady_clock::now() - *m_stopTold > stopLimit;
     }
 }
 
@@ -380,6 +388,7 @@ bool StreamingDevice::beginFetching() {
     std::unique_lock lock(m_streamMutex);
     m_fetched.wait(lock, [this] { return !m_isFetching; });
     m_isFetching = true;
+    m_stopTold.reset();
     return m_isStreaming;
 }
 
@@ -415,5 +424,9 @@ Common::FrameHandle StreamingDevice::copiedFrame(int mode, bool& hasTimestamp) {
 double StreamingDevice::measuredFrameRate(bool* valid) const {
     if (valid)
         *valid = m_frameRate.isValid();
-    return m_frameRate.framesPerSecond();
+    return m_frameRate.framesPerSecond(millisecondsNow());
+}
+
+bool StreamingDevice::isSilent() const {
+    return m_frameRate.isSilent(millisecondsNow());
 }

@@ -11,10 +11,12 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 class QWidget;
 
@@ -32,6 +34,9 @@ public:
 class StreamingDevice {
 public:
     using Arguments = std::array<DeviceDriver::Argument, 8>;
+    /// How long the driver may take to return once it is told to stop. One that takes longer is lost:
+    /// nothing is asked of it any more, and its device must outlive the thread that is in there.
+    static constexpr std::chrono::seconds stopLimit{10};
 
     /// Raises when the module can't be found or the device not opened: `DeviceNotMade` for a new
     /// one without an error. `created` tells whether the driver set up a new device, `configuration`
@@ -71,8 +76,11 @@ public:
     /// Waits for the next frame; empty when none came. What the driver throws comes through.
     Common::FrameHandle recordFrame(bool liveOnly);
     int endRecord();
-    /// From any thread; `valid`, which may be null, tells whether it was measured long enough.
+    /// From any thread; 0 when no frames come any more. `valid`, which may be null, tells whether it
+    /// was measured long enough.
     double measuredFrameRate(bool* valid) const;
+    /// From any thread; see `FrameRateMeter`.
+    bool isSilent() const;
 
     /// From any thread; see `DeviceDriver::Notification`.
     int notify(int code, const Arguments& arguments = {});
@@ -133,6 +141,8 @@ private:
     Common::DataTypeHandle m_dataType;
 
     std::atomic<bool> m_isNotifyFailureTold = false;
+    /// See `stopLimit`.
+    std::atomic<bool> m_isLost = false;
 
     /// The driver waits for `sdEndRecord`.
     std::atomic<bool> m_isArmed = false;
@@ -143,6 +153,8 @@ private:
     bool m_isStreaming = false;
     /// It is asking: what stands below is its own then.
     bool m_isFetching = false;
+    /// When the driver was first told to stop since it was asked.
+    std::optional<std::chrono::steady_clock::time_point> m_stopTold;
 
     Stream m_stream;
     std::uint64_t m_frameCounter = 0;

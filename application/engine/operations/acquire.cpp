@@ -1,14 +1,20 @@
 #include "application/engine/operations/acquire.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/hosting/streaming_device.h"
 #include "application/engine/operations/frame_receivers.h"
 
 #include <boost/make_shared.hpp>
 
 #include <QThread>
 
+#include <atomic>
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
 #include <future>
+#include <optional>
+#include <vector>
 
 namespace Ostrel {
 
@@ -19,9 +25,33 @@ struct Acquire::Impl {
     FrameReceivers receivers;
     /// The thread, from the first receiver on. The main thread's own.
     std::future<void> running;
+    std::optional<std::chrono::steady_clock::time_point> stopRequest;
+    bool isAbandoned = false;
+
+    /// It is with the camera, not with a receiver.
+    std::atomic<bool> isAsking = false;
 
     void run();
+    bool isRunning() const { return running.wait_for(std::chrono::seconds(0)) != std::future_status::ready; }
 };
+
+namespace {
+
+/// The end of the program would destroy what the thread uses, or wait for it.
+template <typename Acquisition>
+void keepForever(std::unique_ptr<Acquisition> acquisition) {
+    const auto leaveAtOnce = [](int status, void* kept) {
+        if (!static_cast<Acquisition*>(kept)->isRunning())
+            return;
+        std::fflush(nullptr);
+        std::_Exit(status);
+    };
+    static auto& all = *new std::vector<std::unique_ptr<Acquisition>>;
+    on_exit(leaveAtOnce, acquisition.get());
+    all.push_back(std::move(acquisition));
+}
+
+} // namespace
 
 Acquire::Acquire(const CameraHandle& camera) : m_impl(new Impl(camera)) {}
 
@@ -31,6 +61,8 @@ Acquire::~Acquire() {
     requestStop();
     m_impl->camera->abortDriverWait();
     wait();
+    if (m_impl->isAbandoned)
+        keepForever(std::move(m_impl));
 }
 
 void Acquire::addFrameListener(NotifyCameraFrame* receiver) {
@@ -44,16 +76,27 @@ void Acquire::removeFrameListener(NotifyCameraFrame* receiver) {
 }
 
 void Acquire::requestStop() {
+    if (!m_impl->stopRequest)
+        m_impl->stopRequest = std::chrono::steady_clock::now();
     m_impl->receivers.close();
 }
 
 void Acquire::wait() {
     constexpr std::chrono::milliseconds beforeNextCall(50);
-    if (!m_impl->running.valid())
+    if (!m_impl->running.valid() || m_impl->isAbandoned)
         return;
     // The driver may not have begun to wait when it was told to stop.
-    while (m_impl->running.wait_for(beforeNextCall) != std::future_status::ready)
+    while (m_impl->running.wait_for(beforeNextCall) != std::future_status::ready) {
         m_impl->camera->abortDriverWait();
+        if (!m_impl->isAsking || !m_impl->stopRequest ||
+            std::chrono::steady_clock::now() - *m_impl->stopRequest <= StreamingDevice::stopLimit)
+            continue;
+        m_impl->isAbandoned = true;
+        announce(Common::Log::Error,
+                 Common::text("Camera ", m_impl->camera->name().toStdString(),
+                              " does not answer. It stays off until Ostrel is restarted."));
+        return;
+    }
     m_impl->running.get();
 }
 
@@ -62,7 +105,10 @@ void Acquire::Impl::run() {
     bool isReported = false;
     while (receivers.await()) {
         try {
-            if (const Common::FrameHandle frame = camera->nextFrame())
+            isAsking = true;
+            const Common::FrameHandle frame = camera->nextFrame();
+            isAsking = false;
+            if (frame)
                 receivers.deliver(
                     boost::make_shared<const CameraFrame>(CameraFrame::Live, frame, camera->key()), false);
         } catch (...) {

@@ -28,6 +28,8 @@ public:
     // To stop many cameras in the time of one: `requestStop` for all, then
     // `Camera::abortDriverWait` for all, then `wait` for all. For good: it starts no more.
     void requestStop();
+    /// For a driver that doesn't return no longer than `StreamingDevice::stopLimit` after the request.
+    /// The user is told, and the thread keeps all that it uses until the program ends.
     void wait();
 
 private:

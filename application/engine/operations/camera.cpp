@@ -116,10 +116,22 @@ double Camera::Impl::measuredFrameRate() const {
 
 void Camera::Impl::checkInput() {
     const double rate = measuredFrameRate();
-    if (rate == frameRate)
+    if (rate != frameRate) {
+        frameRate = rate;
+        emit camera.sigStatusChanged(camera.status(), camera.statusText(), rate != 0, rate);
+    }
+    checkSilence();
+}
+
+void Camera::Impl::checkSilence() {
+    const bool isRecorded = isRecording && !isStoppingRecord;
+    const bool isSilent = isRecorded && device->isSilent();
+    if (std::exchange(isSilenceTold, isSilent) == isSilent || !isRecorded)
         return;
-    frameRate = rate;
-    emit camera.sigStatusChanged(camera.status(), camera.statusText(), rate != 0, rate);
+    // No error: it may be waiting for its trigger.
+    announce(Common::Log::Warning,
+             Common::text("Camera ", camera.name().toStdString(),
+                          isSilent ? " is being recorded, but sends no frames." : " sends frames again."));
 }
 
 CameraState Camera::state() const {
@@ -144,6 +156,9 @@ void Camera::onStartOperation(Operation operation, CameraKey camera) {
     if (operation == Operation::Record) {
         m_impl->isStoppingRecord = false;
         m_impl->isRecording = true;
+        // Until now perhaps nobody has asked it for frames.
+        if (m_impl->device)
+            m_impl->inputMonitor.start();
     }
     m_impl->isReviewing = operation == Operation::Review;
     m_impl->isExporting = operation == Operation::Export;

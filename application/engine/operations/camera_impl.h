@@ -63,6 +63,9 @@ struct Camera::Impl {
     /// After `FrameSkip`.
     double measuredFrameRate() const;
     void checkInput();
+    /// Tells when a camera that is being recorded sends nothing any more, and when it does again.
+    void checkSilence();
+    bool isSilenceTold = false;
     void updateState();
 
     CameraCompressor compression;

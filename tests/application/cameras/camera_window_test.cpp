@@ -1,5 +1,6 @@
 #include "application/cameras/camera_window.h"
 
+#include "application/cameras/camera_state_icon.h"
 #include "application/cameras/camera_status_bar_bottom.h"
 #include "application/cameras/camera_status_bar_top.h"
 #include "application/cameras/camera_view.h"
@@ -11,7 +12,9 @@
 #include "common/data/video_data_type.h"
 #include "tests/application/recordings/played_recording.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/modules/fake_modules.h"
 #include "tests/print_qt.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
@@ -312,4 +315,19 @@ TEST_F(CameraWindowTest, ButtonsGoFromFrameToFrame) {
     program.questions.heard.removeAll("Please enter a frame index:");
     const QString warning = "Not a valid frame index. Must be an integer between 1 and 100.";
     EXPECT_THAT(program.questions.heard, ElementsAre(warning, warning, warning));
+}
+
+TEST_F(CameraWindowTest, ShowsThatFramesHaveCeasedToCome) {
+    FakeCamera& driver = fakeCamera("Fading");
+    for (std::uint32_t i = 0; i < 200; ++i)
+        driver.answers.push_back({1, i, 0, std::chrono::milliseconds(10)});
+    const CameraKey fading = program.addCamera("Fading");
+    const auto detects = [&] { return value(windowOf(fading), "Camera Status").contains("Detected: "); };
+    const CameraHandle camera = program.cameras().camera(fading);
+    camera->onStartOperation(Operation::Record, fading);
+    EXPECT_TRUE(waitFor(detects));
+    EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record.ico");
+    EXPECT_TRUE(waitFor([&] { return !detects(); }));
+    EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record_silent.ico");
+    camera->onStopOperation(Operation::Record, fading);
 }

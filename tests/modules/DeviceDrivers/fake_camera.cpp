@@ -34,6 +34,7 @@ FakeCamera::Answer nextAnswer(FakeCamera& camera) {
     std::unique_lock lock(camera.mutex);
     camera.isFetching = true;
     camera.changed.notify_all();
+    camera.changed.wait(lock, [&] { return !camera.hangs; });
     FakeCamera::Answer answer;
     std::chrono::microseconds wait = camera.period;
     if (!camera.answers.empty()) {

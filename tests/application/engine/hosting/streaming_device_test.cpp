@@ -315,17 +315,38 @@ TEST(FrameRateMeter, MeasuresTheLastSeconds) {
         meter.start(now);
         run(2.9, 100);
         EXPECT_FALSE(meter.isValid());
-        EXPECT_NEAR(meter.framesPerSecond(), 100, 1);
+        EXPECT_NEAR(meter.framesPerSecond(now), 100, 1);
         run(0.7, 100);
         EXPECT_TRUE(meter.isValid());
         // Also in the middle of a window of the arming before.
         run(1, 100);
-        EXPECT_NEAR(meter.framesPerSecond(), 100, 1);
+        EXPECT_NEAR(meter.framesPerSecond(now), 100, 1);
         meter.stop();
         EXPECT_FALSE(meter.isValid());
     }
     run(6.6, 20);
-    EXPECT_NEAR(meter.framesPerSecond(), 20, 1);
+    EXPECT_NEAR(meter.framesPerSecond(now), 20, 1);
+}
+
+TEST(FrameRateMeter, NoticesThatNothingComesAnyMore) {
+    struct Case {
+        double rate, patience;
+    };
+    for (const Case& c : {Case{200, 3000}, {0.5, 6000}}) {
+        FrameRateMeter meter;
+        double now = 1e9;
+        meter.start(now);
+        for (int i = 0; i < 10 * c.rate; ++i)
+            meter.count(now += 1000 / c.rate);
+        EXPECT_NEAR(meter.framesPerSecond(now + 0.95 * c.patience), c.rate, c.rate / 10);
+        EXPECT_EQ(meter.framesPerSecond(now + 1.05 * c.patience), 0);
+        // Neither started anew nor delivering again is it silent at once.
+        now += 2 * c.patience;
+        meter.count(now);
+        EXPECT_GT(meter.framesPerSecond(now), 0);
+        meter.start(now += 2 * c.patience);
+        EXPECT_FALSE(meter.isSilent(now + 2900));
+    }
 }
 
 } // namespace

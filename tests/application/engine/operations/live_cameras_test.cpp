@@ -40,6 +40,39 @@ TEST_F(LiveCameras, StopTogetherWhileTheirDriversWait) {
         EXPECT_THAT(driver(key).calls, Contains("sdEndRecord"));
 }
 
+TEST_F(LiveCameras, GoOnWithoutThoseWhoseDriversNeverReturn) {
+    // Nothing ends their threads: the program must come to its end all the same.
+    const std::set<CameraKey> hanging = {21, 22};
+    addCamera(5);
+    for (const CameraKey key : hanging) {
+        addCamera(key);
+        driver(key).hangs = true;
+    }
+    displays->show({5, 21, 22});
+    for (const CameraKey key : hanging)
+        driver(key).awaitFetching();
+    QElapsedTimer elapsed;
+    elapsed.start();
+    displays->show({5});
+    EXPECT_GE(elapsed.elapsed(), 10'000);
+    EXPECT_LT(elapsed.elapsed(), 19'000) << "one after the other";
+    EXPECT_THAT(application.messages(),
+                ElementsAre("Camera Cam 21 does not answer. It stays off until Ostrel is restarted.",
+                            "Camera Cam 22 does not answer. It stays off until Ostrel is restarted."));
+
+    // Nothing more is asked of them.
+    const std::vector<std::string> calls = driver(21).calls;
+    elapsed.start();
+    displays->show({5, 21, 22});
+    EXPECT_FALSE(operations->isAcquiring(21));
+    const std::size_t frames = displays->displays[5].await(0).size();
+    displays->displays[5].await(frames + 3);
+    application->cameraManager()->deleteCameras({21});
+    application->close();
+    EXPECT_LT(elapsed.elapsed(), 9000);
+    EXPECT_EQ(driver(21).calls, calls);
+}
+
 TEST_F(LiveCameras, OneThatRefusesIsTriedAgainWithoutAMessage) {
     addCamera(3);
     addCamera(5);

@@ -247,6 +247,29 @@ TEST_F(RecordingControl, WithoutAFrameNothingIsLeft) {
     EXPECT_THAT(application.messages(), ElementsAre("Nothing has been recorded."));
 }
 
+TEST_F(RecordingControl, TellsWhichCameraSendsNothing) {
+    // The other one delivers all the time.
+    FakeCamera& stopping = driver(3);
+    stopping.period = std::chrono::microseconds(0);
+    for (std::uint32_t i = 0; i < 600; ++i)
+        stopping.answers.push_back({1, i, 0, std::chrono::milliseconds(1)});
+    operations->startRecording();
+    EXPECT_TRUE(waitFor([this] { return recorded(0).size() == 600; }));
+    EXPECT_TRUE(waitFor([this] { return !application.messages().isEmpty(); }));
+    {
+        const std::lock_guard lock(stopping.mutex);
+        stopping.answers = {{1, 600}};
+        stopping.isStopped = true;
+        stopping.changed.notify_all();
+    }
+    EXPECT_TRUE(waitFor([this] { return application.messages().size() == 2; }));
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recorded(0).size(), 601u);
+    EXPECT_THAT(application.messages(), ElementsAre("Camera Cam 3 is being recorded, but sends no frames.",
+                                                    "Camera Cam 3 sends frames again."));
+}
+
 TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;
