@@ -49,24 +49,24 @@ void CameraViewSettings::load(std::uint64_t window, CameraKey camera) {
     *this = {};
     const WindowConfiguration file(window, groupName(camera));
     forEachField(*this, [&]<typename Value>(const char* key, Value& value) {
-        if (file->contains(key))
-            value = file->value(key).template value<Value>();
+        if (file.contains(key))
+            value = file.value(key).template value<Value>();
     });
     forEachPan(*this, [&](const QString& group, Pan& pan) {
-        if (file->contains(group + "/Horizontal") && file->contains(group + "/Vertical"))
-            pan = {file->value(group + "/Horizontal").toInt(), file->value(group + "/Vertical").toInt()};
+        if (file.contains(group + "/Horizontal") && file.contains(group + "/Vertical"))
+            pan = {file.value(group + "/Horizontal").toInt(), file.value(group + "/Vertical").toInt()};
     });
 }
 
 void CameraViewSettings::save(std::uint64_t window, CameraKey camera) const {
-    const WindowConfiguration file(window, groupName(camera));
-    file->remove({});
-    forEachField(*this, [&](const char* key, const auto& value) { file->setValue(key, value); });
+    WindowConfiguration file(window, groupName(camera));
+    file.remove({});
+    forEachField(*this, [&](const char* key, const auto& value) { file.setValue(key, value); });
     forEachPan(*this, [&](const QString& group, const Pan& pan) {
         if (!pan)
             return;
-        file->setValue(group + "/Horizontal", pan->first);
-        file->setValue(group + "/Vertical", pan->second);
+        file.setValue(group + "/Horizontal", pan->first);
+        file.setValue(group + "/Vertical", pan->second);
     });
 }
 

@@ -117,16 +117,16 @@ QString groupName(CameraKey camera) {
 
 void CameraWidget::Impl::load() {
     const WindowConfiguration file(cameras.window(), groupName(key));
-    isDisplayWindowVisible = file->value("DisplayWindowVisible", isDisplayWindowVisible).toBool();
-    isPanelVisible = file->value("ControlPanelVisible", isPanelVisible).toBool();
-    panelTab = file->value("ControlPanelTab", panelTab).toString();
+    isDisplayWindowVisible = file.value("DisplayWindowVisible", isDisplayWindowVisible).toBool();
+    isPanelVisible = file.value("ControlPanelVisible", isPanelVisible).toBool();
+    panelTab = file.value("ControlPanelTab", panelTab).toString();
 }
 
 void CameraWidget::Impl::save() const {
-    const WindowConfiguration file(cameras.window(), groupName(key));
-    file->setValue("DisplayWindowVisible", isDisplayWindowVisible);
-    file->setValue("ControlPanelVisible", isPanelVisible);
-    file->setValue("ControlPanelTab", panelTab);
+    WindowConfiguration file(cameras.window(), groupName(key));
+    file.setValue("DisplayWindowVisible", isDisplayWindowVisible);
+    file.setValue("ControlPanelVisible", isPanelVisible);
+    file.setValue("ControlPanelTab", panelTab);
 }
 
 void CameraWidget::Impl::setPanelVisible(bool visible) {

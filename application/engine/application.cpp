@@ -9,7 +9,6 @@
 
 #include <boost/make_shared.hpp>
 
-#include <QSettings>
 #include <QThread>
 
 namespace Ostrel {
@@ -56,8 +55,7 @@ void Application::yieldCurrentThread() {
         unsigned milliseconds;
     };
     static const Yield yield = [] {
-        QSettings file(configurationFilePath(), QSettings::IniFormat);
-        file.beginGroup("Application");
+        const ConfigurationFile file("Application");
         return Yield{file.value("UseYieldCurrentThread", true).toBool(),
                      file.value("YieldCurrentThreadTimeMs", 1).toUInt()};
     }();

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/save_report.h"
+#include "application/engine/configuration_file.h"
 #include "application/engine/settings.h"
 
 #include <atomic>
@@ -12,6 +12,11 @@ namespace Ostrel {
 /// The application object's insides, for its own sources only. Without a lock beside it a
 /// field belongs to the main thread.
 struct Application::Impl {
+    /// First, for the others store something until they are gone.
+    struct StoreAtTheEnd {
+        ~StoreAtTheEnd() { ConfigurationFile::waitUntilStored(); }
+    } storeAtTheEnd;
+
     std::atomic<bool> isInitialized = false;
     boost::shared_ptr<Common::Log> log;
 
@@ -29,8 +34,6 @@ struct Application::Impl {
     // Guarded by `settingsMutex`.
     Settings loadedRecord;
     bool settingsLoaded = false;
-
-    SaveReport saveReport{"The settings"};
 
     boost::shared_ptr<ExportFilterManager> exportFilterManager;
     /// Listed once.

@@ -25,6 +25,8 @@ void Application::close() {
     managers.operation.reset();
     managers.camera.reset();
     managers.window.reset();
+    // While the user can still be told when that fails.
+    ConfigurationFile::waitUntilStored();
 }
 
 } // namespace Ostrel

@@ -26,7 +26,7 @@ Application::ExportSettings Application::exportSettings() const {
 
 Application::Settings& Application::Impl::loadedSettings() {
     if (!settingsLoaded)
-        loadedRecord.load(configurationFilePath());
+        loadedRecord.load();
     settingsLoaded = true;
     return loadedRecord;
 }
@@ -38,9 +38,7 @@ bool Application::Impl::replaceSettings(const Settings& settings) {
             return false;
         loadedRecord = settings;
     }
-    // Recordings ask for settings meanwhile: no lock is held while the disk works.
-    const QString path = configurationFilePath();
-    saveReport.note(settings.save(path), path.toStdString());
+    settings.save();
     return true;
 }
 

@@ -1,6 +1,6 @@
 #include "application/engine/settings.h"
 
-#include <QSettings>
+#include "application/engine/configuration_file.h"
 
 #include <algorithm>
 #include <limits>
@@ -76,7 +76,7 @@ void visitExport(Settings& settings, const Visit& visit) {
 }
 
 /// Loads a field whose key is there.
-auto loadFrom(const QSettings& file) {
+auto loadFrom(const ConfigurationFile& file) {
     return [&file](const char* key, auto& field) {
         if (!file.contains(key))
             return;
@@ -85,42 +85,36 @@ auto loadFrom(const QSettings& file) {
     };
 }
 
-auto saveTo(QSettings& file) {
+auto saveTo(ConfigurationFile& file) {
     return [&file](const char* key, const auto& field) { file.setValue(key, field); };
 }
 
 /// An array's elements stand under its own name.
-QVariantList loadArray(QSettings& file, const QString& name) {
+QVariantList loadArray(const ConfigurationFile& file, const QString& name) {
     QVariantList values;
-    const int count = file.beginReadArray(name);
-    for (int i = 0; i < count; ++i) {
-        file.setArrayIndex(i);
-        values += file.value(name);
-    }
-    file.endArray();
+    for (const ConfigurationFile::Values& element : file.list(name))
+        values += element.value(name);
     return values;
 }
 
-void saveArray(QSettings& file, const QString& name, const QVariantList& values) {
-    file.remove(name);
-    file.beginWriteArray(name);
-    for (int i = 0; i < values.size(); ++i) {
-        file.setArrayIndex(i);
-        file.setValue(name, values[i]);
-    }
-    file.endArray();
+void saveArray(ConfigurationFile& file, const QString& name, const QVariantList& values) {
+    QVector<ConfigurationFile::Values> elements;
+    for (const QVariant& value : values)
+        elements.push_back({{name, value}});
+    file.setList(name, elements);
 }
 
 using Folders = QMap<QString, bool>;
 
-void loadFolders(QSettings& file, const QString& pathArray, const QString& enabledArray, Folders& folders) {
+void loadFolders(const ConfigurationFile& file, const QString& pathArray, const QString& enabledArray,
+                 Folders& folders) {
     const QVariantList paths = loadArray(file, pathArray);
     const QVariantList enabled = loadArray(file, enabledArray);
     for (int i = 0; i < paths.size(); ++i)
         folders[paths[i].toString()] = enabled.value(i, true).toBool();
 }
 
-void saveFolders(QSettings& file, const QString& pathArray, const QString& enabledArray,
+void saveFolders(ConfigurationFile& file, const QString& pathArray, const QString& enabledArray,
                  const Folders& folders) {
     QVariantList paths, enabled;
     for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
@@ -133,65 +127,51 @@ void saveFolders(QSettings& file, const QString& pathArray, const QString& enabl
 
 } // namespace
 
-void Application::Settings::load(const QString& path) {
-    QSettings file(path, QSettings::IniFormat);
+void Application::Settings::load() {
     perspective = RecordPerspective;
 
-    file.beginGroup("Application");
-    loadFrom(file)("UseOpenGl", UseOpenGl.value);
-    visitApplication(*this, loadFrom(file));
-    file.endGroup();
+    const ConfigurationFile application("Application");
+    loadFrom(application)("UseOpenGl", UseOpenGl.value);
+    visitApplication(*this, loadFrom(application));
 
-    file.beginGroup("Record");
-    visitRecord(Record, loadFrom(file));
-    for (const QVariant& format : loadArray(file, "FileSinkSettings"))
+    const ConfigurationFile record("Record");
+    visitRecord(Record, loadFrom(record));
+    for (const QVariant& format : loadArray(record, "FileSinkSettings"))
         Record.FileSinkSettings += format.value<FileSink::Settings>();
-    file.endGroup();
 
-    file.beginGroup("Review");
-    visitReview(Review, loadFrom(file));
-    if (file.contains("SpeedFactor")) // may be stored with a fraction
-        Review.SpeedFactor =
-            int(std::clamp<double>(file.value("SpeedFactor").toDouble(), 0, std::numeric_limits<int>::max()));
-    loadFolders(file, "UserReviewDirs", "UserReviewDirsEnable", Review.UserReviewDirs);
-    loadFolders(file, "RecordDirs", "RecordEnableMap", Review.RecordDirs);
-    file.endGroup();
+    const ConfigurationFile review("Review");
+    visitReview(Review, loadFrom(review));
+    if (review.contains("SpeedFactor")) // may be stored with a fraction
+        Review.SpeedFactor = int(
+            std::clamp<double>(review.value("SpeedFactor").toDouble(), 0, std::numeric_limits<int>::max()));
+    loadFolders(review, "UserReviewDirs", "UserReviewDirsEnable", Review.UserReviewDirs);
+    loadFolders(review, "RecordDirs", "RecordEnableMap", Review.RecordDirs);
 
-    file.beginGroup("Export");
     Export.ShowFormatConfig = true;
-    visitExport(Export, loadFrom(file));
-    file.endGroup();
+    const ConfigurationFile exporting("Export");
+    visitExport(Export, loadFrom(exporting));
 }
 
-bool Application::Settings::save(const QString& path) const {
-    QSettings file(path, QSettings::IniFormat);
+void Application::Settings::save() const {
+    ConfigurationFile application("Application");
+    saveTo(application)("UseOpenGl", UseOpenGl.value);
+    visitApplication(*this, saveTo(application));
 
-    file.beginGroup("Application");
-    saveTo(file)("UseOpenGl", UseOpenGl.value);
-    visitApplication(*this, saveTo(file));
-    file.endGroup();
-
-    file.beginGroup("Record");
-    visitRecord(Record, saveTo(file));
+    ConfigurationFile record("Record");
+    visitRecord(Record, saveTo(record));
     QVariantList formats;
     for (const FileSink::Settings& format : Record.FileSinkSettings)
         if (format.format != "None")
             formats += QVariant::fromValue(format);
-    saveArray(file, "FileSinkSettings", formats);
-    file.endGroup();
+    saveArray(record, "FileSinkSettings", formats);
 
-    file.beginGroup("Review");
-    visitReview(Review, saveTo(file));
-    saveFolders(file, "UserReviewDirs", "UserReviewDirsEnable", Review.UserReviewDirs);
-    saveFolders(file, "RecordDirs", "RecordEnableMap", Review.RecordDirs);
-    file.endGroup();
+    ConfigurationFile review("Review");
+    visitReview(Review, saveTo(review));
+    saveFolders(review, "UserReviewDirs", "UserReviewDirsEnable", Review.UserReviewDirs);
+    saveFolders(review, "RecordDirs", "RecordEnableMap", Review.RecordDirs);
 
-    file.beginGroup("Export");
-    visitExport(Export, saveTo(file));
-    file.endGroup();
-
-    file.sync();
-    return file.status() == QSettings::NoError;
+    ConfigurationFile exporting("Export");
+    visitExport(Export, saveTo(exporting));
 }
 
 QString Application::ReviewSettings::modeName(int mode) {

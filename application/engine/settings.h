@@ -114,9 +114,9 @@ struct Application::Settings {
     bool operator==(const Settings&) const = default;
 
     /// A key that the file lacks leaves its field as it is.
-    void load(const QString& path);
-    /// Leaves the file's other groups and keys alone. False when it could not be written.
-    bool save(const QString& path) const;
+    void load();
+    /// Leaves the file's other groups and keys alone.
+    void save() const;
 };
 
 } // namespace Ostrel

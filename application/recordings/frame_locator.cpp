@@ -1,5 +1,6 @@
 #include "application/recordings/frame_locator.h"
 
+#include "application/engine/configuration_file.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
@@ -9,13 +10,10 @@
 #include "application/widgets/status_bar_label.h"
 #include "common/system/time_span.h"
 
-#include <QSettings>
-
 namespace Ostrel {
 
 FrameLocator::FrameLocator() : m_impl(new Impl(*this)) {
-    const QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
-    if (const qlonglong time = file.value("FrameLocator/Time").toLongLong())
+    if (const qlonglong time = ConfigurationFile("FrameLocator").value("Time").toLongLong())
         m_impl->current = Common::Timestamp(time);
     m_impl->build();
 }
@@ -25,8 +23,7 @@ FrameLocator::~FrameLocator() {
 }
 
 void FrameLocator::Impl::saveTime() const {
-    QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
-    file.setValue("FrameLocator/Time", qlonglong(current ? current->ticks() : 0));
+    ConfigurationFile("FrameLocator").setValue("Time", qlonglong(current ? current->ticks() : 0));
 }
 
 void FrameLocator::connectSignals() {

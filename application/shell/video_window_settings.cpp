@@ -14,8 +14,7 @@ VideoWindow::Settings::Settings() : geometry(QGuiApplication::primaryScreen()->a
 
 void VideoWindow::Settings::load(Id id) {
     *this = {};
-    const WindowConfiguration configuration(id);
-    QSettings& file = *configuration;
+    const WindowConfiguration file(id);
     name = file.value("Name", name).toString();
     control = file.value("Control", control).toBool();
     geometry = file.value("Last_Known_Geometry", geometry).toRect();
@@ -31,8 +30,7 @@ void VideoWindow::Settings::load(Id id) {
 }
 
 void VideoWindow::Settings::save(Id id) const {
-    const WindowConfiguration configuration(id);
-    QSettings& file = *configuration;
+    WindowConfiguration file(id);
     file.setValue("Name", name);
     file.setValue("Control", control);
     file.setValue("Left_Pane_Visible", leftPaneVisible);

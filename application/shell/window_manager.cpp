@@ -40,9 +40,7 @@ WindowManager::WindowManager() : m_impl(new Impl(*this)) {
     theApplication->showSplashMessage("Initializing window manager", 0);
 }
 
-WindowManager::~WindowManager() {
-    WindowConfiguration::close();
-}
+WindowManager::~WindowManager() = default;
 
 /// The pictures of all windows show the moment of the control window's time line, and move it.
 void WindowManager::Impl::followTimeLine(const VideoWindow& window) {

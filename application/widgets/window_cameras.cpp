@@ -15,26 +15,18 @@ std::set<CameraKey> allCameras(bool review) {
 }
 
 template <typename Cameras>
-void writeCameras(QSettings& file, const QString& name, const Cameras& cameras) {
-    file.remove(name);
-    file.beginWriteArray(name, int(cameras.size()));
-    int index = 0;
-    for (const CameraKey camera : cameras) {
-        file.setArrayIndex(index++);
-        file.setValue("Key", qulonglong(camera));
-    }
-    file.endArray();
+void writeCameras(ConfigurationFile& file, const QString& name, const Cameras& cameras) {
+    QVector<ConfigurationFile::Values> keys;
+    for (const CameraKey camera : cameras)
+        keys.push_back({{"Key", qulonglong(camera)}});
+    file.setList(name, keys);
 }
 
-QVector<CameraKey> readCameras(QSettings& file, const QString& name) {
+QVector<CameraKey> readCameras(const ConfigurationFile& file, const QString& name) {
     QVector<CameraKey> cameras;
-    const int size = file.beginReadArray(name);
-    for (int index = 0; index < size; ++index) {
-        file.setArrayIndex(index);
-        if (file.contains("Key"))
-            cameras += file.value("Key").toULongLong();
-    }
-    file.endArray();
+    for (const ConfigurationFile::Values& camera : file.list(name))
+        if (camera.contains("Key"))
+            cameras += camera.value("Key").toULongLong();
     return cameras;
 }
 
@@ -49,22 +41,22 @@ WindowCameras::WindowCameras(WindowId window, bool isControlWindow)
 
 void WindowCameras::load() {
     const WindowConfiguration file(m_window);
-    m_selected = toSet(readCameras(*file, "Selected_Cameras"));
-    m_shownInReview = toSet(readCameras(*file, "Visible_Cameras_Review"));
+    m_selected = toSet(readCameras(file, "Selected_Cameras"));
+    m_shownInReview = toSet(readCameras(file, "Visible_Cameras_Review"));
     m_shownInRecord.clear();
     if (theApplication->settings().RetainCameraWindowsOnStartup)
-        for (const CameraKey camera : readCameras(*file, "Visible_Cameras_Record"))
+        for (const CameraKey camera : readCameras(file, "Visible_Cameras_Record"))
             if (theApplication->cameraManager()->hasCamera(camera))
                 m_shownInRecord.insert(camera);
-    m_order = readCameras(*file, "CameraOrder");
+    m_order = readCameras(file, "CameraOrder");
 }
 
 void WindowCameras::save() const {
-    const WindowConfiguration file(m_window);
-    writeCameras(*file, "Selected_Cameras", m_selected);
-    writeCameras(*file, "Visible_Cameras_Record", m_shownInRecord);
-    writeCameras(*file, "Visible_Cameras_Review", m_shownInReview);
-    writeCameras(*file, "CameraOrder", m_order);
+    WindowConfiguration file(m_window);
+    writeCameras(file, "Selected_Cameras", m_selected);
+    writeCameras(file, "Visible_Cameras_Record", m_shownInRecord);
+    writeCameras(file, "Visible_Cameras_Review", m_shownInReview);
+    writeCameras(file, "CameraOrder", m_order);
 }
 
 void WindowCameras::update() {

@@ -65,8 +65,19 @@ void convertPictures(VideoWindow&) {
         camera->setConversion(steps);
 }
 
+/// What most clicks in the panes do besides: a setting and the cameras are stored.
+void changeSettings() {
+    Application::Settings settings = theApplication->settings();
+    settings.UseNamedEvents = !settings.UseNamedEvents;
+    theApplication->setSettings(settings);
+    theApplication->cameraManager()->save(true);
+}
+
 constexpr Run runs[] = {
     {.name = "8 cameras, watched and recorded"},
+    {.name = "8 cameras, watched and recorded, while settings change",
+     .click = changeSettings,
+     .pictureStands = 100},
     {.name = "8 cameras, only watched", .isRecorded = false},
     {.name = "8 cameras, turned, through tables and with the time in the picture",
      .isRecorded = false,

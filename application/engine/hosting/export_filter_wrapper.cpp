@@ -2,13 +2,13 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/configuration_file.h"
 #include "application/engine/hosting/module_library.h"
 #include "application/engine/questions.h"
 #include "common/system/raise.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>
-#include <QSettings>
 #include <QThread>
 
 namespace Ostrel {
@@ -39,8 +39,7 @@ ExportFilterWrapper::ExportFilterWrapper(const QString& label, const QString& mo
         Common::raiseUnlogged(
             Common::text("File \"", modulePath.toStdString(), "\" is not a valid export filter."));
 
-    QSettings settings(Application::configurationFilePath(), QSettings::IniFormat);
-    settings.beginGroup(settingsGroup(operation, label));
+    const ConfigurationFile settings(settingsGroup(operation, label));
     m_filter = open(host, settings.value(settingsKey).toByteArray());
     if (!m_filter)
         Common::raiseUnlogged(
@@ -288,13 +287,7 @@ void ExportFilterWrapper::saveSettings() {
     try {
         QByteArray block;
         m_filter->saveSettings(&block);
-        QSettings settings(Application::configurationFilePath(), QSettings::IniFormat);
-        settings.beginGroup(settingsGroup(m_operation, m_label));
-        settings.setValue(settingsKey, block);
-        settings.sync();
-        if (settings.status() != QSettings::NoError)
-            Common::raiseUnlogged(
-                Common::text("Unable to write \"", settings.fileName().toStdString(), "\"."));
+        ConfigurationFile(settingsGroup(m_operation, m_label)).setValue(settingsKey, block);
     } catch (...) {
         announce(Common::Log::Warning, Common::text("Failed to save settings for ", m_label.toStdString(),
                                                     ". ", Common::currentExceptionText()));

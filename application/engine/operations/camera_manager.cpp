@@ -2,14 +2,13 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/configuration_file.h"
 #include "application/engine/operations/camera_settings.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
-#include "application/engine/save_report.h"
 
 #include <boost/make_shared.hpp>
 
-#include <QSettings>
 #include <QTimer>
 
 #include <algorithm>
@@ -62,18 +61,13 @@ struct CameraManager::Impl {
     // The main thread's own
 
     /// As the file holds them: they are written back until somebody can read them.
-    struct StoredCamera {
-        QVariant key;
-        QVariant settings;
-    };
-    std::vector<StoredCamera> unreadableCameras;
+    QVector<ConfigurationFile::Values> unreadableCameras;
     /// Until the user makes a group.
     QVariant unreadableGroups;
 
     bool isModified = false;
-    SaveReport saveReport{"The cameras"};
     /// Runs from the last change of a camera's settings: while the user drags a slider there are
-    /// many a second, and storing them takes its time.
+    /// many a second.
     QTimer saveSoon;
 
     Cameras& map(bool review) { return review ? reviewCameras : cameras; }
@@ -84,10 +78,10 @@ struct CameraManager::Impl {
     void groupsChanged();
     void follow(const CameraGroup::Handle& group);
 
-    void restoreCameras(QSettings& file);
-    void restoreGroups(QSettings& file);
-    void saveCameras(QSettings& file) const;
-    void saveGroups(QSettings& file) const;
+    void restoreCameras(const ConfigurationFile& file);
+    void restoreGroups(const ConfigurationFile& file);
+    void saveCameras(ConfigurationFile& file) const;
+    void saveGroups(ConfigurationFile& file) const;
 };
 
 CameraManager::CameraManager() : m_impl(new Impl(*this)) {
@@ -126,8 +120,7 @@ void CameraManager::restore() {
         removed.swap(m_impl->cameras);
         removedGroups.swap(m_impl->groups);
     }
-    QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
-    file.beginGroup(storedGroup);
+    const ConfigurationFile file(storedGroup);
     m_impl->restoreCameras(file);
     const int count = cameraCount(false);
     theApplication->showSplashMessage(
@@ -137,29 +130,26 @@ void CameraManager::restore() {
         m_impl->follow(group);
 }
 
-void CameraManager::Impl::restoreCameras(QSettings& file) {
+void CameraManager::Impl::restoreCameras(const ConfigurationFile& file) {
     unreadableCameras.clear();
-    const int count = file.beginReadArray(storedCameras);
-    for (int i = 0; i < count; ++i) {
-        file.setArrayIndex(i);
-        const StoredCamera stored{file.value("Key"), file.value("Settings")};
-        const CameraKey key = stored.key.toULongLong();
+    for (const ConfigurationFile::Values& stored : file.list(storedCameras)) {
+        const CameraKey key = stored.value("Key").toULongLong();
         bool isRestored = false;
         try {
-            const auto settings = Camera::Settings::fromArchive(stored.settings.toString().toStdString());
+            const auto settings =
+                Camera::Settings::fromArchive(stored.value("Settings").toString().toStdString());
             isRestored = key != 0 && !manager.hasCamera(key) && makeCamera(settings, key);
         } catch (const std::exception&) {
         }
         if (isRestored)
             continue;
-        unreadableCameras.push_back(stored);
+        unreadableCameras += stored;
         announce(Common::Log::Error,
                  Common::text("Failed to restore local camera (key: ", std::hex, key, ")"));
     }
-    file.endArray();
 }
 
-void CameraManager::Impl::restoreGroups(QSettings& file) {
+void CameraManager::Impl::restoreGroups(const ConfigurationFile& file) {
     unreadableGroups = file.value(storedCameraGroups);
     if (unreadableGroups.isNull())
         return;
@@ -185,48 +175,33 @@ void CameraManager::save(bool markModified) {
     m_impl->isModified |= markModified;
     if (!m_impl->isModified)
         return;
-    const WaitCursor busy;
     m_impl->saveSoon.stop();
-    const QString path = Application::configurationFilePath();
-    QSettings file(path, QSettings::IniFormat);
-    file.beginGroup(storedGroup);
+    ConfigurationFile file(storedGroup);
     m_impl->saveCameras(file);
     m_impl->saveGroups(file);
-    file.endGroup();
-    file.sync();
-    const bool isSaved = file.status() == QSettings::NoError;
-    // Else the next time, at the latest when the program ends.
-    m_impl->isModified = !isSaved;
-    m_impl->saveReport.note(isSaved, path.toStdString());
+    m_impl->isModified = false;
 }
 
-void CameraManager::Impl::saveCameras(QSettings& file) const {
-    std::vector<StoredCamera> stored;
+void CameraManager::Impl::saveCameras(ConfigurationFile& file) const {
+    QVector<ConfigurationFile::Values> stored;
     for (const auto& [key, camera] : cameras) {
         try {
-            stored.push_back({QVariant::fromValue<qulonglong>(key),
-                              QString::fromStdString(camera->settings().toArchive())});
+            stored.push_back({{"Key", qulonglong(key)},
+                              {"Settings", QString::fromStdString(camera->settings().toArchive())}});
         } catch (...) {
             announce(Common::Log::Error,
                      Common::text("Failed to save a local copy of the settings for camera ", key, ". ",
                                   Common::currentExceptionText()));
         }
     }
-    stored.insert(stored.end(), unreadableCameras.begin(), unreadableCameras.end());
-
-    file.remove(storedCameras);
-    if (stored.empty())
-        return;
-    file.beginWriteArray(storedCameras, static_cast<int>(stored.size()));
-    for (std::size_t i = 0; i < stored.size(); ++i) {
-        file.setArrayIndex(static_cast<int>(i));
-        file.setValue("Key", stored[i].key);
-        file.setValue("Settings", stored[i].settings);
-    }
-    file.endArray();
+    stored += unreadableCameras;
+    if (stored.isEmpty())
+        file.remove(storedCameras);
+    else
+        file.setList(storedCameras, stored);
 }
 
-void CameraManager::Impl::saveGroups(QSettings& file) const {
+void CameraManager::Impl::saveGroups(ConfigurationFile& file) const {
     file.remove(storedCameraGroups);
     try {
         file.setValue(storedCameraGroups, unreadableGroups.isNull()

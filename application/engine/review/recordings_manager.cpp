@@ -1,6 +1,7 @@
 #include "application/engine/review/recordings_manager.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/configuration_file.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/name_check.h"
 #include "application/engine/operations/memory_file_sink.h"
@@ -9,14 +10,12 @@
 #include "application/engine/review/open_recording.h"
 #include "application/engine/review/recording_files.h"
 #include "application/engine/review/review_folders.h"
-#include "application/engine/save_report.h"
 #include "application/engine/settings.h"
 
 #include <boost/make_shared.hpp>
 
 #include <QCoreApplication>
 #include <QDir>
-#include <QSettings>
 
 #include <mutex>
 
@@ -41,7 +40,6 @@ struct RecordingsManager::Impl {
     /// The path of one of them; empty: all.
     QString filter;
     bool isConnected = false;
-    SaveReport saveReport{"The open recording"};
 
     void restore();
     void save();
@@ -94,19 +92,15 @@ void RecordingsManager::connectSignals() {
 // What is stored
 
 void RecordingsManager::Impl::restore() {
-    QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
-    file.beginGroup("RecordingsManager");
+    const ConfigurationFile file("RecordingsManager");
     activeKey = file.value("ActiveRecording").toString();
     filter = file.value("ReviewFilter").toString();
 }
 
 void RecordingsManager::Impl::save() {
-    QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
-    file.beginGroup("RecordingsManager");
+    ConfigurationFile file("RecordingsManager");
     file.setValue("ActiveRecording", activeKey);
     file.setValue("ReviewFilter", filter);
-    file.sync();
-    saveReport.note(file.status() != QSettings::AccessError, file.fileName().toStdString());
 }
 
 // The registry

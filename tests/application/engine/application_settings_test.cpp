@@ -2,6 +2,7 @@
 #include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "tests/application/engine/running_application.h"
+#include "tests/application/engine/stored_setting.h"
 #include "tests/application/engine/test_person.h"
 #include "tests/print_qt.h"
 
@@ -9,7 +10,6 @@
 
 #include <QDir>
 #include <QFile>
-#include <QSettings>
 
 #include <atomic>
 #include <thread>
@@ -36,10 +36,6 @@ protected:
         QFile file(configuration());
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(text);
-    }
-
-    static QVariant stored(const QString& key) {
-        return QSettings(configuration(), QSettings::IniFormat).value(key);
     }
 
     RunningApplication application;
@@ -102,17 +98,18 @@ TEST_F(ApplicationSettings, ComeBackAsTheyWereSaved) {
     application->setSettings(settings);
 
     Application::Settings loaded;
-    loaded.load(configuration());
+    loaded.load();
     EXPECT_EQ(loaded, settings);
 
     settings.Record.FileSinkSettings = {FileSink::Settings(), format("C")};
     application->setRecordSettings(settings.Record);
     EXPECT_EQ(changes, 2);
-    EXPECT_EQ(stored("Record/FileSinkSettings/size"), 1);
-    EXPECT_EQ(stored("Record/FileSinkSettings/1/FileSinkSettings").value<FileSink::Settings>(), format("C"));
-    EXPECT_FALSE(stored("Record/FileSinkSettings/2/FileSinkSettings").isValid());
-    EXPECT_EQ(stored("Application/YieldCurrentThreadTimeMs"), 5) << "a key of somebody else";
-    EXPECT_EQ(stored("Windows/size"), 3) << "a group of somebody else";
+    EXPECT_EQ(storedSetting("Record/FileSinkSettings/size"), 1);
+    EXPECT_EQ(storedSetting("Record/FileSinkSettings/1/FileSinkSettings").value<FileSink::Settings>(),
+              format("C"));
+    EXPECT_FALSE(storedSetting("Record/FileSinkSettings/2/FileSinkSettings").isValid());
+    EXPECT_EQ(storedSetting("Application/YieldCurrentThreadTimeMs"), 5) << "a key of somebody else";
+    EXPECT_EQ(storedSetting("Windows/size"), 3) << "a group of somebody else";
 }
 
 TEST_F(ApplicationSettings, AreAnnouncedOnlyWhenSomethingIsDifferent) {
@@ -134,6 +131,7 @@ TEST_F(ApplicationSettings, TellOnceThatTheyCannotBeSaved) {
         Application::RecordSettings record;
         record.MemoryLimit = limit;
         application->setRecordSettings(record);
+        ConfigurationFile::waitUntilStored();
     }
     EXPECT_EQ(application.messages().size(), 1);
     EXPECT_EQ(application->recordSettings().MemoryLimit, 20) << "they hold for this run all the same";

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "application/engine/application.h"
+#include "tests/application/engine/stored_setting.h"
 
 #include <boost/make_shared.hpp>
 
-#include <QFile>
 #include <QStringList>
 
 #include <mutex>
@@ -14,7 +14,7 @@
 class RunningApplication {
 public:
     RunningApplication() {
-        QFile::remove(Ostrel::Application::configurationFilePath());
+        removeConfiguration();
         Ostrel::theApplication = boost::make_shared<Ostrel::Application>();
         QObject::connect(Ostrel::theApplication.get(), &Ostrel::Application::sigMessageLogged,
                          [this](Ostrel::Application::Status, const QString& text) {

@@ -126,7 +126,7 @@ TEST_F(SettingsPagesTest, EachChangeIsStoredAtOnceAndShownAfterARestart) {
 
     const Application::Settings changed = theApplication->settings();
     Application::Settings stored;
-    stored.load(Application::configurationFilePath());
+    stored.load();
     EXPECT_EQ(stored, changed);
     show();
     for (const auto& [toolTip, key] : numbers)
@@ -257,7 +257,7 @@ TEST_F(SettingsPagesTest, OverviewBoxFollowsAChangeElsewhere) {
 TEST(SettingsPages, OlderFileIsCompletedByTheFirstChange) {
     { const RunningProgram program; }
     {
-        QSettings file(Application::configurationFilePath(), QSettings::IniFormat);
+        ConfigurationFile file;
         file.setValue("Review/SpeedFactor", 150.7);
         file.remove("Export/ShowFormatConfig");
     }

@@ -6,12 +6,11 @@
 #include "application/engine/settings.h"
 #include "application/shell/start_up.h"
 #include "application/shell/window_manager.h"
+#include "tests/application/engine/stored_setting.h"
 
 #include <boost/make_shared.hpp>
 
 #include <QCoreApplication>
-#include <QFile>
-#include <QSettings>
 #include <QStringList>
 
 #include <functional>
@@ -54,9 +53,8 @@ private:
 class RunningProgram {
 public:
     explicit RunningProgram(bool keepConfiguration = false) {
-        const QString configuration = Ostrel::Application::configurationFilePath();
         if (!keepConfiguration)
-            QFile::remove(configuration);
+            removeConfiguration();
         Ostrel::theApplication = boost::make_shared<Ostrel::Application>();
         Ostrel::Questions::install(std::make_unique<TestQuestions>(questions));
         Ostrel::initialise();
@@ -84,7 +82,5 @@ public:
         return cameras().addCamera(settings);
     }
     /// What the configuration file holds under a key.
-    static QVariant stored(const QString& key) {
-        return QSettings(Ostrel::Application::configurationFilePath(), QSettings::IniFormat).value(key);
-    }
+    static QVariant stored(const QString& key) { return storedSetting(key); }
 };

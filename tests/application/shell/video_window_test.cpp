@@ -127,7 +127,7 @@ TEST(VideoWindow, ShowsTheCamerasThatItFindsAtTheFirstStart) {
         const RunningProgram program;
         key = program.addCamera("Left");
     }
-    QSettings(Application::configurationFilePath(), QSettings::IniFormat).remove("Windows");
+    ConfigurationFile().remove("Windows");
     const RunningProgram program(true);
     EXPECT_TRUE(program.control().cameras()->isCameraVisible(key));
 }

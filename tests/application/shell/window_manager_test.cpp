@@ -40,8 +40,8 @@ TEST(WindowManager, ClosedWindowGivesItsPlaceWithAllThatBelongsToIt) {
     VideoWindow* first = addWindow(program, "First");
     VideoWindow* second = addWindow(program, "Second");
     EXPECT_EQ(program.windows().uniqueWindowName(), "Window 1");
-    WindowConfiguration(first->id(), "CameraWindow_7")->setValue("Zoom_Factor", 2);
-    WindowConfiguration(second->id(), "CameraWindow_7")->setValue("Zoom_Factor", 3);
+    WindowConfiguration(first->id(), "CameraWindow_7").setValue("Zoom_Factor", 2);
+    WindowConfiguration(second->id(), "CameraWindow_7").setValue("Zoom_Factor", 3);
 
     first->close();
     EXPECT_EQ(second->id(), 1);

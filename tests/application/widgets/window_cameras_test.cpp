@@ -2,7 +2,6 @@
 
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/settings.h"
-#include "application/widgets/window_configuration.h"
 #include "tests/application/engine/operations/live_camera.h"
 #include "tests/application/engine/running_application.h"
 
@@ -25,10 +24,7 @@ protected:
         count(&WindowCameras::sigSelectedCameraSetChanged, selections);
         count(&WindowCameras::sigVisibleCameraSetChanged, views);
     }
-    ~WindowCamerasTest() override {
-        WindowConfiguration::close();
-        application->close();
-    }
+    ~WindowCamerasTest() override { application->close(); }
     void count(void (WindowCameras::*signal)(), int& changes) {
         QObject::connect(&cameras, signal, [&changes] { ++changes; });
     }

@@ -4,6 +4,7 @@
 #include "application/engine/questions.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
+#include "tests/application/engine/stored_setting.h"
 #include "tests/modules/fake_export_filter.h"
 #include "tests/print_qt.h"
 #include "tests/raised_text.h"
@@ -14,7 +15,6 @@
 #include <QCoreApplication>
 #include <QFile>
 #include <QFileInfo>
-#include <QSettings>
 #include <QTemporaryDir>
 #include <QThread>
 
@@ -57,7 +57,7 @@ protected:
         person = installed.get();
         Questions::install(std::move(installed));
         fakeExportFilter.reset();
-        QFile::remove(Application::configurationFilePath());
+        removeConfiguration();
     }
     void TearDown() override {
         Questions::install(nullptr);
@@ -121,6 +121,7 @@ TEST_F(ExportFilterWrapperTest, KeepsSettingsForEachUse) {
     const QByteArray block("\0\0\0\f\0\1\0\0\0\5\0\0\0P\0\0\0\1", 18);
     fakeExportFilter.settings = block;
     open(Operation::Export, "my tiff").reset();
+    ConfigurationFile::waitUntilStored();
     QFile file(Application::configurationFilePath());
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_EQ(file.readAll().toStdString(), "[Export%20-%20my%20tiff]\n"
@@ -134,11 +135,7 @@ TEST_F(ExportFilterWrapperTest, KeepsSettingsForEachUse) {
 }
 
 TEST_F(ExportFilterWrapperTest, SavesSettingsWhenTheyChangeUnlessItServesNoOperation) {
-    const auto stored = [] {
-        return QSettings(Application::configurationFilePath(), QSettings::IniFormat)
-            .value("Record - fake export filter/Settings")
-            .toByteArray();
-    };
+    const auto stored = [] { return storedSetting("Record - fake export filter/Settings").toByteArray(); };
     auto filter = open(Operation::Record);
     fakeExportFilter.settings = "changed";
     filter->filter()->setSetting("Level", 3);

@@ -2,12 +2,11 @@
 
 #include "tests/application/engine/operations/live_camera.h"
 #include "tests/application/engine/running_application.h"
+#include "tests/application/engine/stored_setting.h"
 #include "tests/print_qt.h"
 #include "tests/raised_text.h"
 
 #include <gmock/gmock.h>
-
-#include <QSettings>
 
 using namespace Ostrel;
 using namespace testing;
@@ -18,13 +17,9 @@ class Cameras : public Test {
 protected:
     Cameras() { application->setInitialized(); }
 
-    static QVariant stored(const QString& key) {
-        return QSettings(Application::configurationFilePath(), QSettings::IniFormat)
-            .value("Cameras_And_Groups/" + key);
-    }
+    static QVariant stored(const QString& key) { return storedSetting("Cameras_And_Groups/" + key); }
     static void store(const QString& key, const QVariant& value) {
-        QSettings(Application::configurationFilePath(), QSettings::IniFormat)
-            .setValue("Cameras_And_Groups/" + key, value);
+        ConfigurationFile("Cameras_And_Groups").setValue(key, value);
     }
 
     RunningApplication application;

@@ -5,6 +5,7 @@
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "common/data/video_data_type.h"
+#include "tests/application/engine/stored_setting.h"
 #include "tests/modules/fake_export_filter.h"
 #include "tests/wait_for.h"
 
@@ -47,7 +48,7 @@ protected:
     void SetUp() override {
         qputenv("TZ", "UTC");
         fakeExportFilter.reset();
-        QFile::remove(Ostrel::Application::configurationFilePath());
+        removeConfiguration();
         Ostrel::theApplication = boost::make_shared<Ostrel::Application>();
     }
     void TearDown() override {

@@ -6,13 +6,12 @@
 #include "application/engine/review/recordings_manager.h"
 #include "tests/application/engine/review/library_folder.h"
 #include "tests/application/engine/running_application.h"
+#include "tests/application/engine/stored_setting.h"
 #include "tests/application/engine/test_person.h"
 #include "tests/print_qt.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
-
-#include <QSettings>
 
 using namespace Ostrel;
 using namespace testing;
@@ -184,9 +183,7 @@ TEST_F(RecordingsManagerTest, OpenRecordingHasItsCamerasAndEvents) {
     EXPECT_EQ(run->stop, at(990));
     ASSERT_EQ(application->cameraManager()->cameras(true).size(), 2);
     EXPECT_EQ(application->cameraManager()->reviewCamera(2)->name(), "Camera 2");
-    EXPECT_EQ(QSettings(Application::configurationFilePath(), QSettings::IniFormat)
-                  .value("RecordingsManager/ActiveRecording"),
-              "run");
+    EXPECT_EQ(storedSetting("RecordingsManager/ActiveRecording"), "run");
 
     recordings.addEvent(at(100), true, "Start");
     recordings.addEvent(at(100), true, "Again");

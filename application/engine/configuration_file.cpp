@@ -1,0 +1,240 @@
+#include "application/engine/configuration_file.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+
+#include <QFile>
+#include <QSettings>
+
+#include <sys/stat.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <mutex>
+#include <thread>
+#include <tuple>
+
+namespace Ostrel {
+
+namespace {
+
+using Values = ConfigurationFile::Values;
+
+/// Calls `visit` with the place of each value below the key, and goes on where it returns.
+template <typename Map, typename Visit>
+void visitBelow(Map& values, const QString& key, const Visit& visit) {
+    const QString start = key + '/';
+    for (auto value = values.lowerBound(start); value != values.end() && value.key().startsWith(start);)
+        value = visit(value);
+}
+
+void apply(const ConfigurationFile::Change& change, Values& values) {
+    if (change.value) {
+        values[change.key] = *change.value;
+        return;
+    }
+    values.remove(change.key);
+    visitBelow(values, change.key, [&](Values::iterator value) { return values.erase(value); });
+}
+
+Values read(const QString& path) {
+    const QSettings file(path, QSettings::IniFormat);
+    Values values;
+    for (const QString& key : file.allKeys())
+        values[key] = file.value(key);
+    return values;
+}
+
+/// Whoever reads the file, after a power cut too, finds the old one or the new one.
+bool replace(const QString& path, const Values& values) {
+    const QString next = path + ".new";
+    {
+        // Syncs what it has written.
+        QSettings file(next, QSettings::IniFormat);
+        file.clear();
+        for (auto value = values.begin(); value != values.end(); ++value)
+            file.setValue(value.key(), value.value());
+        file.sync();
+        if (file.status() != QSettings::NoError)
+            return false;
+    }
+    if (std::rename(QFile::encodeName(next), QFile::encodeName(path)) == 0)
+        return true;
+    QFile::remove(next);
+    return false;
+}
+
+/// Tells one state of a file from another.
+using FileState = std::tuple<ino_t, off_t, time_t, long>;
+FileState stateOf(const QString& path) {
+    struct stat file = {};
+    if (stat(QFile::encodeName(path), &file) != 0)
+        return {};
+    return {file.st_ino, file.st_size, file.st_mtim.tv_sec, file.st_mtim.tv_nsec};
+}
+
+/// What the file holds, or will in a moment, and the thread that writes it.
+class Store {
+public:
+    static Store& instance() {
+        static Store store;
+        return store;
+    }
+
+    Values values() {
+        const QString path = Application::configurationFilePath();
+        const std::lock_guard lock(m_mutex);
+        if (m_stored == m_changed)
+            if (const FileState state = stateOf(path); state != m_state) {
+                m_values = read(path);
+                m_state = state;
+            }
+        return m_values;
+    }
+
+    void change(const std::vector<ConfigurationFile::Change>& changes) {
+        const QString path = Application::configurationFilePath();
+        const std::lock_guard lock(m_mutex);
+        m_path = path;
+        for (const auto& change : changes)
+            apply(change, m_values);
+        ++m_changed;
+        m_wake.notify_all();
+    }
+
+    void wait() {
+        std::unique_lock lock(m_mutex);
+        if (m_stored != m_changed && m_tried == m_changed)
+            ++m_changed; // It has failed: once more.
+        ++m_waiting;
+        m_wake.notify_all();
+        m_done.wait(lock, [this, last = m_changed] { return m_tried >= last; });
+        --m_waiting;
+    }
+
+private:
+    Store() {
+        // What Qt keeps of such files must outlive this object, so it is made first.
+        read(Application::configurationFilePath());
+        m_thread = std::thread([this] { run(); });
+    }
+    ~Store() {
+        wait();
+        {
+            const std::lock_guard lock(m_mutex);
+            m_isEnding = true;
+            m_wake.notify_all();
+        }
+        m_thread.join();
+    }
+
+    void run() {
+        bool hasFailed = false;
+        std::unique_lock lock(m_mutex);
+        while (true) {
+            m_wake.wait(lock, [this] { return m_tried != m_changed || m_isEnding; });
+            if (m_tried == m_changed)
+                return;
+            // A hand on a mouse wheel makes many small changes.
+            m_wake.wait_for(lock, std::chrono::milliseconds(200), [this] { return m_waiting > 0; });
+            const std::uint64_t last = m_changed;
+            const QString path = m_path;
+            const Values values = m_values;
+            lock.unlock();
+            const bool isStored = replace(path, values);
+            const FileState state = stateOf(path);
+            if (!isStored && !hasFailed)
+                announce(Common::Log::Error,
+                         "The settings could not be saved to \"" + path.toStdString() +
+                             "\". Make sure that the file can be written and that there is space left.");
+            hasFailed = !isStored;
+            lock.lock();
+            m_tried = last;
+            if (isStored) {
+                m_stored = last;
+                m_state = state;
+            }
+            m_done.notify_all();
+        }
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_wake;
+    std::condition_variable m_done;
+    // Guarded by `m_mutex`.
+    QString m_path;
+    Values m_values;
+    /// Of the file that held `m_values` last.
+    FileState m_state;
+    // Changes are counted: all, those that the thread has tried to store, and those on the drive.
+    std::uint64_t m_changed = 0;
+    std::uint64_t m_tried = 0;
+    std::uint64_t m_stored = 0;
+    int m_waiting = 0;
+    bool m_isEnding = false;
+
+    std::thread m_thread;
+};
+
+} // namespace
+
+ConfigurationFile::ConfigurationFile(const QString& group)
+    : m_group(group.isEmpty() ? group : group + '/'), m_values(Store::instance().values()) {}
+
+ConfigurationFile::~ConfigurationFile() {
+    if (!m_changes.empty())
+        Store::instance().change(m_changes);
+}
+
+QVariant ConfigurationFile::value(const QString& key, const QVariant& otherwise) const {
+    return m_values.value(m_group + key, otherwise);
+}
+
+bool ConfigurationFile::contains(const QString& key) const {
+    return m_values.contains(m_group + key);
+}
+
+void ConfigurationFile::setValue(const QString& key, const QVariant& value) {
+    change({m_group + key, value});
+}
+
+void ConfigurationFile::remove(const QString& key) {
+    change({key.isEmpty() ? m_group.chopped(1) : m_group + key, std::nullopt});
+}
+
+void ConfigurationFile::change(Change change) {
+    apply(change, m_values);
+    m_changes.push_back(std::move(change));
+}
+
+ConfigurationFile::Values ConfigurationFile::values(const QString& key) const {
+    Values found;
+    visitBelow(m_values, m_group + key, [&](Values::const_iterator value) {
+        found[value.key().mid(m_group.size() + key.size() + 1)] = value.value();
+        return ++value;
+    });
+    return found;
+}
+
+QVector<ConfigurationFile::Values> ConfigurationFile::list(const QString& name) const {
+    QVector<Values> groups;
+    const int size = value(name + "/size").toInt();
+    for (int number = 1; number <= size; ++number)
+        groups += values(name + '/' + QString::number(number));
+    return groups;
+}
+
+void ConfigurationFile::setList(const QString& name, const QVector<Values>& groups) {
+    remove(name);
+    setValue(name + "/size", groups.size());
+    for (int i = 0; i < groups.size(); ++i)
+        for (auto value = groups[i].begin(); value != groups[i].end(); ++value)
+            setValue(name + '/' + QString::number(i + 1) + '/' + value.key(), value.value());
+}
+
+void ConfigurationFile::waitUntilStored() {
+    Store::instance().wait();
+}
+
+} // namespace Ostrel

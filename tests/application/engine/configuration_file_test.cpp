@@ -1,0 +1,68 @@
+#include "tests/application/engine/running_application.h"
+#include "tests/application/engine/stored_setting.h"
+
+#include <gmock/gmock.h>
+
+#include <QDir>
+
+#include <thread>
+
+using namespace Ostrel;
+
+namespace {
+
+TEST(ConfigurationFile, IsSeenByOthersWhenTheVisitEnds) {
+    const RunningApplication application;
+    {
+        ConfigurationFile visit("A");
+        visit.setValue("Key", 1);
+        visit.setList("List", {{{"Key", 2}}, {}, {{"Key", 3}}});
+        EXPECT_EQ(visit.value("Key"), 1);
+        EXPECT_FALSE(ConfigurationFile("A").contains("Key"));
+        ConfigurationFile("AB").setValue("Key", 4);
+    }
+    EXPECT_EQ(ConfigurationFile().value("A/Key"), 1);
+    EXPECT_EQ(ConfigurationFile("A").list("List").value(2), (ConfigurationFile::Values{{"Key", 3}}));
+    EXPECT_EQ(storedSetting("A/List/size"), 3);
+
+    ConfigurationFile("A").setList("List", {{{"Key", 5}}});
+    EXPECT_FALSE(storedSetting("A/List/3/Key").isValid());
+    ConfigurationFile("A").remove({});
+    EXPECT_FALSE(storedSetting("A/Key").isValid());
+    EXPECT_EQ(storedSetting("AB/Key"), 4) << "stored during the other's visit";
+}
+
+TEST(ConfigurationFile, KeepsWhatAllThreadsStore) {
+    const RunningApplication application;
+    constexpr int count = 200;
+    const auto store = [](const QString& group) {
+        for (int number = 1; number <= count; ++number) {
+            ConfigurationFile(group).setValue(QString::number(number), number);
+            if (number % 50 == 0)
+                ConfigurationFile::waitUntilStored();
+            EXPECT_EQ(ConfigurationFile(group).value(QString::number(number)), number);
+        }
+    };
+    std::thread other(store, "Other");
+    store("Main");
+    other.join();
+    for (const char* group : {"Main", "Other"})
+        EXPECT_EQ(ConfigurationFile().values(group).size(), count);
+    EXPECT_EQ(storedSetting("Main/200"), count);
+    EXPECT_EQ(storedSetting("Other/200"), count);
+}
+
+TEST(ConfigurationFile, StoresLaterWhatCouldNotBeStored) {
+    const RunningApplication application;
+    const QString path = Application::configurationFilePath();
+    ASSERT_TRUE(QDir().mkpath(path)); // a folder in the file's place
+    ConfigurationFile("A").setValue("Key", 1);
+    ConfigurationFile::waitUntilStored();
+    EXPECT_EQ(application.messages().size(), 1);
+    EXPECT_EQ(ConfigurationFile("A").value("Key"), 1);
+    EXPECT_EQ(QDir(path + "/..").entryList({"configuration*"}), QStringList("configuration.ini"));
+    QDir().rmdir(path);
+    EXPECT_EQ(storedSetting("A/Key"), 1);
+}
+
+} // namespace
