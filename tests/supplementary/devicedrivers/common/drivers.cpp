@@ -8,10 +8,8 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QComboBox>
-#include <QDialogButtonBox>
 #include <QDir>
 #include <QFile>
-#include <QListWidget>
 #include <QPushButton>
 #include <QTimer>
 
@@ -56,8 +54,12 @@ StoredCamera silentGenicamCamera() {
 void chooseLargerCamera(StreamingDevice& device) {
     QTimer::singleShot(0, qApp, [] {
         const QWidget* const dialog = QApplication::activeModalWidget();
-        dialog->findChild<QListWidget*>()->setCurrentRow(2);
-        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+        auto* const cameras = dialog->findChild<QComboBox*>("cameras");
+        cameras->setCurrentIndex(cameras->findData("3"));
+        emit cameras->activated(cameras->currentIndex());
+        // Once the page has the camera.
+        auto* const ok = dialog->findChild<QAbstractButton*>("ok");
+        QTimer::singleShot(0, ok, &QAbstractButton::click);
     });
     device.showDialog();
 }

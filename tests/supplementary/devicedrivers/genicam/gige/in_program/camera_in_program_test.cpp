@@ -64,7 +64,7 @@ TEST_F(CameraInProgram, ARecordingGoesOnWhenTheCameraIsBack) {
     ASSERT_TRUE(waitFor([&] { return framesShown > 5; })) << application.messages().join('\n').toStdString();
 
     network.setPlugged(false);
-    ASSERT_TRUE(waitFor([&] { return application.messages().size() > 0; }));
+    ASSERT_TRUE(waitFor([&] { return !application.messages().filter("GigE: The camera").isEmpty(); }));
     // Without power it has forgotten its settings: the start-up user set has them.
     camera.set(CameraPeer::Width, 320);
     const int before = framesShown;
