@@ -52,14 +52,18 @@ StoredCamera silentGenicamCamera() {
     return genicamCamera(3);
 }
 void chooseLargerCamera(StreamingDevice& device) {
+    // While it is live the page doesn't offer others.
+    device.endRecord();
     QTimer::singleShot(0, qApp, [] {
         const QWidget* const dialog = QApplication::activeModalWidget();
         auto* const cameras = dialog->findChild<QComboBox*>("cameras");
+        // The page looks for them once it is shown.
+        while (cameras->findData("3") < 0)
+            QCoreApplication::processEvents();
         cameras->setCurrentIndex(cameras->findData("3"));
         emit cameras->activated(cameras->currentIndex());
-        // Once the page has the camera.
-        auto* const ok = dialog->findChild<QAbstractButton*>("ok");
-        QTimer::singleShot(0, ok, &QAbstractButton::click);
+        QCoreApplication::processEvents();
+        dialog->findChild<QPushButton*>("ok")->click();
     });
     device.showDialog();
 }
