@@ -63,7 +63,10 @@ StreamingDevice::StreamingDevice(const QString& cameraName, const QString& modul
         if (m_context && configuration && m_driver.sdSetConfig)
             m_driver.sdSetConfig(m_context.get(), configuration);
     } catch (...) {
-        Common::raise(failed + Common::currentExceptionText());
+        const std::string reason = Common::currentExceptionText();
+        // While all that the driver may ask of the host is still there.
+        m_context.reset();
+        Common::raise(failed + reason);
     }
     if (!m_context && newDevice)
         throw DeviceNotMade(failed, __FILE__, __LINE__);
