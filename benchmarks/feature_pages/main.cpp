@@ -7,10 +7,9 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/settings.h"
 #include "application/shell/right_pane.h"
-#include "application/shell/start_up.h"
 #include "application/shell/window_manager.h"
 #include "application/widgets/serve_events.h"
-#include "benchmarks/screen.h"
+#include "benchmarks/program.h"
 #include "common/common_qt/video_viewer.h"
 #include "supplementary/devicedrivers/genicam/feature_pages.h"
 #include "tests/supplementary/devicedrivers/genapi/described_camera.h"
@@ -22,10 +21,8 @@
 
 #include <boost/make_shared.hpp>
 
-#include <QApplication>
 #include <QElapsedTimer>
 #include <QPushButton>
-#include <QTemporaryDir>
 #include <QTimer>
 #include <QTreeWidget>
 #include <QTreeWidgetItemIterator>
@@ -191,23 +188,12 @@ void measureTree(GenicamCameraManager& manager) {
 
 } // namespace
 
-int main(int, char** argv) {
-    provideScreen(argv);
-    const QTemporaryDir home;
-    qputenv("HOME", home.path().toLocal8Bit());
-    int argc = 1;
-    QApplication application(argc, argv);
-    theApplication = boost::make_shared<Application>();
-    initialise();
-    theApplication->windowManager()->controlWindow()->resize(1600, 900);
-    {
+int main(int argc, char** argv) {
+    return measureProgram(argc, argv, [](const QString&) {
+        theApplication->windowManager()->controlWindow()->resize(1600, 900);
         TestServices services;
         StubManager manager(services);
         measureTree(manager);
         measurePictures(manager);
-    }
-    theApplication->windowManager()->closeAllWindows();
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    shutDown();
-    return 0;
+    });
 }

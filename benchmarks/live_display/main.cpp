@@ -10,18 +10,13 @@
 #include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "application/shell/right_pane.h"
-#include "application/shell/start_up.h"
 #include "application/shell/window_manager.h"
 #include "application/widgets/serve_events.h"
-#include "benchmarks/screen.h"
+#include "benchmarks/program.h"
 #include "tests/clip_number.h"
 #include "tests/virtual_camera.h"
 
-#include <boost/make_shared.hpp>
-
-#include <QApplication>
 #include <QElapsedTimer>
-#include <QTemporaryDir>
 #include <QThread>
 
 #include <algorithm>
@@ -199,18 +194,10 @@ void measure(const Run& run) {
 } // namespace
 
 int main(int argc, char** argv) {
-    provideScreen(argv);
-    const QTemporaryDir home(argc > 1 ? QString(argv[1]) + "/XXXXXX" : QString());
-    qputenv("HOME", home.path().toLocal8Bit());
-    QApplication application(argc, argv);
-    theApplication = boost::make_shared<Application>();
-    initialise();
-    theApplication->setDefaultRecordFormat();
-    theApplication->windowManager()->controlWindow()->resize(1920, 1080);
-    for (const Run& run : runs)
-        measure(run);
-    theApplication->windowManager()->closeAllWindows();
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    shutDown();
-    return 0;
+    return measureProgram(argc, argv, [](const QString&) {
+        theApplication->setDefaultRecordFormat();
+        theApplication->windowManager()->controlWindow()->resize(1920, 1080);
+        for (const Run& run : runs)
+            measure(run);
+    });
 }

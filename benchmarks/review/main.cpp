@@ -11,17 +11,12 @@
 #include "application/recordings/frame_locator.h"
 #include "application/shell/bottom_pane.h"
 #include "application/shell/right_pane.h"
-#include "application/shell/start_up.h"
 #include "application/shell/window_manager.h"
 #include "application/widgets/serve_events.h"
-#include "benchmarks/screen.h"
+#include "benchmarks/program.h"
 #include "tests/native_recording.h"
 
-#include <boost/make_shared.hpp>
-
-#include <QApplication>
 #include <QElapsedTimer>
-#include <QTemporaryDir>
 
 #include <algorithm>
 #include <climits>
@@ -109,17 +104,9 @@ Playback play(VideoWindow& window, int seconds) {
     return {slowest / due, apart.empty() ? 0 : apart[apart.size() / 2]};
 }
 
-} // namespace
-
-int main(int argc, char** argv) {
-    provideScreen(argv);
-    const QTemporaryDir home(argc > 1 ? QString(argv[1]) + "/XXXXXX" : QString());
-    qputenv("HOME", home.path().toLocal8Bit());
-    QApplication application(argc, argv);
-    theApplication = boost::make_shared<Application>();
-    initialise();
+void measure(const QString& home) {
     Application::Settings settings = theApplication->settings();
-    settings.Review.UserReviewDirs = {{home.path() + "/Library", true}};
+    settings.Review.UserReviewDirs = {{home + "/Library", true}};
     settings.Review.Mode = Application::ReviewSettings::RealTime;
     theApplication->setSettings(settings);
     theApplication->setPerspective(Application::ReviewPerspective, false);
@@ -128,7 +115,7 @@ int main(int argc, char** argv) {
 
     constexpr int hour = 3600;
     openRecording({64, 64, framesPerSecond, std::vector<int>(cameraCount, hour * framesPerSecond)},
-                  home.path() + "/Library");
+                  home + "/Library");
     serveEvents(1000);
     const std::vector<double> times = click(window, hour);
     std::printf("%d cameras, an hour of %d pictures a second\n", cameraCount, framesPerSecond);
@@ -138,7 +125,7 @@ int main(int argc, char** argv) {
 
     constexpr int seconds = 10;
     openRecording({640, 480, framesPerSecond, std::vector<int>(cameraCount, 2 * seconds * framesPerSecond)},
-                  home.path() + "/Library");
+                  home + "/Library");
     serveEvents(1000);
     const Playback playback = play(window, seconds);
     std::printf("%d cameras of 640 x 480 in real time\n", cameraCount);
@@ -146,9 +133,10 @@ int main(int argc, char** argv) {
                 playback.shown);
     std::printf("windows are apart by        %5.2f pictures  (at most 1)\n",
                 playback.apart * framesPerSecond);
+}
 
-    theApplication->windowManager()->closeAllWindows();
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    shutDown();
-    return 0;
+} // namespace
+
+int main(int argc, char** argv) {
+    return measureProgram(argc, argv, measure);
 }
