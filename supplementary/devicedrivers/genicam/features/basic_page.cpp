@@ -2,6 +2,7 @@
 
 #include "common/common_qt/wheel_filter.h"
 #include "supplementary/devicedrivers/genapi/editors/genapi_controls.h"
+#include "supplementary/devicedrivers/genapi/exceptions.h"
 
 #include <QApplication>
 #include <QComboBox>
@@ -28,8 +29,14 @@ struct BasicPage::Feature {
 
 namespace {
 
+/// For a feature that was read a moment ago: if the camera has fallen silent since, the next reading
+/// tells.
 bool exists(const INode& node) {
-    return node.GetAccessMode() != NI;
+    try {
+        return node.GetAccessMode() != NI;
+    } catch (const GenICam_3_1::GenericException&) {
+        return true;
+    }
 }
 
 const char* const red = "QLabel { color: red }";

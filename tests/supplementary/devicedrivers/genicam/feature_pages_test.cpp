@@ -184,6 +184,28 @@ TEST_F(TheFeaturePages, GiveUpOnASilentCameraAtOnce) {
     EXPECT_EQ(problems(pages->basicPage()).size(), 1);
 }
 
+TEST_F(TheFeaturePages, OpenWheneverTheCameraFallsSilent) {
+    camera.integer("Width", 512, size + "<pIsImplemented>HasWidth</pIsImplemented>").more(R"(
+        <IntReg Name="HasWidth"><Address>0</Address><Length>8</Length><AccessMode>RO</AccessMode>
+            <pPort>Device</pPort><Cachable>NoCache</Cachable></IntReg>)");
+    open();
+    const int needed = camera.port->reads;
+    for (int answered = 0; answered < needed; ++answered) {
+        camera.port->mostReads = camera.port->reads + answered;
+        EXPECT_NO_THROW(open()) << answered;
+    }
+}
+
+TEST_F(TheFeaturePages, LeaveOutAChoiceWhoseDescriptionIsBroken) {
+    camera.integer("Width", 512, size).more(R"(
+        <Enumeration Name="UserSetSelector"><Value>0</Value>
+            <EnumEntry Name="Default"><Value>0</Value></EnumEntry>
+            <EnumEntry Name="Broken"><Value>one</Value></EnumEntry></Enumeration>)");
+    ASSERT_NO_THROW(open());
+    EXPECT_TRUE(input<QSpinBox>("Width"));
+    EXPECT_FALSE(input<QComboBox>("User Set To Load/Save"));
+}
+
 TEST_F(TheFeaturePages, ShowTheExposureAsTheCameraHasIt) {
     camera.integer("ExposureTime", 16, size)
         .integer("ExposureTimeRaw", 16, size)
