@@ -2,7 +2,6 @@
 
 #include "common/common_qt/wheel_filter.h"
 #include "supplementary/devicedrivers/genapi/editors/genapi_controls.h"
-#include "supplementary/devicedrivers/genapi/exceptions.h"
 
 #include <QApplication>
 #include <QComboBox>
@@ -29,13 +28,12 @@ struct BasicPage::Feature {
 
 namespace {
 
-/// For a feature that was read a moment ago: if the camera has fallen silent since, the next reading
-/// tells.
+/// False, too, when the camera can't tell: it may be lost at any time.
 bool exists(const INode& node) {
     try {
         return node.GetAccessMode() != NI;
-    } catch (const GenICam_3_1::GenericException&) {
-        return true;
+    } catch (const std::exception&) {
+        return false;
     }
 }
 

@@ -6,7 +6,6 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
-#include <limits>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -47,15 +46,13 @@ public:
     std::atomic<int> reads = 0;
     std::atomic<int> writes = 0;
     std::atomic<Mood> mood = Willing;
-    /// Silent once it was read more often.
-    std::atomic<int> mostReads = std::numeric_limits<int>::max();
     /// For each access.
     std::atomic<std::chrono::microseconds> delay{};
 
 private:
     std::uint8_t* answer(std::uint64_t address, std::size_t length) {
         std::this_thread::sleep_for(delay.load());
-        if (mood == Silent || reads > mostReads)
+        if (mood == Silent)
             throw GenICam_3_1::NoAnswerException("The camera doesn't answer.");
         if (mood == Refusing || address > m_bytes.size() || length > m_bytes.size() - address)
             throw GenICam_3_1::RefusedException("The camera refuses the access.");
