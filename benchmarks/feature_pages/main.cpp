@@ -83,6 +83,7 @@ double longestGap(QWidget* viewer, int& pictures) {
 
 void measurePictures(GenicamCameraManager& manager) {
     Camera::Settings settings = virtualCameraSettings("Camera");
+    settings.MaxDisplayFrameRate = 60;
     VirtualCamera::CameraConfig config;
     std::memcpy(&config, settings.DriverSettings.data(), sizeof config);
     config.useFileRate = false;

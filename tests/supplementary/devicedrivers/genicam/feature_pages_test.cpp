@@ -2,12 +2,12 @@
 
 #include "tests/print_qt.h"
 #include "tests/supplementary/devicedrivers/genapi/described_camera.h"
+#include "tests/supplementary/devicedrivers/genicam/form_field.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/test_services.h"
 #include "tests/supplementary/devicedrivers/genicam/memory_camera.h"
 #include "tests/supplementary/devicedrivers/genicam/stub_camera/stub_camera.h"
 
 #include <QComboBox>
-#include <QFormLayout>
 #include <QGroupBox>
 #include <QLabel>
 #include <QPushButton>
@@ -44,16 +44,7 @@ protected:
 
     template <typename Input>
     Input* input(const QString& label, QWidget* page = nullptr) const {
-        for (const QFormLayout* form : (page ? page : pages->basicPage())->findChildren<QFormLayout*>())
-            for (int row = 0; row < form->rowCount(); ++row) {
-                QLayoutItem* const name = form->itemAt(row, QFormLayout::LabelRole);
-                if (!name || static_cast<QLabel*>(name->widget())->text() != label)
-                    continue;
-                QWidget* const field = form->itemAt(row, QFormLayout::FieldRole)->widget();
-                auto* const inner = field->findChild<Input*>();
-                return inner ? inner : qobject_cast<Input*>(field);
-            }
-        return nullptr;
+        return formField<Input>(*(page ? page : pages->basicPage()), label);
     }
     QPushButton* button(const QString& text) const {
         for (QPushButton* each : pages->basicPage()->findChildren<QPushButton*>())
@@ -222,6 +213,16 @@ TEST_F(TheFeaturePages, SurviveACameraThatIsLostWhileTheyAreMade) {
         handle = std::make_shared<MemoryCamera>(std::move(nodes));
         EXPECT_NO_THROW(open());
     }
+}
+
+TEST_F(TheFeaturePages, LeaveOutAChoiceWhoseDescriptionIsBroken) {
+    camera.integer("Width", 512, size).more(R"(
+        <Enumeration Name="UserSetSelector"><Value>0</Value>
+            <EnumEntry Name="Default"><Value>0</Value></EnumEntry>
+            <EnumEntry Name="Broken"><Value>one</Value></EnumEntry></Enumeration>)");
+    ASSERT_NO_THROW(open());
+    EXPECT_TRUE(input<QSpinBox>("Width"));
+    EXPECT_FALSE(input<QComboBox>("User Set To Load/Save"));
 }
 
 TEST_F(TheFeaturePages, ShowTheExposureAsTheCameraHasIt) {

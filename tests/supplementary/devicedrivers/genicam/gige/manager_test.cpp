@@ -67,18 +67,7 @@ constexpr std::uint64_t simulatedKey = 0x001b210a0b0c;
 
 TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     const SimulatedCamera simulated;
-    {
-        GigePort port({QHostAddress("10.78.0.2"), QHostAddress("10.78.0.1"), "ve0", {}}, services);
-        ASSERT_TRUE(waitFor([&] {
-            try {
-                GigeRegister::write(port, GigeRegister::MacHigh, simulatedKey >> 32);
-                GigeRegister::write(port, GigeRegister::MacLow, std::uint32_t(simulatedKey));
-                return true;
-            } catch (const GenICam_3_1::NoAnswerException&) {
-                return false;
-            }
-        }));
-    }
+    ASSERT_TRUE(simulated.awaitWithAddress(simulatedKey, services));
     QStringList names;
     const QString identifier = "116518423308";
     EXPECT_EQ(manager.deviceList(&names), QStringList{identifier});

@@ -1,6 +1,10 @@
 #pragma once
 
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_port.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
+#include "tests/wait_for.h"
 
 #include <QProcess>
 #include <QStringList>
@@ -34,6 +38,19 @@ public:
         CameraNetwork::instance()->runAtCameraSide("ip address del 10.78.0.2/24 dev ve1");
     }
 
+    /// Once it answers it has the hardware address `key`. False: it doesn't.
+    bool awaitWithAddress(std::uint64_t key, CameraServices& services) const {
+        GigePort port({QHostAddress("10.78.0.2"), QHostAddress("10.78.0.1"), "ve0", {}}, services);
+        return waitFor([&] {
+            try {
+                GigeRegister::write(port, GigeRegister::MacHigh, std::uint32_t(key >> 32));
+                GigeRegister::write(port, GigeRegister::MacLow, std::uint32_t(key));
+                return true;
+            } catch (const GenICam_3_1::NoAnswerException&) {
+                return false;
+            }
+        });
+    }
     void setFrozen(bool isFrozen) { kill(pid_t(m_process.processId()), isFrozen ? SIGSTOP : SIGCONT); }
 
 private:
