@@ -4,6 +4,7 @@
 #include "application/engine/application.h"
 
 #include <QFile>
+#include <QFileInfo>
 #include <QSettings>
 
 #include <sys/stat.h>
@@ -46,8 +47,22 @@ Values read(const QString& path) {
     return values;
 }
 
+/// One that can't be read may hold what nobody here knows of.
+void keepUnreadable(const QString& path) {
+    if (!QFileInfo(path).isFile() || QFile(path).open(QFile::ReadOnly))
+        return;
+    const QString kept = path + ".unreadable";
+    if (std::rename(QFile::encodeName(path), QFile::encodeName(kept)) == 0)
+        announce(Common::Log::Warning, "The settings in \"" + path.toStdString() +
+                                           "\" can't be read. They are kept as \"" + kept.toStdString() +
+                                           "\".");
+}
+
 /// Whoever reads the file, after a power cut too, finds the old one or the new one.
-bool replace(const QString& path, const Values& values) {
+bool replace(const QString& link, const Values& values) {
+    // Some keep the file elsewhere, and only a link to it here.
+    const QString target = QFileInfo(link).canonicalFilePath(), path = target.isEmpty() ? link : target;
+    keepUnreadable(path);
     const QString next = path + ".new";
     {
         // Syncs what it has written.

@@ -52,6 +52,20 @@ TEST(ConfigurationFile, KeepsWhatAllThreadsStore) {
     EXPECT_EQ(storedSetting("Other/200"), count);
 }
 
+TEST(ConfigurationFile, MayBeALink) {
+    const RunningApplication application;
+    const QString path = Application::configurationFilePath(), target = path + ".elsewhere";
+    ASSERT_TRUE(QFile(target).open(QFile::WriteOnly));
+    QFile::remove(path);
+    ASSERT_TRUE(QFile::link(target, path));
+    ConfigurationFile("A").setValue("Key", 1);
+    EXPECT_EQ(storedSetting("A/Key"), 1);
+    EXPECT_TRUE(QFileInfo(path).isSymLink());
+    EXPECT_GT(QFileInfo(target).size(), 0);
+    QFile::remove(path);
+    QFile::remove(target);
+}
+
 TEST(ConfigurationFile, StoresLaterWhatCouldNotBeStored) {
     const RunningApplication application;
     const QString path = Application::configurationFilePath();
