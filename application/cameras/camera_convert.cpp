@@ -124,10 +124,11 @@ void CameraConvert::Impl::updateControls() {
     reset->setEnabled(!theApplication->isReviewPerspective());
 }
 
-/// A camera's type may only be known once it gives frames.
+/// A camera's type may only be known once it gives frames. After a review its picture is another one.
 void CameraConvert::Impl::connectPicture() {
+    pictureConnection.clear();
     CameraWindow* const picture = pictures->cameraWindow(camera->key());
-    if (!picture || !pictureConnection.isEmpty())
+    if (!picture)
         return;
     const auto onFrame = [this](CameraKey, const Common::FrameHandle& frame) {
         const QString type = QString::fromUtf8(frame->getDataType()->toString().c_str());

@@ -84,9 +84,10 @@ Playback play(VideoWindow& window, int seconds) {
     std::map<CameraKey, int> shown;
     std::map<CameraKey, Common::Timestamp> times;
     std::vector<double> apart;
+    QObject connections;
     for (const auto& [key, cameraWindow] : window.rightPane()->videoArea()->cameraWindows())
         QObject::connect(
-            cameraWindow, &CameraWindow::sigFrameReceived,
+            cameraWindow, &CameraWindow::sigFrameReceived, &connections,
             [&](CameraKey camera, const Common::FrameHandle& frame, Operation) {
                 ++shown[camera];
                 times[camera] = frame->getTimestamp();

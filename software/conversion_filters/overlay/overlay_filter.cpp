@@ -87,7 +87,7 @@ FrameHandle OverlayFilter::convert(const FrameHandle& in, const DataTypeHandle& 
     const VideoProcessor::PixelRows rows = VideoProcessor::pixelRows(result, pixels.bytes());
     for (int y = std::max(0, -top); y < std::min(mask.height, height - top); ++y) {
         std::uint8_t* pixel = rows.row(std::size_t(top + y)) + std::size_t(left) * pixels.bytes();
-        const std::uint8_t* cover = &mask.cover[std::size_t(y) * std::size_t(mask.width)];
+        const std::uint8_t* cover = mask.cover.data() + std::size_t(y) * std::size_t(mask.width);
         for (int x = 0; x < std::min(mask.width, width - left); ++x, pixel += pixels.bytes())
             if (cover[x])
                 for (const Ink& ink : inks)

@@ -74,9 +74,13 @@ OverlaySettings OverlaySettings::defaults(const ProfileFile& file, int largestOf
 
 void OverlaySettings::read(SettingValues& values) {
     horizontal = getSelectionSetting(values, horizontalName, horizontal.c_str(), horizontalLocations);
-    values.getInteger(horizontalOffsetName, &horizontalOffset);
+    // A damaged one leads out of the picture, but not out of the numbers.
+    constexpr int farAway = 1 << 20;
+    if (values.getInteger(horizontalOffsetName, &horizontalOffset))
+        horizontalOffset = std::clamp(horizontalOffset, -farAway, farAway);
     vertical = getSelectionSetting(values, verticalName, vertical.c_str(), verticalLocations);
-    values.getInteger(verticalOffsetName, &verticalOffset);
+    if (values.getInteger(verticalOffsetName, &verticalOffset))
+        verticalOffset = std::clamp(verticalOffset, -farAway, farAway);
     char name[SettingValues::textSize];
     if (values.getString(fontName, name))
         font = name;

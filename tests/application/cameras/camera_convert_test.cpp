@@ -1,9 +1,12 @@
 #include "application/cameras/camera_convert.h"
 
+#include "application/cameras/camera_window.h"
+#include "application/cameras/video_area.h"
 #include "application/editors/conversion_sequence_widget.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/shell/right_pane.h"
 #include "common/common_qt/nuc_widget.h"
+#include "tests/application/engine/operations/recorded_frames.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/conversion_steps.h"
 #include "tests/modules/fake_modules.h"
@@ -85,4 +88,20 @@ TEST_F(CameraConvertTest, CalibrationReplacesTheCorrection) {
     correction.settings["Offset"] = Bastra::String();
     correction.settings["Sensor Defect"] = Bastra::String();
     EXPECT_EQ(camera->conversion(), sequenceOf({other, correction}));
+}
+
+TEST_F(CameraConvertTest, FollowsTheTypeOfThePictureThatComesAfterAReview) {
+    QPushButton& updated = button("Non-Uniformity");
+    const auto isUpdated = [&] { return !updated.toolTip().isEmpty(); };
+    updated.setToolTip({});
+    ASSERT_TRUE(waitFor(isUpdated)) << "not even at first";
+    for (const auto perspective : {Application::ReviewPerspective, Application::RecordPerspective}) {
+        theApplication->setPerspective(perspective, false);
+        QCoreApplication::processEvents();
+    }
+    updated.setToolTip({});
+    const auto frame = Common::Frame::create(RecordedFrames::dataType(), Common::Buffer::create(1), {}, 0);
+    emit program.control().rightPane()->videoArea()->cameraWindow(key)->sigFrameReceived(key, frame,
+                                                                                         Operation::None);
+    EXPECT_TRUE(waitFor(isUpdated));
 }

@@ -6,6 +6,8 @@
 
 #include <QFile>
 
+#include <limits>
+
 using namespace Common;
 
 namespace {
@@ -153,6 +155,20 @@ TEST(TimeOverlay, WritesTheTimeInEveryFormat) {
             caption.push_back({"Text", Text(expected)});
             EXPECT_EQ(pixelsOf(frame), pixelsOf(convertedBy("captionoverlay", caption, grayFrame())));
         }
+}
+
+TEST(TimeOverlay, LeavesPicturesAloneWhereThereIsNothingToWrite) {
+    FrameHandle frame = grayFrame();
+    // After the last year that has a name.
+    frame->setTimestamp(Timestamp(std::int64_t(3e18)));
+    EXPECT_EQ(pixelsOf(convertedBy("tsoverlay", {}, frame)), pixelsOf(grayFrame()));
+    const int farAway = std::numeric_limits<int>::min();
+    for (const char* vertical : {"Top", "Bottom"})
+        EXPECT_EQ(pixelsOf(convertedBy(
+                      "captionoverlay",
+                      {{"Text", Text("A")}, {"Vertical", Text(vertical)}, {"Vertical Offset", farAway}},
+                      grayFrame())),
+                  pixelsOf(grayFrame()));
 }
 
 TEST(Overlay, WithoutWordsLetsPicturesPass) {

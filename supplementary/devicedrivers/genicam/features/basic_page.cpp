@@ -28,8 +28,13 @@ struct BasicPage::Feature {
 
 namespace {
 
+/// False, too, when the camera can't tell: it may be lost at any time.
 bool exists(const INode& node) {
-    return node.GetAccessMode() != NI;
+    try {
+        return node.GetAccessMode() != NI;
+    } catch (const std::exception&) {
+        return false;
+    }
 }
 
 const char* const red = "QLabel { color: red }";

@@ -100,15 +100,21 @@ std::map<std::uint64_t, gige_device_info_t> findCameras() {
     }
 
     std::map<std::uint64_t, gige_device_info_t> cameras;
+    auto end = DatagramSocket::Clock::now() + longestSilence;
     const auto take = [&](const gige_device_info_t& camera) {
+        end = DatagramSocket::Clock::now() + longestSilence;
         gige_device_info_t& known = cameras[camera.key];
         // One that several interfaces hear counts where it can be reached.
         if (!known.isReachable)
             known = camera;
     };
-    while (poll(readable.data(), readable.size(), int(longestSilence.count())) > 0)
+    while (poll(readable.data(), readable.size(), int(longestSilence.count())) > 0) {
         for (Listener& listener : listeners)
             listener.hear(search, take);
+        // What else comes to these ports doesn't prolong it.
+        if (DatagramSocket::Clock::now() >= end)
+            break;
+    }
     return cameras;
 }
 

@@ -193,6 +193,37 @@ TEST_F(TheFeaturePages, GiveUpOnASilentCameraAtOnce) {
     EXPECT_EQ(problems(pages->basicPage()).size(), 1);
 }
 
+/// Answers so many reads and no more.
+class TiringPort : public MemoryPort {
+public:
+    explicit TiringPort(int answers) : MemoryPort(1024), m_answers(answers) {}
+    void read(void* bytes, std::uint64_t address, std::size_t length) override {
+        if (reads == m_answers)
+            mood = Silent;
+        MemoryPort::read(bytes, address, length);
+    }
+
+private:
+    const int m_answers;
+};
+
+TEST_F(TheFeaturePages, SurviveACameraThatIsLostWhileTheyAreMade) {
+    camera.integer("Width", 512, size + "<pIsImplemented>HasWidth</pIsImplemented>")
+        .more(R"(<IntReg Name="HasWidth"><Address>512</Address><Length>4</Length><AccessMode>RO</AccessMode>
+            <pPort>Device</pPort><Cachable>NoCache</Cachable><Endianess>LittleEndian</Endianess></IntReg>)");
+    constexpr int mostReads = 20;
+    for (int answers = 0; answers < mostReads; ++answers) {
+        SCOPED_TRACE(answers);
+        const auto port = std::make_shared<TiringPort>(answers);
+        port->set(0, std::int64_t(512));
+        port->set(512, 1);
+        std::unique_ptr<GenApi::NodeMap> nodes = camera.connect();
+        nodes->connectPort(port);
+        handle = std::make_shared<MemoryCamera>(std::move(nodes));
+        EXPECT_NO_THROW(open());
+    }
+}
+
 TEST_F(TheFeaturePages, ShowTheExposureAsTheCameraHasIt) {
     camera.integer("ExposureTime", 16, size)
         .integer("ExposureTimeRaw", 16, size)

@@ -6,6 +6,7 @@
 #include "tests/print_qt.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_peer.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/packet_sender.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/simulated_camera.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/test_services.h"
 #include "tests/wait_for.h"
@@ -17,6 +18,9 @@
 #include <QMessageBox>
 #include <QStandardPaths>
 #include <QTimer>
+
+#include <atomic>
+#include <thread>
 
 using namespace std::chrono_literals;
 using namespace testing;
@@ -108,6 +112,27 @@ TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     EXPECT_TRUE(device.receivesPicture());
     EXPECT_EQ(device.read(GigeRegister::ControlPrivilege), 1u);
     EXPECT_EQ(device.losses, 1);
+}
+
+TEST_F(GigeManagerTest, ASearchEndsThoughStrangersKeepSending) {
+    const QHostAddress address("10.78.0.4");
+    CameraPeer peer({.key = 1, .address = address});
+    std::atomic<bool> isFound = false, isEndless = false;
+    std::thread stranger([&] {
+        constexpr std::uint16_t searchPort = 50001;
+        CameraNetwork::instance()->enterCameraSide();
+        PacketSender sender(address, QHostAddress("10.78.0.1"), searchPort);
+        for (int i = 0; i < 300 && !isFound; ++i) {
+            sender.send({"no answer"});
+            std::this_thread::sleep_for(10ms);
+        }
+        isEndless = !isFound;
+    });
+    std::this_thread::sleep_for(50ms);
+    EXPECT_THAT(manager.deviceList(), ElementsAre("1"));
+    isFound = true;
+    stranger.join();
+    EXPECT_FALSE(isEndless);
 }
 
 TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
