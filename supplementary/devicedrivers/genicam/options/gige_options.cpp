@@ -102,6 +102,8 @@ QGroupBox* GigeOptions::makeMulticastGroup() {
     connect(m_multicast.isOn, &QCheckBox::clicked, this, [this](bool isOn) {
         m_config.multicastEnabled = isOn;
         updateEnabled();
+        if (!isOn)
+            beginApplying(m_multicast, true, "");
         emit multicastChanged(isOn, m_multicast.address->text(), m_port->text(), false);
     });
     connect(m_multicast.apply, &QPushButton::clicked, this, [this] {

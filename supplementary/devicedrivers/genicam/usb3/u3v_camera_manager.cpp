@@ -6,6 +6,8 @@
 #include "supplementary/devicedrivers/genicam/serve_events.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_camera.h"
 
+#include <algorithm>
+#include <limits>
 #include <utility>
 
 U3VCameraManager::U3VCameraManager(CameraServices& services)
@@ -229,9 +231,18 @@ QString U3VCameraManager::displayName(const QString& name) {
 }
 
 int U3VCameraManager::cameraBufferSize() const {
-    constexpr int besidesPicture = 4096;
+    constexpr std::int64_t besidesPicture = 4096, largest = std::numeric_limits<int>::max();
     const auto current = camera();
-    return current ? current->stream()->bufferSize() + besidesPicture : 0;
+    if (!current)
+        return 0;
+    std::int64_t picture = current->stream()->bufferSize();
+    try {
+        // The stream knows it only once it was armed.
+        picture = current->getIntegerValue(current->nodeMap()->GetNode("PayloadSize"));
+    } catch (const std::exception&) {
+        // A camera that doesn't answer is told elsewhere.
+    }
+    return int(std::clamp<std::int64_t>(picture, 0, largest - besidesPicture) + besidesPicture);
 }
 
 // Acquisition

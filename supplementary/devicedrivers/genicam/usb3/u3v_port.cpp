@@ -37,7 +37,7 @@ U3VPort::U3VPort(std::shared_ptr<USBDevice> device) : m_device(std::move(device)
     const auto largest = U3VRegister::read<std::uint32_t>(*this, technology + MaximumCommandTransfer);
     const auto responseTime = U3VRegister::read<std::uint32_t>(*this, MaximumResponseTime);
     // With less there is no room for a line of memory.
-    constexpr std::uint32_t smallest = 36, sensible = 1 << 20;
+    constexpr std::uint32_t smallest = 36, sensible = 1 << 16;
     if (largest >= smallest)
         m_largestTransfer = std::min(largest, sensible);
     if (responseTime != 0 && responseTime < m_timeout.count())

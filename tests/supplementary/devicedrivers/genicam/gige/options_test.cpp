@@ -114,3 +114,14 @@ TEST_F(GigeOptionsTest, AnAddressIsForcedOnceItIsComplete) {
     EXPECT_TRUE(waitFor([&] { return !isOn.isEnabled(); }));
     EXPECT_FALSE(isOn.isChecked());
 }
+
+TEST_F(GigeOptionsTest, MulticastThatIsSwitchedOffLeavesNothingToApply) {
+    const auto group =
+        &find<QGroupBox>(*page, [](const QGroupBox& box) { return box.title() == "Multicast"; });
+    auto& isOn = *group->findChild<QCheckBox*>();
+    isOn.click();
+    emit group->findChild<IPCtrl*>()->textEdited("239.1.2.3");
+    EXPECT_TRUE(manager->networkSettingsPending());
+    isOn.click();
+    EXPECT_FALSE(manager->networkSettingsPending());
+}

@@ -17,6 +17,7 @@ TEST_F(Usb3Test, ListsAndConnectsCamerasByTheirSerialNumber) {
     const GenicamCameraHandle camera = manager->connectCamera("U3V02", nullptr);
     ASSERT_TRUE(camera);
     EXPECT_EQ(camera->width(), 64);
+    EXPECT_EQ(manager->cameraBufferSize(), 64 * 48 + 4096);
     EXPECT_EQ(manager->currentIdentifier(), "U3V02");
     EXPECT_STREQ(services.config().cameraIdentifier, "U3V02");
     EXPECT_STREQ(services.config().displayName, "Test Camera U3V02");

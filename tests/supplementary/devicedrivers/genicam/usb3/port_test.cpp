@@ -43,6 +43,15 @@ TEST_F(Usb3PortTest, MovesMemoryInPiecesThatFitIntoTheCamerasCommands) {
     EXPECT_EQ(found, written);
 }
 
+TEST_F(Usb3PortTest, AsksForNoMoreThanACommandCanSay) {
+    constexpr std::uint32_t mebibyte = 1 << 20;
+    device->set(SimulatedCamera::Technology + 0x14, mebibyte);
+    U3VPort roomy(port->device());
+    std::vector<std::uint8_t> found(0x10000);
+    roomy.read(found.data(), SimulatedCamera::Description, found.size());
+    EXPECT_EQ(found[0], '<');
+}
+
 TEST_F(Usb3PortTest, WaitsForACameraThatNeedsTimeAndPassesOverLateAnswers) {
     device->delaysOfAnswer = 3;
     device->lateAnswers = 2;
