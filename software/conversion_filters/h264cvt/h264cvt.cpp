@@ -4,6 +4,8 @@
 #include "software/conversion_filters/h264cvt/h264_pictures.h"
 #include "software/conversion_filters/h264cvt/jpeg_decoder.h"
 
+#include <tuple>
+
 namespace Common::ConversionFilter {
 
 namespace {
@@ -87,8 +89,10 @@ private:
             const auto record = m_earlier.fetch(m_lookedAt);
             if (!record)
                 return;
-            if (record->frame.isKeyFrame)
+            if (record->frame.codec == CompressedFrame::Codec::Jpeg)
                 decode(*record);
+            else if (record->frame.isKeyFrame)
+                std::tie(m_width, m_height) = pictureSize(record->frame);
         }
     }
 
