@@ -17,7 +17,7 @@ namespace {
 
 using Record = std::vector<std::uint8_t>;
 
-constexpr std::uint32_t announcedSide = 555;
+constexpr std::uint32_t announcedSide = 199;
 const DataTypeHandle announced =
     VideoDataType::create(24, announcedSide, 3 * announcedSide, announcedSide, VideoFormat::Bgr24);
 
