@@ -1,0 +1,1 @@
+#include "software/compression_filters/waveletcodec/codec/wavelet_codec.h"
