@@ -163,9 +163,9 @@ bool WaveletCodec::Impl::readTile(BitReader& reader, unsigned quality, unsigned 
 /// Bits can only be read in order. While one thread reads some tiles, the others restore those
 /// before them.
 bool WaveletCodec::Impl::restoreTiles(BitReader& reader, unsigned prefix, std::uint8_t* frame) {
-    constexpr std::size_t tilesAtOnce = 8;
+    constexpr std::size_t tilesAtOnce = 64;
     if (!coefficients)
-        coefficients = std::make_unique_for_overwrite<TileCoefficients[]>(2 * tilesAtOnce * planes);
+        coefficients = std::make_unique_for_overwrite<TileCoefficients[]>(std::min(2 * tilesAtOnce, tiles) * planes);
     const auto place = [&](std::size_t tile) { return &coefficients[tile % (2 * tilesAtOnce) * planes]; };
     const auto quality = static_cast<unsigned>(reader.take(qualityBits));
     if (quality > worstQuality)
