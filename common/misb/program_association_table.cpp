@@ -51,8 +51,11 @@ void ProgramAssociationTable::sendPsi() {
     if (m_isOutdated)
         build();
     m_section.send(associationPid, m_sender);
-    for (auto& [program, table] : m_programs)
-        table.send(m_sender);
+    // Some receivers show the first program that they hear of, and no other.
+    for (const bool pictures : {true, false})
+        for (auto& [program, table] : m_programs)
+            if (table.hasPictures() == pictures)
+                table.send(m_sender);
 }
 
 void ProgramAssociationTable::build() {

@@ -3,6 +3,8 @@
 #include "common/misb/transport_stream.h"
 #include "common/system/raise.h"
 
+#include <algorithm>
+
 void ProgramMapTable::addStream(int id, int streamType, int width, int height) {
     if (m_streams.empty())
         m_clockPid = id;
@@ -11,6 +13,11 @@ void ProgramMapTable::addStream(int id, int streamType, int width, int height) {
         stream->second.change(streamType, width, height);
     ++m_version;
     m_isOutdated = true;
+}
+
+bool ProgramMapTable::hasPictures() const {
+    return std::any_of(m_streams.begin(), m_streams.end(),
+                       [](const auto& stream) { return !stream.second.isMetadata(); });
 }
 
 PacketizedElementaryStream* ProgramMapTable::stream(int id) {

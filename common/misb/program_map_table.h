@@ -18,6 +18,7 @@ public:
     /// Also for a stream that begins anew.
     void addStream(int id, int streamType, int width, int height);
     bool hasStream(int id) const { return m_streams.contains(id); }
+    bool hasPictures() const;
     /// Null when there is none.
     PacketizedElementaryStream* stream(int id);
 

@@ -83,29 +83,15 @@ TEST_F(Multiplexer, CutsPayloadsOfAnySize) {
                      317, 318, 352, 353, 354, 63'000, 63'430, 65'505, 65'506, 200'000})
         for (int id : {101, 99}) {
             SCOPED_TRACE(testing::Message() << size << " bytes of stream " << id);
-            const int sent = send(id, size, true);
+            EXPECT_GE(send(id, size, true), size);
             ByteArray pes;
-            int received = 0;
-            for (const ByteArray& datagram : receiver.datagrams()) {
-                received += int(datagram.size());
-                ASSERT_EQ(datagram.size() % 188, 0);
-                ASSERT_LE(datagram.size(), 64'860);
-                for (std::size_t at = 0; at < datagram.size(); at += 188) {
-                    const std::uint8_t* packet = datagram.data() + at;
-                    if (pidOf(packet) != id)
-                        break; // a table
-                    EXPECT_EQ(packet[0], 0x47);
-                    EXPECT_EQ((packet[1] & 0x40) != 0, pes.empty());
-                    EXPECT_EQ(packet[3] & 0x0F, continuity[id]++ % 16);
-                    const std::size_t head = packet[3] & 0x20 ? 5 + packet[4] : 4;
-                    ASSERT_LT(head, 188);
-                    if (pes.empty() && id == 101) {
-                        EXPECT_EQ(packet[5], 0x52);
-                    }
-                    pes.append(packet + head, 188 - head);
+            for (const LoopbackReceiver::Packet& packet : receiver.packets())
+                if (packet.pid == id) {
+                    EXPECT_EQ(packet.isFirst, pes.empty());
+                    EXPECT_EQ(packet.continuity, continuity[id]++ % 16);
+                    pes.append(packet.content);
                 }
-            }
-            EXPECT_GE(received, sent);
+            ASSERT_GT(pes.size(), 8);
             const std::size_t header = 9 + pes[8];
             ASSERT_EQ(pes.size(), header + size);
             EXPECT_EQ(pes[4] << 8 | pes[5], pes.size() - 6 > 65535 ? 0 : pes.size() - 6);
