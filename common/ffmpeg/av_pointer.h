@@ -25,6 +25,15 @@ struct AvRelease {
 template <typename T>
 using AvPointer = std::unique_ptr<T, AvRelease>;
 
+/// Owns a file that is written, and closes it.
+struct AvCloseOutput {
+    void operator()(AVFormatContext* file) const {
+        avio_closep(&file->pb);
+        avformat_free_context(file);
+    }
+};
+using AvOutput = std::unique_ptr<AVFormatContext, AvCloseOutput>;
+
 /// The libraries answer null when there is no memory.
 template <typename T>
 T* avAllocated(T* object) {
