@@ -28,9 +28,9 @@ constexpr int defaultPort = 554;
 /// The address and the port at which a camera is controlled.
 std::pair<QHostAddress, std::uint16_t> controlAddress(const CameraUrl& url) {
     const QByteArray place = url.hostPart();
-    const int colon = place.lastIndexOf(':');
-    const QHostAddress address(QString::fromUtf8(place.left(colon)));
-    const int port = colon < 0 ? defaultPort : place.mid(colon + 1).toInt();
+    const QList<QByteArray> parts = place.split(':');
+    const QHostAddress address(QString::fromUtf8(parts.first()));
+    const int port = parts.size() == 1 ? defaultPort : parts.last().toInt();
     if (address.protocol() != QAbstractSocket::IPv4Protocol || port <= 0 || port > 0xFFFF)
         Common::raise('"' + place.toStdString() + "\" is no numeric address of a camera.");
     return {address, std::uint16_t(port)};
@@ -242,8 +242,8 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
             }
         }
         if (stream.reception && stream.reception->hasLostPackets() && !std::exchange(isLossTold, true))
-            m_host.tell(Common::Log::Warning, m_host.cameraName() + ": Possible frame drop occurred",
-                        "At least one packet was missed from the IP camera");
+            m_host.tell(Common::Log::Warning, m_host.cameraName() + ':',
+                        "Possible frame drop occurred. At least one packet was missed from the IP camera");
     }
 }
 

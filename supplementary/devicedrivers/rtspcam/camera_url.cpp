@@ -1,5 +1,7 @@
 #include "supplementary/devicedrivers/rtspcam/camera_url.h"
 
+#include <QList>
+
 namespace {
 
 /// Where the host begins.
@@ -22,10 +24,8 @@ CameraUrl::CameraUrl(const QByteArray& whole) : url(whole.trimmed()) {
     if (at < start)
         return;
     const QByteArray credentials = url.mid(start, at - start);
-    const int colon = credentials.indexOf(':');
-    user = credentials.left(colon);
-    if (colon >= 0)
-        password = credentials.mid(colon + 1);
+    user = credentials.split(':').first();
+    password = credentials.mid(user.size() + 1);
     url.remove(start, at + 1 - start);
 }
 

@@ -43,7 +43,7 @@ DeviceDriver::Problem inputProblem(const std::string& text) {
 
 /// What is wrong with the URL, for the user to mend.
 void check(const CameraUrl& url) {
-    const QByteArray place = url.hostPart(), host = place.left(place.lastIndexOf(':'));
+    const QByteArray host = url.hostPart().split(':').first();
     if (!url.url.toLower().startsWith("rtsp://") || host.isEmpty())
         throw inputProblem("The URL begins with \"rtsp://\" and the camera's address, as rtsp://192.168.0.90");
     if (QHostAddress(QString::fromUtf8(host)).protocol() != QAbstractSocket::IPv4Protocol)
