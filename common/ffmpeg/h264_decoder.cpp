@@ -7,18 +7,23 @@
 #include <limits>
 #include <utility>
 
+extern "C" {
+#include <libavutil/opt.h>
+}
+
 namespace Common {
 
-H264Decoder::H264Decoder(int threads)
+H264Decoder::H264Decoder(int threads, const char* name)
     : m_unit(avAllocated(av_packet_alloc())),
       m_picture(avAllocated(av_frame_alloc())),
       m_next(avAllocated(av_frame_alloc())) {
     logMessagesOfFfmpeg();
-    const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_H264);
+    const AVCodec* const codec = avcodec_find_decoder_by_name(name);
     m_codec.reset(avAllocated(avcodec_alloc_context3(codec)));
     m_codec->flags |= AV_CODEC_FLAG_LOW_DELAY;
     m_codec->thread_type = FF_THREAD_SLICE; // threads for whole frames hold pictures back
     m_codec->thread_count = threads;
+    av_opt_set_int(m_codec.get(), "async_depth", 1, AV_OPT_SEARCH_CHILDREN); // hardware holds them back too
     if (avcodec_open2(m_codec.get(), codec, nullptr) < 0)
         raise("Could not open the H.264 decoder.");
 }
