@@ -162,6 +162,16 @@ TEST(WaveletCodec, LosesLittleOfDeepAndColouredFrames) {
     EXPECT_THAT(Bytes(kept.end() - 2, kept.end()), ElementsAreArray({0xBC, 0xA}));
 }
 
+TEST(WaveletCodec, LimitsSamplesAboveTheirDepth) {
+    const WaveletFormat format = gray(10, 256, 256);
+    Bytes frame(format.frameSize());
+    for (std::size_t i = 0; i < frame.size() / 2; ++i)
+        frame[2 * i + 1] = i % 7 == 0 ? 0xF0 : 1;
+    const Bytes restored = restore(format, compress(format, frame, 0));
+    for (std::size_t i = 1; i < frame.size() / 2; ++i)
+        ASSERT_EQ(restored[2 * i] | restored[2 * i + 1] << 8, i % 7 == 0 ? 1023 : 256);
+}
+
 TEST(WaveletCodec, SharesTheWorkersWithOthers) {
     // So many tiles that some are restored while the next ones are read.
     const WaveletFormat format = gray8(1096, 520);
