@@ -109,7 +109,8 @@ public:
     virtual ~iMISBEncoder();
 
     virtual bool addStream(int id, int streamType, bool encode, int width, int height) = 0;
-    /// The bytes that were sent, 0 for none. `timestamp` counts 100 ns, `bitRate` kbit/s.
+    /// The bytes that were sent, 0 for none. `timestamp` counts 100 ns, `bitRate` kbit/s. Throws what
+    /// the network refuses.
     virtual int sendFrame(int id, bool colour, const std::uint8_t* data, int size, std::uint64_t timestamp,
                           int quality, double frameRate, bool intraOnly, int bitRate) = 0;
     virtual bool reserved3() = 0;
