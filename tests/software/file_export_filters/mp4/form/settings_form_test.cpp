@@ -183,6 +183,7 @@ TEST_F(Mp4FormTest, CancelKeepsTheOldSettings) {
     const auto configure = [this](const QString& codec, const char* button) {
         QTimer::singleShot(0, [&] {
             QWidget& dialog = *QApplication::activeModalWidget();
+            EXPECT_EQ(dialog.windowTitle(), "MPEG-4 Settings");
             choose(control<QComboBox>(dialog, "Compression"), codec);
             control<QPushButton>(dialog, button).click();
         });
