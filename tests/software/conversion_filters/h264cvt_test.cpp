@@ -17,7 +17,7 @@ namespace {
 
 using Record = std::vector<std::uint8_t>;
 
-constexpr std::uint32_t announcedSide = 555;
+constexpr std::uint32_t announcedSide = 199;
 const DataTypeHandle announced =
     VideoDataType::create(24, announcedSide, 3 * announcedSide, announcedSide, VideoFormat::Bgr24);
 
@@ -150,6 +150,7 @@ TEST_F(H264cvt, ShowsLivePicturesAsTheyCome) {
     };
     EXPECT_EQ(picture(0, 0), shownAs(40));
     EXPECT_EQ(picture(1, 1), shownAs(50));
+    EXPECT_EQ(picture(1, 1), shownAs(50)) << "asked for once more";
     // One is missing: those after it would be smeared.
     EXPECT_EQ(picture(3, 3), black);
     EXPECT_EQ(picture(4, 4), black);
