@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
@@ -31,13 +32,18 @@ public:
     /// All bits that another writer wrote to `source`.
     void append(const std::uint8_t* source, std::size_t count) {
         std::uint64_t bits;
-        constexpr std::uint64_t all = (std::uint64_t{1} << mostBits) - 1;
-        for (; count > mostBits; count -= mostBits, source += mostBits / 8) {
+        for (; count >= 64; count -= 64, source += 8) {
             std::memcpy(&bits, source, sizeof bits);
-            put(bits & all, mostBits);
+            m_pending |= bits << m_count;
+            std::memcpy(m_next, &m_pending, sizeof m_pending);
+            m_next += 8;
+            m_pending = bits >> 1 >> (63 - m_count);
         }
-        std::memcpy(&bits, source, sizeof bits);
-        put(bits & ((std::uint64_t{1} << count) - 1), static_cast<unsigned>(count));
+        for (; count > 0; ++source) {
+            const auto some = static_cast<unsigned>(std::min<std::size_t>(count, 8));
+            put(*source & ((1U << some) - 1), some);
+            count -= some;
+        }
     }
 
     /// At least to the next whole word.
