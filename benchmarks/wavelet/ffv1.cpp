@@ -55,7 +55,8 @@ AVCodecContext& Ffv1::open(const AVCodec* codec, Common::AvPointer<AVCodecContex
 const AVPacket& Ffv1::compress(const std::vector<std::uint8_t>& picture) {
     check(av_frame_make_writable(m_picture.get()));
     for (int y = 0; y < m_height; ++y)
-        std::memcpy(m_picture->data[0] + y * m_picture->linesize[0], &picture[std::size_t(y) * m_width], m_width);
+        std::memcpy(m_picture->data[0] + y * m_picture->linesize[0], &picture[std::size_t(y) * m_width],
+                    m_width);
     ++m_picture->pts;
     check(avcodec_send_frame(m_encoder.get(), m_picture.get()));
     check(avcodec_receive_packet(m_encoder.get(), m_packet.get()));

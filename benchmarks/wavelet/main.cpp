@@ -56,8 +56,9 @@ public:
         m_result.compressing.push_back(milliseconds([&] {
             size = m_codec.compress(picture.data(), m_stored.data(), m_quality, Wavelet::BayerLayout::None);
         }));
-        m_result.restoring.push_back(
-            milliseconds([&] { m_codec.restore({m_stored.data(), size}, m_restored.data()); }));
+        m_result.restoring.push_back(milliseconds([&] {
+            m_codec.restore({m_stored.data(), size}, m_restored.data());
+        }));
         m_result.sizes.push_back(double(size));
         if (m_quality == 0)
             checkLossless(picture, m_restored.data(), width);
@@ -109,8 +110,11 @@ int main() {
     const auto restoring = [](const Measurement& side) { return Measurement::median(side.restoring); };
     const Measurement &one = oneThread.result(), &eight = eightThreads.result();
     std::printf("\n%-34s %8s\n", "", "ratio");
-    std::printf("%-34s %8.2f  (at most 0.20)\n", "time to compress beside FFV1", compressing(one) / compressing(ffv1));
-    std::printf("%-34s %8.2f  (at most 0.50)\n", "time to restore beside FFV1", restoring(one) / restoring(ffv1));
+    std::printf("%-34s %8.2f  (at most 0.20)\n", "time to compress beside FFV1",
+                compressing(one) / compressing(ffv1));
+    std::printf("%-34s %8.2f  (at most 0.50)\n", "time to restore beside FFV1",
+                restoring(one) / restoring(ffv1));
     std::printf("%-34s %8.2f  (at most 1.15)\n", "size beside FFV1", one.size() / ffv1.size());
-    std::printf("%-34s %8.2f  (at least 4)\n", "speed of 8 threads beside one", compressing(one) / compressing(eight));
+    std::printf("%-34s %8.2f  (at least 4)\n", "speed of 8 threads beside one",
+                compressing(one) / compressing(eight));
 }

@@ -17,11 +17,12 @@ struct QVMISB_API EncoderSettings {
     std::int32_t targetUsage;           ///< 1 (best quality) to 7 (fastest)
     std::int32_t sessionImplementation; ///< what the engine's session runs on; `init` ignores it
     std::int32_t bitstreamBufferSize;   ///< bytes for one encoded picture
-    std::int32_t chromaMode;            ///< 0 luma only, 1 one interleaved plane (4:2:0), 2 two planes
+    /// 0 luma only: gray levels of the whole range; 1 one interleaved plane (4:2:0); 2 two planes.
+    std::int32_t chromaMode;
     std::int32_t frameRate;
-    std::int32_t gopPicSize; ///< pictures from one I picture to the next
-    std::int32_t gopRefDist; ///< 1 means no B pictures
-    std::int32_t idrInterval;
+    std::int32_t gopPicSize;  ///< pictures from one I picture to the next
+    std::int32_t gopRefDist;  ///< kept: pictures aren't held back, so there are no B pictures
+    std::int32_t idrInterval; ///< kept: a receiver may begin at any I picture
     std::int32_t numRefFrame;
     std::int32_t rateControlMethod; ///< 1 CBR, 2 VBR, 3 CQP, 4 AVBR, 14 QVBR
     std::int32_t targetKbps;
@@ -29,7 +30,7 @@ struct QVMISB_API EncoderSettings {
     std::int32_t maxKbps;
     std::int32_t qpI; ///< the quantisers are for CQP
     std::int32_t qpP;
-    std::int32_t qpB;
+    std::int32_t qpB;      ///< kept
     std::int32_t accuracy; ///< for AVBR, as is `convergence`
     std::int32_t convergence;
     std::int32_t qvbrQuality;
@@ -45,11 +46,13 @@ public:
 
     /// Copies the text without a terminating zero: pass a buffer of zeros.
     virtual void getLastError(char* buffer, int bufferSize) = 0;
+    /// Of an odd size, the last column or row is left out.
     virtual bool init(const EncoderSettings& settings, int width, int height) = 0;
     /// `chroma` is interleaved unless there is a `secondChroma`. After a lost device the
     /// engine is of no more use.
-    virtual bool compress(const std::uint8_t* luma, const std::uint8_t* chroma, const std::uint8_t* secondChroma,
-                          std::int64_t frameNumber, bool verbose, bool* deviceLost) = 0;
+    virtual bool compress(const std::uint8_t* luma, const std::uint8_t* chroma,
+                          const std::uint8_t* secondChroma, std::int64_t frameNumber, bool verbose,
+                          bool* deviceLost) = 0;
     virtual bool close() = 0;
     virtual bool getDefaultSettings(EncoderSettings* settings) = 0;
 
@@ -106,7 +109,8 @@ public:
     virtual ~iMISBEncoder();
 
     virtual bool addStream(int id, int streamType, bool encode, int width, int height) = 0;
-    /// The bytes that were sent, 0 for none. `timestamp` counts 100 ns, `bitRate` kbit/s.
+    /// The bytes that were sent, 0 for none. `timestamp` counts 100 ns, `bitRate` kbit/s. Throws what
+    /// the network refuses.
     virtual int sendFrame(int id, bool colour, const std::uint8_t* data, int size, std::uint64_t timestamp,
                           int quality, double frameRate, bool intraOnly, int bitRate) = 0;
     virtual bool reserved3() = 0;
@@ -125,15 +129,16 @@ class QVMISB_API iMISBDecoder {
 public:
     virtual ~iMISBDecoder();
 
-    virtual bool start(const char* bindAddress, int port, const char* groupAddress, int reserved, int decode) = 0;
+    virtual bool start(const char* bindAddress, int port, const char* groupAddress, int reserved,
+                       int decode) = 0;
     virtual bool stop() = 0;
     virtual bool setDecoding(int id, bool enable) = 0;
     /// Tells about the oldest frame that waits.
-    virtual bool peekFrame(int id, int& width, int& height, int& colourCode, int& size, std::uint64_t& timestamp,
-                           bool& startFlag) = 0;
+    virtual bool peekFrame(int id, int& width, int& height, int& colourCode, int& size,
+                           std::uint64_t& timestamp, bool& startFlag) = 0;
     /// Takes it. `size` is what `destination` holds, and must be the frame's own.
-    virtual bool getFrame(int id, int& width, int& height, int& colourCode, std::uint8_t* destination, int& size,
-                          std::uint64_t& timestamp, bool& startFlag) = 0;
+    virtual bool getFrame(int id, int& width, int& height, int& colourCode, std::uint8_t* destination,
+                          int& size, std::uint64_t& timestamp, bool& startFlag) = 0;
     virtual std::uint16_t makeStreamId(int program, int index) = 0;
     virtual bool isHardwareDecoding() = 0;
     virtual Bastra::String errorText() = 0;

@@ -46,7 +46,7 @@ struct PesPrivateData {
     std::uint16_t counter = 0; ///< counts the stream's PES packets
 
     static PesPrivateData read(const std::uint8_t* bytes) {
-        return {qFromBigEndian<std::uint64_t>(bytes),
+        return {qFromBigEndian<quint64>(bytes),
                 bytes[8],
                 bytes[9] != 0,
                 qFromBigEndian<std::uint16_t>(bytes + 10),
@@ -54,7 +54,7 @@ struct PesPrivateData {
                 qFromBigEndian<std::uint16_t>(bytes + 14)};
     }
     void write(std::uint8_t* bytes) const {
-        qToBigEndian(timestamp, bytes);
+        qToBigEndian(quint64(timestamp), bytes);
         bytes[8] = index;
         bytes[9] = colour;
         qToBigEndian(width, bytes + 10);

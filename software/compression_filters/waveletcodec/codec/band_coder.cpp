@@ -76,8 +76,7 @@ private:
         unsigned missing[4];
         for (unsigned i = 0; i < 4; ++i)
             missing[i] = std::min(kept, planes - below[i]);
-        const unsigned common =
-            std::min(std::min(missing[0], missing[1]), std::min(missing[2], missing[3]));
+        const unsigned common = std::min(std::min(missing[0], missing[1]), std::min(missing[2], missing[3]));
         if (common == kept) {
             writer.put(0, common);
             return false;
@@ -153,8 +152,7 @@ private:
 
     /// The zeros before the next one, at most so many. The one is skipped, too.
     static unsigned takeZeros(BitReader& reader, unsigned most) {
-        const auto zeros =
-            static_cast<unsigned>(std::countr_zero(reader.bits() | std::uint64_t{1} << most));
+        const auto zeros = static_cast<unsigned>(std::countr_zero(reader.bits() | std::uint64_t{1} << most));
         reader.skip(zeros + (zeros < most));
         return zeros;
     }

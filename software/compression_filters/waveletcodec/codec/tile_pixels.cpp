@@ -38,7 +38,8 @@ void readWords(const Byte* HWY_RESTRICT in, std::size_t columns, unsigned shift,
     for (std::size_t x = 0; x < columns; ++x) {
         std::uint16_t sample;
         std::memcpy(&sample, in + 2 * x, sizeof sample);
-        out[x] = static_cast<Sample>(std::min<std::uint16_t>(static_cast<std::uint16_t>(sample >> shift), 1023));
+        out[x] =
+            static_cast<Sample>(std::min<std::uint16_t>(static_cast<std::uint16_t>(sample >> shift), 1023));
     }
 }
 
@@ -202,7 +203,7 @@ void writePixels(const WaveletFormat& format, const TilePlane (&planes)[mostPlan
                  std::uint8_t* frame) {
     for (std::size_t y = 0; y < area.rows; ++y)
         HWY_DYNAMIC_DISPATCH(writeRow)
-        (format, planes[0].row(y), planes[1].row(y), area.columns, frame + offsetOf(format, area, y));
+    (format, planes[0].row(y), planes[1].row(y), area.columns, frame + offsetOf(format, area, y));
 }
 
 } // namespace Wavelet

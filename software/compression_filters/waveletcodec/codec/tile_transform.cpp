@@ -50,9 +50,8 @@ HWY_INLINE void transformRow(const std::int16_t* in, std::size_t pairs, std::int
     };
     const std::int16_t first = atEnd(0, 0), last = atEnd(pairs - 1, pairs - 2);
     for (std::size_t k = 0; k < pairs; k += step) {
-        const auto predicted =
-            prediction(tag, hn::LoadU(tag, out + k - 1), hn::LoadU(tag, out + k), hn::LoadU(tag, out + k + 1),
-                       hn::LoadU(tag, differences + k + 1));
+        const auto predicted = prediction(tag, hn::LoadU(tag, out + k - 1), hn::LoadU(tag, out + k),
+                                          hn::LoadU(tag, out + k + 1), hn::LoadU(tag, differences + k + 1));
         hn::StoreU(hn::Sub(hn::Load(tag, differences + k), predicted), tag, out + pairs + k);
     }
     out[pairs] = first;
@@ -80,8 +79,7 @@ HWY_INLINE void transformColumns(const TilePlane& in, std::size_t x, std::size_t
     V before = first.low;
     for (std::size_t k = 1; k + 1 < pairs; ++k) {
         const Pair behind = pair(k + 1);
-        store(k, hn::Sub(here.difference,
-                         prediction(tag, before, here.low, behind.low, behind.difference)));
+        store(k, hn::Sub(here.difference, prediction(tag, before, here.low, behind.low, behind.difference)));
         before = here.low;
         here = behind;
     }
@@ -212,8 +210,9 @@ HWY_INLINE void gatherGroups(const std::int16_t* in, std::size_t bandSize, unsig
         return hn::Or(kept, hn::IfThenZeroElse(isZero, signs));
     };
     // Whatever has the same highest bit does for the greatest magnitude.
-    const auto merge = [&](V a, V b)
-                           HWY_ATTR { return hn::Or(hn::ConcatEven(words, b, a), hn::ConcatOdd(words, b, a)); };
+    const auto merge = [&](V a, V b) HWY_ATTR {
+        return hn::Or(hn::ConcatEven(words, b, a), hn::ConcatOdd(words, b, a));
+    };
 
     forEachBlock(bandSize, [&](std::size_t x, std::size_t y, std::size_t group) HWY_ATTR {
         const std::int16_t* block = in + y * TilePlane::stride + x;
@@ -235,12 +234,12 @@ HWY_INLINE void gatherGroups(const std::int16_t* in, std::size_t bandSize, unsig
         const hn::Repartition<float, Block> floats;
         const hn::Half<Block> half;
         const auto exponents = [&](auto values) HWY_ATTR {
-            return hn::ShiftRight<23>(hn::BitCast(pairs, hn::ConvertTo(floats, hn::PromoteTo(pairs, values))));
+            return hn::ShiftRight<23>(
+                hn::BitCast(pairs, hn::ConvertTo(floats, hn::PromoteTo(pairs, values))));
         };
         const auto digits = hn::BitCast(
-            magnitudes,
-            hn::Combine(words, hn::DemoteTo(half, exponents(hn::UpperHalf(half, greatest))),
-                        hn::DemoteTo(half, exponents(hn::LowerHalf(half, greatest)))));
+            magnitudes, hn::Combine(words, hn::DemoteTo(half, exponents(hn::UpperHalf(half, greatest))),
+                                    hn::DemoteTo(half, exponents(hn::LowerHalf(half, greatest)))));
         const auto filled =
             hn::SaturatedSub(digits, hn::Set(magnitudes, static_cast<std::uint16_t>(126 - weight)));
         const hn::Rebind<std::uint8_t, Block> bytes;

@@ -165,7 +165,8 @@ bool WaveletCodec::Impl::readTile(BitReader& reader, unsigned quality, unsigned 
 bool WaveletCodec::Impl::restoreTiles(BitReader& reader, unsigned prefix, std::uint8_t* frame) {
     constexpr std::size_t tilesAtOnce = 64;
     if (!coefficients)
-        coefficients = std::make_unique_for_overwrite<TileCoefficients[]>(std::min(2 * tilesAtOnce, tiles) * planes);
+        coefficients =
+            std::make_unique_for_overwrite<TileCoefficients[]>(std::min(2 * tilesAtOnce, tiles) * planes);
     const auto place = [&](std::size_t tile) { return &coefficients[tile % (2 * tilesAtOnce) * planes]; };
     const auto quality = static_cast<unsigned>(reader.take(qualityBits));
     if (quality > worstQuality)
@@ -197,8 +198,8 @@ WaveletCodec::WaveletCodec(const WaveletFormat& format) {
     constexpr std::uint32_t most = 65536;
     if (format.width == 0 || format.width % 8 != 0 || format.width > most || format.height == 0 ||
         format.height > most || format.frameSize() > std::numeric_limits<std::int32_t>::max())
-        Common::raise(Common::text("Frames of ", format.width, " x ", format.height,
-                                   " pixels can't be compressed."));
+        Common::raise(
+            Common::text("Frames of ", format.width, " x ", format.height, " pixels can't be compressed."));
     m_impl = std::make_unique<Impl>(format);
 }
 
@@ -267,7 +268,8 @@ bool WaveletCodec::restore(std::span<const std::uint8_t> stored, std::uint8_t* f
     if (trailer.longerPrefix > 1)
         return false;
 
-    const bool isSplit = trailer.layout != BayerLayout::None && codec.format.type == WaveletCodecType::Samples8;
+    const bool isSplit =
+        trailer.layout != BayerLayout::None && codec.format.type == WaveletCodecType::Samples8;
     BitReader reader(stored);
     if (!codec.restoreTiles(reader, codec.depth + codec.shape.levels + trailer.longerPrefix,
                             isSplit ? codec.splitFrame() : frame) ||

@@ -292,8 +292,7 @@ std::vector<std::uint8_t> restorePlainly(const WaveletFormat& format, const std:
             chroma = restore(tileSize, 8, quality, longerPrefix, bits);
         for (int y = 0; y < rows; ++y)
             for (int x = 0; x < columns; ++x) {
-                std::uint8_t* pixel =
-                    &frame[((top + y) * format.width + left + x) * format.bytesPerPixel];
+                std::uint8_t* pixel = &frame[((top + y) * format.width + left + x) * format.bytesPerPixel];
                 const int sample = luma[y][x];
                 const auto product = [&](double factor, int colour) {
                     return int(std::lround(factor * 128 * (colour - 128)));

@@ -5,8 +5,10 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <random>
+#include <thread>
 
 namespace Wavelet {
 namespace {
@@ -80,9 +82,9 @@ TEST(WaveletCodec, KeepsTheFormat) {
     for (const WaveletFormat& format : formats)
         for (const Content content : {Content::Smooth, Content::Stripes, Content::Noise})
             for (const unsigned quality : {0, 1, 4, 7}) {
-                SCOPED_TRACE(testing::Message() << "type " << int(format.type) << ", " << format.width << " x "
-                                                << format.height << ", quality " << quality << ", content "
-                                                << int(content));
+                SCOPED_TRACE(testing::Message()
+                             << "type " << int(format.type) << ", " << format.width << " x " << format.height
+                             << ", quality " << quality << ", content " << int(content));
                 const Bytes frame = picture(format, content);
                 Bytes stored = compress(format, frame, quality);
                 if (stored.size() == frame.size()) {
@@ -160,9 +162,23 @@ TEST(WaveletCodec, LosesLittleOfDeepAndColouredFrames) {
     EXPECT_THAT(Bytes(kept.end() - 2, kept.end()), ElementsAreArray({0xBC, 0xA}));
 }
 
+TEST(WaveletCodec, SharesTheWorkersWithOthers) {
+    // So many tiles that some are restored while the next ones are read.
+    const WaveletFormat format = gray8(1096, 520);
+    const Bytes frame = picture(format, Content::Smooth);
+    const auto work = [&] {
+        for (int i = 0; i < 5; ++i)
+            EXPECT_EQ(restore(format, compress(format, frame, 0)), frame);
+    };
+    std::thread other(work);
+    work();
+    other.join();
+}
+
 TEST(WaveletCodec, SurvivesDamagedFrames) {
     std::mt19937 random(3);
-    const WaveletFormat formats[] = {gray8(192, 200), gray(16, 256, 300), {WaveletCodecType::Rgb, 128, 70, 3, 24}};
+    const WaveletFormat formats[] = {
+        gray8(192, 200), gray(16, 256, 300), {WaveletCodecType::Rgb, 128, 70, 3, 24}};
     for (const WaveletFormat& format : formats) {
         WaveletCodec codec(format);
         const Bytes sound = compress(format, picture(format, Content::Smooth), 0);
@@ -179,7 +195,8 @@ TEST(WaveletCodec, SurvivesDamagedFrames) {
         for (std::size_t size = 0; size < sound.size() - trailerSize; size += 1 + size / 7)
             EXPECT_FALSE(restores(size, [](Bytes&) {})) << size;
         for (int i = 0; i < 300; ++i)
-            restores(sound.size(), [&](Bytes& stored) { stored[random() % stored.size()] ^= 1 << random() % 8; });
+            restores(sound.size(),
+                     [&](Bytes& stored) { stored[random() % stored.size()] ^= 1 << random() % 8; });
         for (int i = 0; i < 300; ++i)
             restores(random() % sound.size(), [&](Bytes& stored) {
                 std::generate(stored.begin(), stored.end(), std::ref(random));
