@@ -263,6 +263,6 @@ void CameraSession::renew(Stream& stream, const Settings& settings, int number) 
             problem = DeviceDriver::currentProblem();
         }
         if (!isOver(number) && !std::exchange(isTold, true))
-            m_host.tellProblem({"The camera's pictures have stopped. " + problem.text});
+            m_host.tellProblem({"The camera's pictures have stopped: " + problem.text});
     }
 }

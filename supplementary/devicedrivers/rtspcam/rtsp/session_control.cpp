@@ -16,7 +16,7 @@ enum Status { Ok = 200, Unauthorized = 401, Forbidden = 403 };
     const std::string text = failure + answer.reasonPhrase().toStdString();
     Common::report(Common::Log::Error, text);
     if (answer.statusCode() == Unauthorized || answer.statusCode() == Forbidden)
-        throw AccessRefused(text + ". Check the user name and the password.", __FILE__, __LINE__);
+        throw AccessRefused("wrong user name or password", __FILE__, __LINE__);
     Common::raiseUnlogged(text);
 }
 
