@@ -51,6 +51,8 @@ PictureConverter::PictureConverter(const v4l2_pix_format& source, const FrameFor
         return;
     const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_MJPEG);
     m_decoder.reset(avAllocated(avcodec_alloc_context3(codec)));
+    // Many webcams leave something out, picture after picture.
+    m_decoder->log_level_offset = AV_LOG_TRACE;
     m_decoder->max_pixels = std::int64_t(format.width) * format.height;
     if (avcodec_open2(m_decoder.get(), codec, nullptr) < 0)
         m_decoder.reset();
