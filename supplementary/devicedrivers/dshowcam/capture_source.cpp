@@ -51,7 +51,7 @@ void CaptureSource::chooseMode(const DirectShowConfig& config) {
     m_format = format;
 }
 
-v4l2_pix_format CaptureSource::setMode() {
+void CaptureSource::setMode() {
     v4l2_format format{};
     format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     format.fmt.pix.width = m_mode.width;
@@ -59,9 +59,9 @@ v4l2_pix_format CaptureSource::setMode() {
     format.fmt.pix.pixelformat = m_mode.source->code;
     if (const int error = m_node.request(VIDIOC_S_FMT, &format))
         throw Problem{m_device.name + ": " + captureProblem(error)};
-    const v4l2_pix_format& pixels = format.fmt.pix;
-    if (pixels.width != m_mode.width || pixels.height != m_mode.height ||
-        pixels.pixelformat != m_mode.source->code)
+    m_pixels = format.fmt.pix;
+    if (m_pixels.width != m_mode.width || m_pixels.height != m_mode.height ||
+        m_pixels.pixelformat != m_mode.source->code)
         throw unusableFormat;
 
     v4l2_streamparm rate{};
@@ -70,12 +70,12 @@ v4l2_pix_format CaptureSource::setMode() {
     // Not every device has one to choose.
     if (m_mode.interval > 0)
         m_node.request(VIDIOC_S_PARM, &rate);
-    return pixels;
 }
 
 void CaptureSource::start() {
     stop();
-    m_converter.emplace(setMode(), m_format);
+    setMode();
+    m_converter.emplace(m_pixels, m_format);
     m_stream.emplace(m_node);
 }
 

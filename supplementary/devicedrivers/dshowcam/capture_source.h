@@ -28,17 +28,19 @@ public:
     bool isStreaming() const { return m_stream.has_value(); }
 
     // While it streams, for one thread
+    const v4l2_pix_format& pixels() const { return m_pixels; }
     VideoStream& stream() { return *m_stream; }
     PictureConverter& converter() { return *m_converter; }
 
 private:
-    v4l2_pix_format setMode();
+    void setMode();
 
     const CaptureDevice m_device;
     DeviceHold m_hold;
     const VideoNode m_node;
     CaptureMode m_mode;
     FrameFormat m_format;
+    v4l2_pix_format m_pixels{};
     std::optional<PictureConverter> m_converter;
     std::optional<VideoStream> m_stream;
 };

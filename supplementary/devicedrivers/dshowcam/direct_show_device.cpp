@@ -36,12 +36,13 @@ std::optional<std::size_t> placeOf(const StoredConfig& config, const std::vector
     return found - devices.begin();
 }
 
-QMessageBox::StandardButton askAbout(const Problem& problem, QWidget* parent) {
+QMessageBox::StandardButton askAbout(const Problem& problem, const std::string& camera, QWidget* parent) {
+    const std::string name = camera.empty() ? "" : camera + ": ";
     QMessageBox box(QMessageBox::Warning, "Settings not Valid",
-                    QString::fromStdString(problem.text) +
+                    QString::fromStdString(name + problem.text) +
                         "\n\nDevice settings are not valid.\n"
-                        "Select Retry to change the device settings,\n"
-                        "Ignore to try running with the specified settings (not recommended)\n"
+                        "Select Retry to change the device settings, "
+                        "Ignore to try running with the specified settings (not recommended) "
                         "or Abort to cancel device creation.",
                     QMessageBox::Abort | QMessageBox::Retry | QMessageBox::Ignore, parent);
     box.setTextFormat(Qt::PlainText);
@@ -147,7 +148,7 @@ bool DirectShowDevice::open(const void* config, QWidget* parent) {
             }
             const Problem problem = DeviceDriver::currentProblem();
             setError(problem.text);
-            const auto answer = askAbout(problem, parent);
+            const auto answer = askAbout(problem, host().cameraName(), parent);
             if (answer != QMessageBox::Retry)
                 return answer == QMessageBox::Ignore;
         }
@@ -250,7 +251,7 @@ void DirectShowDevice::configureSource(QWidget* parent) {
         if (error)
             throw Problem{captureProblem(error)};
     };
-    VideoSourceDialog dialog(host(), m_source->node(),
+    VideoSourceDialog dialog(host(), *m_source,
                              m_isRecorded ? VideoSourceDialog::SignalChange() : changeSignal, parent);
     dialog.exec();
 }
@@ -373,9 +374,9 @@ std::optional<DirectShowDevice::Filled> DirectShowDevice::fetch(const DirectShow
             break;
         // Whatever the device does at its start is in the first one.
         const bool isFirst = !std::exchange(m_hasBegun, true);
-        const bool isWhole =
-            !isFirst && m_source->converter().convert(picture->bytes, picture->size,
-                                                      settings.flipMode == FlipMode::Always, frame);
+        const bool isWhole = !isFirst && m_source->converter().convert(picture->bytes, picture->size,
+                                                                       settings.flipMode == FlipMode::Always,
+                                                                       frame, format.rowSize());
         stream.giveBack(*picture);
         if (!isWhole || (settings.discardsZeros && format.type->isUsual &&
                          format.type->model != StreamingDeviceInfo::ColorRaw && isMostlyZero(frame, format)))

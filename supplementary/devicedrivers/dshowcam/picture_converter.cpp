@@ -97,16 +97,15 @@ bool PictureConverter::refer(const std::uint8_t* picture, std::size_t size) {
     return true;
 }
 
-bool PictureConverter::convert(const std::uint8_t* picture, std::size_t size, bool flips,
-                               std::uint8_t* frame) {
+bool PictureConverter::convert(const std::uint8_t* picture, std::size_t size, bool flips, std::uint8_t* frame,
+                               std::size_t rowDistance) {
     if (!(m_pixels.isCompressed() ? decode(picture, size) : refer(picture, size)) ||
         std::uint32_t(m_picture->width) != m_format.width ||
         std::uint32_t(m_picture->height) != m_format.height)
         return false;
 
-    const auto rowSize = static_cast<std::ptrdiff_t>(m_format.rowSize());
-    std::uint8_t* const top = flips ? frame + rowSize * (m_format.height - 1) : frame;
-    const std::ptrdiff_t stride = flips ? -rowSize : rowSize;
+    std::uint8_t* const top = flips ? frame + rowDistance * (m_format.height - 1) : frame;
+    const auto stride = static_cast<std::ptrdiff_t>(rowDistance) * (flips ? -1 : 1);
     const PixelType& type = *m_format.type;
     const bool keepsRange = m_picture->color_range != AVCOL_RANGE_JPEG || m_pixels.isGray;
 
@@ -115,7 +114,8 @@ bool PictureConverter::convert(const std::uint8_t* picture, std::size_t size, bo
         copyRows<std::uint16_t>(*m_picture, top, stride, m_format.width,
                                 [mask](std::uint16_t sample) -> std::uint16_t { return sample & mask; });
     } else if (m_pixels.pixels == type.pixels && keepsRange) {
-        copyRows<std::uint8_t>(*m_picture, top, stride, rowSize, [](std::uint8_t byte) { return byte; });
+        copyRows<std::uint8_t>(*m_picture, top, stride, m_format.rowSize(),
+                               [](std::uint8_t byte) { return byte; });
     } else if (m_pixels.pixels == AV_PIX_FMT_YUYV422 && type.pixels == AV_PIX_FMT_UYVY422 && keepsRange) {
         copyRows<std::uint16_t>(*m_picture, top, stride, m_format.width,
                                 [](std::uint16_t pair) -> std::uint16_t { return pair << 8 | pair >> 8; });

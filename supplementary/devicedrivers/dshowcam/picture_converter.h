@@ -12,8 +12,10 @@ class PictureConverter {
 public:
     PictureConverter(const v4l2_pix_format& source, const FrameFormat& format);
 
-    /// False for a damaged picture, of which parts may have been written.
-    bool convert(const std::uint8_t* picture, std::size_t size, bool flips, std::uint8_t* frame);
+    /// Into rows that are `rowDistance` bytes apart. False for a damaged picture, of which parts may have
+    /// been written.
+    bool convert(const std::uint8_t* picture, std::size_t size, bool flips, std::uint8_t* frame,
+                 std::size_t rowDistance);
 
 private:
     bool decode(const std::uint8_t* picture, std::size_t size);

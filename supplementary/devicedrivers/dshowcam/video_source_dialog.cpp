@@ -1,6 +1,7 @@
 #include "supplementary/devicedrivers/dshowcam/video_source_dialog.h"
 
 #include "common/common_qt/wheel_filter.h"
+#include "supplementary/devicedrivers/dshowcam/live_picture.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -8,6 +9,7 @@
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
+#include <QScopeGuard>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QSlider>
@@ -35,9 +37,9 @@ QString describe(const v4l2_dv_timings& timings) {
 
 } // namespace
 
-VideoSourceDialog::VideoSourceDialog(const DeviceDriver::Host& host, const VideoNode& node,
+VideoSourceDialog::VideoSourceDialog(const DeviceDriver::Host& host, CaptureSource& source,
                                      const SignalChange& change, QWidget* parent)
-    : QDialog(parent), m_host(host), m_node(node), m_change(change) {
+    : QDialog(parent), m_host(host), m_node(source.node()), m_change(change) {
     setWindowTitle("Configure Video Source");
     auto* page = new QWidget;
     auto* form = new QFormLayout(page);
@@ -57,14 +59,27 @@ VideoSourceDialog::VideoSourceDialog(const DeviceDriver::Host& host, const Video
     area->setMinimumHeight(std::min(whole.height(), 500));
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Close);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    auto* row = new QHBoxLayout;
+    if (!source.isStreaming()) {
+        m_picture = new LivePicture(source);
+        m_picture->start();
+        row->addWidget(m_picture, 1);
+    }
+    row->addWidget(area);
     auto* column = new QVBoxLayout(this);
-    column->addWidget(area);
+    column->addLayout(row);
     column->addWidget(buttons);
 }
 
 // The signal of a grabber
 
 void VideoSourceDialog::changeSignal(const std::function<int()>& request) try {
+    if (m_picture)
+        m_picture->stop();
+    const auto restart = qScopeGuard([this] {
+        if (m_picture)
+            m_picture->start();
+    });
     m_change(request);
     refresh();
 } catch (...) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "supplementary/devicedrivers/common/host.h"
-#include "supplementary/devicedrivers/dshowcam/video_node.h"
+#include "supplementary/devicedrivers/dshowcam/capture_source.h"
 
 #include <QDialog>
 
@@ -14,14 +14,17 @@ class QFormLayout;
 
 namespace DirectShow {
 
-/// All that a device lets be set about its pictures. It acts at once.
+class LivePicture;
+
+/// All that a device lets be set about its pictures. It acts at once, and shows here when the host has
+/// stopped the pictures.
 class VideoSourceDialog : public QDialog {
 public:
     /// Carries out a request, which answers 0 or an error's number, while the device doesn't stream.
     using SignalChange = std::function<void(const std::function<int()>&)>;
 
     /// Without `change` a grabber's signal can't be chosen.
-    VideoSourceDialog(const DeviceDriver::Host& host, const VideoNode& node, const SignalChange& change,
+    VideoSourceDialog(const DeviceDriver::Host& host, CaptureSource& source, const SignalChange& change,
                       QWidget* parent);
 
 private:
@@ -49,6 +52,7 @@ private:
     const VideoNode& m_node;
     const SignalChange m_change;
     std::vector<Control> m_controls;
+    LivePicture* m_picture = nullptr;
 };
 
 } // namespace DirectShow

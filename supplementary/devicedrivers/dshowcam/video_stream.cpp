@@ -34,6 +34,8 @@ v4l2_buffer videoBuffer(std::uint32_t index = 0) {
 }
 
 Problem grabProblem(int error) {
+    if (error == ENODEV)
+        return {"The device has been unplugged. Once it is back, hide the camera and show it again."};
     return {"An error occured while attempting to grab a frame.\nReason: " + captureProblem(error)};
 }
 

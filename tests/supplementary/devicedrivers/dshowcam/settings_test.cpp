@@ -195,7 +195,7 @@ TEST_F(WebcamSettings, NameADeviceWhereverOthersArePluggedIn) {
     EXPECT_EQ(waiting.wait_for(100ms), std::future_status::timeout) << "It is asked over and over.";
     device->notify(DeviceDriver::Stop);
     EXPECT_FALSE(waiting.get());
-    EXPECT_THAT(messages, ElementsAre(HasSubstr("The device isn't connected.")));
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("The device has been unplugged.")));
 
     // One that comes before it in the list, and has its old file.
     const auto other = std::make_shared<SimulatedWebcam>("usb-0000:00:14.0-0");

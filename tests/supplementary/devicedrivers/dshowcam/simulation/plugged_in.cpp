@@ -22,11 +22,13 @@ namespace {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
     const auto first = std::make_shared<SimulatedWebcam>();
-    plug(0, first);
+    const bool isThere = std::atoi(count) > 0;
+    if (isThere)
+        plug(0, first);
     for (int i = 1; i < std::atoi(count); ++i)
         plug(i, std::make_shared<SimulatedWebcam>("usb-0000:00:14.0-" + std::to_string(i + 1)));
     std::thread([=] {
-        for (bool isPluggedIn = true, isSilent = false;;) {
+        for (bool isPluggedIn = isThere, isSilent = false;;) {
             int signal;
             sigwait(&signals, &signal);
             if (signal == SIGUSR2)
