@@ -76,7 +76,7 @@ public:
         device.m_isChanging = true;
         device.m_wakeUp.call();
         device.m_changed.wait(lock, [&] { return !device.m_isFetching; });
-        device.m_wakeUp.forget();
+        device.m_wakeUp.reset();
     }
     Exchange(const Exchange&) = delete;
     Exchange& operator=(const Exchange&) = delete;

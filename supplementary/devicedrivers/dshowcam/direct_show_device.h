@@ -55,7 +55,7 @@ private:
     std::optional<FrameFormat> m_describedFormat;
 
     /// Ends the wait for a picture.
-    WakeUp m_wakeUp;
+    Common::WakeUp m_wakeUp;
     /// The acquisition thread is, or may be, with the source.
     std::condition_variable m_changed;
     mutable std::mutex m_mutex;

@@ -28,7 +28,7 @@ private:
     void takePicture();
 
     CaptureSource& m_source;
-    WakeUp m_wakeUp;
+    Common::WakeUp m_wakeUp;
     std::optional<PictureConverter> m_converter;
     std::unique_ptr<QSocketNotifier> m_notifier;
     QImage m_picture;

@@ -1,5 +1,7 @@
 #include "supplementary/devicedrivers/dshowcam/settings_dialog.h"
 
+#include "supplementary/devicedrivers/common/named.h"
+
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialogButtonBox>
@@ -16,14 +18,9 @@
 
 namespace DirectShow {
 
-namespace {
+using DeviceDriver::named;
 
-/// Controls are named by their numbers.
-template <typename Control>
-Control* named(int identifier, Control* control) {
-    control->setObjectName(QString::number(identifier));
-    return control;
-}
+namespace {
 
 QCheckBox* checkBox(int identifier, const char* text, bool isChecked) {
     auto* box = named(identifier, new QCheckBox(text));

@@ -4,12 +4,8 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <new>
 
-#include <poll.h>
-#include <sys/eventfd.h>
 #include <sys/mman.h>
-#include <unistd.h>
 
 namespace DirectShow {
 
@@ -40,24 +36,6 @@ Problem grabProblem(int error) {
 }
 
 } // namespace
-
-WakeUp::WakeUp() : m_descriptor(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
-    if (m_descriptor < 0)
-        throw std::bad_alloc();
-}
-
-WakeUp::~WakeUp() {
-    close(m_descriptor);
-}
-
-void WakeUp::call() {
-    eventfd_write(m_descriptor, 1);
-}
-
-void WakeUp::forget() {
-    eventfd_t count;
-    eventfd_read(m_descriptor, &count);
-}
 
 VideoStream::VideoStream(const VideoNode& node) : m_node(node) {
     try {
@@ -121,25 +99,17 @@ void VideoStream::release() {
     m_node.request(VIDIOC_REQBUFS, &none);
 }
 
-std::optional<VideoStream::Picture> VideoStream::next(Time end, WakeUp& wakeUp) {
-    pollfd waits[] = {{m_node.descriptor(), POLLIN, 0}, {wakeUp.descriptor(), POLLIN, 0}};
-    for (;;) {
-        const auto left = std::clamp(ceil<milliseconds>(end - steady_clock::now()), 0ms, milliseconds(1h));
-        const int ready = poll(waits, std::size(waits), static_cast<int>(left.count()));
-        if (waits[1].revents) {
-            wakeUp.forget();
-            return {};
-        }
-        if (ready > 0) {
-            if (const auto picture = fetch())
-                return picture;
-            // It would be so for ever.
-            if (waits[0].revents & POLLERR)
-                throw grabProblem(EIO);
-        }
+std::optional<VideoStream::Picture> VideoStream::next(Time end, const Common::WakeUp& wakeUp) {
+    const auto left = [end] {
+        return std::clamp(ceil<milliseconds>(end - steady_clock::now()), 0ms, milliseconds(1h));
+    };
+    while (wakeUp.awaitReadable(m_node.descriptor(), left())) {
+        if (const auto picture = fetch())
+            return picture;
         if (steady_clock::now() >= end)
-            return {};
+            break;
     }
+    return {};
 }
 
 /// Empty when the device has thrown the picture away itself.

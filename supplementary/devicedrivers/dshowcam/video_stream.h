@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/system/wake_up.h"
 #include "supplementary/devicedrivers/dshowcam/video_node.h"
 
 #include <chrono>
@@ -11,23 +12,6 @@
 #include <linux/videodev2.h>
 
 namespace DirectShow {
-
-/// Ends the wait of another thread.
-class WakeUp {
-public:
-    WakeUp();
-    WakeUp(const WakeUp&) = delete;
-    WakeUp& operator=(const WakeUp&) = delete;
-    ~WakeUp();
-
-    int descriptor() const { return m_descriptor; }
-    /// The next wait ends too, when there is none now.
-    void call();
-    void forget();
-
-private:
-    const int m_descriptor;
-};
 
 /// A running device with its queue: it fills one buffer after the other, whether or not anybody
 /// fetches them. Errors are thrown as a `Problem`.
@@ -49,7 +33,7 @@ public:
     ~VideoStream();
 
     /// The oldest one; empty after the time, or when the wait was ended.
-    std::optional<Picture> next(Time end, WakeUp& wakeUp);
+    std::optional<Picture> next(Time end, const Common::WakeUp& wakeUp);
     void giveBack(const Picture& picture);
     /// Forgets what has come, and begins anew.
     void restart();
