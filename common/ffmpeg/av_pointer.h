@@ -12,6 +12,7 @@ extern "C" {
 namespace Common {
 
 struct AvRelease {
+    void operator()(AVBufferRef* buffer) const { av_buffer_unref(&buffer); }
     void operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
     /// Of a file that is read.
     void operator()(AVFormatContext* file) const { avformat_close_input(&file); }
@@ -23,6 +24,15 @@ struct AvRelease {
 /// Owns an object of the video libraries.
 template <typename T>
 using AvPointer = std::unique_ptr<T, AvRelease>;
+
+/// Owns a file that is written, and closes it.
+struct AvCloseOutput {
+    void operator()(AVFormatContext* file) const {
+        avio_closep(&file->pb);
+        avformat_free_context(file);
+    }
+};
+using AvOutput = std::unique_ptr<AVFormatContext, AvCloseOutput>;
 
 /// The libraries answer null when there is no memory.
 template <typename T>

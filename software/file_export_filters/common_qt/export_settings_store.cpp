@@ -5,10 +5,18 @@
 namespace {
 constexpr qint32 magic = 12;
 constexpr quint16 version = 1;
+
+template <typename Value>
+QVariant read(QDataStream& stream) {
+    Value value{};
+    stream >> value;
+    return value;
+}
 } // namespace
 
 ExportSettingsStore::ExportSettingsStore(const QList<Setting>& settings) : m_settings(settings) {
-    load({});
+    for (const Setting& setting : m_settings)
+        m_values[setting.name] = setting.defaultValue;
 }
 
 void ExportSettingsStore::load(const QByteArray& block) {
@@ -16,23 +24,25 @@ void ExportSettingsStore::load(const QByteArray& block) {
     qint32 storedMagic = 0;
     quint16 storedVersion = 0;
     stream >> storedMagic >> storedVersion;
-    const bool known = storedMagic == magic && storedVersion <= version;
+    if (storedMagic != magic || storedVersion > version)
+        return;
 
     std::lock_guard lock(m_mutex);
-    m_values.clear();
     for (const Setting& setting : m_settings) {
-        QVariant& value = m_values[setting.name] = setting.defaultValue;
-        if (!known)
-            continue;
-        // What is missing at the end of a block counts as 0.
-        if (value.type() == QVariant::Bool) {
-            bool stored = false;
-            stream >> stored;
-            value = stored;
-        } else {
-            qint32 stored = 0;
-            stream >> stored;
-            value = stored;
+        QVariant& value = m_values[setting.name];
+        // What is missing at the end of a block counts as 0, or as no text.
+        switch (setting.defaultValue.type()) {
+        case QVariant::Bool:
+            value = read<bool>(stream);
+            break;
+        case QVariant::Double:
+            value = read<double>(stream);
+            break;
+        case QVariant::String:
+            value = read<QString>(stream);
+            break;
+        default:
+            value = read<qint32>(stream);
         }
     }
 }
@@ -43,10 +53,19 @@ void ExportSettingsStore::save(QByteArray* block) const {
     std::lock_guard lock(m_mutex);
     for (const Setting& setting : m_settings) {
         const QVariant value = m_values.value(setting.name);
-        if (setting.defaultValue.type() == QVariant::Bool)
+        switch (setting.defaultValue.type()) {
+        case QVariant::Bool:
             stream << value.toBool();
-        else
+            break;
+        case QVariant::Double:
+            stream << value.toDouble();
+            break;
+        case QVariant::String:
+            stream << value.toString();
+            break;
+        default:
             stream << qint32(value.toInt());
+        }
     }
 }
 

@@ -12,16 +12,16 @@
 /// host keeps them. May be used from any thread.
 class ExportSettingsStore {
 public:
-    /// Its default also gives the type: int takes four bytes of the block, bool one.
+    /// Its default also gives the type: int, bool, double or text.
     struct Setting {
         QString name;
         QVariant defaultValue;
     };
 
-    /// The settings in the order of the block.
+    /// The settings in the order of the block. They begin with their defaults.
     explicit ExportSettingsStore(const QList<Setting>& settings);
 
-    /// Starts from the defaults; a block that isn't of a known version changes nothing more.
+    /// A block that isn't of a known version changes nothing.
     void load(const QByteArray& block);
     void save(QByteArray* block) const;
 

@@ -31,7 +31,7 @@ protected:
 };
 
 TEST_F(PowerCutAfterCloseTest, FilesWithAllFramesAreComplete) {
-    for (const QString format : {"raw", "tiff", "utc"})
+    for (const QString format : {"raw", "tiff", "utc", "mp4"})
         record(format, drive.folder() + "/a." + format, false);
     expectAllAfterPowerCut();
 }

@@ -20,17 +20,10 @@ void check(int result, const char* what) {
     }
 }
 
-struct CloseOutput {
-    void operator()(AVFormatContext* output) const {
-        avio_closep(&output->pb);
-        avformat_free_context(output);
-    }
-};
-
 } // namespace
 
 struct ClipWriter::Impl {
-    std::unique_ptr<AVFormatContext, CloseOutput> output;
+    Common::AvOutput output;
     AvPointer<AVCodecContext> encoder;
     AvPointer<SwsContext> scaler;
     AvPointer<AVFrame> frame{av_frame_alloc()};

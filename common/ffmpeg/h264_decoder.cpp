@@ -1,0 +1,56 @@
+#include "common/ffmpeg/h264_decoder.h"
+
+#include "common/ffmpeg/messages.h"
+#include "common/system/raise.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+extern "C" {
+#include <libavutil/opt.h>
+}
+
+namespace Common {
+
+H264Decoder::H264Decoder(int threads, const char* codec)
+    : m_threads(threads),
+      m_name(codec),
+      m_unit(avAllocated(av_packet_alloc())),
+      m_picture(avAllocated(av_frame_alloc())),
+      m_next(avAllocated(av_frame_alloc())) {
+    logMessagesOfFfmpeg();
+    reset();
+}
+
+void H264Decoder::reset() {
+    const AVCodec* const codec = avcodec_find_decoder_by_name(m_name);
+    m_codec.reset(avAllocated(avcodec_alloc_context3(codec)));
+    m_codec->flags |= AV_CODEC_FLAG_LOW_DELAY;
+    m_codec->thread_type = FF_THREAD_SLICE; // threads for whole frames hold pictures back
+    m_codec->thread_count = m_threads;
+    av_opt_set_int(m_codec.get(), "async_depth", 1, AV_OPT_SEARCH_CHILDREN); // hardware holds them back too
+    if (avcodec_open2(m_codec.get(), codec, nullptr) < 0)
+        raise("Could not open the H.264 decoder.");
+}
+
+const AVFrame* H264Decoder::decode(const std::uint8_t* unit, std::size_t length, std::int64_t time) {
+    // An empty packet would end the stream.
+    if (length == 0 || length > std::size_t(std::numeric_limits<int>::max() - AV_INPUT_BUFFER_PADDING_SIZE))
+        return nullptr;
+    if (av_new_packet(m_unit.get(), int(length)) < 0)
+        throw std::bad_alloc();
+    std::copy_n(unit, length, m_unit->data);
+    m_unit->pts = time;
+    avcodec_send_packet(m_codec.get(), m_unit.get()); // a damaged unit just has no picture
+    av_packet_unref(m_unit.get());
+    // All that is ready is taken, or the decoder refuses the next unit.
+    bool found = false;
+    while (avcodec_receive_frame(m_codec.get(), m_next.get()) >= 0) {
+        std::swap(m_picture, m_next);
+        found = true;
+    }
+    return found ? m_picture.get() : nullptr;
+}
+
+} // namespace Common

@@ -1,0 +1,32 @@
+#include "common/ffmpeg/messages.h"
+
+#include "common/system/log.h"
+
+#include <cstdarg>
+
+extern "C" {
+#include <libavutil/log.h>
+}
+
+namespace Common {
+
+namespace {
+
+void writeDetail(void* source, int level, const char* format, va_list values) {
+    const auto log = Log::instance();
+    if (level > av_log_get_level() || !log || !log->debugEnabled())
+        return;
+    char line[1024];
+    int atStart = 1;
+    av_log_format_line2(source, level, format, values, line, sizeof line, &atStart);
+    Log::Item item{Log::Information, __FILE__, __LINE__, {}, line};
+    log->write(item);
+}
+
+} // namespace
+
+void logMessagesOfFfmpeg() {
+    av_log_set_callback(writeDetail);
+}
+
+} // namespace Common

@@ -1,0 +1,206 @@
+#include "common/system/raise.h"
+#include "software/file_export_filters/common_qt/filter_with_instances.h"
+#include "software/file_export_filters/mp4/default_settings_widget.h"
+#include "software/file_export_filters/mp4/mp4_settings.h"
+#include "software/file_export_filters/mp4/video_export_lib.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QSettings>
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+const QString title = QStringLiteral("MPEG-4");
+
+/// The file of one camera.
+struct Output {
+    Lumetra::ExportFilter::FrameSpan span;
+    QString path;
+    std::unique_ptr<VideoExportLib> file;
+    bool isStarted = false;
+    /// The first frames of a recording, until they have told their rate.
+    std::vector<Common::FrameHandle> waiting;
+};
+constexpr std::size_t framesForRate = 8;
+
+double seconds(std::uint64_t first, std::uint64_t last) {
+    return double(last - first) / Common::Timestamp::ticksPerSecond;
+}
+
+double rateOf(const Lumetra::ExportFilter::FrameSpan& span) {
+    return double(span.frameCount) / std::max(1.0, seconds(span.firstTime, span.lastTime));
+}
+
+double rateOf(const std::vector<Common::FrameHandle>& frames) {
+    const Common::Timestamp first = frames.front()->getTimestamp(), last = frames.back()->getTimestamp();
+    return last > first ? double(frames.size() - 1) / seconds(first.ticks(), last.ticks()) : frames.size();
+}
+
+/// Raises what the work raises, with the sentence before it.
+template <typename Work>
+void attempt(const char* failure, Work work) {
+    try {
+        work();
+    } catch (...) {
+        Common::raise(failure + Common::currentExceptionText());
+    }
+}
+
+const QStringList* choicesOf(const QString& setting) {
+    return setting == Mp4Settings::codec         ? &Mp4Settings::codecs()
+           : setting == Mp4Settings::pixelFormat ? &Mp4Settings::pixelFormats()
+           : setting == Mp4Settings::speed       ? &Mp4Settings::speeds()
+           : setting == Mp4Settings::profile     ? &Mp4Settings::profiles()
+           : setting == Mp4Settings::vc3Profile  ? &Mp4Settings::vc3Profiles()
+                                                 : nullptr;
+}
+
+const Mp4Settings::Range* rangeOf(const QString& setting) {
+    return setting == Mp4Settings::frameRate ? &Mp4Settings::frameRates
+           : setting == Mp4Settings::quality ? &Mp4Settings::qualities
+           : setting == Mp4Settings::targetBitRate || setting == Mp4Settings::maximumBitRate
+               ? &Mp4Settings::bitRates
+               : nullptr;
+}
+
+/// Films that everybody can play.
+class Base_FFmpeg : public FilterWithInstances<Lumetra::ExportFilter, Output> {
+public:
+    Base_FFmpeg(Lumetra::GenericFilter* host, const QByteArray& settings)
+        : m_host(host), m_settings(std::make_shared<ExportSettingsStore>(Mp4Settings::all())) {
+        // What was chosen for the whole program, where nothing else is stored.
+        QSettings program;
+        program.beginGroup(title + " Settings");
+        for (const ExportSettingsStore::Setting& setting : Mp4Settings::all()) {
+            QVariant value = program.value(setting.name, setting.defaultValue);
+            value.convert(int(setting.defaultValue.type()));
+            m_settings->set(setting.name, value);
+        }
+        m_settings->load(settings);
+    }
+
+    const char* fileExtension() const override { return ".mp4"; }
+    int capabilities() override { return MultipleFramesPerFile | MultipleCameras; }
+    bool canCalculateRequiredSpace() override { return false; }
+
+    bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,
+                         const std::vector<Common::Conversion::Sequence>& conversions,
+                         const std::vector<QString>& names, const std::vector<FrameSpan>& spans) override {
+        clearInstances();
+        FilterWithInstances::createInstances(path, dataTypes, conversions, names, spans);
+        for (std::size_t i = 0; i < std::min(dataTypes.size(), spans.size()); ++i)
+            findInstance(i)->span = spans[i];
+        return true;
+    }
+
+    bool openInstance(QString path, bool, Common::DataTypeHandle dataType, int number) override {
+        const std::shared_ptr<Output> output = findInstance(std::size_t(number));
+        if (!output)
+            return false;
+        Output opened{output->span, path, {}, false, {}};
+        attempt("Failed to initialize export. ",
+                [&] { opened.file = std::make_unique<VideoExportLib>(*m_settings, dataType); });
+        const double rate = m_settings->value(Mp4Settings::frameRate).toDouble();
+        if (rate > 0 || opened.span.frameCount > 0)
+            start(opened, rate > 0 ? rate : rateOf(opened.span));
+        *output = std::move(opened);
+        return true;
+    }
+
+    bool writeFrame(QString, Common::FrameHandle frame, unsigned number) override {
+        const std::shared_ptr<Output> output = findInstance(number);
+        if (!output || !output->file)
+            return false;
+        if (!frame)
+            Common::raise("Empty frame.");
+        if (output->isStarted) {
+            write(*output, frame);
+        } else {
+            output->waiting.push_back(frame);
+            if (output->waiting.size() == framesForRate)
+                writeWaiting(*output);
+        }
+        return true;
+    }
+
+    bool closeInstance(int number) override {
+        const std::shared_ptr<Output> output = findInstance(std::size_t(number));
+        if (!output || !output->file)
+            return false;
+        if (!output->waiting.empty())
+            writeWaiting(*output);
+        attempt("Failed to export frame. ", [&] { output->file->finish(); });
+        return true;
+    }
+
+    void saveSettings(QByteArray* block) override { m_settings->save(block); }
+
+    QList<QString> settingNames() override {
+        using namespace Mp4Settings;
+        return {frameRate, targetBitRate, maximumBitRate, useBitRate, codec,        setSpeed,    speed,
+                quality,   setProfile,    profile,        useGroups,  encoderLevel, pixelFormat, vc3Profile};
+    }
+
+    bool getSetting(QString name, QVariant* value, QList<QString>* choices, QVariant* minimum,
+                    QVariant* maximum, QVariant* defaultValue) override {
+        if (!settingNames().contains(name) || !m_settings->get(name, value, defaultValue))
+            return false;
+        if (const QStringList* const all = choicesOf(name)) {
+            if (!all->contains(value->toString()))
+                *value = all->first();
+            if (choices)
+                *choices = *all;
+        }
+        const Mp4Settings::Range* const range = rangeOf(name);
+        if (minimum)
+            *minimum = range ? QVariant(range->minimum) : QVariant();
+        if (maximum)
+            *maximum = range ? QVariant(range->maximum) : QVariant();
+        return true;
+    }
+
+    bool setSetting(QString name, QVariant value) override { return m_settings->set(name, value); }
+
+    QWidget* createSettingsWidget(QWidget* parent) override {
+        return new Lumetra::DefaultSettingsWidget(parent, title, m_settings, m_serverHosted);
+    }
+    void reserved50(bool serverHosted) override { m_serverHosted = serverHosted; }
+
+private:
+    void start(Output& output, double frameRate) {
+        attempt("Export failed to start. ", [&] { output.file->start(output.path, frameRate); });
+        output.isStarted = true;
+        if (m_host && output.file->isCropped())
+            m_host->reportMessage(Lumetra::GenericFilter::Information,
+                                  QStringLiteral("\"%1\" lacks the last column or row of the pictures: the "
+                                                 "codec takes even sizes alone.")
+                                      .arg(output.path),
+                                  title);
+    }
+
+    static void write(Output& output, const Common::FrameHandle& frame) {
+        attempt("Failed to export frame. ", [&] { output.file->writeFrame(frame); });
+    }
+
+    void writeWaiting(Output& output) {
+        const std::vector<Common::FrameHandle> frames = std::exchange(output.waiting, {});
+        start(output, rateOf(frames));
+        for (const Common::FrameHandle& frame : frames)
+            write(output, frame);
+    }
+
+    Lumetra::GenericFilter* const m_host;
+    /// The form shares them, and may live longer.
+    const std::shared_ptr<ExportSettingsStore> m_settings;
+    bool m_serverHosted = false;
+};
+
+} // namespace
+
+extern "C" Q_DECL_EXPORT Lumetra::ExportFilterHandle qvOpenExportFilter(Lumetra::GenericFilter* host,
+                                                                        QByteArray settings) {
+    return boost::make_shared<Base_FFmpeg>(host, settings);
+}

@@ -1,0 +1,188 @@
+#include "software/file_export_filters/mp4/video_encoder.h"
+
+#include "common/system/raise.h"
+#include "software/file_export_filters/mp4/mp4_settings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+extern "C" {
+#include <libavutil/opt.h>
+}
+
+using Common::raiseUnlogged;
+using namespace Mp4Settings;
+
+namespace Mp4 {
+
+namespace {
+
+const char* encoderName(const QString& codec) {
+    if (codec.contains("H.264"))
+        return isQuickSyncCodec(codec) ? "h264_qsv" : isNvidiaCodec(codec) ? "h264_nvenc" : "libx264";
+    if (codec.contains("H.265"))
+        return isQuickSyncCodec(codec) ? "hevc_qsv" : isNvidiaCodec(codec) ? "hevc_nvenc" : "libx265";
+    if (codec == "MPEG-4")
+        return "mpeg4";
+    // No MP4 file takes these two: it is the file that refuses them.
+    if (codec == "No Compression")
+        return "rawvideo";
+    if (codec == "FFV1")
+        return "ffv1";
+    if (isVc3Codec(codec))
+        raiseUnlogged("This codec is only available for the MOV and MXF formats.");
+    raiseUnlogged(Common::text("Unsupported codec \"", codec.toStdString(), "\"."));
+}
+
+const AVCodec* findEncoder(const QString& codec) {
+    if (const AVCodec* encoder = avcodec_find_encoder_by_name(encoderName(codec)))
+        return encoder;
+    if (isQuickSyncCodec(codec))
+        raiseUnlogged("The codec selected may not be supported for Intel Quick Sync. "
+                      "Please try again without this option enabled.");
+    if (isNvidiaCodec(codec))
+        raiseUnlogged("The codec selected may not be supported for NVIDIA encoding. "
+                      "Please try again without this option enabled.");
+    raiseUnlogged(
+        "The selected codec cannot be used to encode the video (possibly due to licensing restrictions).");
+}
+
+AVPixelFormat pixelsFor(const AVCodec& codec, const QString& choice) {
+    if (choice == "8 Bit Grayscale")
+        return AV_PIX_FMT_GRAY8;
+    if (choice == "16 Bit Grayscale")
+        return AV_PIX_FMT_GRAY16LE;
+    return codec.id == AV_CODEC_ID_H264 || codec.id == AV_CODEC_ID_HEVC ? AV_PIX_FMT_NV12
+                                                                        : AV_PIX_FMT_YUV420P;
+}
+
+/// What each encoder calls a speed of x264's.
+struct Speed {
+    const char *x264, *quickSync, *nvidia;
+};
+constexpr Speed speedNames[] = {
+    {"ultrafast", "veryfast", "p1"}, {"superfast", "veryfast", "p1"}, {"veryfast", "veryfast", "p2"},
+    {"faster", "faster", "p3"},      {"fast", "fast", "p3"},          {"medium", "medium", "p4"},
+    {"slow", "slow", "p5"},          {"slower", "slower", "p6"},      {"veryslow", "veryslow", "p7"}};
+
+QString speedFor(const QString& codec, const QString& speed) {
+    for (const Speed& names : speedNames)
+        if (speed == names.x264)
+            return isQuickSyncCodec(codec) ? names.quickSync : isNvidiaCodec(codec) ? names.nvidia : speed;
+    return speed;
+}
+
+/// The hardware knows fewer profiles than x264.
+QString profileFor(const QString& codec, const QString& profile) {
+    if (isH265Codec(codec))
+        return "main";
+    const bool isHardware = isQuickSyncCodec(codec) || isNvidiaCodec(codec);
+    return isHardware && profile != "baseline" && profile != "main" ? "high" : profile;
+}
+
+void setOption(AVCodecContext& encoder, const char* name, const QString& value) {
+    av_opt_set(encoder.priv_data, name, value.toLatin1(), 0);
+}
+
+void setBitRates(AVCodecContext& encoder, const ExportSettingsStore& settings) {
+    const auto bitsPerSecond = [&](const char* name) {
+        return std::clamp(settings.value(name).toInt(), bitRates.minimum, bitRates.maximum) * 1024;
+    };
+    const int target = bitsPerSecond(targetBitRate);
+    const int maximum = std::max(target, bitsPerSecond(maximumBitRate));
+    encoder.bit_rate = target;
+    encoder.bit_rate_tolerance = maximum - target;
+    encoder.rc_max_rate = maximum;
+    encoder.rc_buffer_size = maximum; // of one second
+}
+
+void setQuality(AVCodecContext& encoder, const QString& codec, const QString& value) {
+    if (isQuickSyncCodec(codec)) {
+        encoder.global_quality = value.toInt();
+    } else if (isNvidiaCodec(codec)) {
+        encoder.bit_rate = 0;
+        setOption(encoder, "rc", "vbr");
+        setOption(encoder, "cq", value);
+    } else {
+        setOption(encoder, "crf", value);
+    }
+}
+
+void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
+    const QString codec = settings.value(Mp4Settings::codec).toString();
+    const bool isH26x = encoder.codec_id == AV_CODEC_ID_H264 || encoder.codec_id == AV_CODEC_ID_HEVC;
+    // MPEG-4 has no quality to set.
+    if (settings.value(useBitRate).toBool() || !isH26x)
+        setBitRates(encoder, settings);
+    else
+        setQuality(encoder, codec, settings.value(quality).toString());
+    if (!isH26x)
+        return;
+
+    const QString level = settings.value(encoderLevel).toString();
+    if (level != "Auto")
+        encoder.level = int(level.toDouble() * 10 + 0.5);
+    const bool hasGroups = settings.value(useGroups).toBool();
+    encoder.keyint_min = hasGroups ? 25 : 1;
+    encoder.gop_size = hasGroups ? 250 : 1;
+    if (settings.value(setSpeed).toBool())
+        setOption(encoder, "preset", speedFor(codec, settings.value(speed).toString()));
+    if (settings.value(setProfile).toBool())
+        setOption(encoder, "profile", profileFor(codec, settings.value(profile).toString()));
+}
+
+/// The nearest that the encoder can express.
+AVRational rationalRate(double frameRate, AVCodecID codec) {
+    const auto thousandths = std::int64_t(std::lround(1000 * std::clamp(frameRate, 0.001, 1e6)));
+    AVRational rate;
+    av_reduce(&rate.num, &rate.den, thousandths, 1000,
+              codec == AV_CODEC_ID_MPEG4 ? 65535 : std::numeric_limits<int>::max());
+    return rate;
+}
+
+} // namespace
+
+Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& settings, int width,
+                                                   int height) {
+    const AVCodec* const codec = findEncoder(settings.value(Mp4Settings::codec).toString());
+    Common::AvPointer<AVCodecContext> encoder(Common::avAllocated(avcodec_alloc_context3(codec)));
+    encoder->width = width;
+    encoder->height = height;
+    encoder->pix_fmt = pixelsFor(*codec, settings.value(pixelFormat).toString());
+    encoder->thread_count = 0; // as many as there are processors
+    encoder->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+    // As `convertToFormat` makes them.
+    encoder->color_range = AVCOL_RANGE_MPEG;
+    encoder->colorspace = AVCOL_SPC_SMPTE170M;
+    encoder->color_primaries = AVCOL_PRI_BT709;
+    encoder->color_trc = AVCOL_TRC_BT709;
+    setOptions(*encoder, settings);
+    return encoder;
+}
+
+void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double frameRate) {
+    encoder.framerate = rationalRate(frameRate, encoder.codec_id);
+    encoder.time_base = av_inv_q(encoder.framerate);
+    const int error = avcodec_open2(&encoder, nullptr, nullptr);
+    if (error >= 0)
+        return;
+    const bool hasNoHardware = error == AVERROR(ENOSYS) || error == AVERROR(EPERM);
+    if (hasNoHardware && isQuickSyncCodec(codec))
+        raiseUnlogged("Hardware does not support Intel Quick Sync.");
+    if (hasNoHardware && isNvidiaCodec(codec))
+        raiseUnlogged("Hardware does not support NVIDIA encoding.");
+    if (error == AVERROR(EACCES))
+        raiseUnlogged(
+            "Failed to start export. Please try running your application again as an administrator.");
+    raiseUnlogged(errorText(error));
+}
+
+std::string errorText(int error) {
+    char text[AV_ERROR_MAX_STRING_SIZE] = "";
+    av_strerror(error, text, sizeof text);
+    return text;
+}
+
+} // namespace Mp4

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "common/ffmpeg/av_pointer.h"
+#include "software/file_export_filters/common_qt/export_settings_store.h"
+
+#include <string>
+
+namespace Mp4 {
+
+/// The encoder that the settings name, with all their options, for pictures of the size. It
+/// still has to be opened, for a frame rate. Raises when there is none.
+Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& settings, int width,
+                                                   int height);
+
+/// Raises what the user can do about it when that fails.
+void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double frameRate);
+
+/// What the video libraries say about an error.
+std::string errorText(int error);
+
+} // namespace Mp4

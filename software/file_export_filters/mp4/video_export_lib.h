@@ -1,0 +1,32 @@
+#pragma once
+
+#include "common/data/frame.h"
+#include "software/file_export_filters/common_qt/export_settings_store.h"
+
+#include <QString>
+
+#include <memory>
+
+/// One MP4 file with the pictures of one camera. Frames are converted on the caller's thread
+/// while another compresses and writes those before: what fails there is raised by the next
+/// call. Nothing that it raises is logged yet.
+class VideoExportLib {
+public:
+    /// By the settings as they are now. The type is the frames'.
+    VideoExportLib(const ExportSettingsStore& settings, const Common::DataTypeHandle& type);
+    /// Completes the file if nobody has done so.
+    ~VideoExportLib();
+
+    /// Whether the last column or row is missing, for the codec wants even sizes.
+    bool isCropped() const;
+
+    void start(const QString& path, double frameRate);
+    /// Raises for frames of another size.
+    void writeFrame(const Common::FrameHandle& frame);
+    /// Writes all that is left, also after a failure, so that the file can be played.
+    void finish();
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};

@@ -1,0 +1,333 @@
+#include "common/system/raise.h"
+#include "tests/raised_text.h"
+#include "tests/software/file_export_filters/export_filter_test.h"
+#include "tests/software/file_export_filters/mp4/film.h"
+#include "tests/software/file_export_filters/unreliable_drive.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <thread>
+
+using namespace Common;
+using testing::AllOf;
+using testing::Each;
+using testing::ElementsAre;
+using testing::Ge;
+using testing::Le;
+using testing::StartsWith;
+
+namespace {
+
+const QString h264 = "H.264 (using x264)", mpeg4 = "MPEG-4";
+
+class Mp4Test : public ExportFilterTest {
+protected:
+    using Settings = QMap<QString, QVariant>;
+
+    Lumetra::ExportFilterHandle filter(const Settings& settings) {
+        const Lumetra::ExportFilterHandle filter = open("mp4");
+        for (auto setting = settings.begin(); setting != settings.end(); ++setting)
+            filter->setSetting(setting.key(), setting.value());
+        return filter;
+    }
+
+    /// So many copies of a frame.
+    Film film(const Settings& settings, const FrameHandle& frame, int count = 1,
+              Lumetra::ExportFilter::FrameSpan span = {}) {
+        const QString name = path(QString("%1.mp4").arg(++m_films));
+        const Lumetra::ExportFilterHandle writer = filter(settings);
+        writer->createInstances(name, {frame->getDataType()}, {{}}, {"Camera"}, {span});
+        EXPECT_TRUE(writer->openInstance(name, false, frame->getDataType(), 0));
+        for (int i = 0; i < count; ++i)
+            EXPECT_TRUE(writer->writeFrame({}, frame, 0));
+        EXPECT_TRUE(writer->closeInstance(0));
+        return Film(name);
+    }
+
+    static DataTypeHandle gray(unsigned width = 64, unsigned height = 48, unsigned depth = 8) {
+        return VideoDataType::create(depth, width, width * bytesPerSample(depth), height,
+                                     VideoFormat::Monochrome);
+    }
+
+    static std::set<int> levels(const QByteArray& pixels) {
+        std::set<int> levels;
+        for (const char pixel : pixels)
+            levels.insert(std::uint8_t(pixel));
+        return levels;
+    }
+
+private:
+    int m_films = 0;
+};
+
+TEST_F(Mp4Test, StoresItsSettings) {
+    QByteArray block;
+    open("mp4")->saveSettings(&block);
+    EXPECT_EQ(block.size(), 150);
+    EXPECT_EQ(block.left(40).toHex(' ').toUpper(),
+              "00 00 00 0C 00 01 40 3E 00 00 00 00 00 00 00 01 86 A0 00 03 0D 40 00 00 00 00 0C 00 4D 00 50 "
+              "00 45 00 47 00 2D 00 34 00");
+}
+
+TEST_F(Mp4Test, DescribesItsSettings) {
+    const auto filter = this->filter({{"Compression Codec", "ffv1"}, {"Frame Rate", 12.5}});
+    QVariant value, minimum, maximum, standard;
+    QList<QString> choices;
+    ASSERT_TRUE(filter->getSetting("Compression Codec", &value, &choices, &minimum, &maximum, &standard));
+    EXPECT_EQ(value, "No Compression");
+    EXPECT_EQ(standard, mpeg4);
+    EXPECT_EQ(choices.size(), 9);
+    EXPECT_FALSE(minimum.isValid());
+    ASSERT_TRUE(filter->getSetting("Frame Rate", &value, nullptr, &minimum, &maximum, nullptr));
+    EXPECT_EQ(value, 12.5);
+    EXPECT_EQ(maximum, 1'000'000'000);
+    EXPECT_FALSE(filter->getSetting("Compression Level", &value, nullptr, nullptr, nullptr, nullptr));
+}
+
+TEST_F(Mp4Test, BeginsAGroupOfPicturesAfter250) {
+    const Film groups = film({{"Compression Codec", h264}}, frame(gray(), 100), 600);
+    EXPECT_NEAR(groups.duration(), 20, 0.001);
+    EXPECT_THAT(groups.keyFrames(), ElementsAre(1, 251, 501));
+    EXPECT_EQ(film({{"Compression Codec", h264}, {"Use Group of Pictures", false}}, frame(gray(), 100), 600)
+                  .keyFrames()
+                  .size(),
+              600);
+}
+
+TEST_F(Mp4Test, LastsAsLongAsItsFrames) {
+    using Span = Lumetra::ExportFilter::FrameSpan;
+    const std::uint64_t second = 10'000'000;
+    const FrameHandle picture = frame(gray());
+    EXPECT_NEAR(film({{"Frame Rate", 0}}, picture, 451, Span{time, time + 9 * second, 451}).duration(), 9,
+                0.001);
+    EXPECT_NEAR(film({{"Frame Rate", 97.313}}, picture, 300).duration(), 3.083, 0.001);
+    EXPECT_NEAR(film({{"Frame Rate", 97.313}, {"Compression Codec", h264}}, picture, 300).duration(), 3.083,
+                0.001);
+    EXPECT_NEAR(film({}, picture, 1).duration(), 1 / 30.0, 0.001);
+}
+
+TEST_F(Mp4Test, FindsOutTheFrameRateOfARecording) {
+    for (const int count : {1, 5, 40}) {
+        const auto filter = this->filter({{"Frame Rate", 0}});
+        const QString name = path("recording.mp4");
+        ASSERT_TRUE(start(*filter, name, false, gray()));
+        for (int i = 0; i < count; ++i)
+            filter->writeFrame({}, frame(gray(), char(i), time + i * 20'000), 0);
+        filter->closeInstance(0);
+        EXPECT_EQ(Film(name).frames(), count);
+        EXPECT_NEAR(Film(name).duration(), count == 1 ? 1 : count / 500.0, 0.0001);
+    }
+}
+
+TEST_F(Mp4Test, KeepsColours) {
+    const QByteArray red("\xC8\x1E\x28", 3);
+    const DataTypeHandle type = VideoDataType::create(24, 1280, 3840, 720, VideoFormat::Rgb24);
+    for (const QString& codec : {h264, mpeg4}) {
+        const QByteArray shown =
+            film({{"Compression Codec", codec}}, frame(type, red.repeated(1280 * 720))).colors();
+        ASSERT_EQ(shown.size(), 3 * 1280 * 720);
+        for (int i = 0; i < shown.size(); i += 999)
+            EXPECT_NEAR(std::uint8_t(shown[i]), std::uint8_t(red[i % 3]), 4) << codec.toStdString() << i;
+    }
+    for (const int level : {0, 128, 255})
+        EXPECT_THAT(levels(film({{"Compression Codec", h264}}, frame(gray(), char(level))).grays()),
+                    Each(AllOf(Ge(level - 1), Le(level + 1))));
+}
+
+TEST_F(Mp4Test, LeavesOutWhatTheCodecCantHold) {
+    const FrameHandle odd = frame(gray(641, 481), 100);
+    const Film cropped = film({{"Compression Codec", h264}}, odd), whole = film({}, odd);
+    EXPECT_EQ(cropped["width"] + "x" + cropped["height"], "640x480");
+    EXPECT_EQ(whole["width"] + "x" + whole["height"], "641x481");
+    EXPECT_THAT(reports, ElementsAre(testing::Property(&QString::toStdString, StartsWith("2 MPEG-4: "))));
+    for (const Film& film : {cropped, whole})
+        EXPECT_THAT(levels(film.grays()), Each(AllOf(Ge(99), Le(101))));
+}
+
+/// Each column one level brighter, in whatever way the samples lie.
+TEST_F(Mp4Test, ShowsTheUpperBitsOfDeepFrames) {
+    const unsigned width = 256, height = 16;
+    const auto type = [&](unsigned depth, unsigned stride, VideoFormat format, PackType packing) {
+        const DataTypeHandle type = VideoDataType::create(depth, width, stride, height, format);
+        setPackType(*type, packing);
+        return type;
+    };
+    const struct {
+        const char* name;
+        DataTypeHandle type;
+        int sampleBits;
+    } cases[] = {
+        {"8 bits, padded", type(8, width + 24, VideoFormat::Monochrome, PackType::None), 8},
+        {"9 bits", type(9, 2 * width, VideoFormat::Monochrome, PackType::None), 16},
+        {"12 bits", type(12, 2 * width, VideoFormat::Monochrome, PackType::None), 16},
+        {"12 bits, packed", type(12, 3 * width / 2, VideoFormat::Monochrome, PackType::BitwiseLsb), 12},
+        {"16 bits", type(16, 2 * width, VideoFormat::Monochrome, PackType::None), 16},
+        {"12 bits of a mosaic", type(12, 2 * width, VideoFormat::BayerRggb, PackType::None), 16},
+        {"48 bits", type(48, 6 * width, VideoFormat::Rgb48, PackType::None), 16},
+    };
+    for (const auto& [name, type, sampleBits] : cases) {
+        const int depth = int(getBitDepth(type)) > 16 ? 16 : int(getBitDepth(type));
+        const int samples = getBitDepth(type) == 48 ? 3 : 1;
+        QByteArray pixels(int(type->getSize(true)), 0);
+        for (unsigned y = 0; y < height; ++y)
+            for (unsigned i = 0; i < width * samples; ++i)
+                for (int bit = 0; bit < depth; ++bit)
+                    if (i / samples << (depth - 8) >> bit & 1) {
+                        const int place = int(i) * sampleBits + bit;
+                        pixels.data()[getStride(type) * y + place / 8] |= char(1 << place % 8);
+                    }
+        const FrameHandle source = frame(type, pixels);
+        const QByteArray shown =
+            film({{"Compression Codec", h264}, {"Compression Quality", 1}}, source).grays();
+        ASSERT_EQ(shown.size(), int(width * height)) << name;
+        for (unsigned x = 0; x < width; ++x)
+            EXPECT_NEAR(std::uint8_t(shown[int(width * 8 + x)]), x, 2) << name;
+        EXPECT_EQ(std::memcmp(source->getBuffer()->getData(), pixels.constData(), std::size_t(pixels.size())),
+                  0);
+    }
+}
+
+TEST_F(Mp4Test, WeavesInterlacedFrames) {
+    const DataTypeHandle type = gray(64, 482);
+    type->getMutableAttribute(DataType::Attribute::Interlaced) = true;
+    EXPECT_EQ(film({}, frame(type))["height"], "480");
+}
+
+TEST_F(Mp4Test, RefusesWhatCantBeExported) {
+    const auto failure = [&](const Settings& settings, const DataTypeHandle& type) {
+        const auto filter = this->filter(settings);
+        return raisedText([&] { start(*filter, path("refused.mp4"), false, type); });
+    };
+    const auto type = [](unsigned depth, unsigned stride, VideoFormat format) {
+        return VideoDataType::create(depth, 64, stride, 48, format);
+    };
+    const std::string unsupported =
+        "Failed to initialize export. Video format \"*\" not supported. Please convert the video to another "
+        "format or choose a different codec.";
+    const struct {
+        QString codec;
+        DataTypeHandle type;
+        std::string failure;
+    } cases[] = {
+        {"H.264 (using x264)", type(8, 128, VideoFormat::YCbCr422Bt601), unsupported},
+        {"H.264 (using x264)", type(8, 128, VideoFormat::CbYCr422Bt601), ""},
+        {"MPEG-4", type(32, 256, VideoFormat::Rgb32), unsupported},
+        {"MPEG-4", type(20, 256, VideoFormat::Monochrome), unsupported},
+        {"MPEG", gray(), "Failed to initialize export. Unsupported codec \"MPEG\"."},
+        {"SMPTE VC-3", gray(),
+         "Failed to initialize export. This codec is only available for the MOV and MXF formats."},
+        {"No Compression", gray(),
+         "Export failed to start. Exporting uncompressed video to MPEG-4 is not supported. Choose another "
+         "video format."},
+        {"FFV1", gray(), "Export failed to start. Unable to write headers to file. Invalid argument"},
+    };
+    for (const auto& [codec, type, expected] : cases) {
+        std::string told = failure({{"Frame Rate", 30}, {"Compression Codec", codec}}, type);
+        const std::string name = text("\"", type->toString(), "\"");
+        if (const auto at = told.find(name); at != std::string::npos)
+            told.replace(at, name.size(), "\"*\"");
+        EXPECT_EQ(told, expected) << codec.toStdString() << ' ' << name;
+        EXPECT_EQ(QFile::exists(path("refused.mp4")), expected.empty());
+        QFile::remove(path("refused.mp4"));
+    }
+}
+
+/// Where there is such hardware, the film is made.
+TEST_F(Mp4Test, TellsThatHardwareIsMissing) {
+    const std::pair<QString, QString> codecs[] = {
+        {"H.264 (using Intel Quick Sync)", "Intel Quick Sync"},
+        {"H.265 (using Intel Quick Sync)", "Intel Quick Sync"},
+        {"H.264 (using NVIDIA)", "NVIDIA encoding"},
+        {"H.265 (using NVIDIA)", "NVIDIA encoding"},
+    };
+    for (const auto& [codec, hardware] : codecs) {
+        const auto filter = this->filter({{"Compression Codec", codec}});
+        EXPECT_THAT(raisedText([&] { start(*filter, path("film.mp4"), false, gray(640, 480)); }),
+                    testing::AnyOf("", "Export failed to start. Hardware does not support " +
+                                           hardware.toStdString() + '.'));
+    }
+}
+
+TEST_F(Mp4Test, RefusesFramesOfAnotherSizeButTakesOtherPixels) {
+    const auto filter = this->filter({});
+    ASSERT_TRUE(start(*filter, path("film.mp4"), false, gray()));
+    filter->writeFrame({}, frame(gray(), 100), 0);
+    filter->writeFrame({}, frame(VideoDataType::create(24, 64, 192, 48, VideoFormat::Bgr24), 100), 0);
+    EXPECT_EQ(raisedText([&] { filter->writeFrame({}, frame(gray(32, 24)), 0); }),
+              "Failed to export frame. The pictures have changed from 64 x 48 to 32 x 24.");
+    EXPECT_TRUE(filter->closeInstance(0));
+    const QByteArray shown = Film(path("film.mp4")).grays();
+    EXPECT_EQ(shown.size(), 2 * 64 * 48);
+    EXPECT_THAT(levels(shown), Each(AllOf(Ge(98), Le(102))));
+}
+
+// Failures, and films that nobody completes
+
+class FailingMp4Test : public Mp4Test {
+protected:
+    /// Writes noise until that fails.
+    std::string fill(const QString& name) {
+        const DataTypeHandle type = gray(640, 480);
+        QByteArray noise(640 * 480, 0);
+        for (char& pixel : noise)
+            pixel = char(rand());
+        const auto filter = this->filter({});
+        std::string failure = raisedText([&] {
+            start(*filter, name, false, type);
+            for (int i = 0; i < 2000; ++i) {
+                std::rotate(noise.begin(), noise.begin() + 1000, noise.end());
+                filter->writeFrame({}, frame(type, noise), 0);
+            }
+        });
+        EXPECT_EQ(raisedText([&] { filter->closeInstance(0); }), "");
+        return failure;
+    }
+    static void expectWhole(const Film& film) {
+        EXPECT_GT(film.frames(), 5);
+        EXPECT_EQ(film.grays().size(), film.frames() * 640 * 480);
+    }
+};
+
+TEST_F(FailingMp4Test, TellsThatAFolderCantBeWritten) {
+    const FolderWithoutRights closed(folder.path());
+    EXPECT_EQ(fill(path("film.mp4")), "Export failed to start. Unable to open file \"" +
+                                          path("film.mp4").toStdString() + "\" for export (-13).");
+}
+
+TEST_F(FailingMp4Test, KeepsWhatFitsIntoTheLargestFile) {
+    {
+        const FullDisk disk(3 << 20);
+        EXPECT_EQ(fill(path("film.mp4")), "Failed to export frame. The file can't grow any more.");
+    }
+    expectWhole(Film(path("film.mp4")));
+}
+
+TEST_F(FailingMp4Test, KeepsWhatFitsOntoTheDrive) {
+    const UnreliableDrive drive(40 << 20);
+    if (!drive.isMounted())
+        GTEST_SKIP() << "Only root can mount a drive.";
+    EXPECT_EQ(fill(drive.folder() + "/film.mp4"), "Failed to export frame. Drive is full.");
+    expectWhole(Film(drive.folder() + "/film.mp4"));
+}
+
+TEST_F(FailingMp4Test, CompletesFilmsThatNobodyCloses) {
+    {
+        const auto filter = this->filter({});
+        const DataTypeHandle type = gray();
+        filter->createInstances({}, {type, type}, {{}, {}}, {"A", "B"}, {{}, {}});
+        std::vector<std::thread> cameras;
+        for (int camera = 0; camera < 2; ++camera)
+            cameras.emplace_back([&, camera] {
+                filter->openInstance(path(QString::number(camera)), false, type, camera);
+                for (int i = 0; i < 50; ++i)
+                    filter->writeFrame({}, frame(type, char(i)), unsigned(camera));
+            });
+        for (std::thread& camera : cameras)
+            camera.join();
+    }
+    for (const char* name : {"0", "1"})
+        EXPECT_EQ(Film(path(name)).frames(), 50);
+}
+
+} // namespace
