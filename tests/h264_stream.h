@@ -14,12 +14,13 @@ extern "C" {
 /// An access unit with its parameter sets, as a camera or a sender has it.
 using AccessUnit = std::vector<std::uint8_t>;
 
-/// As many gray pictures as there are times; picture n has the luma 40 + 10 n.
+/// Gray pictures.
 struct H264Stream {
     int width = 320, height = 240;
     int pictures = 5;
     int keyFrames = 250; // pictures from one to the next
     int bPictures = 0;
+    int (*luma)(int picture) = [](int picture) { return 40 + 10 * picture; };
 
     std::vector<AccessUnit> units() const {
         using namespace Common;
@@ -52,7 +53,7 @@ struct H264Stream {
             for (int plane = 0; plane < 3; ++plane)
                 std::fill_n(picture->data[plane],
                             picture->linesize[plane] * (plane ? (height + 1) / 2 : height),
-                            std::uint8_t(plane ? 128 : 40 + 10 * n));
+                            std::uint8_t(plane ? 128 : luma(n)));
             picture->pts = n;
             avcodec_send_frame(encoder.get(), picture.get());
             takeUnits();

@@ -9,6 +9,9 @@ namespace Common {
 
 Buffer::Buffer(std::uint64_t size) : m_originalSize(size), m_size(size) {}
 
+Buffer::Buffer(void* data, std::uint64_t size)
+    : m_data(static_cast<std::uint8_t*>(data)), m_originalSize(size), m_size(size) {}
+
 Buffer::~Buffer() {
     BufferStorage::release(m_ownStorage, m_ownSize);
 }

@@ -26,6 +26,8 @@ public:
     };
 
     explicit Buffer(std::uint64_t size);
+    /// Over the caller's bytes, which it neither copies nor frees: they outlive it.
+    Buffer(void* data, std::uint64_t size);
     Buffer(const Buffer&) = delete;
     Buffer& operator=(const Buffer&) = delete;
     ~Buffer() override;
@@ -58,7 +60,7 @@ protected:
 private:
     std::uint8_t* m_ownStorage = nullptr;
     std::uint64_t m_ownSize = 0;
-    /// Null until the first access; a subclass's storage or our own.
+    /// Null until the first access; the caller's bytes, a subclass's storage or our own.
     mutable std::uint8_t* m_data = nullptr;
     const std::uint64_t m_originalSize;
     std::uint64_t m_size;

@@ -12,6 +12,7 @@ extern "C" {
 namespace Common {
 
 struct AvRelease {
+    void operator()(AVBufferRef* buffer) const { av_buffer_unref(&buffer); }
     void operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
     /// Of a file that is read.
     void operator()(AVFormatContext* file) const { avformat_close_input(&file); }

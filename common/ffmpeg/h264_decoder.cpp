@@ -7,10 +7,15 @@
 #include <limits>
 #include <utility>
 
+extern "C" {
+#include <libavutil/opt.h>
+}
+
 namespace Common {
 
-H264Decoder::H264Decoder(int threads)
+H264Decoder::H264Decoder(int threads, const char* codec)
     : m_threads(threads),
+      m_name(codec),
       m_unit(avAllocated(av_packet_alloc())),
       m_picture(avAllocated(av_frame_alloc())),
       m_next(avAllocated(av_frame_alloc())) {
@@ -19,11 +24,12 @@ H264Decoder::H264Decoder(int threads)
 }
 
 void H264Decoder::reset() {
-    const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_H264);
+    const AVCodec* const codec = avcodec_find_decoder_by_name(m_name);
     m_codec.reset(avAllocated(avcodec_alloc_context3(codec)));
     m_codec->flags |= AV_CODEC_FLAG_LOW_DELAY;
     m_codec->thread_type = FF_THREAD_SLICE; // threads for whole frames hold pictures back
     m_codec->thread_count = m_threads;
+    av_opt_set_int(m_codec.get(), "async_depth", 1, AV_OPT_SEARCH_CHILDREN); // hardware holds them back too
     if (avcodec_open2(m_codec.get(), codec, nullptr) < 0)
         raise("Could not open the H.264 decoder.");
 }

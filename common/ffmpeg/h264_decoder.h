@@ -11,8 +11,8 @@ namespace Common {
 /// sends its pictures in another order than they are shown in.
 class H264Decoder {
 public:
-    /// 0 threads: as many as there are processors.
-    explicit H264Decoder(int threads);
+    /// 0 threads: as many as there are processors. `codec` is the name of FFmpeg's decoder.
+    explicit H264Decoder(int threads, const char* codec = "h264");
 
     /// The picture that is due, or null; it holds until the next call. Parameter sets lie in
     /// front of a key frame, and may change there. `time` comes back as the `pts` of the
@@ -24,6 +24,7 @@ public:
 
 private:
     const int m_threads;
+    const char* const m_name;
     AvPointer<AVCodecContext> m_codec;
     AvPointer<AVPacket> m_unit;
     AvPointer<AVFrame> m_picture;

@@ -1,8 +1,15 @@
 #include "common/ffmpeg/pixel_converter.h"
 
+extern "C" {
+#include <libavutil/imgutils.h>
+}
+
 namespace Common {
 
 namespace {
+
+/// The scaler writes so many pixels of a row at a time, beyond its end too.
+constexpr int writtenAtOnce = 16;
 
 /// Some formats are others with the full range of values, which the frame tells as well.
 AVPixelFormat plainFormat(int format) {
@@ -45,8 +52,28 @@ void PixelConverter::prepare(const AVFrame& from) {
 
 bool PixelConverter::convert(const AVFrame& from, std::uint8_t* const* planes, const int* strides) {
     prepare(from);
-    return m_scaler &&
-           sws_scale(m_scaler.get(), from.data, from.linesize, 0, from.height, planes, strides) >= 0;
+    const auto scale = [&](std::uint8_t* const* to, const int* toStrides) {
+        return m_scaler &&
+               sws_scale(m_scaler.get(), from.data, from.linesize, 0, from.height, to, toStrides) >= 0;
+    };
+    if (from.width % writtenAtOnce == 0)
+        return scale(planes, strides);
+
+    const int width = (from.width / writtenAtOnce + 1) * writtenAtOnce;
+    if (!m_padded || m_padded->width != width || m_padded->height != from.height) {
+        m_padded.reset(avAllocated(av_frame_alloc()));
+        m_padded->format = m_to;
+        m_padded->width = width;
+        m_padded->height = from.height;
+        if (av_frame_get_buffer(m_padded.get(), 0) < 0)
+            throw std::bad_alloc();
+    }
+    if (!scale(m_padded->data, m_padded->linesize))
+        return false;
+    av_image_copy(const_cast<std::uint8_t**>(planes), const_cast<int*>(strides),
+                  const_cast<const std::uint8_t**>(m_padded->data), m_padded->linesize, m_to, from.width,
+                  from.height);
+    return true;
 }
 
 } // namespace Common

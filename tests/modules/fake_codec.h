@@ -18,6 +18,7 @@ struct FakeCodec {
     std::vector<std::string> calls;
     DeviceDriver::HostHandle host = 0;
     DeviceDriver::HostCallback callback = nullptr;
+    /// The last format that one of its filters was told.
     StreamingDeviceInfo info{};
     /// The first byte of the configuration.
     std::uint8_t config = 0;

@@ -11,7 +11,8 @@
 class QWidget;
 
 /// A camera's compression filter, open from construction to destruction: it turns frames
-/// into their stored form and back. One thread at a time.
+/// into their stored form and back. One thread at a time; several filters of one
+/// module know nothing of each other.
 class CompressionFilter {
 public:
     /// Raises when the module can't be found or is no compression filter that opens. The

@@ -259,9 +259,21 @@ QWidget* ExportFilterWrapper::settingsForm(bool hideApply) {
                                               : Questions::instance().settingsForm(*this, hideApply);
 }
 
+QMap<QString, QVariant> ExportFilterWrapper::settingValues() {
+    QMap<QString, QVariant> values;
+    for (const QString& name : m_filter->settingNames()) {
+        QList<QString> choices;
+        QVariant value, minimum, maximum, defaultValue;
+        if (m_filter->getSetting(name, &value, &choices, &minimum, &maximum, &defaultValue))
+            values[name] = value;
+    }
+    return values;
+}
+
 bool ExportFilterWrapper::configure(QWidget* parent) {
     bool accepted = false;
     try {
+        const QMap<QString, QVariant> before = settingValues();
         if (m_filter->hasSettingsDialog()) {
             accepted = m_filter->showSettingsDialog(parent);
         } else {
@@ -269,6 +281,11 @@ bool ExportFilterWrapper::configure(QWidget* parent) {
             if (widget || !m_filter->settingNames().isEmpty())
                 accepted = Questions::instance().editSettings(parent, widget, *this);
         }
+        // A filter's own form changes its settings at once.
+        if (!accepted)
+            for (const QMap<QString, QVariant> now = settingValues(); const QString& name : before.keys())
+                if (now[name] != before[name])
+                    m_filter->setSetting(name, before[name]);
     } catch (...) {
         announce(Common::Log::Warning,
                  Common::text("Failed to show settings dialog for ", m_label.toStdString(), ". ",

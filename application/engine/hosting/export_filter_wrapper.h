@@ -100,7 +100,7 @@ public:
     QWidget* createSettingsWidget() { return m_filter->createSettingsWidget(nullptr); }
     /// A new form made from the filter's settings, for the caller to place; null when it has none.
     QWidget* settingsForm(bool hideApply);
-    /// Lets the user edit the settings; true when they were accepted.
+    /// Lets the user edit the settings; true when they were accepted, else they stay as they were.
     bool configure(QWidget* parent);
     /// For forms, which read and change single settings.
     const Lumetra::ExportFilterHandle& filter() const { return m_filter; }
@@ -120,6 +120,7 @@ private:
     };
     using Write = std::function<bool(const QString& path)>;
 
+    QMap<QString, QVariant> settingValues();
     bool write(const QString& path, const Common::DataTypeHandle& dataType, int instance, const Write& write);
     /// Asks the user when there is a file at the path; waits for the main thread to do so.
     bool mayWriteTo(const QString& path);

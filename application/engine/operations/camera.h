@@ -81,8 +81,8 @@ public:
     QString compressionFilterModule() const;
     QString compressionFilterName() const;
     Common::BufferHandle compressionFilterConfig() const;
-    /// Its `compression` tells how the frames that `compressFrame` gives, or that the recorded
-    /// stream holds, are compressed; without a module they aren't.
+    /// Its `compression` tells how recordings compress the frames, or how those of the recorded
+    /// stream are compressed; without a module they aren't.
     Lumetra::ExportFilter::CameraData description() const override;
 
     // Changing it
@@ -127,7 +127,6 @@ public:
     void abortDriverWait();
     /// Once the acquisition thread has ended.
     void endAcquisition();
-    Common::FrameHandle compressFrame(const Common::FrameHandle& frame) override;
 
     // Reading a recorded stream, from any thread; false or empty when there is none
 

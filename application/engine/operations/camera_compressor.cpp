@@ -58,11 +58,6 @@ Common::CompressionInfoHandle CameraCompressor::info() const {
     return info;
 }
 
-Common::FrameHandle CameraCompressor::compress(const Common::FrameHandle& frame) {
-    const std::lock_guard lock(m_mutex);
-    return m_filter && m_isAccepted ? m_filter->compress(frame, false, nullptr) : nullptr;
-}
-
 Common::FrameHandle CameraCompressor::decompress(const Common::FrameHandle& frame) {
     const std::lock_guard lock(m_mutex);
     return m_filter ? m_filter->decompress(frame) : nullptr;

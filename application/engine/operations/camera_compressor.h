@@ -9,8 +9,8 @@
 
 namespace Ostrel {
 
-/// A camera's compression filter, if it has one, for all who need it: recordings, reviews and
-/// exports on their threads, and the main thread, which alone chooses it.
+/// A camera's compression filter, if it has one: the main thread chooses and configures it, reviews
+/// and exports restore frames with it on their threads. Recordings open filters of their own.
 class CameraCompressor {
 public:
     /// Null for none. It is in use once it accepts a format.
@@ -24,14 +24,12 @@ public:
     // Empty without a filter
     QString label() const;
     Common::BufferHandle config() const;
-    /// Shows its settings. Frames are compressed meanwhile: whoever joins their threads would
+    /// Shows its settings. Frames are restored meanwhile: whoever joins their threads would
     /// wait for the user otherwise.
     void showDialog();
 
-    /// How frames are compressed now; empty when they aren't.
+    /// How recordings are to compress; empty when they aren't.
     Common::CompressionInfoHandle info() const;
-    /// Empty when frames aren't compressed; raises when this one can't be.
-    Common::FrameHandle compress(const Common::FrameHandle& frame);
     /// Empty without a filter; raises when it can't restore the frame.
     Common::FrameHandle decompress(const Common::FrameHandle& frame);
 

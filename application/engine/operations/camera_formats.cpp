@@ -210,8 +210,4 @@ bool Camera::Impl::keepCompressionConfig() {
     return config != nullptr;
 }
 
-Common::FrameHandle Camera::compressFrame(const Common::FrameHandle& frame) {
-    return m_impl->compression.compress(frame);
-}
-
 } // namespace Ostrel

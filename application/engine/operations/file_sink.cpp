@@ -2,6 +2,7 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/hosting/compression_filter.h"
 #include "application/engine/hosting/data_conversion_sequence.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/hosting/export_filter_wrapper.h"
@@ -32,13 +33,15 @@ struct Stream {
     /// As files are called after it.
     QString fileName;
     std::unique_ptr<ConversionSequence> conversion;
-    std::uint64_t writtenFrames = 0;
-    /// Of the first frame.
+    /// While recording, if its frames are compressed.
+    std::unique_ptr<CompressionFilter> compressor = {};
+    /// That of the compressor, else of the first frame.
     Common::DataTypeHandle dataType = {};
+    std::uint64_t writtenFrames = 0;
     bool isLeftOut = false;
 
-    /// The native format tells once for a stream what its pixels are. Later frames may only have
-    /// fewer rows.
+    /// The native format tells once for a stream what its pixels are. Frames may only have fewer
+    /// rows, and none when they are compressed: the compressor reads them all.
     bool fits(const Common::DataTypeHandle& type);
 };
 
@@ -51,7 +54,8 @@ bool Stream::fits(const Common::DataTypeHandle& type) {
         return std::tuple(Common::getVideoFormat(of), Common::getPackType(of), Common::getBitDepth(of),
                           Common::getWidth(of), Common::getStride(of));
     };
-    return layout(type) == layout(dataType);
+    return layout(type) == layout(dataType) &&
+           (!compressor || Common::getHeight(type) == Common::getHeight(dataType));
 }
 
 ExportFilterWrapper::Handle openFilter(const QString& format, Operation operation) {
@@ -79,6 +83,16 @@ std::unique_ptr<ConversionSequence> makeConversion(CameraKey camera,
         boost::make_shared<GenericConversionFilterImpl>(context), context);
     conversion->setRecordingStart(recordingStart);
     return conversion;
+}
+
+std::unique_ptr<CompressionFilter> openCompressor(const Lumetra::ExportFilter::CameraData& camera) {
+    const Common::CompressionInfo& compression = *camera.compression;
+    auto compressor = std::make_unique<CompressionFilter>(0, compression.module, compression.config.data());
+    if (!compressor->setDataType(camera.dataType))
+        Common::raise(Common::text("Module \"", compression.module.toStdString(),
+                                   "\" does not compress the images of camera \"", camera.name.toStdString(),
+                                   "\"."));
+    return compressor;
 }
 
 } // namespace
@@ -189,8 +203,13 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
     streams.clear();
     for (const auto& [key, camera] : cameras) {
         const int number = int(streams.size());
-        streams[key] = {number, camera.name, fileNames[number],
-                        appliesConversion ? makeConversion(key, camera.conversion, startTime) : nullptr};
+        Stream& stream = streams[key];
+        stream = {number, camera.name, fileNames[number],
+                  appliesConversion ? makeConversion(key, camera.conversion, startTime) : nullptr};
+        if (isNative && camera.compression) {
+            stream.compressor = openCompressor(camera);
+            stream.dataType = camera.dataType;
+        }
     }
 
     if (filter->wantsCameraData())
@@ -237,6 +256,8 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
         return true;
     }
     stream.isLeftOut = false;
+    if (stream.compressor)
+        image = stream.compressor->compress(image, false, nullptr);
     if (!m_impl->filter->writeFrame(path, image, stream.number))
         return false;
     emit sigRecordStatus(frame->cameraKey(), ++stream.writtenFrames);
@@ -268,6 +289,8 @@ std::optional<std::string> FileSink::Impl::closeOutputs() {
     for (const auto& [key, stream] : streams)
         attempt([&, number = stream.number] { return filter->closeInstance(number); });
     attempt([&] { return filter->clearInstances(); });
+    for (auto& [key, stream] : streams)
+        stream.compressor.reset();
     // One wait for all pictures costs less than one for each.
     if (oneFramePerFile)
         attempt([&] {

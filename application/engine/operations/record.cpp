@@ -268,14 +268,7 @@ CameraFrame::Handle Record::Impl::nextFrame() {
 }
 
 void Record::Impl::write(const CameraFrame::Handle& frame) {
-    CameraFrame::Handle output = frame;
-    if (sink->isNativeFormat()) {
-        const auto camera = cameras.find(frame->cameraKey());
-        if (camera != cameras.end())
-            if (const Common::FrameHandle compressed = camera->second->compressFrame(frame->frame()))
-                output = boost::make_shared<CameraFrame>(frame->source(), compressed, frame->cameraKey());
-    }
-    if (!sink->writeFrame(output))
+    if (!sink->writeFrame(frame))
         Common::raiseUnlogged("A frame could not be written.");
 }
 

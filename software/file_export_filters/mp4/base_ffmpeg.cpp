@@ -1,5 +1,6 @@
 #include "common/system/raise.h"
 #include "software/file_export_filters/common_qt/filter_with_instances.h"
+#include "software/file_export_filters/mp4/default_settings_widget.h"
 #include "software/file_export_filters/mp4/mp4_settings.h"
 #include "software/file_export_filters/mp4/video_export_lib.h"
 
@@ -69,16 +70,16 @@ const Mp4Settings::Range* rangeOf(const QString& setting) {
 class Base_FFmpeg : public FilterWithInstances<Lumetra::ExportFilter, Output> {
 public:
     Base_FFmpeg(Lumetra::GenericFilter* host, const QByteArray& settings)
-        : m_host(host), m_settings(Mp4Settings::all()) {
+        : m_host(host), m_settings(std::make_shared<ExportSettingsStore>(Mp4Settings::all())) {
         // What was chosen for the whole program, where nothing else is stored.
         QSettings program;
         program.beginGroup(title + " Settings");
         for (const ExportSettingsStore::Setting& setting : Mp4Settings::all()) {
             QVariant value = program.value(setting.name, setting.defaultValue);
             value.convert(int(setting.defaultValue.type()));
-            m_settings.set(setting.name, value);
+            m_settings->set(setting.name, value);
         }
-        m_settings.load(settings);
+        m_settings->load(settings);
     }
 
     const char* fileExtension() const override { return ".mp4"; }
@@ -101,8 +102,8 @@ public:
             return false;
         Output opened{output->span, path, {}, false, {}};
         attempt("Failed to initialize export. ",
-                [&] { opened.file = std::make_unique<VideoExportLib>(m_settings, dataType); });
-        const double rate = m_settings.value(Mp4Settings::frameRate).toDouble();
+                [&] { opened.file = std::make_unique<VideoExportLib>(*m_settings, dataType); });
+        const double rate = m_settings->value(Mp4Settings::frameRate).toDouble();
         if (rate > 0 || opened.span.frameCount > 0)
             start(opened, rate > 0 ? rate : rateOf(opened.span));
         *output = std::move(opened);
@@ -135,7 +136,7 @@ public:
         return true;
     }
 
-    void saveSettings(QByteArray* block) override { m_settings.save(block); }
+    void saveSettings(QByteArray* block) override { m_settings->save(block); }
 
     QList<QString> settingNames() override {
         using namespace Mp4Settings;
@@ -145,7 +146,7 @@ public:
 
     bool getSetting(QString name, QVariant* value, QList<QString>* choices, QVariant* minimum,
                     QVariant* maximum, QVariant* defaultValue) override {
-        if (!settingNames().contains(name) || !m_settings.get(name, value, defaultValue))
+        if (!settingNames().contains(name) || !m_settings->get(name, value, defaultValue))
             return false;
         if (const QStringList* const all = choicesOf(name)) {
             if (!all->contains(value->toString()))
@@ -161,7 +162,12 @@ public:
         return true;
     }
 
-    bool setSetting(QString name, QVariant value) override { return m_settings.set(name, value); }
+    bool setSetting(QString name, QVariant value) override { return m_settings->set(name, value); }
+
+    QWidget* createSettingsWidget(QWidget* parent) override {
+        return new Lumetra::DefaultSettingsWidget(parent, title, m_settings, m_serverHosted);
+    }
+    void reserved50(bool serverHosted) override { m_serverHosted = serverHosted; }
 
 private:
     void start(Output& output, double frameRate) {
@@ -187,7 +193,9 @@ private:
     }
 
     Lumetra::GenericFilter* const m_host;
-    ExportSettingsStore m_settings;
+    /// The form shares them, and may live longer.
+    const std::shared_ptr<ExportSettingsStore> m_settings;
+    bool m_serverHosted = false;
 };
 
 } // namespace

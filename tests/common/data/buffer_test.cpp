@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <numeric>
 #include <vector>
@@ -44,6 +45,18 @@ TEST(Buffer, TakesStorageOnceAndForItsFirstSize) {
     buffer.setSize(100);
     EXPECT_EQ(buffer.getData(10), buffer.storage.data() + 10);
     EXPECT_EQ(buffer.requests, std::vector<std::uint64_t>({100, 100}));
+}
+
+TEST(Buffer, LiesOverBorrowedBytes) {
+    std::vector<std::uint8_t> bytes(100, 7);
+    {
+        Buffer buffer(bytes.data(), bytes.size());
+        EXPECT_EQ(buffer.getSize(), 100);
+        EXPECT_EQ(buffer.getData(), bytes.data());
+        buffer.setOffset(40);
+        buffer.zeroFrom(0);
+    }
+    EXPECT_EQ(std::count(bytes.begin(), bytes.end(), 7), 40);
 }
 
 TEST(Buffer, NeverOutgrowsItsFirstSize) {

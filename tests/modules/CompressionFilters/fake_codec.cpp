@@ -14,6 +14,11 @@ struct Run {
     std::uint32_t word;
 };
 
+/// What comfOpen gives.
+struct Filter {
+    std::size_t frameSize = 0;
+};
+
 } // namespace
 
 extern "C" {
@@ -33,9 +38,10 @@ Q_DECL_EXPORT void* comfOpen(DeviceDriver::HostHandle host, DeviceDriver::HostCa
     fakeCodec().calls.push_back("comfOpen");
     fakeCodec().host = host;
     fakeCodec().callback = callback;
-    return fakeCodec().opens ? &fakeCodec() : nullptr;
+    return fakeCodec().opens ? new Filter : nullptr;
 }
-Q_DECL_EXPORT void comfClose(void*) {
+Q_DECL_EXPORT void comfClose(void* filter) {
+    delete static_cast<Filter*>(filter);
     fakeCodec().calls.push_back("comfClose");
     if (fakeCodec().throwsAtClose)
         Common::raiseUnlogged("comfClose throws.");
@@ -52,16 +58,17 @@ Q_DECL_EXPORT int comfGetConfig(void*, void* config) {
 Q_DECL_EXPORT int comfShowDialog(void*, void*) {
     return 5;
 }
-Q_DECL_EXPORT int comfSetDataType(void*, const StreamingDeviceInfo* info) {
+Q_DECL_EXPORT int comfSetDataType(void* filter, const StreamingDeviceInfo* info) {
     fakeCodec().info = *info;
+    static_cast<Filter*>(filter)->frameSize = info->frameSize;
     return info->kind == StreamingDeviceInfo::Video && info->rowPadding == 0;
 }
 
-Q_DECL_EXPORT int comfCompress(void*, const void* source, void* destination, int* length, std::uint64_t,
-                               std::uint64_t) {
+Q_DECL_EXPORT int comfCompress(void* filter, const void* source, void* destination, int* length,
+                               std::uint64_t, std::uint64_t) {
     if (fakeCodec().storesNothing)
         return 1;
-    const std::size_t size = fakeCodec().info.frameSize;
+    const std::size_t size = static_cast<Filter*>(filter)->frameSize;
     std::vector<Run> runs;
     for (std::size_t i = 0; i + 4 <= size; i += 4) {
         std::uint32_t word;
@@ -76,9 +83,9 @@ Q_DECL_EXPORT int comfCompress(void*, const void* source, void* destination, int
     std::memcpy(destination, runs.data(), *length);
     return 1;
 }
-Q_DECL_EXPORT int comfDecompress(void*, const void* source, void* destination, int length, std::uint64_t,
-                                 std::uint64_t) {
-    std::size_t left = fakeCodec().info.frameSize / 4;
+Q_DECL_EXPORT int comfDecompress(void* filter, const void* source, void* destination, int length,
+                                 std::uint64_t, std::uint64_t) {
+    std::size_t left = static_cast<Filter*>(filter)->frameSize / 4;
     char* out = static_cast<char*>(destination);
     for (int i = 0; i + int(sizeof(Run)) <= length; i += sizeof(Run)) {
         Run run;

@@ -1,7 +1,7 @@
 #include "supplementary/devicedrivers/genicam/driver/usb_setup.h"
 
 #include "supplementary/devicedrivers/common/screen.h"
-#include "supplementary/devicedrivers/genicam/serve_events.h"
+#include "supplementary/devicedrivers/common/serve_events.h"
 
 #include <QFileInfo>
 #include <QMessageBox>

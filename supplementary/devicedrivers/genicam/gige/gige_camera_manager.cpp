@@ -5,7 +5,7 @@
 #include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_camera.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
-#include "supplementary/devicedrivers/genicam/serve_events.h"
+#include "supplementary/devicedrivers/common/serve_events.h"
 
 #include <utility>
 

@@ -3,7 +3,7 @@
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/camera_description.h"
 #include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
-#include "supplementary/devicedrivers/genicam/serve_events.h"
+#include "supplementary/devicedrivers/common/serve_events.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_camera.h"
 
 #include <algorithm>

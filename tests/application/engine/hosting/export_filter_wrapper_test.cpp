@@ -44,7 +44,8 @@ struct Person : Questions {
         return answer;
     }
     bool editSettings(QWidget*, QWidget*, ExportFilterWrapper& filter) override {
-        return acceptsSettings && filter.filter()->setSetting("Level", 7);
+        filter.filter()->setSetting("Level", 7);
+        return acceptsSettings;
     }
 };
 using Answer = Questions::Overwrite;
@@ -165,8 +166,13 @@ TEST_F(ExportFilterWrapperTest, LetsTheUserEditSettings) {
     const auto filter = open(Operation::Record);
     EXPECT_TRUE(filter->configure(nullptr));
     EXPECT_THAT(fakeExportFilter.takeCalls(), testing::Contains("setSetting(Level, 7)"));
+    filter->filter()->setSetting("Level", 3);
+    fakeExportFilter.takeCalls();
     person->acceptsSettings = false;
     EXPECT_FALSE(filter->configure(nullptr));
+    std::vector<std::string> calls = fakeExportFilter.takeCalls();
+    std::erase(calls, "saveSettings()");
+    EXPECT_THAT(calls, ElementsAre("setSetting(Level, 7)", "setSetting(Level, 3)"));
 
     fakeExportFilter.results["settingNames"] = 0;
     person->acceptsSettings = true;

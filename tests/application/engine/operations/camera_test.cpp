@@ -1,5 +1,6 @@
 #include "application/engine/operations/camera.h"
 
+#include "application/engine/hosting/compression_filter.h"
 #include "application/engine/operations/file_sink.h"
 #include "application/engine/operations/frame_drop_check.h"
 #include "application/engine/settings.h"
@@ -244,10 +245,6 @@ TEST(ACamera, CompressesWhatItsFilterAccepts) {
     Camera::Settings settings = fakeCameraSettings("compressed");
     settings.CompressionFilterSettings[0] = 42;
     const CameraHandle camera = openCamera(settings);
-    const auto image = Common::Buffer::create(64 * 48);
-    image->zeroFrom(0);
-    const auto frame = Common::Frame::create(camera->dataType(false), image, Common::Timestamp(1), 5);
-    EXPECT_FALSE(camera->compressFrame(frame));
     EXPECT_FALSE(camera->description().compression);
 
     camera->setCompressionFilter("fake_codec.dll");
@@ -256,7 +253,6 @@ TEST(ACamera, CompressesWhatItsFilterAccepts) {
     EXPECT_EQ(camera->description().compression->module, "fake_codec.dll");
     EXPECT_EQ(camera->settings().CompressionFilterSettings, camera->description().compression->config)
         << "those of the filter before it";
-    EXPECT_EQ(camera->compressFrame(frame)->getBuffer()->getSize(), 8u);
     EXPECT_EQ(application.messages(), QStringList());
 
     // Rows with padding are none of its formats.
@@ -309,8 +305,10 @@ protected:
         stream->stream = 4;
         const auto image = Common::Buffer::create(64 * 48);
         std::memset(image->getData(), 9, image->getSize());
-        recording->frame =
-            live->compressFrame(Common::Frame::create(stream->dataType, image, Common::Timestamp(30), 3));
+        CompressionFilter filter(0, stream->compression->module, nullptr);
+        filter.setDataType(stream->dataType);
+        recording->frame = filter.compress(
+            Common::Frame::create(stream->dataType, image, Common::Timestamp(30), 3), true, nullptr);
     }
 
     RunningApplication application;

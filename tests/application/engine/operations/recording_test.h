@@ -25,7 +25,6 @@ struct FakeRecordedCamera : Ostrel::RecordedCamera {
     explicit FakeRecordedCamera(const QString& name) { data.name = name; }
 
     Lumetra::ExportFilter::CameraData description() const override { return data; }
-    Common::FrameHandle compressFrame(const Common::FrameHandle&) override { return {}; }
 
     Lumetra::ExportFilter::CameraData data;
 };

@@ -1,0 +1,120 @@
+// The wavelet codec beside FFV1, on the same pictures by turns, and on several threads beside one.
+
+#include "benchmarks/wavelet/clip_pictures.h"
+#include "benchmarks/wavelet/ffv1.h"
+#include "common/system/raise.h"
+#include "common/video_processor/worker_pool.h"
+#include "software/compression_filters/waveletcodec/codec/wavelet_codec.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <numeric>
+
+namespace {
+
+constexpr int width = 1920, height = 1080;
+constexpr std::size_t pictureCount = 10;
+constexpr int rounds = 10;
+
+using Picture = std::vector<std::uint8_t>;
+
+template <typename Work>
+double milliseconds(const Work& work) {
+    using Clock = std::chrono::steady_clock;
+    const auto start = Clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+/// What one side took for each picture, and what it made of it.
+struct Measurement {
+    std::vector<double> compressing, restoring, sizes;
+
+    static double median(std::vector<double> values) {
+        std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
+        return values[values.size() / 2];
+    }
+    double size() const {
+        return std::accumulate(sizes.begin(), sizes.end(), 0.0) / sizes.size() / (width * height);
+    }
+};
+
+void checkLossless(const Picture& picture, const std::uint8_t* restored, std::size_t stride) {
+    for (std::size_t y = 0; y < height; ++y)
+        if (!std::equal(restored + y * stride, restored + y * stride + width, &picture[y * width]))
+            Common::raise("A picture was not restored.");
+}
+
+class Wavelets {
+public:
+    Wavelets(unsigned threads, unsigned quality) : m_threads(threads), m_quality(quality) {}
+
+    void measure(const Picture& picture) {
+        Common::VideoProcessor::workerPool.setThreads(m_threads);
+        std::size_t size = 0;
+        m_result.compressing.push_back(milliseconds([&] {
+            size = m_codec.compress(picture.data(), m_stored.data(), m_quality, Wavelet::BayerLayout::None);
+        }));
+        m_result.restoring.push_back(milliseconds([&] {
+            m_codec.restore({m_stored.data(), size}, m_restored.data());
+        }));
+        m_result.sizes.push_back(double(size));
+        if (m_quality == 0)
+            checkLossless(picture, m_restored.data(), width);
+    }
+    const Measurement& result() const { return m_result; }
+
+private:
+    const unsigned m_threads, m_quality;
+    Wavelet::WaveletCodec m_codec{{Wavelet::WaveletCodecType::Samples8, width, height, 1, 8}};
+    Picture m_stored = Picture(width * height), m_restored = Picture(width * height);
+    Measurement m_result;
+};
+
+void measure(Ffv1& codec, const Picture& picture, Measurement& result) {
+    const AVPacket* packet = nullptr;
+    const std::uint8_t* restored = nullptr;
+    result.compressing.push_back(milliseconds([&] { packet = &codec.compress(picture); }));
+    result.restoring.push_back(milliseconds([&] { restored = codec.restore(*packet); }));
+    result.sizes.push_back(packet->size);
+    checkLossless(picture, restored, width);
+}
+
+void print(const char* name, const Measurement& result) {
+    std::printf("%-34s %8.2f %8.2f %8.3f\n", name, Measurement::median(result.compressing),
+                Measurement::median(result.restoring), result.size());
+}
+
+} // namespace
+
+int main() {
+    const std::vector<Picture> pictures = clipPictures(width, height, pictureCount);
+    Ffv1 yardstick(width, height);
+    Measurement ffv1;
+    Wavelets oneThread(1, 0), eightThreads(8, 0), lossy(1, 4);
+    for (int round = 0; round < rounds; ++round)
+        for (const Picture& picture : pictures) {
+            measure(yardstick, picture, ffv1);
+            for (Wavelets* side : {&oneThread, &eightThreads, &lossy})
+                side->measure(picture);
+        }
+
+    std::printf("1920 x 1080, 8 bits, medians in ms\n%-34s %8s %8s %8s\n", "", "compress", "restore", "size");
+    print("FFV1, lossless, 1 thread", ffv1);
+    print("Wavelet, lossless, 1 thread", oneThread.result());
+    print("Wavelet, lossless, 8 threads", eightThreads.result());
+    print("Wavelet, quality 4, 1 thread", lossy.result());
+
+    const auto compressing = [](const Measurement& side) { return Measurement::median(side.compressing); };
+    const auto restoring = [](const Measurement& side) { return Measurement::median(side.restoring); };
+    const Measurement &one = oneThread.result(), &eight = eightThreads.result();
+    std::printf("\n%-34s %8s\n", "", "ratio");
+    std::printf("%-34s %8.2f  (at most 0.20)\n", "time to compress beside FFV1",
+                compressing(one) / compressing(ffv1));
+    std::printf("%-34s %8.2f  (at most 0.50)\n", "time to restore beside FFV1",
+                restoring(one) / restoring(ffv1));
+    std::printf("%-34s %8.2f  (at most 1.15)\n", "size beside FFV1", one.size() / ffv1.size());
+    std::printf("%-34s %8.2f  (at least 4)\n", "speed of 8 threads beside one",
+                compressing(one) / compressing(eight));
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "common/data/byte_array.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/udp.hpp>
+
+/// Sends datagrams to one destination, a single receiver or a multicast group. What the
+/// network refuses is thrown as a `boost::system::system_error`.
+class DatagramSender {
+public:
+    /// `localAddress` names the interface for a group, which only IPv4 addresses can.
+    void open(const char* localAddress, const char* destinationAddress, int port);
+    void close() { m_socket.close(); }
+    bool isOpen() const { return m_socket.is_open(); }
+
+    /// Does nothing while closed.
+    void send(const Common::ByteArray& datagram);
+
+private:
+    boost::asio::io_context m_context;
+    boost::asio::ip::udp::socket m_socket{m_context};
+    boost::asio::ip::udp::endpoint m_destination;
+};

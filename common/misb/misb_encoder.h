@@ -1,0 +1,47 @@
+#pragma once
+
+#include "common/misb/comp_engine.h"
+#include "common/misb/implementation.h"
+#include "common/misb/program_association_table.h"
+
+#include <mutex>
+
+/// Compresses pictures, or takes payloads as they are, and sends them. All of that happens in
+/// the caller's thread; several may share an encoder.
+class MISBEncoder : public iMISBEncoder {
+public:
+    ~MISBEncoder() override;
+
+    bool addStream(int id, int streamType, bool encode, int width, int height) override;
+    int sendFrame(int id, bool colour, const std::uint8_t* data, int size, std::uint64_t timestamp,
+                  int quality, double frameRate, bool intraOnly, int bitRate) override;
+    bool reserved3() override { return false; }
+    bool open(const char* localAddress, int unused, const char* destinationAddress, int port) override;
+    bool close() override;
+    bool reserved6() override { return true; }
+    std::uint16_t makeStreamId(int program, int index) override;
+    bool isHardwareAvailable() override;
+    bool isHardwareStream(int id) override;
+    Bastra::String errorText() override { return {}; }
+
+private:
+    struct MISBExtraInfo {
+        int streamType = 0;
+        bool encode = false; ///< else its payloads are sent as they are
+        int width = 0, height = 0;
+        bool colour = false;
+        bool isReady = false;                 ///< the multiplexer knows it
+        std::unique_ptr<CompEngine> engine{}; ///< of a ready one that encodes
+    };
+
+    std::unique_ptr<CompEngine> makeEngine(int id, const MISBExtraInfo& stream, int size, int quality,
+                                           double frameRate, bool intraOnly, int bitRate);
+    /// False when the picture is lost.
+    bool compress(MISBExtraInfo& stream, const std::uint8_t* data, int size, std::uint64_t timestamp);
+
+    std::mutex m_mutex; ///< guards all that follows
+    int m_implementation = AnyHardwareImplementation;
+    DatagramSender m_sender;
+    ProgramAssociationTable m_multiplexer{m_sender};
+    std::map<int, MISBExtraInfo> m_streams;
+};

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+/// A frame that a camera compressed itself. In place of pixels the driver hands over a record: a
+/// header, the compressed picture and, with key frames of H.264, the parameter sets. The record may
+/// stand at the head of a larger buffer.
+struct CompressedFrame {
+    enum class Codec : std::uint32_t { H264 = 0, Jpeg = 1 };
+
+    static constexpr std::size_t headerSize = 33;
+
+    Codec codec = Codec::H264;
+    /// Can be shown without those before it.
+    bool isKeyFrame = false;
+    /// From 0 on, since the camera was armed.
+    std::uint64_t counter = 0;
+    /// H.264: the access unit's NAL units, each behind 00 00 00 01. JPEG: the file, without its end.
+    std::span<const std::uint8_t> picture;
+    /// In Base64, some with a final NUL. Both are there or none.
+    std::span<const std::uint8_t> sequenceParameters, pictureParameters;
+
+    /// The parts within `bytes`; empty unless these begin with a whole, sound record.
+    static std::optional<CompressedFrame> read(std::span<const std::uint8_t> bytes);
+
+    std::uint64_t recordSize() const;
+    /// Writes `recordSize` bytes, which can be 4 GiB at most. The picture may stand in its place already.
+    void write(std::uint8_t* record) const;
+};

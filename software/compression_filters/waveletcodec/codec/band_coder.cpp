@@ -1,0 +1,192 @@
+#include "software/compression_filters/waveletcodec/codec/band_coder.h"
+
+#include <algorithm>
+
+namespace Wavelet {
+
+namespace {
+
+/// Samples of ten bits never give longer magnitudes.
+constexpr unsigned mostMagnitudeBits = 13;
+constexpr unsigned mostLevels = 7;
+
+/// What both directions know of a band's levels; level 1 is the finest.
+struct Levels {
+    std::array<std::size_t, mostLevels + 1> first{};
+    std::array<unsigned, mostLevels + 1> silentPlanes{}; ///< those that magnitudes don't reach or lose
+    unsigned quality;
+
+    Levels(unsigned name, TileShape shape, unsigned quality) : quality(quality) {
+        for (unsigned level = 1; level <= shape.levels; ++level) {
+            first[level] = firstGroup(shape, level);
+            silentPlanes[level] = std::max(quality, weight(name, level));
+        }
+    }
+
+    unsigned magnitudeBits(unsigned level, unsigned planes) const {
+        return planes > silentPlanes[level] ? planes - silentPlanes[level] : 0;
+    }
+};
+
+class TreeWriter {
+public:
+    TreeWriter(const Band& band, const Levels& levels, BitWriter& writer)
+        : m_band(band), m_levels(levels), m_writer(writer) {}
+
+    /// A group that the quality doesn't drop, and all below it.
+    void write(unsigned level, std::size_t group) {
+        // A copy stays in registers.
+        BitWriter writer = m_writer;
+        const unsigned planes = m_band.planes[m_levels.first[level] + group];
+        writeGroup(writer, level, group, planes);
+        const std::uint8_t* below = m_band.planes.data() + m_levels.first[level - 1] + 4 * group;
+        if (writePlanesBelow(writer, planes, below)) {
+            if (level == 2) {
+                for (std::size_t i = 0; i < 4; ++i)
+                    if (below[i] > m_levels.quality)
+                        writeGroup(writer, 1, 4 * group + i, below[i]);
+            } else {
+                m_writer = writer;
+                for (std::size_t i = 0; i < 4; ++i)
+                    if (below[i] > m_levels.quality)
+                        write(level - 1, 4 * group + i);
+                return;
+            }
+        }
+        m_writer = writer;
+    }
+
+private:
+    void writeGroup(BitWriter& writer, unsigned level, std::size_t group, unsigned planes) const {
+        const std::uint64_t numbers = m_band.groups[m_levels.first[level] + group];
+        const unsigned bits = m_levels.magnitudeBits(level, planes);
+        std::uint64_t code = 0;
+        unsigned count = 0;
+        for (unsigned i = 0; i < 4; ++i) {
+            const std::uint64_t magnitude = numbers >> 16 * i & 0x7FFF, sign = numbers >> (16 * i + 15) & 1;
+            code |= (magnitude | sign << bits) << count;
+            count += bits + (magnitude != 0);
+        }
+        writer.put(code, count);
+    }
+
+    /// False when the quality drops all of them.
+    bool writePlanesBelow(BitWriter& writer, unsigned planes, const std::uint8_t* below) const {
+        const unsigned kept = planes - m_levels.quality;
+        unsigned missing[4];
+        for (unsigned i = 0; i < 4; ++i)
+            missing[i] = std::min(kept, planes - below[i]);
+        const unsigned common = std::min(std::min(missing[0], missing[1]), std::min(missing[2], missing[3]));
+        if (common == kept) {
+            writer.put(0, common);
+            return false;
+        }
+        std::uint64_t code = std::uint64_t{1} << common;
+        unsigned count = common + 1;
+        for (const unsigned zeros : missing) {
+            const std::uint64_t isKept = zeros < kept;
+            count += zeros - common;
+            code |= isKept << count;
+            count += isKept;
+        }
+        writer.put(code, count);
+        return true;
+    }
+
+    const Band& m_band;
+    const Levels& m_levels;
+    BitWriter& m_writer;
+};
+
+class TreeReader {
+public:
+    TreeReader(Band& band, const Levels& levels, BitReader& reader)
+        : m_band(band), m_levels(levels), m_reader(reader) {}
+
+    /// A group of so many planes above the quality, and all below it.
+    bool read(unsigned level, std::size_t group, unsigned kept) {
+        BitReader reader = m_reader;
+        if (!readGroup(reader, level, group, kept))
+            return false;
+        unsigned below[4];
+        if (!readPlanesBelow(reader, kept, below)) {
+            m_reader = reader;
+            return true;
+        }
+        if (level == 2) {
+            for (unsigned i = 0; i < 4; ++i)
+                if (below[i] > 0 && !readGroup(reader, 1, 4 * group + i, below[i]))
+                    return false;
+            m_reader = reader;
+            return true;
+        }
+        m_reader = reader;
+        for (unsigned i = 0; i < 4; ++i)
+            if (below[i] > 0 && !read(level - 1, 4 * group + i, below[i]))
+                return false;
+        return true;
+    }
+
+private:
+    bool readGroup(BitReader& reader, unsigned level, std::size_t group, unsigned kept) const {
+        const unsigned bits = m_levels.magnitudeBits(level, kept + m_levels.quality);
+        if (bits > mostMagnitudeBits) [[unlikely]]
+            return false;
+        const std::uint64_t mask = (std::uint64_t{1} << bits) - 1;
+        reader.refill();
+        std::uint64_t code = reader.bits(), numbers = 0;
+        unsigned count = 0;
+        for (unsigned i = 0; i < 4; ++i) {
+            const std::uint64_t magnitude = code & mask;
+            code >>= bits;
+            const unsigned hasSign = magnitude != 0;
+            const std::uint64_t sign = code & hasSign;
+            code >>= hasSign;
+            count += bits + hasSign;
+            numbers |= (magnitude | sign << 15) << 16 * i;
+        }
+        reader.skip(count);
+        m_band.groups[m_levels.first[level] + group] = numbers;
+        return true;
+    }
+
+    /// The zeros before the next one, at most so many. The one is skipped, too.
+    static unsigned takeZeros(BitReader& reader, unsigned most) {
+        const auto zeros = static_cast<unsigned>(std::countr_zero(reader.bits() | std::uint64_t{1} << most));
+        reader.skip(zeros + (zeros < most));
+        return zeros;
+    }
+
+    static bool readPlanesBelow(BitReader& reader, unsigned kept, unsigned (&below)[4]) {
+        reader.refill();
+        kept -= takeZeros(reader, kept);
+        if (kept == 0)
+            return false;
+        for (unsigned i = 0; i < 4; ++i) {
+            if (i == 2)
+                reader.refill();
+            below[i] = kept - takeZeros(reader, kept);
+        }
+        return true;
+    }
+
+    Band& m_band;
+    const Levels& m_levels;
+    BitReader& m_reader;
+};
+
+} // namespace
+
+void writeBand(const Band& band, unsigned name, TileShape shape, unsigned quality, BitWriter& writer) {
+    const Levels levels(name, shape, quality);
+    if (band.planes[levels.first[shape.levels]] > quality)
+        TreeWriter(band, levels, writer).write(shape.levels, 0);
+}
+
+bool readBand(BitReader& reader, unsigned planes, unsigned name, TileShape shape, unsigned quality,
+              Band& band) {
+    const Levels levels(name, shape, quality);
+    return planes <= quality || TreeReader(band, levels, reader).read(shape.levels, 0, planes - quality);
+}
+
+} // namespace Wavelet

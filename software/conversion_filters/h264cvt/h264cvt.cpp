@@ -1,0 +1,167 @@
+#include "common/ffmpeg/pixel_converter.h"
+#include "software/conversion_filters/common/filter_module.h"
+#include "software/conversion_filters/common/plain_pixels.h"
+#include "software/conversion_filters/h264cvt/h264_pictures.h"
+#include "software/conversion_filters/h264cvt/jpeg_decoder.h"
+
+namespace Common::ConversionFilter {
+
+namespace {
+
+AVPixelFormat avFormat(VideoFormat format) {
+    switch (format) {
+    case VideoFormat::Rgb24:
+        return AV_PIX_FMT_RGB24;
+    case VideoFormat::Bgr24:
+        return AV_PIX_FMT_BGR24;
+    case VideoFormat::Monochrome:
+        return AV_PIX_FMT_GRAY8;
+    case VideoFormat::Yuv422:
+        return AV_PIX_FMT_YUYV422;
+    default:
+        return AV_PIX_FMT_NONE;
+    }
+}
+
+} // namespace
+
+/// Makes pictures of what network cameras have compressed. Their frames are announced in the pixels
+/// of the picture, but in another size.
+class AxisConversionFilter : public Interface {
+public:
+    AxisConversionFilter(SettingValues& values, const boost::shared_ptr<GenericConversionFilter>& host,
+                         void* context)
+        : m_host(host), m_earlier(host, context) {
+        values.getBoolean("Flip Images", &m_flipsJpeg);
+    }
+
+    bool usesDataTypeInterface() override { return true; }
+
+    bool outputDataType(boost::shared_ptr<const DataType> in, DataTypeHandle& out) override {
+        const auto pixels = pixelsOf(boost::const_pointer_cast<DataType>(in));
+        if (!pixels)
+            return false;
+        lookForSize();
+        out = pictureType(*in, *pixels);
+        return true;
+    }
+
+    /// Always a picture, if a black one: the record's bytes would show as noise.
+    bool processFrame(boost::shared_ptr<const Frame> in, FrameHandle& out) override {
+        const auto pixels = pixelsOf(in->getDataType());
+        if (!pixels)
+            return false;
+        const AVFrame* const picture = decode(*in);
+        lookForSize();
+        const DataTypeHandle type = pictureType(*in->getDataType(), *pixels);
+        out = in->createWithDataType(type, 0, bufferAllocator(m_host));
+        if (!picture || !writePicture(*picture, *out))
+            writeBlack(*out, *pixels);
+        return true;
+    }
+
+private:
+    static std::optional<PlainPixels> pixelsOf(const DataTypeHandle& type) {
+        const auto pixels =
+            plainPixels(type, PlainPixels::Rgb24 | PlainPixels::Monochrome | PlainPixels::Yuv422);
+        const bool isKnown =
+            pixels && pixels->sampleBytes == 1 && avFormat(pixels->format) != AV_PIX_FMT_NONE;
+        return isKnown ? pixels : std::nullopt;
+    }
+
+    /// In the size of the last picture, if there was one.
+    DataTypeHandle pictureType(const DataType& in, const PlainPixels& pixels) const {
+        const DataTypeHandle type = in.clone();
+        if (m_width != 0) {
+            setWidth(*type, m_width);
+            setHeight(*type, m_height);
+        }
+        setStride(*type, getWidth(type) * pixels.bytes());
+        return type;
+    }
+
+    /// In a recording the first picture has it, which may come after some that can't be decoded.
+    void lookForSize() {
+        constexpr std::uint64_t farthest = 1000;
+        for (; m_width == 0 && m_lookedAt < farthest && !m_earlier.isLive(); ++m_lookedAt) {
+            const auto record = m_earlier.fetch(m_lookedAt);
+            if (!record)
+                return;
+            if (record->frame.isKeyFrame)
+                decode(*record);
+        }
+    }
+
+    const AVFrame* decode(const Frame& in) {
+        const BufferHandle bytes = in.getBuffer();
+        const auto frame = bytes ? CompressedFrame::read({bytes->getData(), bytes->getSize()}) : std::nullopt;
+        if (!frame)
+            return nullptr;
+        const std::uint64_t number = m_earlier.isLive() ? frame->counter : in.getFrameNumber();
+        return decode({*frame, bytes, number, in.getTimestamp()});
+    }
+
+    const AVFrame* decode(const NumberedRecord& record) {
+        m_isJpeg = record.frame.codec == CompressedFrame::Codec::Jpeg;
+        const AVFrame* picture;
+        if (m_isJpeg)
+            picture = made(m_jpeg).decode(record.frame.picture);
+        else
+            picture = made(m_h264, m_earlier).picture(record, !m_earlier.isLive());
+        if (picture) {
+            m_width = picture->width;
+            m_height = picture->height;
+        }
+        return picture;
+    }
+
+    /// Decoders are made when they are needed first.
+    template <typename Decoder, typename... Arguments>
+    static Decoder& made(std::optional<Decoder>& decoder, const Arguments&... arguments) {
+        return decoder ? *decoder : decoder.emplace(arguments...);
+    }
+
+    bool writePicture(const AVFrame& picture, const Frame& out) {
+        const AVPixelFormat format = avFormat(getVideoFormat(out.getDataType()));
+        if (!m_converter || m_convertedTo != format)
+            m_converter.emplace(format);
+        m_convertedTo = format;
+        const int stride = int(getStride(out.getDataType()));
+        const bool isFlipped = m_isJpeg && m_flipsJpeg;
+        std::uint8_t* const rows[4] = {
+            out.getBuffer()->getData(isFlipped ? std::size_t(stride) * (m_height - 1) : 0)};
+        const int strides[4] = {isFlipped ? -stride : stride};
+        return m_converter->convert(picture, rows, strides);
+    }
+
+    static void writeBlack(const Frame& out, const PlainPixels& pixels) {
+        const std::uint32_t stride = getStride(out.getDataType());
+        const std::vector<std::uint8_t> row = blackRow(pixels, getWidth(out.getDataType()), stride);
+        for (std::size_t y = 0; y < getHeight(out.getDataType()); ++y)
+            std::copy(row.begin(), row.end(), out.getBuffer()->getData(y * stride));
+    }
+
+    bool m_flipsJpeg = false;
+    const boost::shared_ptr<GenericConversionFilter> m_host;
+    const EarlierRecords m_earlier;
+    std::optional<H264Pictures> m_h264;
+    std::optional<JpegDecoder> m_jpeg;
+    bool m_isJpeg = false;
+    /// Of the last picture; 0 before the first one.
+    std::uint32_t m_width = 0, m_height = 0;
+    std::uint64_t m_lookedAt = 0;
+    std::optional<PixelConverter> m_converter;
+    AVPixelFormat m_convertedTo = AV_PIX_FMT_NONE;
+};
+
+} // namespace Common::ConversionFilter
+
+using namespace Common::ConversionFilter;
+
+extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo*) {}
+
+extern "C" Q_DECL_EXPORT Interface*
+qvOpenConversionFilterEx(SettingValues* values, boost::shared_ptr<Common::GenericConversionFilter> host,
+                         void* context) {
+    return new AxisConversionFilter(*values, host, context);
+}

@@ -1,0 +1,95 @@
+#pragma once
+
+#include "supplementary/devicedrivers/common/host.h"
+#include "supplementary/devicedrivers/rtspcam/camera_url.h"
+#include "supplementary/devicedrivers/rtspcam/frame_queue.h"
+#include "supplementary/devicedrivers/rtspcam/password_store.h"
+#include "supplementary/devicedrivers/rtspcam/rtsp/tcp_socket.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <string>
+#include <thread>
+
+class SessionControl;
+class NetworkAxisRtsp;
+
+/// One camera's stream, from the set-up to its end. A thread of its own has the control connection, so
+/// that nobody else waits for the camera unless he wants to.
+class CameraSession {
+public:
+    using Clock = std::chrono::steady_clock;
+
+    struct Settings {
+        /// Its password, if any, moves to the store.
+        CameraUrl url{{}};
+        /// Where the search for a free port begins.
+        int firstPort = 0;
+        bool allKeyFrames = false;
+        /// Another one: the user has looked at the settings since.
+        int revision = 0;
+
+        bool operator==(const Settings& other) const;
+    };
+
+    explicit CameraSession(const DeviceDriver::Host& host) : m_host(host) {}
+    /// Waits until the camera has heard of it, for a second at most.
+    ~CameraSession();
+
+    // From any thread
+
+    /// Somebody will want the stream soon: its set-up begins, unless it has. It is given up when
+    /// nobody asks again.
+    void begin(const Settings& settings);
+    /// Waits for the stream; raises the reason when there is none. For live pictures it takes two
+    /// seconds at most, and no time after that while the camera stays silent.
+    void awaitStream(const Settings& settings, bool liveOnly);
+    /// The stream isn't needed any more.
+    void end();
+
+    FrameQueue& frames() { return m_frames; }
+
+private:
+    enum class Phase { Idle, Starting, Streaming, Failed };
+    /// A set-up stream.
+    struct Stream;
+
+    void beginLocked(const Settings& settings);
+    void endLocked();
+
+    // The thread
+    void run();
+    void serve(const Settings& settings, int number);
+    void setUp(Stream& stream, const Settings& settings, int number);
+    QByteArray passwordFor(const CameraUrl& url);
+    void watch(Stream& stream, const Settings& settings, int number);
+    void renew(Stream& stream, const Settings& settings, int number);
+    /// Whether the stream isn't wanted any more.
+    bool isOver(int number);
+    /// False when it is over.
+    bool pause(Clock::time_point end, int number);
+    void fail(int number, const std::string& reason, Clock::duration rest);
+
+    const DeviceDriver::Host& m_host;
+    FrameQueue m_frames;
+    PasswordStore m_passwords;
+    std::thread m_thread;
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    // Guarded by `m_mutex`.
+    Phase m_phase = Phase::Idle;
+    Settings m_settings;
+    /// Counts the ends: what the thread began for an earlier number is over.
+    int m_number = 0;
+    bool m_isClosing = false;
+    /// The driver takes its frames, or waits for the set-up.
+    bool m_isUsed = false;
+    std::string m_failure;
+    /// The camera isn't asked before.
+    Clock::time_point m_nextAttempt{};
+    Clock::time_point m_lastAsked{};
+    /// How long those wait who want live pictures.
+    Clock::time_point m_patienceEnd{};
+};

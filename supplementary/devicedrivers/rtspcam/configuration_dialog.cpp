@@ -1,0 +1,137 @@
+#include "supplementary/devicedrivers/rtspcam/configuration_dialog.h"
+
+#include "supplementary/devicedrivers/common/serve_events.h"
+#include "supplementary/devicedrivers/rtspcam/password_store.h"
+
+#include <QCheckBox>
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QHostAddress>
+#include <QIntValidator>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QVBoxLayout>
+
+namespace {
+
+template <typename Control>
+Control* named(const char* name, Control* control) {
+    control->setObjectName(name);
+    return control;
+}
+
+QLayout* createUrlHelp() {
+    auto* formats = new QVBoxLayout;
+    formats->setContentsMargins(22, 0, 0, 0);
+    formats->setSpacing(0);
+    for (const char* format : {"rtsp://ip_address", "rtsp://user_name:password@ip_address"})
+        formats->addWidget(new QLabel(format));
+    auto* help = new QVBoxLayout;
+    help->setContentsMargins(11, 0, 0, 0);
+    help->setSpacing(0);
+    help->addWidget(new QLabel("Common URL Formats:"));
+    help->addLayout(formats);
+    return help;
+}
+
+DeviceDriver::Problem inputProblem(const std::string& text) {
+    return {text, "IP Camera Settings"};
+}
+
+/// What is wrong with the URL, for the user to mend.
+void check(const CameraUrl& url) {
+    const QByteArray host = url.hostPart().split(':').first();
+    if (!url.url.toLower().startsWith("rtsp://") || host.isEmpty())
+        throw inputProblem("The URL begins with \"rtsp://\" and the camera's address, as rtsp://192.168.0.90");
+    if (QHostAddress(QString::fromUtf8(host)).protocol() != QAbstractSocket::IPv4Protocol)
+        throw inputProblem('"' + host.toStdString() +
+                           "\" is no numeric address. Enter the camera's own, as 192.168.0.90");
+    if (url.user.isEmpty() && !url.password.isEmpty())
+        throw inputProblem("The password needs a user name, as in rtsp://user_name@ip_address");
+}
+
+} // namespace
+
+ConfigurationDialog::ConfigurationDialog(const DeviceDriver::Host& host, const IpCameraConfig& config,
+                                         QWidget* parent)
+    : QDialog(parent), m_host(host), m_config(config) {
+    setWindowTitle("IP Camera Settings");
+    setMinimumWidth(480);
+
+    const CameraUrl url = config.cameraUrl();
+    m_url = named("url", new QLineEdit(QString::fromUtf8(url.withoutPassword())));
+    m_password = named("password", new QLineEdit);
+    m_password->setEchoMode(QLineEdit::Password);
+    if (!url.user.isEmpty())
+        m_password->setPlaceholderText("Unchanged");
+    m_timeout = createNumber("timeout", config.frameTimeout, 10, 1'000'000);
+    m_imageBufferSize = named("imageBufferSize", new QLineEdit(QString::number(config.imageBufferSize)));
+    m_imageBufferSize->setValidator(new QIntValidator(0, 1'000'000'000, m_imageBufferSize));
+    m_allKeyFrames = named("allKeyFrames", new QCheckBox("Assume all frames are I-frames"));
+    m_allKeyFrames->setChecked(config.allKeyFrames != 0);
+    m_cachedFrames = createNumber("cachedFrames", config.cachedFrames, 0, 1000);
+
+    auto* form = new QFormLayout(this);
+    form->addRow("URL", m_url);
+    form->addRow(createUrlHelp());
+    form->addRow("Password", m_password);
+    form->addRow("Timeout (ms)", m_timeout);
+    form->addRow("Image Buffer Size", m_imageBufferSize);
+    form->addRow(m_allKeyFrames);
+    form->addRow("Cache Frame Count", m_cachedFrames);
+    if (host.needsConversionEntries()) {
+        m_width = createNumber("width", config.width, 0, 100'000'000);
+        m_height = createNumber("height", config.height, 0, 100'000'000);
+        auto* resolution = new QGroupBox("Camera Resolution");
+        auto* sizes = new QFormLayout(resolution);
+        sizes->addRow("Width", m_width);
+        sizes->addRow("Height", m_height);
+        form->addRow(resolution);
+    }
+
+    auto* buttons = new QDialogButtonBox;
+    named("ok", buttons->addButton("OK", QDialogButtonBox::AcceptRole))->setDefault(true);
+    named("cancel", buttons->addButton("Cancel", QDialogButtonBox::RejectRole));
+    connect(buttons, &QDialogButtonBox::accepted, this, &ConfigurationDialog::acceptSettings);
+    connect(buttons, &QDialogButtonBox::rejected, this, &ConfigurationDialog::reject);
+    form->addRow(buttons);
+}
+
+QSpinBox* ConfigurationDialog::createNumber(const char* name, int value, int smallest, int largest) {
+    auto* number = named(name, new QSpinBox);
+    number->setRange(smallest, largest);
+    number->setValue(value);
+    return number;
+}
+
+void ConfigurationDialog::acceptSettings() try {
+    useInput();
+    accept();
+} catch (...) {
+    m_host.showProblem(DeviceDriver::currentProblem(), this);
+}
+
+void ConfigurationDialog::useInput() {
+    CameraUrl url(m_url->text().toUtf8());
+    if (!m_password->text().isEmpty())
+        url.password = m_password->text().toUtf8();
+    check(url);
+
+    IpCameraConfig changed = m_config;
+    if (!changed.setUrl(url))
+        throw inputProblem("The URL is too long.");
+    changed.frameTimeout = m_timeout->value();
+    changed.imageBufferSize = m_imageBufferSize->text().toInt();
+    changed.allKeyFrames = m_allKeyFrames->isChecked();
+    changed.cachedFrames = m_cachedFrames->value();
+    if (m_width) {
+        changed.width = m_width->value();
+        changed.height = m_height->value();
+    }
+    if (!url.password.isEmpty())
+        awaitServingEvents([&] { PasswordStore().setPassword(url.user, url.hostPart(), url.password); });
+    m_config = changed;
+}

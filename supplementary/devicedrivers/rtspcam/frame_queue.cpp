@@ -1,0 +1,46 @@
+#include "supplementary/devicedrivers/rtspcam/frame_queue.h"
+
+#include <utility>
+
+void FrameQueue::push(Entry entry) {
+    constexpr std::uint64_t longestWait = 20'000'000; // in ticks of 100 ns
+    const std::lock_guard lock(m_mutex);
+    if (entry.isJpeg) {
+        m_entries.clear();
+    } else if (!m_entries.empty() && entry.time - m_entries.front().time > longestWait) {
+        m_entries.clear();
+        m_awaitsKeyFrame = m_hasOverflowed = true;
+    }
+    if (m_awaitsKeyFrame && !entry.frame.isKeyFrame)
+        return;
+    m_awaitsKeyFrame = false;
+    m_entries.push_back(std::move(entry));
+    m_changed.notify_all();
+}
+
+std::optional<FrameQueue::Entry> FrameQueue::take(std::chrono::milliseconds longest,
+                                                  const std::atomic<bool>& isStopped) {
+    std::unique_lock lock(m_mutex);
+    m_changed.wait_for(lock, longest, [&] { return isStopped || !m_entries.empty(); });
+    if (isStopped || m_entries.empty())
+        return {};
+    Entry entry = std::move(m_entries.front());
+    m_entries.pop_front();
+    return entry;
+}
+
+void FrameQueue::wake() {
+    const std::lock_guard lock(m_mutex);
+    m_changed.notify_all();
+}
+
+void FrameQueue::clear() {
+    const std::lock_guard lock(m_mutex);
+    m_entries.clear();
+    m_awaitsKeyFrame = m_hasOverflowed = false;
+}
+
+bool FrameQueue::takeOverflow() {
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_hasOverflowed, false);
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "supplementary/devicedrivers/rtspcam/reception/depacketizer.h"
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <optional>
+
+/// The frames between a camera's reception and the driver, which takes them. Of JPEG only the latest
+/// waits; those of H.264 need each other, and wait for two seconds.
+class FrameQueue {
+public:
+    struct Entry {
+        Rtp::Frame frame;
+        /// By the program's clock.
+        std::uint64_t time;
+        bool isJpeg;
+    };
+
+    void push(Entry entry);
+    /// Waits for the next one, until `isStopped` or too late. Whoever sets that calls `wake`.
+    std::optional<Entry> take(std::chrono::milliseconds longest, const std::atomic<bool>& isStopped);
+    void wake();
+    void clear();
+    /// Whether frames were dropped since the last call, because nobody took them in time.
+    bool takeOverflow();
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    // Guarded by `m_mutex`.
+    std::deque<Entry> m_entries;
+    bool m_awaitsKeyFrame = false;
+    bool m_hasOverflowed = false;
+};

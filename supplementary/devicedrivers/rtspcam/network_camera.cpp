@@ -1,0 +1,230 @@
+#include "supplementary/devicedrivers/rtspcam/network_camera.h"
+
+#include "common/data/video_data_type.h"
+#include "common/system/raise.h"
+#include "common/system/text.h"
+#include "interfaces/compressed_frame.h"
+#include "supplementary/devicedrivers/common/serve_events.h"
+#include "supplementary/devicedrivers/rtspcam/configuration_dialog.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr int firstStreamPort = 57000;
+constexpr std::int32_t defaultFrameTimeout = 1000;
+
+std::span<const std::uint8_t> bytesOf(const QByteArray& array) {
+    return {reinterpret_cast<const std::uint8_t*>(array.constData()), std::size_t(array.size())};
+}
+
+} // namespace
+
+// Settings
+
+IpCameraConfig NetworkCamera::config() const {
+    const std::lock_guard lock(m_mutex);
+    return m_config;
+}
+
+void NetworkCamera::getConfig(void* block) const {
+    // A password from older settings is kept elsewhere by now.
+    IpCameraConfig stored = config();
+    stored.setUrl(stored.cameraUrl());
+    std::memcpy(block, &stored, sizeof stored);
+}
+
+void NetworkCamera::setConfig(const void* block) {
+    IpCameraConfig changed;
+    std::memcpy(&changed, block, sizeof changed);
+    const std::lock_guard lock(m_mutex);
+    // What `getConfig` gave has no password any more.
+    const CameraUrl before = m_config.cameraUrl(), after = changed.cameraUrl();
+    if (after.password.isEmpty() && after.withoutPassword() == before.withoutPassword())
+        std::copy(std::begin(m_config.url), std::end(m_config.url), changed.url);
+    m_config = changed;
+}
+
+bool NetworkCamera::setUp(QWidget* parent) {
+    if (host().needsConversionEntries()) {
+        m_config.width = 1280;
+        m_config.height = 720;
+    }
+    return editConfig(parent);
+}
+
+bool NetworkCamera::editConfig(QWidget* parent) {
+    ConfigurationDialog dialog(host(), config(), parent);
+    if (dialog.exec() != QDialog::Accepted)
+        return false;
+    const std::lock_guard lock(m_mutex);
+    m_config = dialog.config();
+    ++m_revision;
+    return true;
+}
+
+int NetworkCamera::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
+    if (!editConfig(parent))
+        return 0;
+    describe(info);
+    return 1;
+}
+
+void NetworkCamera::describe(StreamingDeviceInfo& info) const {
+    const AnnouncedSize size(config());
+    info.frameSize = std::uint32_t(size.bytes());
+    info.kind = StreamingDeviceInfo::Video;
+    info.colorModel = StreamingDeviceInfo::Rgb;
+    info.width = size.width;
+    info.height = size.height;
+    info.bytesPerPixel = 3;
+    info.redBits = info.greenBits = info.blueBits = 8;
+    info.redShift = 0;
+    info.greenShift = 8;
+    info.blueShift = 16;
+    Common::toWide("ccdata.dll", info.compressionModule, std::size(info.compressionModule));
+    if (host().needsConversionEntries()) {
+        const std::string module = host().programFolder() + "/ConversionFilters/h264cvt.dll";
+        Common::toWide(module.c_str(), info.entry1Module, std::size(info.entry1Module));
+        return;
+    }
+    info.extensionTag = StreamingDeviceInfo::validExtension;
+    info.videoFormat = std::uint32_t(Common::VideoFormat::Bgr24);
+    info.packType = std::uint32_t(Common::PackType::None);
+    std::strcpy(info.conversionFilters, "h264cvt");
+}
+
+CameraSession::Settings NetworkCamera::sessionSettings() const {
+    const int firstPort = firstStreamPort + std::max(0, host().cameraNumber());
+    const std::lock_guard lock(m_mutex);
+    return {.url = m_config.cameraUrl(),
+            .firstPort = firstPort,
+            .allKeyFrames = m_config.allKeyFrames != 0,
+            .revision = m_revision};
+}
+
+// Frames
+
+void NetworkCamera::notify(DeviceDriver::Notification notification) {
+    if (notification == DeviceDriver::BeforeLiveAcquisition)
+        m_session.begin(sessionSettings());
+}
+
+void NetworkCamera::prepare(bool liveOnly) {
+    awaitServingEvents([&] { m_session.awaitStream(sessionSettings(), liveOnly); });
+    const std::lock_guard lock(m_mutex);
+    m_cache.clear();
+    m_counter = 0;
+    m_largestRecord = AnnouncedSize(m_config).bytes();
+    m_nextBuffer = 0;
+    m_awaitsKeyFrame = m_isSizeTold = false;
+}
+
+void NetworkCamera::prepareRecord(const Common::DataTypeHandle& type, bool liveOnly) {
+    prepare(liveOnly);
+    m_type = type;
+}
+
+void NetworkCamera::prepareRecord(void* const*, bool liveOnly) {
+    prepare(liveOnly);
+}
+
+void NetworkCamera::endRecord() {
+    m_session.end();
+    const std::lock_guard lock(m_mutex);
+    m_cache.clear();
+}
+
+Common::FrameHandle NetworkCamera::recordFrame(bool liveOnly) {
+    const auto record = nextRecord(liveOnly);
+    return record ? Common::Frame::create(m_type, record->bytes, Common::Timestamp(record->time), 0) : nullptr;
+}
+
+std::optional<NetworkCamera::Filled> NetworkCamera::recordFrame(void* const* buffers, bool liveOnly) {
+    const auto record = nextRecord(liveOnly);
+    if (!record || !buffers || !buffers[m_nextBuffer])
+        return {};
+    std::memcpy(buffers[m_nextBuffer], record->bytes->getData(), record->bytes->getSize());
+    const Filled filled{m_nextBuffer, record->time};
+    m_nextBuffer = 1 - m_nextBuffer;
+    return filled;
+}
+
+std::optional<NetworkCamera::Record> NetworkCamera::nextRecord(bool liveOnly) {
+    std::int32_t timeout;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_config.frameTimeout == 0)
+            m_config.frameTimeout = defaultFrameTimeout;
+        timeout = m_config.frameTimeout;
+    }
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout);
+    for (;;) {
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+        const auto entry = m_session.frames().take(left, isStopped());
+        if (!liveOnly && m_session.frames().takeOverflow())
+            host().tellProblem({"Pictures are lost: they came faster than they could be taken. The "
+                                "recording goes on at the next key frame."});
+        if (!entry) {
+            setError(Common::text("Error -2 waiting to acquire a frame (no frame received within ", timeout,
+                                  "ms)"));
+            return {};
+        }
+        if (const Common::BufferHandle bytes = makeRecord(*entry))
+            return Record{bytes, entry->time};
+    }
+}
+
+/// Null for a frame that is left out.
+Common::BufferHandle NetworkCamera::makeRecord(const FrameQueue::Entry& entry) {
+    const Rtp::Frame& frame = entry.frame;
+    if (m_awaitsKeyFrame && !frame.isKeyFrame)
+        return {};
+    CompressedFrame record{.codec = entry.isJpeg ? CompressedFrame::Codec::Jpeg : CompressedFrame::Codec::H264,
+                           .isKeyFrame = frame.isKeyFrame,
+                           .picture = bytesOf(frame.payload),
+                           .sequenceParameters = bytesOf(frame.partA),
+                           .pictureParameters = bytesOf(frame.partB)};
+    // Those that follow need it.
+    m_awaitsKeyFrame = record.recordSize() >= m_largestRecord;
+    if (m_awaitsKeyFrame) {
+        if (!std::exchange(m_isSizeTold, true))
+            host().tellProblem({Common::text("A picture of ", record.recordSize(), " bytes is too large. Set \"",
+                                             "Image Buffer Size\" in the camera's settings to ",
+                                             record.recordSize(), " at least.")});
+        return {};
+    }
+
+    const Common::BufferHandle bytes = Common::Buffer::create(record.recordSize());
+    const std::lock_guard lock(m_mutex);
+    record.counter = m_counter++;
+    record.write(bytes->getData());
+    m_cache.push_back(bytes);
+    while (m_cache.size() > std::size_t(std::max(0, int(m_config.cachedFrames))))
+        m_cache.pop_front();
+    return bytes;
+}
+
+/// Gives earlier frames to those who need them to show a later one.
+int NetworkCamera::generalControl(int request, const Arguments& arguments) {
+    enum Request { HasCache = 0, CachedRecord = 1 };
+    constexpr DeviceDriver::Argument cacheCommand = 1542;
+    const auto [command, number, capacity, unused, destination, length, unused2, unused3] = arguments;
+    if (command != cacheCommand)
+        return 0;
+    const std::lock_guard lock(m_mutex);
+    if (request == HasCache)
+        return m_config.cachedFrames > 0;
+    const std::uint64_t age = m_counter - std::uint64_t(number);
+    if (request != CachedRecord || !destination || age == 0 || age > m_cache.size())
+        return 0;
+    const Common::BufferHandle& record = m_cache[m_cache.size() - age];
+    if (std::uint64_t(capacity) < record->getSize())
+        return 0;
+    std::memcpy(reinterpret_cast<void*>(destination), record->getData(), record->getSize());
+    if (length)
+        *reinterpret_cast<std::uint64_t*>(length) = record->getSize();
+    return 1;
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "supplementary/devicedrivers/common/device.h"
+#include "supplementary/devicedrivers/common/general_control.h"
+#include "supplementary/devicedrivers/common/host_frames.h"
+#include "supplementary/devicedrivers/common/own_frames.h"
+#include "supplementary/devicedrivers/rtspcam/camera_config.h"
+#include "supplementary/devicedrivers/rtspcam/camera_session.h"
+
+#include <deque>
+#include <mutex>
+#include <optional>
+
+/// One network camera, whose frames go to the host as it compressed them: as records, `CompressedFrame`.
+class NetworkCamera : public DeviceDriver::Device,
+                      public DeviceDriver::OwnFrames,
+                      public DeviceDriver::HostFrames,
+                      public DeviceDriver::GeneralControl {
+public:
+    using Device::Device;
+
+    void getConfig(void* block) const override;
+    void setConfig(const void* block) override;
+    /// The settings of a new camera; false when the user cancels.
+    bool setUp(QWidget* parent);
+    int showDialog(QWidget* parent, StreamingDeviceInfo& info) override;
+    void describe(StreamingDeviceInfo& info) const;
+    /// The host ends its live pictures before a recording, which so begins with a key frame.
+    int flags() const override { return 1; }
+
+    void notify(DeviceDriver::Notification notification) override;
+    void prepareRecord(const Common::DataTypeHandle& type, bool liveOnly) override;
+    Common::FrameHandle recordFrame(bool liveOnly) override;
+    void prepareRecord(void* const* buffers, bool liveOnly) override;
+    std::optional<Filled> recordFrame(void* const* buffers, bool liveOnly) override;
+    void stop() override { m_session.frames().wake(); }
+    void endRecord() override;
+
+    int generalControl(int request, const Arguments& arguments) override;
+
+private:
+    struct Record {
+        Common::BufferHandle bytes;
+        std::uint64_t time;
+    };
+
+    bool editConfig(QWidget* parent);
+    IpCameraConfig config() const;
+    CameraSession::Settings sessionSettings() const;
+    void prepare(bool liveOnly);
+    std::optional<Record> nextRecord(bool liveOnly);
+    Common::BufferHandle makeRecord(const FrameQueue::Entry& entry);
+
+    mutable std::mutex m_mutex;
+    // Guarded by `m_mutex`.
+    IpCameraConfig m_config;
+    int m_revision = 0;
+    /// The latest records, for `generalControl`; the last one has the number before `m_counter`.
+    std::deque<Common::BufferHandle> m_cache;
+    std::uint64_t m_counter = 0;
+
+    // From a preparation on the acquisition thread's own.
+    Common::DataTypeHandle m_type;
+    std::uint64_t m_largestRecord = 0;
+    int m_nextBuffer = 0;
+    bool m_awaitsKeyFrame = false;
+    bool m_isSizeTold = false;
+
+    CameraSession m_session{host()};
+};

@@ -1,0 +1,38 @@
+#include "supplementary/devicedrivers/rtspcam/reception/depacketizer.h"
+
+#include "supplementary/devicedrivers/rtspcam/reception/h264_frames.h"
+#include "supplementary/devicedrivers/rtspcam/reception/jpeg_frames.h"
+
+namespace Rtp {
+
+namespace {
+
+std::unique_ptr<FrameBuilder> makeBuilder(const Stream& stream) {
+    if (stream.payloadType == jpegPayloadType)
+        return std::make_unique<JpegFrames>();
+    return std::make_unique<H264Frames>(stream);
+}
+
+} // namespace
+
+Depacketizer::Depacketizer(const Stream& stream)
+    : m_payloadType(stream.payloadType), m_builder(makeBuilder(stream)) {}
+
+Depacketizer::~Depacketizer() = default;
+
+std::vector<Frame> Depacketizer::add(const void* datagram, std::size_t size) {
+    std::vector<Frame> frames;
+    auto packet = readPacket({static_cast<const std::uint8_t*>(datagram), size});
+    // Reports about the stream come to the same port; their types are others.
+    if (!packet || (packet->payloadType != m_payloadType && packet->payloadType != 0) ||
+        packet->number == m_lastNumber)
+        return frames;
+
+    packet->followsGap = m_lastNumber >= 0 && packet->number != static_cast<std::uint16_t>(m_lastNumber + 1);
+    m_hasLostPackets |= packet->followsGap;
+    m_lastNumber = packet->number;
+    m_builder->add(*packet, frames);
+    return frames;
+}
+
+} // namespace Rtp

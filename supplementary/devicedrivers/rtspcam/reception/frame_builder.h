@@ -1,0 +1,24 @@
+#pragma once
+
+#include "supplementary/devicedrivers/rtspcam/reception/depacketizer.h"
+#include "supplementary/devicedrivers/rtspcam/reception/rtp_packet.h"
+
+namespace Rtp {
+
+/// Puts the packets of one encoding together.
+class FrameBuilder {
+public:
+    /// Larger frames are dropped.
+    static constexpr int sizeLimit = 5 * 1024 * 1024;
+
+    virtual ~FrameBuilder() = default;
+
+    /// Appends the frames that the packet completes.
+    virtual void add(const Packet& packet, std::vector<Frame>& frames) = 0;
+};
+
+inline void append(QByteArray& frame, Bytes bytes) {
+    frame.append(reinterpret_cast<const char*>(bytes.data()), static_cast<int>(bytes.size()));
+}
+
+} // namespace Rtp

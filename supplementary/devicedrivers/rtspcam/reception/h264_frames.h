@@ -1,0 +1,41 @@
+#pragma once
+
+#include "supplementary/devicedrivers/rtspcam/reception/frame_builder.h"
+
+namespace Rtp {
+
+/// Pictures of H.264, each of them one or more NAL units. A picture ends with its marked packet,
+/// or where that is lost, before the next timestamp.
+class H264Frames : public FrameBuilder {
+public:
+    explicit H264Frames(const Stream& stream);
+
+    void add(const Packet& packet, std::vector<Frame>& frames) override;
+
+private:
+    void addUnit(Bytes unit);
+    void addAggregate(Bytes units);
+    void addFragment(Bytes fragment);
+    /// False for what isn't part of a picture.
+    bool beginSlice(std::uint8_t header);
+    void appendToSlice(Bytes bytes);
+    void storeParameterSet(Bytes unit);
+    void finish(std::vector<Frame>& frames);
+
+    const bool m_allKeyFrames;
+    /// As records store them, from the stream's description until the stream itself has brought both.
+    QByteArray m_partA, m_partB;
+    QByteArray m_receivedA, m_receivedB;
+    /// Every picture since a key frame was handed over: the next one can be decoded.
+    bool m_isFollowed = false;
+
+    // The picture that is being received
+    std::uint32_t m_timestamp = 0;
+    QByteArray m_payload;
+    bool m_isKeyFrame = false;
+    bool m_isTooLarge = false;
+    /// More fragments of its last slice are to come, and none was missed.
+    bool m_isSliceOpen = false;
+};
+
+} // namespace Rtp

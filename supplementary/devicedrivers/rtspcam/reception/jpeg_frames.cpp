@@ -1,0 +1,72 @@
+#include "supplementary/devicedrivers/rtspcam/reception/jpeg_frames.h"
+
+#include "supplementary/devicedrivers/rtspcam/reception/jpeg_headers.h"
+
+#include <utility>
+
+namespace Rtp {
+
+void JpegFrames::add(const Packet& packet, std::vector<Frame>& frames) {
+    m_isWhole = readJpegFrame(packet);
+    if (!packet.marker)
+        return;
+    QByteArray payload = std::exchange(m_payload, {});
+    if (std::exchange(m_isWhole, false))
+        frames.push_back({std::move(payload), true});
+}
+
+bool JpegFrames::readJpegFrame(const Packet& packet) {
+    constexpr std::size_t mainHeader = 8, restartHeader = 4;
+    Bytes data = packet.payload;
+    if (data.size() < mainHeader)
+        return false;
+    const std::size_t offset = data[1] << 16 | bigEndian16(&data[2]);
+    const int type = data[4], quality = data[5], width = data[6] * 8, height = data[7] * 8;
+    data = data.subspan(mainHeader);
+
+    int restartInterval = 0;
+    if (type >= 64 && type < 128) {
+        if (data.size() < restartHeader)
+            return false;
+        restartInterval = bigEndian16(data.data());
+        data = data.subspan(restartHeader);
+    }
+
+    if (offset == 0) {
+        const QByteArray tables = readQuantTables(quality, data);
+        if (tables.isEmpty() || width == 0 || height == 0)
+            return false;
+        m_payload = makeJpegHeaders(type, width, height, tables, restartInterval);
+        m_timestamp = packet.timestamp;
+        m_nextOffset = 0;
+    } else if (!m_isWhole || packet.timestamp != m_timestamp || offset != m_nextOffset) {
+        return false;
+    }
+    if (m_payload.size() + data.size() > sizeLimit)
+        return false;
+    append(m_payload, data);
+    m_nextOffset += data.size();
+    return true;
+}
+
+QByteArray JpegFrames::readQuantTables(int quality, Bytes& data) {
+    constexpr std::size_t header = 4;
+    constexpr int firstWithTables = 100, neverTheSame = 255;
+    if (quality < firstWithTables)
+        return makeQuantTables(quality);
+    if (data.size() < header)
+        return {};
+    const std::size_t size = bigEndian16(&data[2]);
+    data = data.subspan(header);
+    if (size == 0)
+        return quality == neverTheSame ? QByteArray() : m_quantTables[quality];
+    if (size != quantTablesSize || size > data.size())
+        return {};
+    QByteArray& tables = m_quantTables[quality];
+    tables.clear();
+    append(tables, data.first(size));
+    data = data.subspan(size);
+    return tables;
+}
+
+} // namespace Rtp

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+namespace Rtp {
+
+using Bytes = std::span<const std::uint8_t>;
+
+struct Packet {
+    int payloadType;
+    std::uint16_t number;
+    /// The same in all packets of a frame.
+    std::uint32_t timestamp;
+    /// Marks the last packet of a frame.
+    bool marker;
+    /// What comes after the header, without padding.
+    Bytes payload;
+    /// Packets before this one are missing: whoever reads several in a row finds it out.
+    bool followsGap = false;
+};
+
+/// Nothing when the datagram is none, or its lengths are false.
+std::optional<Packet> readPacket(Bytes datagram);
+
+inline std::uint32_t bigEndian16(const std::uint8_t* bytes) {
+    return bytes[0] << 8 | bytes[1];
+}
+
+} // namespace Rtp

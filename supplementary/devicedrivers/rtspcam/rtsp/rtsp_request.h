@@ -1,0 +1,24 @@
+#pragma once
+
+#include "supplementary/devicedrivers/rtspcam/rtsp/rtsp_parser.h"
+#include "supplementary/devicedrivers/rtspcam/rtsp/tcp_socket.h"
+
+#include <utility>
+#include <vector>
+
+/// A request to a camera. It may be sent again, each time under a number of its own.
+struct RtspRequest {
+    QByteArray method;
+    QByteArray url;
+    std::vector<std::pair<QByteArray, QByteArray>> headers = {};
+
+    void addHeader(const QByteArray& name, const QByteArray& value) { headers.emplace_back(name, value); }
+    /// All of it, as it is sent; takes the next number of the process.
+    QByteArray finish() const;
+};
+
+/// What we call ourselves.
+inline constexpr char rtspClientName[] = "Ventrock";
+
+/// The camera's answer, whatever it says. Raises when none comes.
+RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& request);

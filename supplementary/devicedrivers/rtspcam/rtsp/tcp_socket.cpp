@@ -1,0 +1,144 @@
+#include "supplementary/devicedrivers/rtspcam/rtsp/tcp_socket.h"
+
+#include "common/system/raise.h"
+
+#include <QtEndian>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace Common {
+
+namespace {
+
+constexpr int connectAttempts = 2;
+
+} // namespace
+
+TcpSocket::TcpSocket(const QHostAddress& address, std::uint16_t port, std::chrono::milliseconds timeout,
+                     std::function<bool()> isCancelled)
+    : m_address(address), m_port(port), m_timeout(timeout), m_isCancelled(std::move(isCancelled)) {}
+
+TcpSocket::~TcpSocket() {
+    disconnect();
+}
+
+void TcpSocket::disconnect() {
+    if (m_handle >= 0)
+        close(m_handle);
+    m_handle = -1;
+}
+
+TcpSocket::Clock::time_point TcpSocket::answerLimit() const {
+    return std::min(Clock::now() + m_timeout, m_end);
+}
+
+/// False: cancelled, or too late.
+bool TcpSocket::await(short event, Clock::time_point end) const {
+    constexpr std::chrono::milliseconds slice(100);
+    pollfd waited{m_handle, event, 0};
+    while (m_end != Clock::time_point::max() || !m_isCancelled()) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
+        if (poll(&waited, 1, int(std::clamp(left, left.zero(), slice).count())) > 0)
+            return true;
+        if (left <= left.zero())
+            return false;
+    }
+    return false;
+}
+
+bool TcpSocket::connectOnce() {
+    disconnect();
+    m_handle = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    sockaddr_in place{};
+    place.sin_family = AF_INET;
+    place.sin_port = qToBigEndian(m_port);
+    place.sin_addr.s_addr = qToBigEndian(m_address.toIPv4Address());
+
+    int reason = 0;
+    if (m_handle < 0) {
+        reason = errno;
+    } else if (connect(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) < 0) {
+        reason = errno;
+        if (reason == EINPROGRESS) {
+            socklen_t size = sizeof reason;
+            if (!await(POLLOUT, answerLimit()))
+                reason = ETIMEDOUT;
+            else if (getsockopt(m_handle, SOL_SOCKET, SO_ERROR, &reason, &size) < 0)
+                reason = errno;
+        }
+    }
+    if (reason == 0)
+        return true;
+    m_error = std::strerror(reason);
+    disconnect();
+    return false;
+}
+
+bool TcpSocket::ensureConnected() {
+    dropUnread();
+    if (m_handle >= 0)
+        return true;
+    if (m_end != Clock::time_point::max())
+        return false;
+    for (int attempt = 1; attempt <= connectAttempts && !m_isCancelled(); ++attempt) {
+        if (connectOnce())
+            return true;
+        report(Log::Error, text("Failed to connect to TCP host. Attempt ", attempt, ". ", m_error));
+    }
+    report(Log::Error, text("Could not connect to host ", m_address.toString().toStdString(), ':', m_port,
+                            " after waiting: ", m_timeout.count(), "ms."));
+    return false;
+}
+
+void TcpSocket::dropUnread() {
+    char bytes[4096];
+    while (m_handle >= 0) {
+        const ssize_t size = recv(m_handle, bytes, sizeof bytes, 0);
+        if (size == 0 || (size < 0 && errno != EAGAIN && errno != EINTR))
+            disconnect();
+        else if (size < 0)
+            return;
+    }
+}
+
+bool TcpSocket::send(const QByteArray& bytes) {
+    if (!ensureConnected())
+        return false;
+    const Clock::time_point end = answerLimit();
+    for (int sent = 0; sent < bytes.size();) {
+        const ssize_t size =
+            ::send(m_handle, bytes.constData() + sent, std::size_t(bytes.size() - sent), MSG_NOSIGNAL);
+        if (size >= 0) {
+            sent += int(size);
+        } else if (errno != EAGAIN || !await(POLLOUT, end)) {
+            report(Log::Warning, "Timed out waiting for bytes written");
+            disconnect();
+            return false;
+        }
+    }
+    return true;
+}
+
+QByteArray TcpSocket::receive(Clock::time_point end) {
+    if (m_handle < 0)
+        return {};
+    if (!await(POLLIN, end)) {
+        report(Log::Warning, "Timed out waiting for ready read");
+        return {};
+    }
+    QByteArray bytes(16384, Qt::Uninitialized);
+    const ssize_t size = recv(m_handle, bytes.data(), std::size_t(bytes.size()), 0);
+    if (size <= 0)
+        disconnect();
+    bytes.resize(int(std::max<ssize_t>(size, 0)));
+    return bytes;
+}
+
+} // namespace Common

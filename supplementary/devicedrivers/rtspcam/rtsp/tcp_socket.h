@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QByteArray>
+#include <QHostAddress>
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+
+namespace Common {
+
+/// A TCP connection over IPv4, made when it is first needed and again when it was lost. For one
+/// thread. What goes wrong is logged, and nothing raised.
+class TcpSocket {
+public:
+    using Clock = std::chrono::steady_clock;
+
+    /// Waits also end soon after `isCancelled` is true.
+    TcpSocket(const QHostAddress& address, std::uint16_t port, std::chrono::milliseconds timeout,
+              std::function<bool()> isCancelled);
+    TcpSocket(const TcpSocket&) = delete;
+    TcpSocket& operator=(const TcpSocket&) = delete;
+    ~TcpSocket();
+
+    const QHostAddress& address() const { return m_address; }
+    /// The longest wait for an answer from now on.
+    Clock::time_point answerLimit() const;
+    /// From now on it makes no new connection, and every wait ends then, cancelled or not.
+    void finishBy(Clock::time_point end) { m_end = end; }
+
+    bool ensureConnected();
+    void disconnect();
+    /// Why there is no connection.
+    const std::string& errorText() const { return m_error; }
+
+    /// What came before and was not read is no answer: it is dropped.
+    bool send(const QByteArray& bytes);
+    /// What has arrived, after a wait for the first of it. Empty: nothing came until then, or the
+    /// connection is lost.
+    QByteArray receive(Clock::time_point end);
+
+private:
+    bool connectOnce();
+    bool await(short event, Clock::time_point end) const;
+    /// Also notices when the other side has ended the connection.
+    void dropUnread();
+
+    const QHostAddress m_address;
+    const std::uint16_t m_port;
+    const std::chrono::milliseconds m_timeout;
+    const std::function<bool()> m_isCancelled;
+    Clock::time_point m_end = Clock::time_point::max();
+    int m_handle = -1;
+    std::string m_error;
+};
+
+} // namespace Common

@@ -1,0 +1,17 @@
+#include "supplementary/devicedrivers/rtspcam/network_camera.h"
+
+namespace DeviceDriver {
+
+const char* const label = "RTSP IP Camera Device Driver";
+
+std::unique_ptr<Device> openDevice(const Host& host, const Opening& opening) {
+    auto camera = std::make_unique<NetworkCamera>(host);
+    if (opening.config)
+        camera->restoreConfig(opening.config);
+    else if (!camera->setUp(opening.parent))
+        return {};
+    camera->describe(opening.info);
+    return camera;
+}
+
+} // namespace DeviceDriver

@@ -1,0 +1,67 @@
+#include "supplementary/devicedrivers/rtspcam/stream_port.h"
+
+#include "common/system/raise.h"
+
+#include <QtEndian>
+
+#include <cerrno>
+#include <cstring>
+
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+StreamPort::StreamPort(int first) {
+    for (int number = first; number <= 0xFFFF; ++number)
+        if (bind(number))
+            return;
+    Common::raise(Common::text("There is no free port for the camera's pictures: ", std::strerror(errno)));
+}
+
+StreamPort::~StreamPort() {
+    if (m_handle >= 0)
+        close(m_handle);
+}
+
+bool StreamPort::bind(int number) {
+    // A key frame comes in one burst.
+    constexpr int bufferSize = 400'000;
+    if (m_handle >= 0)
+        close(m_handle);
+    m_handle = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    setsockopt(m_handle, SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
+    sockaddr_in place{};
+    place.sin_family = AF_INET;
+    place.sin_port = qToBigEndian(std::uint16_t(number));
+    m_number = number;
+    return ::bind(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0;
+}
+
+void StreamPort::listenTo(const RtspTransport& transport) {
+    if (transport.clientPort != m_number && !bind(transport.clientPort))
+        Common::raise(Common::text("The camera sends its pictures to port ", transport.clientPort,
+                                   ", which is taken: ", std::strerror(errno)));
+    m_sender = qToBigEndian(transport.sender.toIPv4Address());
+    if (transport.group.isNull())
+        return;
+    ip_mreq group{};
+    group.imr_multiaddr.s_addr = qToBigEndian(transport.group.toIPv4Address());
+    if (setsockopt(m_handle, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof group) < 0)
+        Common::raise(Common::text("The camera's multicast group can't be joined: ", std::strerror(errno)));
+}
+
+std::optional<std::size_t> StreamPort::receive(std::span<std::uint8_t> datagram,
+                                               std::chrono::milliseconds longest) {
+    for (;;) {
+        sockaddr_in sender{};
+        socklen_t senderSize = sizeof sender;
+        const ssize_t size = recvfrom(m_handle, datagram.data(), datagram.size(), 0,
+                                      reinterpret_cast<sockaddr*>(&sender), &senderSize);
+        if (size >= 0 && sender.sin_addr.s_addr == m_sender)
+            return std::size_t(size);
+        pollfd readable{m_handle, POLLIN, 0};
+        if (size < 0 && poll(&readable, 1, int(longest.count())) <= 0)
+            return {};
+    }
+}

@@ -1,0 +1,72 @@
+#include "application/engine/hosting/export_filter_manager.h"
+#include "tests/application/engine/operations/operations_test.h"
+
+#include <atomic>
+
+using namespace Ostrel;
+using namespace testing;
+using Common::VideoDataType;
+using Common::VideoFormat;
+
+namespace {
+
+class CompressedRecording : public OperationsTest {
+protected:
+    CompressedRecording() { formatName = ExportFilterManager::nativeFormatName(); }
+
+    /// With the values of their words, from the first one on.
+    static void deliver(FakeCamera& camera, std::uint32_t first, std::uint32_t count) {
+        const std::lock_guard lock(camera.mutex);
+        for (std::uint32_t i = 0; i < count; ++i)
+            camera.answers.push_back({1, first + i});
+    }
+    /// Until the engine has all frames and asks for more.
+    static bool awaitDelivery(FakeCamera& camera) {
+        return waitFor([&] {
+            const std::lock_guard lock(camera.mutex);
+            return camera.answers.empty() && camera.isFetching;
+        });
+    }
+};
+
+TEST_F(CompressedRecording, QueuedFramesStayRightWhenTheCameraAnnouncesLargerOnes) {
+    constexpr std::uint32_t count = 20;
+    addCamera(3);
+    FakeCamera& camera = driver(3);
+    camera.period = {};
+    application->cameraManager()->camera(3)->setCompressionFilter("fake_codec.dll");
+
+    // The writer is held up after its first frame.
+    std::atomic<bool> isReleased = false;
+    QObject::connect(operations->recordFileSink(formatName).get(), &FileSink::sigRecordStatus,
+                     [&] { isReleased.wait(false); });
+    deliver(camera, 0, count);
+    operations->startRecording();
+    ASSERT_TRUE(awaitDelivery(camera));
+
+    deliver(camera, 100, 5);
+    camera.setFormat(VideoDataType::create(8, 128, 128, 96, VideoFormat::Monochrome));
+    camera.callback(DeviceDriver::ConfigurationChanged, camera.host, 1, 0, 0, 0, camera.config.data(),
+                    &camera.info, nullptr, 0);
+    ASSERT_TRUE(awaitDelivery(camera));
+    isReleased = true;
+    isReleased.notify_all();
+    operations->stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+
+    ASSERT_TRUE(recordings->activeRecordingInfo());
+    const CameraHandle recorded = application->cameraManager()->reviewCamera(1);
+    EXPECT_EQ(recorded->description().frameCount, count);
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const Common::FrameHandle frame = recorded->readFrame(i, true);
+        ASSERT_TRUE(frame);
+        const auto* words = reinterpret_cast<const std::uint32_t*>(frame->getBuffer()->getData());
+        EXPECT_THAT(std::vector(words, words + frame->getBuffer()->getSize() / 4),
+                    AllOf(SizeIs(64 * 48 / 4), Each(i)));
+    }
+    const QStringList messages = application.messages();
+    ASSERT_EQ(messages.size(), 1);
+    EXPECT_TRUE(messages[0].startsWith("The images of camera \"Cam 3\" have changed to"));
+}
+
+} // namespace

@@ -1,0 +1,32 @@
+#include "common/ffmpeg/pixel_converter.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+/// The scaler itself leaves out columns of such pictures, and writes behind them.
+TEST(PixelConverter, WritesWholeRowsOfAnyWidthAndNoMore) {
+    for (int width = 1; width <= 100; ++width) {
+        constexpr int height = 3;
+        const Common::AvPointer<AVFrame> white(Common::avAllocated(av_frame_alloc()));
+        white->width = width;
+        white->height = height;
+        white->format = AV_PIX_FMT_YUV420P;
+        ASSERT_GE(av_frame_get_buffer(white.get(), 0), 0);
+        for (int plane = 0; plane < 3; ++plane)
+            std::fill_n(white->data[plane], white->linesize[plane] * (plane ? 2 : height), plane ? 128 : 235);
+
+        const std::size_t size = 3 * width * height;
+        std::vector<std::uint8_t> pixels(size + 64);
+        std::uint8_t* const planes[] = {pixels.data()};
+        const int strides[] = {3 * width};
+        ASSERT_TRUE(Common::PixelConverter(AV_PIX_FMT_BGR24).convert(*white, planes, strides));
+        EXPECT_GE(*std::min_element(pixels.begin(), pixels.begin() + size), 253) << width;
+        EXPECT_EQ(std::count(pixels.begin() + size, pixels.end(), 0), 64) << width;
+    }
+}
+
+} // namespace

@@ -1,0 +1,115 @@
+#!/usr/bin/python3
+"""A network camera on this computer: an RTSP server at a free port, which it prints as its first
+line. It ends with its standard input."""
+
+import argparse
+import sys
+import threading
+
+import gi
+
+gi.require_version("Gst", "1.0")
+gi.require_version("GstRtspServer", "1.0")
+from gi.repository import GLib, Gst, GstRtspServer
+
+options = argparse.ArgumentParser(description=__doc__)
+options.add_argument("--codec", choices=["h264", "jpeg"], default="h264")
+options.add_argument("--size", default="640x480")
+options.add_argument("--rate", type=int, default=25, help="pictures a second")
+options.add_argument("--gop", type=int, default=50, help="pictures from one key frame to the next")
+options.add_argument("--pattern", default="red", help="of videotestsrc, or a number: pictures with "
+                     "their numbers from there on, as tests/clip_number.h reads them")
+options.add_argument("--encoder", default="", help="further properties of x264enc")
+options.add_argument("--payloader", default="", help="further properties of rtph264pay")
+options.add_argument("--user", default="viewer")
+options.add_argument("--password", default="", help="none: everybody may look")
+options.add_argument("--authentication", choices=["basic", "digest"], default="digest")
+options.add_argument("--expiry", type=int, default=0, help="seconds after which a session ends that "
+                     "its client doesn't keep alive")
+options.add_argument("--port", default="0")
+options.add_argument("--path", default="/cam", help="of the stream")
+options.add_argument("--streams", type=int, default=1, help="more than one: at path0, path1 ...")
+options = options.parse_args()
+
+Gst.init(None)
+width, height = map(int, options.size.split("x"))
+is_numbered = options.pattern.isdigit()
+
+
+def picture(number):
+    """In grey, with the squares of TestClip (supplementary/devicedrivers/virtcam/test_clip/clip_layout.h)."""
+    row = bytearray(b"\x60" * width)
+    for square in range(11):
+        is_white = square == 0 if square < 2 else number >> (10 - square) & 1
+        left, right = (((24 + 40 * (square + end)) * width + 639) // 640 for end in (0, 1))
+        row[left:right] = (b"\xeb" if is_white else b"\x10") * (right - left)
+    top, bottom = 360 * height // 480, 400 * height // 480
+    grey = b"\x60" * width
+    return grey * top + bytes(row) * (bottom - top) + grey * (height - bottom) + b"\x80" * (width * height // 2)
+
+
+class Numbers:
+    """Feeds one stream. The numbers go on where a client that comes back finds them."""
+
+    pictures = []
+
+    def __init__(self):
+        self.next = int(options.pattern)
+
+    def configure(self, media):
+        self.count = 0
+        media.get_element().get_child_by_name("numbers").connect("need-data", self.push)
+
+    def push(self, source, _):
+        buffer = Gst.Buffer.new_wrapped(picture(self.next % 300))
+        buffer.pts = self.count * Gst.SECOND // options.rate
+        buffer.duration = Gst.SECOND // options.rate
+        self.next += 1
+        self.count += 1
+        source.emit("push-buffer", buffer)
+
+
+caps = f"video/x-raw,format=I420,width={width},height={height},framerate={options.rate}/1"
+source = (f"appsrc name=numbers format=time is-live=true block=true max-bytes=1 caps={caps} ! identity sync=true"
+          if is_numbered else f"videotestsrc is-live=true pattern={options.pattern} ! {caps}")
+coder = (f"x264enc tune=zerolatency speed-preset=ultrafast key-int-max={options.gop} option-string=scenecut=0 {options.encoder} ! "
+         f"rtph264pay name=pay0 pt=96 {options.payloader}" if options.codec == "h264" else
+         "jpegenc ! rtpjpegpay name=pay0 pt=26")
+
+server = GstRtspServer.RTSPServer()
+server.set_address("127.0.0.1")
+server.set_service(options.port)
+
+if options.password:
+    access = GstRtspServer.RTSPAuth()
+    token = GstRtspServer.RTSPToken()
+    token.set_string("media.factory.role", "user")
+    access.set_supported_methods(1 if options.authentication == "basic" else 2)
+    access.add_basic(GstRtspServer.RTSPAuth.make_basic(options.user, options.password), token)
+    access.add_digest(options.user, options.password, token)
+    server.set_auth(access)
+
+for number in range(options.streams):
+    factory = GstRtspServer.RTSPMediaFactory()
+    factory.set_launch(f"( {source} ! {coder} )")
+    factory.set_shared(True)
+    if options.password:
+        factory.add_role_from_structure(Gst.Structure.from_string(
+            "user, media.factory.access=(boolean)true, media.factory.construct=(boolean)true")[0])
+    if is_numbered:
+        numbers = Numbers()
+        factory.connect("media-configure", lambda _, media, numbers=numbers: numbers.configure(media))
+    server.get_mount_points().add_factory(options.path + (str(number) if options.streams > 1 else ""), factory)
+
+if options.expiry:
+    server.connect("client-connected", lambda _, client: client.connect(
+        "new-session", lambda _, session: session.set_timeout(options.expiry)))
+    GLib.timeout_add_seconds(1, lambda: server.get_session_pool().cleanup() >= 0)
+
+if not server.attach(None):
+    sys.exit(f"Port {options.port} is taken.")
+print(server.get_bound_port(), flush=True)
+
+loop = GLib.MainLoop()
+threading.Thread(target=lambda: (sys.stdin.read(), loop.quit()), daemon=True).start()
+loop.run()

@@ -1,0 +1,271 @@
+#include "application/engine/hosting/camera_services.h"
+#include "common/data/video_data_type.h"
+#include "common/system/raise.h"
+#include "interfaces/compressed_frame.h"
+#include "supplementary/devicedrivers/rtspcam/reception/depacketizer.h"
+#include "tests/h264_stream.h"
+#include "tests/software/conversion_filters/filter_step.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <random>
+
+using namespace Common;
+
+namespace {
+
+using Record = std::vector<std::uint8_t>;
+
+constexpr std::uint32_t announcedSide = 555;
+const DataTypeHandle announced =
+    VideoDataType::create(24, announcedSide, 3 * announcedSide, announcedSide, VideoFormat::Bgr24);
+
+/// What the driver makes of a stream: a packet for each NAL unit.
+std::vector<Record> recordsOf(const H264Stream& stream) {
+    Rtp::Depacketizer depacketizer({96});
+    std::vector<Record> records;
+    std::uint16_t number = 0;
+    std::uint8_t time = 0;
+    for (const AccessUnit& unit : stream.units()) {
+        ++time;
+        const std::uint8_t startCode[] = {0, 0, 1};
+        const auto next = [&](auto from) {
+            return std::search(from, unit.end(), std::begin(startCode), std::end(startCode));
+        };
+        for (auto begin = next(unit.begin()); begin != unit.end();) {
+            begin += std::size(startCode);
+            const auto end = next(begin);
+            ++number;
+            Record packet{0x80,
+                          std::uint8_t(end == unit.end() ? 0xe0 : 0x60),
+                          std::uint8_t(number >> 8),
+                          std::uint8_t(number),
+                          0,
+                          0,
+                          0,
+                          time,
+                          0,
+                          0,
+                          0,
+                          0};
+            packet.insert(packet.end(), begin, end);
+            for (const Rtp::Frame& frame : depacketizer.add(packet.data(), packet.size())) {
+                const auto bytes = [](const QByteArray& text) {
+                    return std::span(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
+                };
+                const CompressedFrame compressed{.isKeyFrame = frame.isKeyFrame,
+                                                 .counter = records.size(),
+                                                 .picture = bytes(frame.payload),
+                                                 .sequenceParameters = bytes(frame.partA),
+                                                 .pictureParameters = bytes(frame.partB)};
+                compressed.write(records.emplace_back(compressed.recordSize()).data());
+            }
+            begin = end;
+        }
+    }
+    return records;
+}
+
+Record recount(Record record, std::uint64_t counter) {
+    std::memcpy(&record[24], &counter, sizeof counter);
+    return record;
+}
+
+/// The record at the head of a buffer for a whole picture.
+FrameHandle frameOf(const Record& record, std::uint64_t number = 0, DataTypeHandle type = announced) {
+    const BufferHandle buffer = Buffer::create(std::max<std::size_t>(type->getSize(true), record.size()));
+    buffer->zeroFrom(0);
+    std::copy(record.begin(), record.end(), buffer->getData());
+    return Frame::create(type, buffer, Timestamp(1000 * (number + 1)), number);
+}
+
+/// "width x height: luma" of a gray picture, the luma in tens as it was sent.
+std::string shown(const FrameHandle& frame) {
+    const DataTypeHandle type = frame->getDataType();
+    const std::uint8_t* const pixels = frame->getBuffer()->getData();
+    const auto [least, most] = std::minmax_element(pixels, pixels + type->getSize(true));
+    const std::string size = text(getWidth(type), " x ", getHeight(type), ": ");
+    if (*most == 0)
+        return size + "black";
+    const int luma = 16 + *least * 219 / 255;
+    return size + (*most - *least > 3 ? "noise" : std::to_string((luma + 5) / 10 * 10));
+}
+
+/// The program over a camera's recording, or its driver.
+struct Camera : Ostrel::CameraServices {
+    std::vector<FrameHandle> recording;
+    std::vector<Record> keptByDriver;
+    int reads = 0;
+
+    bool isLive() override { return recording.empty(); }
+    FrameHandle readFrame(Ostrel::CameraKey, std::uint64_t number) override {
+        ++reads;
+        return number < recording.size() ? recording[number] : nullptr;
+    }
+    int generalControl(Ostrel::CameraKey, std::uint16_t question, int request,
+                       const std::array<std::intptr_t, 7>& arguments) override {
+        if (request != 1542 || question == 0)
+            return !keptByDriver.empty();
+        for (const Record& record : keptByDriver)
+            if (std::memcmp(&record[24], &arguments[0], 8) == 0) {
+                std::copy(record.begin(), record.end(), reinterpret_cast<std::uint8_t*>(arguments[3]));
+                *reinterpret_cast<std::uint64_t*>(arguments[4]) = record.size();
+                return 1;
+            }
+        return 0;
+    }
+};
+
+class H264cvt : public testing::Test {
+protected:
+    H264cvt() : camera(*new Camera) {
+        Ostrel::CameraServices::install(std::unique_ptr<Ostrel::CameraServices>(&camera));
+    }
+    ~H264cvt() override { Ostrel::CameraServices::install(nullptr); }
+
+    static std::string show(Bastra::DataConversionWrapper& filter, FrameHandle frame) {
+        filter.process(frame);
+        return shown(frame);
+    }
+
+    Camera& camera;
+};
+
+/// The same comes back after 19 pictures.
+int manyLumas(int picture) {
+    return 40 + 10 * (picture % 19);
+}
+std::string shownAs(int luma, const char* size = "320 x 240") {
+    return text(size, ": ", luma);
+}
+const std::string black = "320 x 240: black";
+
+TEST_F(H264cvt, ShowsLivePicturesAsTheyCome) {
+    const std::vector<Record> records = recordsOf({.pictures = 10, .keyFrames = 5});
+    auto filter = filterStep("h264cvt");
+    EXPECT_TRUE(filter.outputDataType(announced)->equals(announced)) << "nobody knows the size yet";
+    const auto picture = [&](int number, int counter) {
+        return show(filter, frameOf(recount(records[number], counter)));
+    };
+    EXPECT_EQ(picture(0, 0), shownAs(40));
+    EXPECT_EQ(picture(1, 1), shownAs(50));
+    // One is missing: those after it would be smeared.
+    EXPECT_EQ(picture(3, 3), black);
+    EXPECT_EQ(picture(4, 4), black);
+    EXPECT_EQ(picture(5, 5), shownAs(90));
+    EXPECT_EQ(picture(6, 6), shownAs(100));
+    // Armed anew.
+    EXPECT_EQ(picture(0, 0), shownAs(40));
+    EXPECT_EQ(picture(1, 1), shownAs(50));
+    EXPECT_EQ(getWidth(filter.outputDataType(announced)), 320u);
+}
+
+TEST_F(H264cvt, FillsGapsFromTheDriver) {
+    const std::vector<Record> records = recordsOf({});
+    camera.keptByDriver = {records[2], records[3]};
+    auto filter = filterStep("h264cvt");
+    EXPECT_EQ(show(filter, frameOf(records[0])), shownAs(40));
+    EXPECT_EQ(show(filter, frameOf(records[1])), shownAs(50));
+    EXPECT_EQ(show(filter, frameOf(records[4])), shownAs(80));
+}
+
+TEST_F(H264cvt, FollowsACameraThatChangesItsSize) {
+    auto filter = filterStep("h264cvt");
+    for (const auto& [width, height] : {std::pair(320, 240), std::pair(642, 362), std::pair(64, 48)}) {
+        const std::string size = text(width, " x ", height);
+        for (const Record& record : recordsOf({.width = width, .height = height, .pictures = 2}))
+            EXPECT_THAT(show(filter, frameOf(record)), testing::StartsWith(size));
+        EXPECT_EQ(show(filter, frameOf({1, 2, 3})), size + ": black") << "damaged";
+    }
+}
+
+TEST_F(H264cvt, ShowsTheWholeRangeInAllPixels) {
+    const auto luma = [](int picture) { return picture == 0 ? 16 : 235; };
+    const std::vector<Record> records = recordsOf({.pictures = 2, .luma = luma});
+    for (const auto& [format, depth] : {std::pair(VideoFormat::Bgr24, 24), std::pair(VideoFormat::Rgb24, 24),
+                                        std::pair(VideoFormat::Monochrome, 8)}) {
+        const DataTypeHandle type = VideoDataType::create(depth, 99, 99 * depth / 8, 99, format);
+        auto filter = filterStep("h264cvt");
+        EXPECT_EQ(show(filter, frameOf(records[0], 0, type)), black);
+        FrameHandle white = frameOf(records[1], 0, type);
+        filter.process(white);
+        EXPECT_GE(white->getBuffer()->getData()[100], 253);
+    }
+}
+
+class H264cvtInReview : public H264cvt {
+protected:
+    void record(const std::vector<Record>& records) {
+        for (const Record& record : records)
+            camera.recording.push_back(frameOf(record, camera.recording.size()));
+    }
+    std::string picture(Bastra::DataConversionWrapper& filter, int number) {
+        return show(filter, camera.recording[number]);
+    }
+};
+
+TEST_F(H264cvtInReview, StepsBackThroughEveryPicture) {
+    constexpr int count = 600;
+    record(recordsOf({.width = 640, .height = 480, .pictures = count, .keyFrames = 250, .luma = manyLumas}));
+    auto filter = filterStep("h264cvt");
+    for (int number = count - 1; number >= 0; --number)
+        ASSERT_EQ(picture(filter, number), shownAs(manyLumas(number), "640 x 480")) << number;
+    // Each key frame's run is read a few times, not for every step.
+    EXPECT_LT(camera.reads, 6 * count);
+    for (const int number : {300, 301, 310, 299, 599, 0})
+        EXPECT_EQ(picture(filter, number), shownAs(manyLumas(number), "640 x 480")) << number;
+}
+
+TEST_F(H264cvtInReview, KnowsTheSizeBeforeTheFirstPicture) {
+    std::vector<Record> records = recordsOf({.pictures = 7, .keyFrames = 5});
+    // A recording from memory begins anywhere.
+    records.erase(records.begin(), records.begin() + 3);
+    record(records);
+    auto filter = filterStep("h264cvt");
+    const DataTypeHandle type = filter.outputDataType(announced);
+    EXPECT_EQ(getWidth(type), 320u);
+    EXPECT_EQ(getStride(type), 960u);
+    EXPECT_EQ(getHeight(type), 240u);
+    EXPECT_EQ(picture(filter, 0), black);
+    EXPECT_EQ(picture(filter, 2), shownAs(90));
+}
+
+TEST_F(H264cvtInReview, GoesNoFartherBackThanTheRecordsReach) {
+    const std::vector<Record> first = recordsOf({.pictures = 60, .luma = manyLumas});
+    std::vector<Record> afterPause(first.begin() + 20, first.end());
+    record({first.begin(), first.begin() + 10});
+    record(afterPause);
+    auto filter = filterStep("h264cvt");
+    EXPECT_EQ(picture(filter, 9), shownAs(manyLumas(9)));
+    EXPECT_EQ(picture(filter, 10), black);
+    EXPECT_EQ(picture(filter, 40), black);
+    camera.reads = 0;
+    EXPECT_EQ(picture(filter, 41), black);
+    EXPECT_LT(camera.reads, 3) << "nothing new to look for";
+
+    camera.recording[5] = nullptr;
+    auto other = filterStep("h264cvt");
+    EXPECT_EQ(picture(other, 7), black);
+    EXPECT_EQ(picture(other, 4), shownAs(manyLumas(4)));
+}
+
+TEST_F(H264cvt, SurvivesDamagedRecords) {
+    const std::vector<Record> records = recordsOf({.width = 64, .height = 48, .keyFrames = 2});
+    auto filter = filterStep("h264cvt");
+    std::mt19937 random(1);
+    for (int trial = 0; trial < 2000; ++trial) {
+        Record damaged = records[trial % records.size()];
+        for (int change = 0; change < 3; ++change)
+            damaged[random() % (trial % 2 ? 40 : damaged.size())] = std::uint8_t(random());
+        damaged.resize(random() % 3 ? damaged.size() : random() % damaged.size());
+        // In a buffer of its own size, so that reading behind it shows.
+        FrameHandle frame =
+            Frame::create(announced, Buffer::create(damaged.data(), damaged.size()), {}, trial);
+        filter.process(frame);
+        ASSERT_NE(getWidth(frame->getDataType()), announcedSide + 1);
+    }
+    EXPECT_EQ(show(filter, frameOf(records[0])), shownAs(40, "64 x 48"));
+}
+
+} // namespace

@@ -1,0 +1,210 @@
+#include "application/engine/hosting/streaming_device.h"
+#include "interfaces/compressed_frame.h"
+#include "supplementary/devicedrivers/rtspcam/camera_config.h"
+#include "tests/log_lines.h"
+#include "tests/network_camera.h"
+#include "tests/supplementary/devicedrivers/rtspcam/scripted_camera.h"
+#include "tests/wait_for.h"
+
+#include <gmock/gmock.h>
+
+#include <QUdpSocket>
+
+#include <cstring>
+#include <memory>
+
+using namespace testing;
+using namespace std::chrono_literals;
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+/// The driver in the program's host.
+class TheDriver : public Test {
+protected:
+    using DeviceHandle = std::unique_ptr<StreamingDevice>;
+
+    LogLines messages;
+
+    static IpCameraConfig configFor(const QByteArray& url) {
+        IpCameraConfig config;
+        const CameraUrl parts(url);
+        config.setUrl(parts);
+        // As older programs stored it.
+        std::strcpy(config.url, url);
+        return config;
+    }
+    static DeviceHandle open(const IpCameraConfig& config, int number = 0) {
+        StreamingDeviceInfo info{};
+        std::memcpy(info.hostConfigCopy, &config, sizeof config);
+        return std::make_unique<StreamingDevice>("Gate", "rtspcam.dll", nullptr, number, "", nullptr, false, &info,
+                                                 0);
+    }
+    static DeviceHandle open(const QByteArray& url, int number = 0) { return open(configFor(url), number); }
+
+    /// Empty when none comes within ten seconds.
+    static std::optional<CompressedFrame> nextRecord(StreamingDevice& device, Common::FrameHandle& frame) {
+        const auto end = Clock::now() + 10s;
+        do
+            frame = device.recordFrame(false);
+        while (!frame && Clock::now() < end);
+        if (!frame)
+            return {};
+        return CompressedFrame::read({frame->getBuffer()->getData(), frame->getBuffer()->getSize()});
+    }
+    static int cachedRecord(StreamingDevice& device, std::uint64_t number, std::vector<std::uint8_t>& record) {
+        std::uint64_t size = 0;
+        const int result =
+            device.generalControl(1, {1542, DeviceDriver::Argument(number), DeviceDriver::Argument(record.size()),
+                                      0, DeviceDriver::Argument(record.data()), DeviceDriver::Argument(&size)});
+        record.resize(size);
+        return result;
+    }
+};
+
+TEST_F(TheDriver, DeliversEachFrameAsItsCameraCompressedIt) {
+    const struct {
+        QStringList options;
+        QByteArray user;
+        CompressedFrame::Codec codec;
+    } cases[] = {
+        {{}, "", CompressedFrame::Codec::H264},
+        {{"--payloader", "aggregate-mode=zero-latency"}, "", CompressedFrame::Codec::H264},
+        {{"--password", "pw@1", "--authentication", "basic"}, "viewer:pw@1", CompressedFrame::Codec::H264},
+        {{"--password", "pw@1", "--codec", "jpeg"}, "viewer:pw@1", CompressedFrame::Codec::Jpeg},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.options.join(' ').toStdString());
+        const TestNetworkCamera camera(c.options);
+        const DeviceHandle device = open(camera.url(c.user));
+        EXPECT_EQ(device->defaultConversionFilters(), QStringList("h264cvt"));
+        ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+        const auto begin = Clock::now();
+        for (std::uint64_t number = 0; number < 60; ++number) {
+            Common::FrameHandle frame;
+            const auto record = nextRecord(*device, frame);
+            ASSERT_TRUE(record);
+            EXPECT_EQ(record->counter, number);
+            EXPECT_EQ(record->codec, c.codec);
+            EXPECT_EQ(record->recordSize(), frame->getBuffer()->getSize());
+            EXPECT_TRUE(record->isKeyFrame || number != 0);
+            EXPECT_EQ(record->sequenceParameters.empty(),
+                      !record->isKeyFrame || c.codec == CompressedFrame::Codec::Jpeg);
+        }
+        EXPECT_NEAR(std::chrono::duration<double>(Clock::now() - begin).count(), 60 / 25.0, 0.8);
+
+        // The password is kept elsewhere now.
+        EXPECT_THAT(std::string(reinterpret_cast<char*>(device->config()->getData()), 4096),
+                    Not(HasSubstr("pw@1")));
+        device->endRecord();
+    }
+}
+
+TEST_F(TheDriver, KeepsTheLatestRecordsForThoseWhoAsk) {
+    const TestNetworkCamera camera;
+    IpCameraConfig config = configFor(camera.url());
+    config.cachedFrames = 3;
+    const DeviceHandle device = open(config);
+    EXPECT_EQ(device->generalControl(0, {1542}), 1);
+    EXPECT_EQ(device->generalControl(0, {1541}), 0);
+    ASSERT_TRUE(device->prepareRecord(false));
+    Common::FrameHandle frame;
+    for (int i = 0; i < 5; ++i)
+        ASSERT_TRUE(nextRecord(*device, frame));
+
+    std::vector<std::uint8_t> record(1'000'000);
+    EXPECT_EQ(cachedRecord(*device, 1, record), 0);
+    for (const int number : {2, 4}) {
+        record.resize(1'000'000);
+        ASSERT_EQ(cachedRecord(*device, number, record), 1) << number;
+        EXPECT_EQ(CompressedFrame::read(record)->counter, std::uint64_t(number));
+    }
+    EXPECT_TRUE(std::equal(record.begin(), record.end(), frame->getBuffer()->getData()));
+    record.resize(100);
+    EXPECT_EQ(cachedRecord(*device, 4, record), 0) << "it writes behind the end";
+    for (const std::uint64_t number : {5ul, 0xFFFFFFFFFFFFFFFFul}) {
+        record.resize(1'000'000);
+        EXPECT_EQ(cachedRecord(*device, number, record), 0) << number;
+    }
+}
+
+TEST_F(TheDriver, FindsAPortThatIsFree) {
+    QUdpSocket taken;
+    ASSERT_TRUE(taken.bind(57005));
+    const TestNetworkCamera camera;
+    const DeviceHandle devices[] = {open(camera.url(), 5), open(camera.url(), 6)};
+    for (const DeviceHandle& device : devices)
+        ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
+    Common::FrameHandle frame;
+    for (const DeviceHandle& device : devices)
+        EXPECT_TRUE(nextRecord(*device, frame));
+}
+
+TEST_F(TheDriver, AsksACameraThatRefusedItNoSecondTime) {
+    ScriptedCamera camera([](const QByteArray&) {
+        return QByteArray("RTSP/1.0 401 Unauthorized\r\nWWW-Authenticate: Basic realm=\"x\"\r\n\r\n");
+    });
+    const DeviceHandle device = open(camera.url("viewer:wrong"));
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_FALSE(device->prepareRecord(i == 1));
+        EXPECT_EQ(device->errorString(), "Unable to start streaming: Streaming failed to start: Describe request "
+                                         "failed: Unauthorized. Check the user name and the password.");
+    }
+    EXPECT_EQ(camera.requests().size(), 2u);
+}
+
+TEST_F(TheDriver, WaitsOnceForACameraThatDoesNotAnswer) {
+    ScriptedCamera camera([](const QByteArray&) { return QByteArray(); });
+    DeviceHandle device = open(camera.url());
+    const auto timeOf = [](const auto& action) {
+        const auto begin = Clock::now();
+        action();
+        return std::chrono::duration<double>(Clock::now() - begin).count();
+    };
+    const auto prepare = [&] {
+        device->notify(DeviceDriver::BeforeLiveAcquisition);
+        EXPECT_FALSE(device->prepareRecord(true));
+        // As the program tells each camera that refused.
+        device->notify(DeviceDriver::Stop);
+    };
+    EXPECT_NEAR(timeOf(prepare), 2, 0.5);
+    EXPECT_LT(timeOf(prepare), 0.1);
+    EXPECT_LT(timeOf(prepare), 0.1);
+    EXPECT_EQ(camera.requests().size(), 1u);
+    EXPECT_LT(timeOf([&] { device.reset(); }), 1.5);
+}
+
+TEST_F(TheDriver, GoesOnWhenItsCameraIsBack) {
+    TestNetworkCamera camera;
+    const DeviceHandle device = open(camera.url());
+    ASSERT_TRUE(device->prepareRecord(false));
+    Common::FrameHandle frame;
+    auto record = nextRecord(*device, frame);
+    ASSERT_TRUE(record);
+    camera.end();
+    while (device->recordFrame(false)) {
+    }
+    camera.start();
+    const auto begin = Clock::now();
+    while (!(frame = device->recordFrame(false)) && Clock::now() - begin < 20s) {
+    }
+    ASSERT_TRUE(frame);
+    EXPECT_LT(Clock::now() - begin, 16s);
+    record = CompressedFrame::read({frame->getBuffer()->getData(), frame->getBuffer()->getSize()});
+    EXPECT_TRUE(record && record->isKeyFrame && record->counter > 0);
+}
+
+TEST_F(TheDriver, TellsWhichPictureIsTooLarge) {
+    const TestNetworkCamera camera({"--codec", "jpeg", "--pattern", "snow", "--size", "1280x720"});
+    IpCameraConfig config = configFor(camera.url());
+    config.imageBufferSize = 100;
+    config.frameTimeout = 500;
+    const DeviceHandle device = open(config);
+    EXPECT_EQ(device->info().frameSize, 256u * 256 * 3);
+    ASSERT_TRUE(device->prepareRecord(false));
+    EXPECT_FALSE(device->recordFrame(false));
+    EXPECT_THAT(messages.take(), ElementsAre(AllOf(HasSubstr("Gate"), HasSubstr("\"Image Buffer Size\""))));
+}
+
+} // namespace

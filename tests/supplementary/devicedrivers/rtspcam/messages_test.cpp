@@ -1,0 +1,119 @@
+#include "supplementary/devicedrivers/rtspcam/rtsp/authentication.h"
+#include "supplementary/devicedrivers/rtspcam/camera_url.h"
+#include "tests/raised_text.h"
+
+#include <gmock/gmock.h>
+
+using namespace testing;
+
+namespace {
+
+TEST(ARequest, IsWrittenLineByLine) {
+    RtspRequest request{"OPTIONS", "rtsp://127.0.0.1/cam"};
+    request.addHeader("Session", "42");
+    const QList<QByteArray> lines = request.finish().split('\n');
+    ASSERT_EQ(lines.size(), 7);
+    EXPECT_EQ(lines[0], "OPTIONS rtsp://127.0.0.1/cam RTSP/1.0\r");
+    EXPECT_THAT(lines[1].toStdString(), MatchesRegex("CSeq: [0-9]+\r"));
+    EXPECT_THAT(lines[2].toStdString(),
+                MatchesRegex("Date: (Mon|Tue|Wed|Thu|Fri|Sat|Sun), [0-9]+ [A-Z][a-z]+ [0-9]+ [0-9:]+ GMT\r"));
+    EXPECT_EQ(lines[3], "Client: Ventrock\r");
+    EXPECT_EQ(lines[4], "Session: 42\r");
+    EXPECT_EQ(lines[5] + lines[6], "\r");
+    // Sent again, it has another number.
+    EXPECT_NE(request.finish().split('\n')[1], lines[1]);
+}
+
+TEST(AnAnswer, IsReadWhateverItsHeadersLookLike) {
+    const RtspParser answer("RTSP/1.0 404 Not  Found here\r\n"
+                            "sEsSion: 4711 ;timeout=60\r\n"
+                            "Broken\r\n"
+                            "Folded: one\r\n"
+                            "   two\r\n"
+                            "Empty:\r\n"
+                            " of nothing\r\n"
+                            "Content-type: Application/SDP; charset=utf-8\r\n"
+                            "\r\n"
+                            "v=0\r\n"
+                            "what is this\r\n"
+                            "a=recvonly\r\n"
+                            "a=rtpmap:96 H264/90000\r\n"
+                            "\r\n"
+                            "a=control:after the end\r\n");
+    EXPECT_EQ(answer.statusCode(), 404);
+    EXPECT_EQ(answer.reasonPhrase(), "Not  Found here");
+    EXPECT_EQ(answer.session(), "4711");
+    EXPECT_EQ(answer.header("Folded"), "one two");
+    EXPECT_EQ(raisedText([&] { answer.header("Empty"); }), "Could not find header field \"Empty\"");
+
+    std::vector<std::string> lines;
+    for (const RtspParser::SdpLine& line : answer.sdp())
+        lines.push_back(line.type + ("|" + line.attribute + "|" + line.value).toStdString());
+    EXPECT_THAT(lines, ElementsAre("v||0", "a||recvonly", "a|rtpmap|96 H264/90000"));
+
+    for (const char* nonsense : {"", "\r\n\r\n", "RTSP/1.0", "RTSP/1.0 ", "\0\xff:", ":\r\n \r\n:"})
+        EXPECT_EQ(RtspParser(nonsense).statusCode(), 0) << nonsense;
+}
+
+TEST(Authorization, AnswersWhatTheCameraAsksFor) {
+    const std::string digest = "Digest username=\"viewer\", realm=\"Yard\", nonce=\"5f3a\", "
+                               "uri=\"rtsp://127.0.0.1:8554/cam\", "
+                               "response=\"9e5c90228955bc6c7d0541e3db5513c5\"";
+    const std::string basic = "Basic dmlld2VyOnB3IDE=";
+    const struct {
+        const char* refusal;
+        std::string authorization;
+    } cases[] = {
+        {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n", digest},
+        {"WWW-Authenticate: Digest algorithm=MD5, nonce=\"5f3a\", stale=FALSE,realm=\"Yard\"\r\n", digest},
+        {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\nWWW-Authenticate: Basic realm=\"Yard\"\r\n",
+         digest},
+        {"www-authenticate: Basic realm=\"Yard\", Digest realm=\"Yard\", nonce=\"5f3a\"\r\n", digest},
+        {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"1\", algorithm=SHA-256\r\n"
+         "WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\", algorithm=\"MD5\"\r\n",
+         digest},
+        {"WWW-Authenticate: Basic realm=\"Yard\"\r\n", basic},
+        {"WWW-Authenticate: Digest realm=\"Yard\"\r\n", ""},
+        {"WWW-Authenticate: Bearer realm=\"Yard\"\r\n", ""},
+        {"", ""},
+    };
+    for (const auto& [refusal, authorization] : cases) {
+        RtspRequest request{"DESCRIBE", "rtsp://127.0.0.1:8554/cam"};
+        addAuthorization(request, "viewer", "pw 1",
+                         RtspParser(QByteArray("RTSP/1.0 401 Unauthorized\r\n") + refusal + "\r\n"));
+        std::string found;
+        for (const auto& [name, value] : request.headers)
+            if (name == "Authorization")
+                found = value.toStdString();
+        EXPECT_EQ(found, authorization) << refusal;
+    }
+
+    RtspRequest play{"PLAY", "rtsp://127.0.0.1/cam"};
+    addAuthorization(play, "viewer", "pw 1",
+                     RtspParser("RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n\r\n"));
+    EXPECT_THAT(play.headers[0].second.toStdString(), HasSubstr("f022cd339b9dcda32d00179cf375f8f6"));
+}
+
+TEST(ACameraUrl, IsTakenApart) {
+    const struct {
+        const char *written, *url, *user, *password, *host, *withoutPort;
+    } cases[] = {
+        {"rtsp://10.0.0.9", "rtsp://10.0.0.9", "", "", "10.0.0.9", "rtsp://10.0.0.9"},
+        {"rtsp://me:p@ss:w@10.0.0.9:8554/a", "rtsp://10.0.0.9:8554/a", "me", "p@ss:w", "10.0.0.9:8554",
+         "rtsp://10.0.0.9/a"},
+        {" rtsp://me@10.0.0.9/a:b@c", "rtsp://10.0.0.9/a:b@c", "me", "", "10.0.0.9", "rtsp://10.0.0.9/a:b@c"},
+        {"10.0.0.9:8554", "10.0.0.9:8554", "", "", "10.0.0.9:8554", "10.0.0.9"},
+        {"", "", "", "", "", ""},
+    };
+    for (const auto& c : cases) {
+        const CameraUrl url(c.written);
+        EXPECT_EQ(url.url, c.url);
+        EXPECT_EQ(url.user, c.user);
+        EXPECT_EQ(url.password, c.password);
+        EXPECT_EQ(url.hostPart(), c.host);
+        EXPECT_EQ(url.withoutPort(), c.withoutPort);
+    }
+    EXPECT_EQ(CameraUrl("rtsp://me:pw@10.0.0.9/a").withoutPassword(), "rtsp://me@10.0.0.9/a");
+}
+
+} // namespace

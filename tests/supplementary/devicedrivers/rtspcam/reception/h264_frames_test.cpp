@@ -1,0 +1,167 @@
+#include "sent_packets.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using Rtp::Depacketizer;
+using Rtp::Frame;
+using testing::ElementsAre;
+
+const QByteArray startCode("\0\0\0\1", 4);
+/// The start of a slice tells its type; the rest stands for its data.
+const QByteArray keySlice = "\x65key", slice = "\x41picture", otherSlice = "\x41more";
+const QByteArray sequenceSet = "\x67"
+                               "A",
+                 pictureSet = QByteArray::fromHex("68cb8cb2");
+const Rtp::Stream described{96, "c2V0IEE=", "c2V0IEI="};
+
+/// The packet of several small units.
+QByteArray aggregate(std::initializer_list<QByteArray> units) {
+    QByteArray result = "\x78";
+    for (const QByteArray& unit : units)
+        result += SentPackets::bytes({unit.size() >> 8, unit.size()}) + unit;
+    return result;
+}
+
+/// A unit's data in parts: the first one has its type too.
+QByteArray fragment(const QByteArray& unit, int from, int length) {
+    const bool isFirst = from == 0, isLast = from + length >= unit.size();
+    return SentPackets::bytes({(unit[0] & 0xe0) | 28, isFirst << 7 | isLast << 6 | (unit[0] & 0x1f)}) +
+           (isFirst ? unit.mid(1, length - 1) : unit.mid(from, length));
+}
+
+std::vector<QByteArray> payloads(const std::vector<Frame>& frames) {
+    std::vector<QByteArray> result;
+    for (const Frame& frame : frames)
+        result.push_back(frame.payload);
+    return result;
+}
+
+/// A key frame, so that others may follow.
+std::vector<Frame> begin(Depacketizer& depacketizer, SentPackets& camera) {
+    std::vector<Frame> frames = framesOf(depacketizer, {camera.packet(keySlice, true)});
+    camera.timestamp += 3600;
+    return frames;
+}
+
+TEST(H264Reception, PutsPicturesTogetherHoweverTheyArePacked) {
+    const QByteArray picture = startCode + slice + startCode + otherSlice;
+    const std::vector<std::vector<QByteArray>> packings = {
+        {slice, otherSlice},
+        {fragment(slice, 0, 3), fragment(slice, 3, 2), fragment(slice, 5, 9), otherSlice},
+        {aggregate({slice, otherSlice})},
+        {"\x09\xf0", aggregate({"\x06info", slice}), fragment(otherSlice, 0, 2), fragment(otherSlice, 2, 9)}};
+    for (const auto& packing : packings)
+        for (const bool markerIsLost : {false, true}) {
+            Depacketizer depacketizer(described);
+            SentPackets camera;
+            begin(depacketizer, camera);
+            std::vector<QByteArray> packets;
+            for (const QByteArray& payload : packing)
+                packets.push_back(camera.packet(payload, !markerIsLost && &payload == &packing.back()));
+            if (markerIsLost) {
+                camera.timestamp += 3600;
+                packets.push_back(camera.packet(slice));
+            }
+            EXPECT_THAT(payloads(framesOf(depacketizer, packets)), ElementsAre(picture));
+        }
+}
+
+TEST(H264Reception, BeginsWithAKeyFrameThatCanBeDecoded) {
+    SentPackets camera;
+    const auto send = [&](const QByteArray& payload) {
+        camera.timestamp += 3600;
+        return camera.packet(payload, true);
+    };
+    Depacketizer withSets(described);
+    const auto frames = framesOf(withSets, {send(slice), send(keySlice), send(slice)});
+    ASSERT_THAT(payloads(frames), ElementsAre(startCode + keySlice, startCode + slice));
+    EXPECT_TRUE(frames[0].isKeyFrame && !frames[1].isKeyFrame);
+    EXPECT_EQ(frames[0].partA + frames[0].partB, described.partA + described.partB);
+    EXPECT_EQ(frames[1].partA + frames[1].partB, "");
+
+    Depacketizer withoutSets({96});
+    EXPECT_THAT(payloads(framesOf(withoutSets, {send(keySlice), send(pictureSet), send(sequenceSet),
+                                                send(slice), send(keySlice)})),
+                ElementsAre(startCode + keySlice));
+
+    Depacketizer allKeyFrames({96, described.partA, described.partB, true});
+    EXPECT_TRUE(framesOf(allKeyFrames, {send(slice)}).at(0).isKeyFrame);
+}
+
+TEST(H264Reception, PrefersTheParameterSetsOfTheStreamOnceBothHaveCome) {
+    Depacketizer depacketizer(described);
+    SentPackets camera;
+    const auto keyFrameAfter = [&](const QByteArray& payload) {
+        camera.timestamp += 3600;
+        return framesOf(depacketizer, {camera.packet(payload), camera.packet(keySlice, true)}).at(0);
+    };
+    EXPECT_EQ(keyFrameAfter(pictureSet).partB, described.partB);
+    const Frame frame = keyFrameAfter(aggregate({sequenceSet}));
+    EXPECT_EQ(frame.payload, startCode + keySlice);
+    EXPECT_EQ(QByteArray::fromBase64(frame.partA), startCode + sequenceSet + startCode);
+    EXPECT_EQ(frame.partB, "AAAAAWjLjLIAAAAB");
+}
+
+TEST(H264Reception, LeavesOutWhatLacksItsStart) {
+    Depacketizer depacketizer(described);
+    SentPackets camera;
+    begin(depacketizer, camera);
+    EXPECT_FALSE(depacketizer.hasLostPackets());
+    const QByteArray unit = "\x41"
+                            "123456";
+    std::vector<QByteArray> packets = {camera.packet(slice), camera.packet(fragment(unit, 0, 3)),
+                                       camera.packet(fragment(unit, 3, 2)),
+                                       camera.packet(fragment(unit, 5, 2)), camera.packet(otherSlice, true)};
+    auto withoutMiddle = packets, withoutStart = packets;
+    withoutMiddle.erase(withoutMiddle.begin() + 2);
+    EXPECT_THAT(payloads(framesOf(depacketizer, withoutMiddle)), ElementsAre(startCode + slice + startCode +
+                                                                             "\x41"
+                                                                             "12" +
+                                                                             startCode + otherSlice));
+    EXPECT_TRUE(depacketizer.hasLostPackets());
+    withoutStart.erase(withoutStart.begin() + 1);
+    EXPECT_THAT(payloads(framesOf(depacketizer, withoutStart)),
+                ElementsAre(startCode + slice + startCode + otherSlice));
+}
+
+TEST(H264Reception, SkipsWhatIsNotOfTheStream) {
+    Depacketizer depacketizer(described);
+    SentPackets camera{.nextNumber = 65534}, sound{.payloadType = 97};
+    begin(depacketizer, camera);
+    const QByteArray report = QByteArray::fromHex("80c800060102030400000000000000000000000000000000");
+    const QByteArray first = camera.packet(fragment(slice, 0, 4));
+    QByteArray last = camera.packet(fragment(slice, 4, 9), true);
+    EXPECT_THAT(payloads(framesOf(depacketizer,
+                                  {first, report, first, sound.packet(otherSlice, true), "no packet", last})),
+                ElementsAre(startCode + slice));
+    EXPECT_FALSE(depacketizer.hasLostPackets()) << "after 65535 comes 0";
+}
+
+TEST(H264Reception, ReadsHeadersOfAnyLength) {
+    Depacketizer depacketizer(described);
+    SentPackets camera;
+    QByteArray packet = camera.packet(keySlice, true);
+    packet[0] = char(0x80 | 0x20 | 0x10 | 2); // padding, extension, two sources
+    packet.insert(12, QByteArray(8, 's') + SentPackets::bytes({0xab, 0xac, 0, 3}) + QByteArray(12, 'e'));
+    packet += SentPackets::bytes({0, 0, 3});
+    EXPECT_THAT(payloads(framesOf(depacketizer, {packet})), ElementsAre(startCode + keySlice));
+}
+
+TEST(H264Reception, GoesOnWithAKeyFrameAfterATooLargePicture) {
+    Depacketizer depacketizer(described);
+    SentPackets camera;
+    begin(depacketizer, camera);
+    std::vector<QByteArray> packets;
+    for (int n = 0; n < 90; ++n)
+        packets.push_back(camera.packet("\x41" + QByteArray(60'000, 'x'), n == 89));
+    for (const QByteArray& picture : {slice, keySlice, slice}) {
+        camera.timestamp += 3600;
+        packets.push_back(camera.packet(picture, true));
+    }
+    EXPECT_THAT(payloads(framesOf(depacketizer, packets)),
+                ElementsAre(startCode + keySlice, startCode + slice));
+}
+
+} // namespace

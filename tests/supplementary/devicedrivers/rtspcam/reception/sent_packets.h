@@ -1,0 +1,37 @@
+#pragma once
+
+#include "supplementary/devicedrivers/rtspcam/reception/depacketizer.h"
+
+#include <initializer_list>
+#include <string>
+
+/// The packets of one camera, each in one piece for a `Depacketizer`.
+struct SentPackets {
+    int payloadType = 96;
+    std::uint16_t nextNumber = 100;
+    std::uint32_t timestamp = 9000;
+
+    QByteArray packet(const QByteArray& payload, bool marker = false) {
+        QByteArray result =
+            bytes({0x80, marker << 7 | payloadType, nextNumber >> 8, nextNumber, int(timestamp >> 24),
+                   int(timestamp >> 16), int(timestamp >> 8), int(timestamp), 1, 2, 3, 4});
+        ++nextNumber;
+        return result + payload;
+    }
+
+    static QByteArray bytes(std::initializer_list<int> values) {
+        QByteArray result;
+        for (int value : values)
+            result += static_cast<char>(value);
+        return result;
+    }
+};
+
+inline std::vector<Rtp::Frame> framesOf(Rtp::Depacketizer& depacketizer,
+                                        const std::vector<QByteArray>& packets) {
+    std::vector<Rtp::Frame> frames;
+    for (const QByteArray& packet : packets)
+        for (Rtp::Frame& frame : depacketizer.add(packet.data(), packet.size()))
+            frames.push_back(std::move(frame));
+    return frames;
+}

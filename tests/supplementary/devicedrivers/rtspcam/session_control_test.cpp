@@ -1,0 +1,143 @@
+#include "supplementary/devicedrivers/rtspcam/rtsp/session_control.h"
+#include "tests/raised_text.h"
+#include "tests/supplementary/devicedrivers/rtspcam/scripted_camera.h"
+
+#include <gmock/gmock.h>
+
+using namespace testing;
+using namespace std::chrono_literals;
+
+namespace {
+
+/// A conversation with a camera whose description and Transport header are given.
+struct Conversation {
+    Conversation(const QByteArray& sdp, const QByteArray& transport)
+        : camera([=](const QByteArray& request) {
+              if (request.startsWith("DESCRIBE"))
+                  return ScriptedCamera::response("Content-Type: application/sdp\r\n", sdp);
+              return ScriptedCamera::response("Session: 42\r\nTransport: " + transport + "\r\n");
+          }),
+          connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s, [] { return false; }),
+          control(CameraUrl(camera.url()), connection) {}
+
+    ScriptedCamera camera;
+    Common::TcpSocket connection;
+    SessionControl control;
+};
+
+const QByteArray usualSdp = "v=0\r\na=control:*\r\nm=video 0 RTP/AVP 96\r\na=control:stream=0\r\n";
+const QByteArray usualTransport = "RTP/AVP;unicast;client_port=57003-57003;server_port=50000-50001;ssrc=AB";
+
+TEST(ASession, IsAgreedAndEnded) {
+    Conversation talk(usualSdp, usualTransport);
+    talk.control.describeAndSetup(57003);
+    talk.control.playStream();
+    talk.control.renewStream();
+    talk.control.teardownStream();
+    const std::string port = std::to_string(talk.camera.port());
+    EXPECT_THAT(talk.camera.requests(), ElementsAre("DESCRIBE rtsp://127.0.0.1:" + port + "/cam RTSP/1.0",
+                                                    "SETUP rtsp://127.0.0.1/cam/stream=0 RTSP/1.0",
+                                                    "PLAY rtsp://127.0.0.1/cam RTSP/1.0",
+                                                    "OPTIONS rtsp://127.0.0.1:" + port + "/cam RTSP/1.0",
+                                                    "TEARDOWN rtsp://127.0.0.1:" + port + "/cam RTSP/1.0"));
+}
+
+TEST(ASession, TakesTheCamerasPicture) {
+    const QByteArray sound = "m=audio 0 RTP/AVP 0\r\na=control:rtsp://127.0.0.1/cam/sound\r\n";
+    const struct {
+        QByteArray sdp, setup;
+        int payloadType;
+    } cases[] = {
+        {"v=0\r\n" + sound + "m=video 0 RTP/AVP 97\r\na=control:track2\r\n", "rtsp://127.0.0.1/cam/track2", 97},
+        {"v=0\r\nm=video 0 RTP/AVP 26\r\na=control:rtsp://10.0.0.9:99/x\r\n" + sound, "rtsp://10.0.0.9:99/x", 26},
+        {"v=0\r\nm=application 0 RTP/AVP 96\r\na=control:cam1\r\nm=audio 0 RTP/AVP 0\r\na=control:mic\r\n",
+         "rtsp://127.0.0.1/cam/cam1", 96},
+        {"v=0\r\nm=application 0 RTP/AVP 96\r\na=control:only\r\n", "rtsp://127.0.0.1/cam/only", 96},
+    };
+    for (const auto& c : cases) {
+        Conversation talk(c.sdp, usualTransport);
+        talk.control.describeAndSetup(57003);
+        EXPECT_THAT(talk.camera.requests(), ElementsAre(_, "SETUP " + c.setup.toStdString() + " RTSP/1.0"));
+        EXPECT_EQ(talk.control.stream().payloadType, c.payloadType);
+    }
+}
+
+TEST(ASession, FindsTheParameterSetsInTheDescription) {
+    const QByteArray first = "Z0LAHtkAoD2wFqDAwNSgAAADACAAAAZR4sXJ", second = "aMuMsg==";
+    for (const char* end : {"", ";profile-level-id=42c01e", " x", ",third"}) {
+        Conversation talk(usualSdp + "a=fmtp:96 sprop-parameter-sets=" + first + "," + second + end + "\r\n",
+                          usualTransport);
+        talk.control.describeAndSetup(57003);
+        EXPECT_EQ(talk.control.stream().partA, first + '\0');
+        EXPECT_EQ(talk.control.stream().partB, second + '\0');
+    }
+    for (const char* incomplete : {"Z0LA", "Z0LA,", ",Z0LA", "Z0LA;x=1,2"}) {
+        Conversation talk(usualSdp + "a=fmtp:96 sprop-parameter-sets=" + incomplete, usualTransport);
+        talk.control.describeAndSetup(57003);
+        EXPECT_TRUE(talk.control.stream().partA.isEmpty() && talk.control.stream().partB.isEmpty());
+    }
+}
+
+TEST(ASession, LearnsWhereThePicturesGo) {
+    const struct {
+        QByteArray transport;
+        const char* problem;
+        int port = 0;
+        const char *sender = "", *group = "";
+    } cases[] = {
+        {usualTransport, "", 57003, "127.0.0.1", ""},
+        {"RTP/AVP;unicast;destination=10.0.0.1;source=10.0.0.9;client_port=6000;server_port=5000", "", 6000,
+         "10.0.0.9", ""},
+        {"RTP/AVP;multicast;destination=239.1.2.3;client_port=6000;server_port=5000", "", 6000, "127.0.0.1",
+         "239.1.2.3"},
+        {"RTP/AVP;unicast;server_port=6970", "", 6970, "127.0.0.1", ""},
+        {"RTP/AVP;unicast;client_port=57003-57003", "Invalid transport specification: optServerPort = 0"},
+        {"RTP/AVP;unicast", "Invalid transport specification: optPort = 0"},
+        {"RTP/AVP;multicast;server_port=6970", "Invalid transport specification: optAddress = 0"},
+    };
+    for (const auto& c : cases) {
+        Conversation talk(usualSdp, c.transport);
+        EXPECT_EQ(raisedText([&] { talk.control.describeAndSetup(57003); }), c.problem) << c.transport.data();
+        if (*c.problem)
+            continue;
+        EXPECT_EQ(talk.control.transport().clientPort, c.port);
+        EXPECT_EQ(talk.control.transport().sender, QHostAddress(c.sender));
+        EXPECT_EQ(talk.control.transport().group, QHostAddress(c.group));
+    }
+}
+
+TEST(ASession, SurvivesWhateverComesBack) {
+    const QByteArray noise = QByteArray::fromHex("00ff0d0a3a200a0d0a0d0a52545350");
+    const QByteArray answers[] = {noise, "RTSP/1.0 200 OK\r\nContent-Length: -5\r\n\r\n",
+                                  "RTSP/1.0 200 OK\r\nContent-Length: 4000000000\r\n\r\n",
+                                  "RTSP/1.0 200 OK\r\nContent-Length: 99\r\n\r\nshort",
+                                  "RTSP/1.0 200 OK\r\n" + QByteArray(2 << 20, 'x'), ""};
+    for (const QByteArray& answer : answers) {
+        ScriptedCamera camera([&](const QByteArray&) { return answer; });
+        Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,
+                                     [] { return false; });
+        SessionControl control(CameraUrl(camera.url()), connection);
+        EXPECT_NE(raisedText([&] { control.describeAndSetup(57003); }), "") << answer.left(60).data();
+    }
+}
+
+TEST(ASession, EndsWithinItsLastSecond) {
+    ScriptedCamera camera([](const QByteArray& request) {
+        return request.startsWith("TEARDOWN") ? QByteArray() : ScriptedCamera::answer(request);
+    });
+    // Cancelled by then.
+    bool isCancelled = false;
+    Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 10s,
+                                 [&] { return isCancelled; });
+    SessionControl control(CameraUrl(camera.url()), connection);
+    control.describeAndSetup(57003);
+    isCancelled = true;
+    const auto begin = std::chrono::steady_clock::now();
+    connection.finishBy(begin + 300ms);
+    EXPECT_EQ(raisedText([&] { control.teardownStream(); }), "Timed out waiting for response from server");
+    EXPECT_THAT(camera.requests().back(), StartsWith("TEARDOWN"));
+    EXPECT_NE(raisedText([&] { control.teardownStream(); }), "") << "it connects once more";
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
+}
+
+} // namespace

@@ -1,0 +1,136 @@
+#include "application/engine/hosting/streaming_device.h"
+#include "supplementary/devicedrivers/rtspcam/camera_config.h"
+#include "supplementary/devicedrivers/rtspcam/password_store.h"
+#include "tests/print_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QDir>
+#include <QDirIterator>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QTimer>
+
+#include <cstring>
+
+using namespace testing;
+
+namespace {
+
+/// Fills the next dialog in and presses OK. Answers with the message that comes instead of the end.
+class Typist {
+public:
+    Typist(const char* url, const char* password) {
+        QTimer::singleShot(0, &m_timer, [=, this] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            dialog->findChild<QLineEdit*>("url")->setText(url);
+            dialog->findChild<QLineEdit*>("password")->setText(password);
+            QObject::connect(&m_timer, &QTimer::timeout, dialog, [=, this] { closeMessage(dialog); });
+            m_timer.start(1);
+            dialog->findChild<QAbstractButton*>("ok")->click();
+        });
+    }
+    std::string message;
+
+private:
+    void closeMessage(QWidget* dialog) {
+        auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        if (!box)
+            return;
+        message = box->text().toStdString();
+        box->accept();
+        qobject_cast<QDialog*>(dialog)->reject();
+    }
+    QTimer m_timer;
+};
+
+std::unique_ptr<StreamingDevice> openNew() {
+    return std::make_unique<StreamingDevice>("New", "rtspcam.dll", nullptr, 0, "", nullptr, true, nullptr, 0);
+}
+
+TEST(ANewCamera, HasTheSettingsOfItsDialog) {
+    for (const auto& [url, password] : {std::pair{"rtsp://viewer@127.0.0.1:8554/h264", "pw 1"},
+                                        std::pair{"rtsp://viewer:pw 1@127.0.0.1:8554/h264", ""}}) {
+        const Typist typist(url, password);
+        const auto device = openNew();
+        EXPECT_EQ(typist.message, "");
+        IpCameraConfig config;
+        std::memcpy(&config, device->config()->getData(), sizeof config);
+        EXPECT_STREQ(config.address, "127.0.0.1:8554");
+        EXPECT_STREQ(config.url, "rtsp://viewer@127.0.0.1:8554/h264");
+        const std::uint8_t numbers[] = {0xD0, 7, 0, 0, 0, 0, 4, 0, 0, 0xB0, 4, 0};
+        EXPECT_EQ(std::memcmp(device->config()->getData() + 36, numbers, sizeof numbers), 0);
+        EXPECT_EQ(device->info().frameSize, 924'075u);
+        EXPECT_EQ(device->compressionFilterName(), "ccdata.dll");
+        EXPECT_EQ(PasswordStore().password("viewer", "127.0.0.1:8554"), "pw 1");
+    }
+}
+
+TEST(ANewCamera, IsRefusedWithItsReason) {
+    const std::string longPath(1010, 'x');
+    const struct {
+        std::string url;
+        const char *password, *reason;
+    } cases[] = {
+        {"", "", "begins with"},
+        {"http://127.0.0.1/cam", "", "begins with"},
+        {"rtsp://camera.local/cam", "", "\"camera.local\" is no numeric address"},
+        {"rtsp://127.0.0.1/cam", "secret", "needs a user name"},
+        {"rtsp://127.0.0.1/" + longPath, "", "too long"},
+    };
+    for (const auto& c : cases) {
+        const Typist typist(c.url.c_str(), c.password);
+        EXPECT_THROW(openNew(), DeviceNotMade);
+        EXPECT_THAT(typist.message, HasSubstr(c.reason));
+    }
+}
+
+TEST(AnAnnouncedSize, HoldsTheImageBuffer) {
+    const struct {
+        int size, width, height;
+        std::uint32_t expectedWidth, expectedHeight;
+    } cases[] = {{307'200, 0, 0, 555, 555}, {0, 0, 0, 256, 256},           {-1, 0, 0, 256, 256},
+                 {100, 1, 0, 1, 256},       {2'147'483'647, 0, 0, 32767, 32767}};
+    for (const auto& c : cases) {
+        IpCameraConfig config;
+        config.imageBufferSize = c.size;
+        config.width = c.width;
+        config.height = c.height;
+        const AnnouncedSize size(config);
+        EXPECT_EQ(size.width, c.expectedWidth);
+        EXPECT_EQ(size.height, c.expectedHeight);
+    }
+}
+
+/// The files below the home that hold a text.
+std::vector<std::string> filesWith(const QByteArray& text) {
+    std::vector<std::string> found;
+    for (QDirIterator files(QDir::homePath(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+         files.hasNext();) {
+        QFile file(files.next());
+        if (file.open(QIODevice::ReadOnly) && file.readAll().contains(text))
+            found.push_back(file.fileName().toStdString());
+    }
+    return found;
+}
+
+TEST(Passwords, AreKeptWhereOnlyTheirOwnerReadsThem) {
+    const bool hasDesktop = qEnvironmentVariableIsSet("TEST_KEYRING");
+    const PasswordStore store;
+    store.setPassword("anna", "10.0.0.9", "open sesame");
+    store.setPassword("berta", "10.0.0.9", "\"quoted\" \xC3\xA4");
+    store.setPassword("anna", "10.0.0.9", "changed");
+    EXPECT_EQ(store.password("anna", "10.0.0.9"), "changed");
+    EXPECT_EQ(store.password("berta", "10.0.0.9"), "\"quoted\" \xC3\xA4");
+    EXPECT_EQ(store.password("anna", "10.0.0.8"), "");
+
+    const std::vector<std::string> files = filesWith("changed");
+    ASSERT_EQ(files.size(), hasDesktop ? 0u : 1u);
+    for (const std::string& file : files)
+        EXPECT_EQ(QFile::permissions(QString::fromStdString(file)) & 0xFFF,
+                  (QFile::ReadOwner | QFile::WriteOwner | QFile::ReadUser | QFile::WriteUser) & 0xFFF);
+}
+
+} // namespace
