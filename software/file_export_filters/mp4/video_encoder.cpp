@@ -114,7 +114,7 @@ void setQuality(AVCodecContext& encoder, const QString& codec, const QString& va
 /// pictures lose in quality without them comes back from steadier quantisers.
 void spareBPictures(AVCodecContext& encoder) {
     encoder.max_b_frames = 1;
-    encoder.qcompress = 0.615F;
+    encoder.qcompress = 0.61F;
 }
 
 void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
