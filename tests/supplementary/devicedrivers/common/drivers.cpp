@@ -1,7 +1,12 @@
 #include "tests/supplementary/devicedrivers/common/drivers.h"
 
+#include "supplementary/devicedrivers/dshowcam/direct_show_config.h"
 #include "supplementary/devicedrivers/genicam/config_block.h"
+#include "supplementary/devicedrivers/rtspcam/camera_config.h"
+#include "tests/network_camera.h"
 #include "tests/supplementary/devicedrivers/common/sample_camera/sample_config.h"
+#include "tests/supplementary/devicedrivers/rtspcam/scripted_camera.h"
+#include "tests/supplementary/devicedrivers/dshowcam/simulation/simulated_webcam.h"
 #include "tests/supplementary/devicedrivers/virtcam/avi_file.h"
 #include "tests/virtual_camera.h"
 
@@ -10,6 +15,7 @@
 #include <QComboBox>
 #include <QDir>
 #include <QFile>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTimer>
 
@@ -42,6 +48,34 @@ void chooseOtherPixels(StreamingDevice& device) {
     device.showDialog();
 }
 
+constexpr int silentSocket = 3;
+StoredCamera webcam(int number) {
+    [[maybe_unused]] static const bool arePluggedIn = [] {
+        for (int socket = 0; socket <= silentSocket; ++socket) {
+            const auto webcam = std::make_shared<SimulatedWebcam>("usb-" + std::to_string(socket));
+            webcam->setSilent(socket == silentSocket);
+            plug(socket, webcam);
+        }
+        return true;
+    }();
+    StoredCamera camera{.model = "Webcam or frame grabber"};
+    auto* const config = new (camera.config.data()) DirectShow::StoredConfig;
+    config->settings.deviceIndex = number;
+    config->settings.timeout = 600'000;
+    return camera;
+}
+StoredCamera silentWebcam() {
+    return webcam(silentSocket);
+}
+void chooseMonochrome(StreamingDevice& device) {
+    QTimer::singleShot(0, qApp, [] {
+        const QWidget* const dialog = QApplication::activeModalWidget();
+        dialog->findChild<QComboBox*>("1007")->setCurrentText("8-bit Monochrome");
+        dialog->findChild<QAbstractButton*>("1")->click();
+    });
+    device.showDialog();
+}
+
 StoredCamera genicamCamera(int number) {
     StoredCamera camera{.model = "GigE Vision"};
     auto* const config = new (camera.config.data()) GenicamConfigBlock;
@@ -68,6 +102,30 @@ void chooseLargerCamera(StreamingDevice& device) {
     device.showDialog();
 }
 
+StoredCamera networkCamera(const QByteArray& url) {
+    StoredCamera camera;
+    auto* const config = new (camera.config.data()) IpCameraConfig;
+    config->setUrl(CameraUrl(url));
+    config->frameTimeout = 1'000'000;
+    return camera;
+}
+StoredCamera networkCamera(int) {
+    static const TestNetworkCamera camera;
+    return networkCamera(camera.url());
+}
+StoredCamera silentNetworkCamera() {
+    static const ScriptedCamera camera;
+    return networkCamera(camera.url());
+}
+void raiseImageBufferSize(StreamingDevice& device) {
+    QTimer::singleShot(0, qApp, [] {
+        const QWidget* const dialog = QApplication::activeModalWidget();
+        dialog->findChild<QLineEdit*>("imageBufferSize")->setText("640000");
+        dialog->findChild<QAbstractButton*>("ok")->click();
+    });
+    device.showDialog();
+}
+
 StoredCamera sampleCamera(int) {
     StoredCamera camera{.model = "Sample"};
     new (camera.config.data()) SampleConfig;
@@ -85,7 +143,9 @@ void halveFrames(StreamingDevice& device) {
 } // namespace
 
 const std::vector<TestedDriver> testedDrivers{
+    {"dshowcam", webcam, silentWebcam, chooseMonochrome},
     {"genicam", genicamCamera, silentGenicamCamera, chooseLargerCamera},
+    {"rtspcam", networkCamera, silentNetworkCamera, raiseImageBufferSize},
     {"sample_camera", sampleCamera, silentSample, halveFrames},
     {"virtcam", testClip, pictureEachHour, chooseOtherPixels},
 };
