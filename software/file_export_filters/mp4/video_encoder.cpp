@@ -110,6 +110,13 @@ void setQuality(AVCodecContext& encoder, const QString& codec, const QString& va
     }
 }
 
+/// Two and more in a row take a fifth of x264's time, and save nothing of a camera's noise. What the
+/// pictures lose in quality without them comes back from steadier quantisers.
+void spareBPictures(AVCodecContext& encoder) {
+    encoder.max_b_frames = 1;
+    encoder.qcompress = 0.61F;
+}
+
 void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     const QString codec = settings.value(Mp4Settings::codec).toString();
     const bool isH26x = encoder.codec_id == AV_CODEC_ID_H264 || encoder.codec_id == AV_CODEC_ID_HEVC;
@@ -127,8 +134,12 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     const bool hasGroups = settings.value(useGroups).toBool();
     encoder.keyint_min = hasGroups ? 25 : 1;
     encoder.gop_size = hasGroups ? 250 : 1;
-    if (settings.value(setSpeed).toBool())
-        setOption(encoder, "preset", speedFor(codec, settings.value(speed).toString()));
+    if (settings.value(setSpeed).toBool()) {
+        const QString chosen = settings.value(speed).toString();
+        setOption(encoder, "preset", speedFor(codec, chosen));
+        if (speeds().mid(0, 3).contains(chosen))
+            spareBPictures(encoder);
+    }
     if (settings.value(setProfile).toBool())
         setOption(encoder, "profile", profileFor(codec, settings.value(profile).toString()));
 }

@@ -1,4 +1,5 @@
 #include "application/engine/hosting/module_library.h"
+#include "interfaces/compressed_frame.h"
 #include "tests/print_qt.h"
 #include "tests/supplementary/devicedrivers/common/drivers.h"
 
@@ -37,6 +38,11 @@ protected:
             frame = device.recordFrame(false);
         return frame;
     }
+    /// The image, or what a camera made of it that compresses.
+    static bool isWhole(const Common::Frame& frame, const StreamingDevice& device) {
+        const std::span<const std::uint8_t> bytes(frame.getBuffer()->getData(), frame.getBuffer()->getSize());
+        return bytes.size() >= device.dataType()->getSize(true) || CompressedFrame::read(bytes);
+    }
     static std::string format(const StreamingDevice& device) {
         return device.dataType() ? device.dataType()->toString().c_str() : "none";
     }
@@ -50,7 +56,7 @@ TEST_P(ADriver, DeliversWholeFramesWithRisingNumbersAndTimes) {
         const Common::FrameHandle frame = nextFrame(*device);
         ASSERT_TRUE(frame);
         EXPECT_EQ(frame->getDataType()->toString().c_str(), format(*device));
-        EXPECT_GE(frame->getBuffer()->getSize(), device->dataType()->getSize(true));
+        EXPECT_TRUE(isWhole(*frame, *device));
         if (previous) {
             EXPECT_GT(frame->getFrameNumber(), previous->getFrameNumber());
             EXPECT_GT(frame->getTimestamp().ticks(), previous->getTimestamp().ticks());
@@ -99,7 +105,7 @@ TEST_P(ADriver, ChangesItsFormatWhileItRuns) {
     const Common::FrameHandle frame = nextFrame(*device);
     ASSERT_TRUE(frame);
     EXPECT_EQ(frame->getDataType()->toString().c_str(), format(*device));
-    EXPECT_GE(frame->getBuffer()->getSize(), device->dataType()->getSize(true));
+    EXPECT_TRUE(isWhole(*frame, *device));
 }
 
 TEST_P(ADriver, RunsTwoCamerasAndClosesOneWhileItWaits) {

@@ -2,7 +2,10 @@
 
 #include "supplementary/devicedrivers/dshowcam/direct_show_config.h"
 #include "supplementary/devicedrivers/genicam/config_block.h"
+#include "supplementary/devicedrivers/rtspcam/camera_config.h"
+#include "tests/network_camera.h"
 #include "tests/supplementary/devicedrivers/common/sample_camera/sample_config.h"
+#include "tests/supplementary/devicedrivers/rtspcam/scripted_camera.h"
 #include "tests/supplementary/devicedrivers/dshowcam/simulation/simulated_webcam.h"
 #include "tests/supplementary/devicedrivers/virtcam/avi_file.h"
 #include "tests/virtual_camera.h"
@@ -12,6 +15,7 @@
 #include <QComboBox>
 #include <QDir>
 #include <QFile>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTimer>
 
@@ -98,6 +102,30 @@ void chooseLargerCamera(StreamingDevice& device) {
     device.showDialog();
 }
 
+StoredCamera networkCamera(const QByteArray& url) {
+    StoredCamera camera;
+    auto* const config = new (camera.config.data()) IpCameraConfig;
+    config->setUrl(CameraUrl(url));
+    config->frameTimeout = 1'000'000;
+    return camera;
+}
+StoredCamera networkCamera(int) {
+    static const TestNetworkCamera camera;
+    return networkCamera(camera.url());
+}
+StoredCamera silentNetworkCamera() {
+    static const ScriptedCamera camera;
+    return networkCamera(camera.url());
+}
+void raiseImageBufferSize(StreamingDevice& device) {
+    QTimer::singleShot(0, qApp, [] {
+        const QWidget* const dialog = QApplication::activeModalWidget();
+        dialog->findChild<QLineEdit*>("imageBufferSize")->setText("640000");
+        dialog->findChild<QAbstractButton*>("ok")->click();
+    });
+    device.showDialog();
+}
+
 StoredCamera sampleCamera(int) {
     StoredCamera camera{.model = "Sample"};
     new (camera.config.data()) SampleConfig;
@@ -117,6 +145,7 @@ void halveFrames(StreamingDevice& device) {
 const std::vector<TestedDriver> testedDrivers{
     {"dshowcam", webcam, silentWebcam, chooseMonochrome},
     {"genicam", genicamCamera, silentGenicamCamera, chooseLargerCamera},
+    {"rtspcam", networkCamera, silentNetworkCamera, raiseImageBufferSize},
     {"sample_camera", sampleCamera, silentSample, halveFrames},
     {"virtcam", testClip, pictureEachHour, chooseOtherPixels},
 };

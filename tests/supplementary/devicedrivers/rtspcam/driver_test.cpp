@@ -148,8 +148,8 @@ TEST_F(TheDriver, AsksACameraThatRefusedItNoSecondTime) {
     const DeviceHandle device = open(camera.url("viewer:wrong"));
     for (int i = 0; i < 3; ++i) {
         EXPECT_FALSE(device->prepareRecord(i == 1));
-        EXPECT_EQ(device->errorString(), "Unable to start streaming: Streaming failed to start: Describe request "
-                                         "failed: Unauthorized. Check the user name and the password.");
+        EXPECT_EQ(device->errorString(),
+                  "Unable to start streaming: Streaming failed to start: wrong user name or password");
     }
     EXPECT_EQ(camera.requests().size(), 2u);
 }

@@ -11,13 +11,18 @@
 #include <QDirIterator>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QProcess>
 #include <QTimer>
 
 #include <cstring>
 
+#include <sys/stat.h>
+
 using namespace testing;
 
 namespace {
+
+constexpr char insideDesktop[] = "OSTREL_TEST_DESKTOP";
 
 /// Fills the next dialog in and presses OK. Answers with the message that comes instead of the end.
 class Typist {
@@ -116,8 +121,7 @@ std::vector<std::string> filesWith(const QByteArray& text) {
     return found;
 }
 
-TEST(Passwords, AreKeptWhereOnlyTheirOwnerReadsThem) {
-    const bool hasDesktop = qEnvironmentVariableIsSet("TEST_KEYRING");
+void keepPasswords() {
     const PasswordStore store;
     store.setPassword("anna", "10.0.0.9", "open sesame");
     store.setPassword("berta", "10.0.0.9", "\"quoted\" \xC3\xA4");
@@ -125,12 +129,39 @@ TEST(Passwords, AreKeptWhereOnlyTheirOwnerReadsThem) {
     EXPECT_EQ(store.password("anna", "10.0.0.9"), "changed");
     EXPECT_EQ(store.password("berta", "10.0.0.9"), "\"quoted\" \xC3\xA4");
     EXPECT_EQ(store.password("anna", "10.0.0.8"), "");
+}
 
+TEST(Passwords, AreInAFileThatOnlyItsOwnerReads) {
+    if (qEnvironmentVariableIsSet(insideDesktop))
+        GTEST_SKIP() << "There is a place for secrets.";
+    keepPasswords();
     const std::vector<std::string> files = filesWith("changed");
-    ASSERT_EQ(files.size(), hasDesktop ? 0u : 1u);
-    for (const std::string& file : files)
-        EXPECT_EQ(QFile::permissions(QString::fromStdString(file)) & 0xFFF,
-                  (QFile::ReadOwner | QFile::WriteOwner | QFile::ReadUser | QFile::WriteUser) & 0xFFF);
+    ASSERT_EQ(files.size(), 1u);
+    struct stat status;
+    ASSERT_EQ(stat(files[0].c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST(Passwords, AreTheDesktopsWhereThereIsOne) {
+    if (qEnvironmentVariableIsSet(insideDesktop)) {
+        keepPasswords();
+        EXPECT_THAT(filesWith("changed"), IsEmpty());
+        return;
+    }
+    // This test once more, with a desktop around it.
+    QProcess desktop;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(insideDesktop, "1");
+    environment.insert("XDG_RUNTIME_DIR", QDir::homePath());
+    desktop.setProcessEnvironment(environment);
+    desktop.setProcessChannelMode(QProcess::MergedChannels);
+    desktop.start("dbus-run-session",
+                  {"--", "sh", "-c",
+                   "echo secret | gnome-keyring-daemon --unlock --components=secrets && exec \"$0\" "
+                   "--gtest_filter=Passwords.AreTheDesktops*",
+                   QCoreApplication::applicationFilePath()});
+    EXPECT_TRUE(desktop.waitForFinished());
+    EXPECT_EQ(desktop.exitCode(), 0) << desktop.readAll().toStdString();
 }
 
 } // namespace
