@@ -141,6 +141,23 @@ TEST_F(TheDriver, FindsAPortThatIsFree) {
         EXPECT_TRUE(nextRecord(*device, frame));
 }
 
+TEST_F(TheDriver, KeepsTheSessionsOfManyCamerasAlive) {
+    constexpr int count = 4;
+    const TestNetworkCamera cameras({"--streams", QString::number(count), "--expiry", "7"});
+    std::vector<DeviceHandle> devices;
+    for (int i = 0; i < count; ++i)
+        devices.push_back(open(cameras.url() + QByteArray::number(i), i));
+    for (const DeviceHandle& device : devices)
+        device->notify(DeviceDriver::BeforeLiveAcquisition);
+    for (const DeviceHandle& device : devices)
+        ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+    const auto begin = Clock::now();
+    Common::FrameHandle frame;
+    while (Clock::now() - begin < 10s)
+        for (const DeviceHandle& device : devices)
+            ASSERT_TRUE(device->recordFrame(false));
+}
+
 TEST_F(TheDriver, AsksACameraThatRefusedItNoSecondTime) {
     ScriptedCamera camera([](const QByteArray&) {
         return QByteArray("RTSP/1.0 401 Unauthorized\r\nWWW-Authenticate: Basic realm=\"x\"\r\n\r\n");
