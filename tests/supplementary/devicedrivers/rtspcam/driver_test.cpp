@@ -13,6 +13,8 @@
 #include <cstring>
 #include <memory>
 
+#include <sys/socket.h>
+
 using namespace testing;
 using namespace std::chrono_literals;
 
@@ -170,25 +172,49 @@ TEST_F(TheDriver, AsksACameraThatRefusedItNoSecondTime) {
     EXPECT_EQ(camera.requests().size(), 2u);
 }
 
+/// An address where connections are neither made nor refused, as with a camera without power.
+class DeafCamera {
+public:
+    DeafCamera() {
+        m_server.setMaxPendingConnections(0);
+        m_server.listen(QHostAddress::LocalHost);
+        // Nobody takes those that wait: there is no room for more.
+        listen(int(m_server.socketDescriptor()), 0);
+        for (QTcpSocket& waiting : m_waiting) {
+            waiting.connectToHost(QHostAddress::LocalHost, m_server.serverPort());
+            waiting.waitForConnected(100);
+        }
+    }
+    QByteArray url() const { return "rtsp://127.0.0.1:" + QByteArray::number(m_server.serverPort()); }
+
+private:
+    QTcpServer m_server;
+    QTcpSocket m_waiting[3];
+};
+
 TEST_F(TheDriver, WaitsOnceForACameraThatDoesNotAnswer) {
-    ScriptedCamera camera([](const QByteArray&) { return QByteArray(); });
-    DeviceHandle device = open(camera.url());
-    const auto timeOf = [](const auto& action) {
-        const auto begin = Clock::now();
-        action();
-        return std::chrono::duration<double>(Clock::now() - begin).count();
-    };
-    const auto prepare = [&] {
-        device->notify(DeviceDriver::BeforeLiveAcquisition);
-        EXPECT_FALSE(device->prepareRecord(true));
-        // As the program tells each camera that refused.
-        device->notify(DeviceDriver::Stop);
-    };
-    EXPECT_GT(timeOf(prepare), 1.9);
-    EXPECT_LT(timeOf(prepare), 1);
-    EXPECT_LT(timeOf(prepare), 1);
-    EXPECT_EQ(camera.requests().size(), 1u);
-    EXPECT_LT(timeOf([&] { device.reset(); }), 5);
+    const ScriptedCamera silent([](const QByteArray&) { return QByteArray(); });
+    const DeafCamera deaf;
+    for (const QByteArray& url : {silent.url(), deaf.url()}) {
+        DeviceHandle device = open(url);
+        const auto timeOf = [](const auto& action) {
+            const auto begin = Clock::now();
+            action();
+            return std::chrono::duration<double>(Clock::now() - begin).count();
+        };
+        const auto prepare = [&] {
+            device->notify(DeviceDriver::BeforeLiveAcquisition);
+            EXPECT_FALSE(device->prepareRecord(true));
+            EXPECT_TRUE(device->errorString().endsWith("the camera has not answered yet"));
+            // As the program tells each camera that refused.
+            device->notify(DeviceDriver::Stop);
+        };
+        EXPECT_GT(timeOf(prepare), 1.9);
+        EXPECT_LT(timeOf(prepare), 1);
+        EXPECT_LT(timeOf(prepare), 1);
+        EXPECT_LT(timeOf([&] { device.reset(); }), 5);
+    }
+    EXPECT_EQ(silent.requests().size(), 1u);
 }
 
 TEST_F(TheDriver, GoesOnWhenItsCameraIsBack) {
