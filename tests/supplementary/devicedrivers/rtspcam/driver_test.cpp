@@ -244,8 +244,11 @@ TEST_F(TheDriver, TellsWhichPictureIsTooLarge) {
     const DeviceHandle device = open(config);
     EXPECT_EQ(device->info().frameSize, 256u * 256 * 3);
     ASSERT_TRUE(device->prepareRecord(false));
-    EXPECT_FALSE(device->recordFrame(false));
-    EXPECT_THAT(messages.take(), ElementsAre(AllOf(HasSubstr("Gate"), HasSubstr("\"Image Buffer Size\""))));
+    std::vector<std::string> told;
+    // The first picture may take longer than one wait.
+    for (int i = 0; i < 20 && told.empty(); ++i, told = messages.take())
+        EXPECT_FALSE(device->recordFrame(false));
+    EXPECT_THAT(told, ElementsAre(AllOf(HasSubstr("Gate"), HasSubstr("\"Image Buffer Size\""))));
 }
 
 } // namespace
