@@ -13,25 +13,24 @@ extern "C" {
 
 namespace Common {
 
-H264Decoder::H264Decoder(int threads, const char* codec)
-    : m_threads(threads),
-      m_name(codec),
-      m_unit(avAllocated(av_packet_alloc())),
+H264Decoder::H264Decoder(int threads, const char* name)
+    : m_unit(avAllocated(av_packet_alloc())),
       m_picture(avAllocated(av_frame_alloc())),
       m_next(avAllocated(av_frame_alloc())) {
     logMessagesOfFfmpeg();
-    reset();
-}
-
-void H264Decoder::reset() {
-    const AVCodec* const codec = avcodec_find_decoder_by_name(m_name);
+    const AVCodec* const codec = avcodec_find_decoder_by_name(name);
     m_codec.reset(avAllocated(avcodec_alloc_context3(codec)));
     m_codec->flags |= AV_CODEC_FLAG_LOW_DELAY;
     m_codec->thread_type = FF_THREAD_SLICE; // threads for whole frames hold pictures back
-    m_codec->thread_count = m_threads;
+    m_codec->thread_count = threads;
     av_opt_set_int(m_codec.get(), "async_depth", 1, AV_OPT_SEARCH_CHILDREN); // hardware holds them back too
     if (avcodec_open2(m_codec.get(), codec, nullptr) < 0)
         raise("Could not open the H.264 decoder.");
+}
+
+void H264Decoder::reset() {
+    avcodec_flush_buffers(m_codec.get());
+    m_codec->has_b_frames = 0; // a damaged stream may have told that pictures come late
 }
 
 const AVFrame* H264Decoder::decode(const std::uint8_t* unit, std::size_t length, std::int64_t time) {

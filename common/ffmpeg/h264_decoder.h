@@ -19,12 +19,10 @@ public:
     /// picture that the unit is of.
     const AVFrame* decode(const std::uint8_t* unit, std::size_t length, std::int64_t time = AV_NOPTS_VALUE);
 
-    /// Forgets all pictures and parameter sets: the next picture is a key frame's.
+    /// Forgets all pictures: the next one is a key frame's.
     void reset();
 
 private:
-    const int m_threads;
-    const char* const m_name;
     AvPointer<AVCodecContext> m_codec;
     AvPointer<AVPacket> m_unit;
     AvPointer<AVFrame> m_picture;

@@ -18,11 +18,45 @@ QByteArray parameterSet(std::span<const std::uint8_t> base64) {
            QByteArray::fromBase64({reinterpret_cast<const char*>(base64.data()), int(end - base64.begin())});
 }
 
+/// As decoders want it: key frames with their parameter sets, which change with the camera's settings.
+QByteArray accessUnit(const CompressedFrame& frame) {
+    QByteArray unit;
+    if (frame.isKeyFrame)
+        unit = parameterSet(frame.sequenceParameters) + parameterSet(frame.pictureParameters);
+    return unit.append(reinterpret_cast<const char*>(frame.picture.data()), int(frame.picture.size()));
+}
+
+const std::uint8_t* bytes(const QByteArray& unit) {
+    return reinterpret_cast<const std::uint8_t*>(unit.data());
+}
+
 } // namespace
+
+std::pair<std::uint32_t, std::uint32_t> pictureSize(const CompressedFrame& keyFrame) {
+    QByteArray unit = accessUnit(keyFrame);
+    const int size = unit.size();
+    unit.append(AV_INPUT_BUFFER_PADDING_SIZE, '\0');
+    const AvPointer<AVCodecContext> codec(avAllocated(avcodec_alloc_context3(nullptr)));
+    AVCodecParserContext* const parser = avAllocated(av_parser_init(AV_CODEC_ID_H264));
+    parser->flags = PARSER_FLAG_COMPLETE_FRAMES;
+    std::uint8_t* parsed;
+    int parsedSize;
+    av_parser_parse2(parser, codec.get(), &parsed, &parsedSize, bytes(unit), size, AV_NOPTS_VALUE,
+                     AV_NOPTS_VALUE, 0);
+    const std::pair found(std::max(parser->width, 0), std::max(parser->height, 0));
+    av_parser_close(parser);
+    return found;
+}
 
 const AVFrame* H264Pictures::picture(const NumberedRecord& record, bool keeps) {
     if (const AVFrame* const kept = m_kept.find(record.number, record.time))
         return kept;
+    const auto decodeAndKeep = [&](const NumberedRecord& next, std::size_t toCome) {
+        const AVFrame* const picture = decode(next);
+        if (picture)
+            m_kept.add(next.number, next.time, *picture, toCome, keeps);
+        return picture;
+    };
     if (!record.frame.isKeyFrame) {
         // After a gap there is nothing up to the next key frame, and no need to look each time.
         const bool isLost = m_last && !m_last->isDecoded && isNext(record);
@@ -31,10 +65,10 @@ const AVFrame* H264Pictures::picture(const NumberedRecord& record, bool keeps) {
             m_last = {record.number, record.frame.counter, false};
             return nullptr;
         }
-        for (auto earlier = missing->rbegin(); earlier != missing->rend(); ++earlier)
-            decode(*earlier, keeps);
+        for (std::size_t left = missing->size(); left > 0; --left)
+            decodeAndKeep((*missing)[left - 1], left);
     }
-    return decode(record, keeps);
+    return decodeAndKeep(record, 0);
 }
 
 bool H264Pictures::isNext(const NumberedRecord& record) const {
@@ -60,22 +94,12 @@ std::optional<std::vector<NumberedRecord>> H264Pictures::missingBefore(const Num
     return missing;
 }
 
-const AVFrame* H264Pictures::decode(const NumberedRecord& record, bool keeps) {
-    const CompressedFrame& frame = record.frame;
-    QByteArray unit;
-    if (frame.isKeyFrame) {
-        if (!m_last || !m_last->isDecoded || !isNext(record))
-            m_decoder.reset();
-        // Each time: the camera may have been set to another size.
-        unit = parameterSet(frame.sequenceParameters) + parameterSet(frame.pictureParameters);
-    }
-    unit.append(reinterpret_cast<const char*>(frame.picture.data()), int(frame.picture.size()));
-    m_last = {record.number, frame.counter, true};
-    const AVFrame* const picture =
-        m_decoder.decode(reinterpret_cast<const std::uint8_t*>(unit.data()), unit.size());
-    if (picture && keeps)
-        m_kept.add(record.number, record.time, *picture);
-    return picture;
+const AVFrame* H264Pictures::decode(const NumberedRecord& record) {
+    if (record.frame.isKeyFrame && !(isNext(record) && m_last->isDecoded))
+        m_decoder.reset();
+    m_last = {record.number, record.frame.counter, true};
+    const QByteArray unit = accessUnit(record.frame);
+    return m_decoder.decode(bytes(unit), unit.size());
 }
 
 } // namespace Common::ConversionFilter

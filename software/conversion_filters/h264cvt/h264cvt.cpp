@@ -2,7 +2,8 @@
 #include "software/conversion_filters/common/filter_module.h"
 #include "software/conversion_filters/common/plain_pixels.h"
 #include "software/conversion_filters/h264cvt/h264_pictures.h"
-#include "software/conversion_filters/h264cvt/jpeg_decoder.h"
+
+#include <tuple>
 
 namespace Common::ConversionFilter {
 
@@ -87,8 +88,10 @@ private:
             const auto record = m_earlier.fetch(m_lookedAt);
             if (!record)
                 return;
-            if (record->frame.isKeyFrame)
+            if (record->frame.codec == CompressedFrame::Codec::Jpeg)
                 decode(*record);
+            else if (record->frame.isKeyFrame)
+                std::tie(m_width, m_height) = pictureSize(record->frame);
         }
     }
 
@@ -103,11 +106,10 @@ private:
 
     const AVFrame* decode(const NumberedRecord& record) {
         m_isJpeg = record.frame.codec == CompressedFrame::Codec::Jpeg;
-        const AVFrame* picture;
-        if (m_isJpeg)
-            picture = made(m_jpeg).decode(record.frame.picture);
-        else
-            picture = made(m_h264, m_earlier).picture(record, !m_earlier.isLive());
+        const AVFrame* const picture =
+            m_isJpeg
+                ? made(m_jpeg, 1, "mjpeg").decode(record.frame.picture.data(), record.frame.picture.size())
+                : made(m_h264, m_earlier).picture(record, !m_earlier.isLive());
         if (picture) {
             m_width = picture->width;
             m_height = picture->height;
@@ -145,7 +147,8 @@ private:
     const boost::shared_ptr<GenericConversionFilter> m_host;
     const EarlierRecords m_earlier;
     std::optional<H264Pictures> m_h264;
-    std::optional<JpegDecoder> m_jpeg;
+    /// Needs nothing but another codec.
+    std::optional<H264Decoder> m_jpeg;
     bool m_isJpeg = false;
     /// Of the last picture; 0 before the first one.
     std::uint32_t m_width = 0, m_height = 0;

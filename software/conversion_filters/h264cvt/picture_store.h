@@ -8,11 +8,14 @@
 
 namespace Common::ConversionFilter {
 
-/// The pictures that were decoded last, for steps back.
+/// The pictures that were decoded last: the latest for whoever asks for it again, those before it
+/// for steps back.
 class PictureStore {
 public:
-    /// Shares the picture's memory.
-    void add(std::uint64_t number, Timestamp time, const AVFrame& picture);
+    /// Shares the picture's memory. One that would soon have to go, as so many others are to come, isn't
+    /// taken: decoders are faster when they get their memory back at once.
+    void add(std::uint64_t number, Timestamp time, const AVFrame& picture, std::size_t toCome,
+             bool keepsOthers);
     /// Null when it isn't there. A picture of another recording has another time.
     const AVFrame* find(std::uint64_t number, Timestamp time) const;
 

@@ -13,18 +13,18 @@ constexpr unsigned mostLevels = 7;
 /// What both directions know of a band's levels; level 1 is the finest.
 struct Levels {
     std::array<std::size_t, mostLevels + 1> first{};
-    std::array<unsigned, mostLevels + 1> silentPlanes{}; ///< those that magnitudes don't reach or lose
+    std::array<unsigned, mostLevels + 1> silentBitPlanes{}; ///< those that magnitudes don't reach or lose
     unsigned quality;
 
     Levels(unsigned name, TileShape shape, unsigned quality) : quality(quality) {
         for (unsigned level = 1; level <= shape.levels; ++level) {
             first[level] = firstGroup(shape, level);
-            silentPlanes[level] = std::max(quality, weight(name, level));
+            silentBitPlanes[level] = std::max(quality, weight(name, level));
         }
     }
 
-    unsigned magnitudeBits(unsigned level, unsigned planes) const {
-        return planes > silentPlanes[level] ? planes - silentPlanes[level] : 0;
+    unsigned magnitudeBits(unsigned level, unsigned bitPlanes) const {
+        return bitPlanes > silentBitPlanes[level] ? bitPlanes - silentBitPlanes[level] : 0;
     }
 };
 
@@ -37,10 +37,10 @@ public:
     void write(unsigned level, std::size_t group) {
         // A copy stays in registers.
         BitWriter writer = m_writer;
-        const unsigned planes = m_band.planes[m_levels.first[level] + group];
-        writeGroup(writer, level, group, planes);
-        const std::uint8_t* below = m_band.planes.data() + m_levels.first[level - 1] + 4 * group;
-        if (writePlanesBelow(writer, planes, below)) {
+        const unsigned bitPlanes = m_band.bitPlanes[m_levels.first[level] + group];
+        writeGroup(writer, level, group, bitPlanes);
+        const std::uint8_t* below = m_band.bitPlanes.data() + m_levels.first[level - 1] + 4 * group;
+        if (writeBitPlanesBelow(writer, bitPlanes, below)) {
             if (level == 2) {
                 for (std::size_t i = 0; i < 4; ++i)
                     if (below[i] > m_levels.quality)
@@ -57,9 +57,9 @@ public:
     }
 
 private:
-    void writeGroup(BitWriter& writer, unsigned level, std::size_t group, unsigned planes) const {
+    void writeGroup(BitWriter& writer, unsigned level, std::size_t group, unsigned bitPlanes) const {
         const std::uint64_t numbers = m_band.groups[m_levels.first[level] + group];
-        const unsigned bits = m_levels.magnitudeBits(level, planes);
+        const unsigned bits = m_levels.magnitudeBits(level, bitPlanes);
         std::uint64_t code = 0;
         unsigned count = 0;
         for (unsigned i = 0; i < 4; ++i) {
@@ -71,11 +71,11 @@ private:
     }
 
     /// False when the quality drops all of them.
-    bool writePlanesBelow(BitWriter& writer, unsigned planes, const std::uint8_t* below) const {
-        const unsigned kept = planes - m_levels.quality;
+    bool writeBitPlanesBelow(BitWriter& writer, unsigned bitPlanes, const std::uint8_t* below) const {
+        const unsigned kept = bitPlanes - m_levels.quality;
         unsigned missing[4];
         for (unsigned i = 0; i < 4; ++i)
-            missing[i] = std::min(kept, planes - below[i]);
+            missing[i] = std::min(kept, bitPlanes - below[i]);
         const unsigned common = std::min(std::min(missing[0], missing[1]), std::min(missing[2], missing[3]));
         if (common == kept) {
             writer.put(0, common);
@@ -103,13 +103,13 @@ public:
     TreeReader(Band& band, const Levels& levels, BitReader& reader)
         : m_band(band), m_levels(levels), m_reader(reader) {}
 
-    /// A group of so many planes above the quality, and all below it.
+    /// A group of so many bit planes above the quality, and all below it.
     bool read(unsigned level, std::size_t group, unsigned kept) {
         BitReader reader = m_reader;
         if (!readGroup(reader, level, group, kept))
             return false;
         unsigned below[4];
-        if (!readPlanesBelow(reader, kept, below)) {
+        if (!readBitPlanesBelow(reader, kept, below)) {
             m_reader = reader;
             return true;
         }
@@ -157,7 +157,7 @@ private:
         return zeros;
     }
 
-    static bool readPlanesBelow(BitReader& reader, unsigned kept, unsigned (&below)[4]) {
+    static bool readBitPlanesBelow(BitReader& reader, unsigned kept, unsigned (&below)[4]) {
         reader.refill();
         kept -= takeZeros(reader, kept);
         if (kept == 0)
@@ -179,14 +179,15 @@ private:
 
 void writeBand(const Band& band, unsigned name, TileShape shape, unsigned quality, BitWriter& writer) {
     const Levels levels(name, shape, quality);
-    if (band.planes[levels.first[shape.levels]] > quality)
+    if (band.bitPlanes[levels.first[shape.levels]] > quality)
         TreeWriter(band, levels, writer).write(shape.levels, 0);
 }
 
-bool readBand(BitReader& reader, unsigned planes, unsigned name, TileShape shape, unsigned quality,
+bool readBand(BitReader& reader, unsigned bitPlanes, unsigned name, TileShape shape, unsigned quality,
               Band& band) {
     const Levels levels(name, shape, quality);
-    return planes <= quality || TreeReader(band, levels, reader).read(shape.levels, 0, planes - quality);
+    return bitPlanes <= quality ||
+           TreeReader(band, levels, reader).read(shape.levels, 0, bitPlanes - quality);
 }
 
 } // namespace Wavelet

@@ -12,13 +12,13 @@ constexpr std::size_t mostBandBytes(TileShape shape) {
     return shape.size * shape.size;
 }
 
-/// Writes all below the coarsest group, whose `planes` the reader must be told; nothing when these
+/// Writes all below the coarsest group, whose `bitPlanes` the reader must be told; nothing when these
 /// are no more than the quality.
 void writeBand(const Band& band, unsigned name, TileShape shape, unsigned quality, BitWriter& writer);
 
-/// Reads what was written for a coarsest group of so many planes, into groups that are all 0. False
+/// Reads what was written for a coarsest group of so many bit planes, into groups that are all 0. False
 /// when nobody writes such bits.
-bool readBand(BitReader& reader, unsigned planes, unsigned name, TileShape shape, unsigned quality,
+bool readBand(BitReader& reader, unsigned bitPlanes, unsigned name, TileShape shape, unsigned quality,
               Band& band);
 
 } // namespace Wavelet

@@ -45,7 +45,7 @@ struct Band {
     /// bits that the quality drops.
     alignas(64) std::array<std::uint64_t, mostGroups> groups;
     /// How many bit planes a group and all those below it fill; see `weight`.
-    alignas(64) std::array<std::uint8_t, mostGroups> planes;
+    alignas(64) std::array<std::uint8_t, mostGroups> bitPlanes;
 };
 
 /// Where the groups of a level begin; level 1 is the finest.

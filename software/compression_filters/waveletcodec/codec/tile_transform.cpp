@@ -197,7 +197,7 @@ HWY_INLINE void forEachBlock(std::size_t bandSize, const Work& work) {
 
 /// Reads one level of a band.
 HWY_INLINE void gatherGroups(const std::int16_t* in, std::size_t bandSize, unsigned weight, unsigned dropped,
-                             std::uint64_t* groups, std::uint8_t* planes) {
+                             std::uint64_t* groups, std::uint8_t* bitPlanes) {
     const Block words;
     const hn::Repartition<std::int32_t, Block> pairs;
     const hn::Repartition<std::uint16_t, Block> magnitudes;
@@ -243,7 +243,7 @@ HWY_INLINE void gatherGroups(const std::int16_t* in, std::size_t bandSize, unsig
         const auto filled =
             hn::SaturatedSub(digits, hn::Set(magnitudes, static_cast<std::uint16_t>(126 - weight)));
         const hn::Rebind<std::uint8_t, Block> bytes;
-        hn::StoreU(hn::DemoteTo(bytes, hn::BitCast(words, filled)), bytes, planes + group);
+        hn::StoreU(hn::DemoteTo(bytes, hn::BitCast(words, filled)), bytes, bitPlanes + group);
     });
 }
 
@@ -296,13 +296,14 @@ void transformTile(TilePlane& tile, TileShape shape, unsigned quality, TileCoeff
             Band& band = coefficients.bands[name];
             const unsigned bandWeight = weight(name, level);
             gatherGroups(bandStart(tile, name, half), half, bandWeight, droppedBits(quality, bandWeight),
-                         band.groups.data() + first, band.planes.data() + first);
+                         band.groups.data() + first, band.bitPlanes.data() + first);
             if (level > 1) {
-                std::uint8_t* planes = band.planes.data() + first;
-                const std::uint8_t* children = band.planes.data() + finer;
+                std::uint8_t* bitPlanes = band.bitPlanes.data() + first;
+                const std::uint8_t* children = band.bitPlanes.data() + finer;
                 for (std::size_t i = 0; i < count; ++i)
-                    planes[i] = std::max(std::max(planes[i], std::max(children[4 * i], children[4 * i + 1])),
-                                         std::max(children[4 * i + 2], children[4 * i + 3]));
+                    bitPlanes[i] =
+                        std::max(std::max(bitPlanes[i], std::max(children[4 * i], children[4 * i + 1])),
+                                 std::max(children[4 * i + 2], children[4 * i + 3]));
             }
         }
         finer = first;

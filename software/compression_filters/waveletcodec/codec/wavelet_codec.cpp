@@ -38,7 +38,7 @@ static_assert(sizeof(WaveletFrameTrailer) == 45);
 struct CodedTile {
     std::array<std::uint16_t, 4> lowest;
     struct {
-        std::uint8_t planes;
+        std::uint8_t bitPlanes;
         std::size_t bits;
     } bands[TileCoefficients::bandCount];
 };
@@ -60,7 +60,7 @@ struct WaveletCodec::Impl {
     std::size_t joinedBits(unsigned quality, unsigned prefix) const;
     void join(BitWriter& writer, unsigned quality, unsigned prefix) const;
 
-    bool readTile(BitReader& reader, unsigned quality, unsigned prefix, TileCoefficients* planes) const;
+    bool readTile(BitReader& reader, unsigned quality, unsigned prefix, TileCoefficients* tile) const;
     bool restoreTiles(BitReader& reader, unsigned prefix, std::uint8_t* frame);
 
     const WaveletFormat format;
@@ -110,7 +110,7 @@ void WaveletCodec::Impl::codeTile(const std::uint8_t* frame, std::size_t tilePla
         const Band& band = transformed.bands[name];
         BitWriter writer(codedBand(tilePlane, name));
         writeBand(band, name, shape, quality, writer);
-        tile.bands[name] = {band.planes[firstGroup(shape, shape.levels)],
+        tile.bands[name] = {band.bitPlanes[firstGroup(shape, shape.levels)],
                             writer.bitsSince(codedBand(tilePlane, name))};
     }
 }
@@ -118,8 +118,8 @@ void WaveletCodec::Impl::codeTile(const std::uint8_t* frame, std::size_t tilePla
 std::size_t WaveletCodec::Impl::joinedBits(unsigned quality, unsigned prefix) const {
     std::size_t sum = qualityBits + coded.size() * 4 * depth;
     for (const CodedTile& tile : coded)
-        for (const auto& [filled, bits] : tile.bands)
-            sum += filled > quality ? prefix - filled + 1 + bits : prefix - quality;
+        for (const auto& [bitPlanes, bits] : tile.bands)
+            sum += bitPlanes > quality ? prefix - bitPlanes + 1 + bits : prefix - quality;
     return sum;
 }
 
@@ -129,9 +129,9 @@ void WaveletCodec::Impl::join(BitWriter& writer, unsigned quality, unsigned pref
         for (const std::uint16_t sample : coded[tilePlane].lowest)
             writer.put(sample, depth);
         for (unsigned name = 0; name < TileCoefficients::bandCount; ++name) {
-            const auto& [filled, bits] = coded[tilePlane].bands[name];
-            if (filled > quality) {
-                writer.put(std::uint64_t{1} << (prefix - filled), prefix - filled + 1);
+            const auto& [bitPlanes, bits] = coded[tilePlane].bands[name];
+            if (bitPlanes > quality) {
+                writer.put(std::uint64_t{1} << (prefix - bitPlanes), prefix - bitPlanes + 1);
                 writer.append(codedBand(tilePlane, name), bits);
             } else {
                 writer.put(0, prefix - quality);
@@ -150,10 +150,10 @@ bool WaveletCodec::Impl::readTile(BitReader& reader, unsigned quality, unsigned 
         for (unsigned name = 0; name < TileCoefficients::bandCount; ++name) {
             Band& band = tile[plane].bands[name];
             std::fill_n(band.groups.begin(), groups, 0);
-            unsigned filled = prefix;
-            while (filled > quality && reader.take(1) == 0)
-                --filled;
-            if (!readBand(reader, filled, name, shape, quality, band))
+            unsigned bitPlanes = prefix;
+            while (bitPlanes > quality && reader.take(1) == 0)
+                --bitPlanes;
+            if (!readBand(reader, bitPlanes, name, shape, quality, band))
                 return false;
         }
     }
@@ -232,7 +232,7 @@ std::size_t WaveletCodec::compress(const std::uint8_t* frame, std::uint8_t* dest
     unsigned prefix = codec.depth + codec.shape.levels;
     for (const CodedTile& tile : codec.coded)
         for (const auto& band : tile.bands)
-            if (band.planes > prefix)
+            if (band.bitPlanes > prefix)
                 trailer.longerPrefix = 1;
     prefix += trailer.longerPrefix;
 

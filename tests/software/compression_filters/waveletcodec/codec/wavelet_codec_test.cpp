@@ -1,5 +1,6 @@
 #include "software/compression_filters/waveletcodec/codec/wavelet_codec.h"
 
+#include "tests/common/video_processor/test_frames.h"
 #include "tests/software/compression_filters/waveletcodec/codec/plain_codec.h"
 
 #include <gmock/gmock.h>
@@ -86,18 +87,20 @@ TEST(WaveletCodec, KeepsTheFormat) {
                              << "type " << int(format.type) << ", " << format.width << " x " << format.height
                              << ", quality " << quality << ", content " << int(content));
                 const Bytes frame = picture(format, content);
-                Bytes stored = compress(format, frame, quality);
+                const Bytes stored = compress(format, frame, quality);
                 if (stored.size() == frame.size()) {
                     EXPECT_EQ(stored, frame);
                     continue;
                 }
-                Bytes restored = restore(format, stored);
-                const bool longerPrefix = stored[stored.size() - trailerSize + 13] != 0;
-                stored.resize(stored.size() - trailerSize);
-                ASSERT_EQ(stored, codePlainly(format, frame, quality, longerPrefix));
-                Bytes expected = restorePlainly(format, stored, longerPrefix);
-                expected[0] = frame[0];
-                ASSERT_EQ(restored, expected);
+                const Bytes coded(stored.begin(), stored.end() - trailerSize);
+                const bool longerPrefix = stored[coded.size() + 13] != 0;
+                ASSERT_EQ(coded, codePlainly(format, frame, quality, longerPrefix));
+                Bytes restored = restorePlainly(format, coded, longerPrefix);
+                restored[0] = frame[0];
+                onEveryTarget([&] {
+                    ASSERT_EQ(compress(format, frame, quality), stored);
+                    ASSERT_EQ(restore(format, stored), restored);
+                });
             }
 }
 
@@ -160,6 +163,16 @@ TEST(WaveletCodec, LosesLittleOfDeepAndColouredFrames) {
         deep[i] = 0xBF, deep[i + 1] = 0xA;
     const Bytes kept = restore(gray(12, 64, 64), compress(gray(12, 64, 64), deep, 0));
     EXPECT_THAT(Bytes(kept.end() - 2, kept.end()), ElementsAreArray({0xBC, 0xA}));
+}
+
+TEST(WaveletCodec, LimitsSamplesAboveTheirDepth) {
+    const WaveletFormat format = gray(10, 256, 256);
+    Bytes frame(format.frameSize());
+    for (std::size_t i = 0; i < frame.size() / 2; ++i)
+        frame[2 * i + 1] = i % 7 == 0 ? 0xF0 : 1;
+    const Bytes restored = restore(format, compress(format, frame, 0));
+    for (std::size_t i = 1; i < frame.size() / 2; ++i)
+        ASSERT_EQ(restored[2 * i] | restored[2 * i + 1] << 8, i % 7 == 0 ? 1023 : 256);
 }
 
 TEST(WaveletCodec, SharesTheWorkersWithOthers) {
