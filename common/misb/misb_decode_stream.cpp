@@ -42,10 +42,12 @@ MISBDecodeStream::MISBDecodeStream(const char* bindAddress, int port, const char
 MISBDecodeStream::~MISBDecodeStream() {
     m_context.stop();
     m_thread.join();
+    for (auto& [id, stream] : m_streams)
+        stream.decoder.reset(); // they push frames until then
 }
 
 void MISBDecodeStream::open(const char* bindAddress, int port, const char* groupAddress) {
-    constexpr int receiveBuffer = 400'000;
+    constexpr int receiveBuffer = 4 << 20; // a large key frame comes at once
     const ip::address group = ip::make_address(groupAddress);
     const ip::address local = ip::make_address(bindAddress);
     if (port != std::uint16_t(port))
@@ -71,7 +73,11 @@ void MISBDecodeStream::receive() {
             Common::report(Common::Log::Error, "The stream isn't received any more. " + error.message());
             return;
         }
-        readDatagram(size);
+        try {
+            readDatagram(size);
+        } catch (...) {
+            Common::report(Common::Log::Warning, "A datagram is lost. " + Common::currentExceptionText());
+        }
         receive();
     });
 }
@@ -95,10 +101,11 @@ void MISBDecodeStream::readDatagram(std::size_t size) {
     m_previousSize = size;
 }
 
+/// Metadata aren't given on.
 PESDecode* MISBDecodeStream::wantedDecoder(int pid) {
     const std::lock_guard lock(m_mutex);
     const auto found = m_streams.find(pid);
-    if (found == m_streams.end() || found->second.timesEnabled == 0)
+    if (found == m_streams.end() || found->second.timesEnabled == 0 || isMetadataId(pid))
         return nullptr;
     std::unique_ptr<PESDecode>& decoder = found->second.decoder;
     if (!decoder)
@@ -154,7 +161,7 @@ bool MISBDecodeStream::allHardware() {
     const std::lock_guard lock(m_mutex);
     int pictureStreams = 0;
     for (const auto& [id, stream] : m_streams)
-        if (stream.decoder && !isMetadataId(id)) {
+        if (stream.decoder) {
             if (!stream.decoder->hasHardwareDecoder())
                 return false;
             ++pictureStreams;

@@ -53,7 +53,7 @@ private:
     std::size_t m_previousSize = 0;
     bool m_hasPrograms = false;
 
-    std::mutex m_mutex; ///< guards the streams, whose decoders only the receiving thread uses
+    std::mutex m_mutex; ///< guards the streams; only the receiving thread gives packets to their decoders
     std::map<int, Stream> m_streams;
     std::thread m_thread;
 };

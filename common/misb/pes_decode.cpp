@@ -4,11 +4,14 @@
 #include "common/misb/transport_stream.h"
 #include "common/system/raise.h"
 
+#include <boost/asio/post.hpp>
+
 #include <utility>
 
 namespace {
 
 constexpr std::size_t packetHead = 4, pesHead = 9;
+constexpr int mostWaiting = 15; // more would only come late
 
 constexpr int nextContinuity(int continuity) {
     return (continuity + 1) % 16;
@@ -83,7 +86,7 @@ PESDecode::PESDecode(int id, const DecoderSettings& settings, bool decodes, Rece
 
 template <typename... Parts>
 void PESDecode::log(const Parts&... parts) const {
-    if (m_settings.enableDecodeOutput && !isMetadataId(m_id))
+    if (m_settings.enableDecodeOutput)
         Common::report(Common::Log::Information, Common::text("QVMISB:", parts...));
 }
 
@@ -145,7 +148,7 @@ void PESDecode::finish() {
     H264MISBPacket packet = *std::exchange(m_packet, std::nullopt);
     ++m_packetCounter;
     const std::size_t size = packet.payload.size();
-    if (!packet.isValid || size == 0 || isMetadataId(m_id))
+    if (!packet.isValid || size == 0)
         return;
     if (m_isUnbound)
         packet.expectedSize = size;
@@ -154,21 +157,33 @@ void PESDecode::finish() {
             "Actual Datasize:", size);
         return;
     }
+    if (m_waiting >= mostWaiting) {
+        log("Decoding is too slow. Lost Frame Index:", packet.frameIndex);
+        return;
+    }
     log("Pushing Frame Index:", packet.frameIndex);
-    deliver(packet);
-    log("Sending packet Frame Index:", packet.frameIndex, "DataSize:", size);
+    ++m_waiting;
+    boost::asio::post(m_thread, [this, packet = std::move(packet)] {
+        deliver(packet);
+        --m_waiting;
+    });
 }
 
 void PESDecode::deliver(const H264MISBPacket& packet) {
     try {
-        if (!m_decodes)
-            m_receiver({.colourCode = packet.colourCode,
-                        .data = Common::Buffer::create(packet.payload.data(), packet.payload.size()),
-                        .timestamp = packet.timestamp});
-        else if (std::optional<DecoderFrameInfo> frame = m_decoder.decode(packet))
+        if (std::optional<DecoderFrameInfo> frame = open(packet))
             m_receiver(std::move(*frame));
     } catch (...) {
         Common::report(Common::Log::Warning, Common::text("A picture of stream ", m_id, " is lost. ",
                                                           Common::currentExceptionText()));
     }
+    log("Sending packet Frame Index:", packet.frameIndex, "DataSize:", packet.payload.size());
+}
+
+std::optional<DecoderFrameInfo> PESDecode::open(const H264MISBPacket& packet) {
+    if (m_decodes)
+        return m_decoder.decode(packet);
+    return DecoderFrameInfo{.colourCode = packet.colourCode,
+                            .data = Common::Buffer::create(packet.payload.data(), packet.payload.size()),
+                            .timestamp = packet.timestamp};
 }

@@ -2,6 +2,8 @@
 
 #include "common/misb/picture_decoder.h"
 
+#include <boost/asio/thread_pool.hpp>
+
 #include <functional>
 #include <span>
 
@@ -14,8 +16,8 @@ struct DecoderSettings {
     static DecoderSettings read();
 };
 
-/// Puts the PES packets of one stream together again, and gives on the pictures in them. Those
-/// with a gap are dropped.
+/// Puts the PES packets of one stream together again, and gives on the pictures in them, from a
+/// thread of its own: while it decodes, the next packets arrive. Those with a gap are dropped.
 class PESDecode {
 public:
     using Receiver = std::function<void(DecoderFrameInfo)>;
@@ -35,6 +37,7 @@ private:
     void append(Bytes content, int continuity);
     void finish();
     void deliver(const H264MISBPacket& packet);
+    std::optional<DecoderFrameInfo> open(const H264MISBPacket& packet);
     template <typename... Parts>
     void log(const Parts&... parts) const;
 
@@ -42,9 +45,12 @@ private:
     const DecoderSettings m_settings;
     const bool m_decodes;
     const Receiver m_receiver;
-    PictureDecoder m_decoder;
     std::optional<H264MISBPacket> m_packet; ///< that is being put together
     int m_packetCounter = 0;
     bool m_isUnbound = false;                         ///< the packet that started last
     bool m_hasToldGap = false, m_hasToldLoss = false; ///< since then
+
+    std::atomic<int> m_waiting = 0; ///< for the thread
+    PictureDecoder m_decoder;       ///< of the thread
+    boost::asio::thread_pool m_thread{1};
 };
