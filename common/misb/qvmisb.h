@@ -148,5 +148,6 @@ public:
 // engine's log lines, if it is to write any.
 QVMISB_API boost::shared_ptr<iCompEngine> qvCreateEncoder(bool hardware, int id, bool logging);
 QVMISB_API boost::shared_ptr<iDecompEngine> qvCreateDecoder(bool hardware, int id, bool logging);
+/// Throws what is wrong with its setting in "misb.ini".
 QVMISB_API boost::shared_ptr<iMISBEncoder> qvCreateMISBEncoder();
 QVMISB_API boost::shared_ptr<iMISBDecoder> qvCreateMISBDecoder();
