@@ -8,8 +8,13 @@
 ///     request   u32 code, u32 input length, u32 most output bytes, input
 ///     answer    u32 status, u32 length, then min(length, most output bytes) bytes
 ///
-/// `length` is the size needed, where the answer doesn't fit. A wait has a connection of its own:
-/// when that closes, the wait is gone.
+/// `length` is the size needed, where the answer doesn't fit; what wasn't written of the bytes is 0. A
+/// wait has a connection of its own: when that closes, the wait is gone. A ring belongs to the process
+/// that allocated it, and goes with its last connection.
+///
+/// The service is `FilterDriver/netfilter` beside the program, without arguments. It takes the listening
+/// socket as systemd hands it over: `LISTEN_FDS=1`, descriptor 3. It needs `CAP_NET_RAW`, and ends when
+/// nobody has been connected for ten seconds.
 namespace PacketFilter {
 
 inline constexpr char socketPath[] = "/run/ostrel/netfilter";
