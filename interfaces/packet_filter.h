@@ -20,8 +20,9 @@ namespace PacketFilter {
 inline constexpr char socketPath[] = "/run/ostrel/netfilter";
 
 enum Request : std::uint32_t {
+    /// The instance's name alone: frees the caller's own.
     ClearRings = 0x170004,
-    // Records of {u16 length, bytes} for each network adapter
+    // Records of {u16 length, bytes} for each network adapter, the newest first
     ListInstances = 0x170008,
     ListSecondNames = 0x170040,
     ListMacAddresses = 0x170044,
@@ -32,17 +33,27 @@ enum Request : std::uint32_t {
     /// `RingRequest`, value: most bytes. Answers with records of {u32 length, datagram}, which a read
     /// may cut.
     Read = 0x170048,
-    /// `RingRequest`, value: MiB; 0 frees the ring.
+    /// `RingRequest`, value: MiB; 0 frees the ring, and removes its entries.
     AllocateRing = 0x17004C,
-    /// `RingRequest`. Answers with a u32: the first ring without storage, or -1.
+    /// `RingRequest`. Answers with a u32: the first ring without storage, or `noRing`.
     FindFreeRing = 0x170050,
-    /// `RingRequest`, value: bytes. Answers once so many are there.
+    /// `RingRequest`, value: bytes. Answers once so many are there, or the ring is half full.
     Wait = 0x170054,
     /// `RingRequest`: ends the ring's wait.
     ReleaseWait = 0x170058,
 };
 
+enum Status : std::uint32_t {
+    Success = 0,
+    /// The ring isn't the caller's, or the input makes no sense.
+    InvalidParameter = 0xC000000D,
+    BufferTooSmall = 0xC0000023,
+    InsufficientResources = 0xC000009A,
+};
+
 inline constexpr std::uint32_t ringCount = 32;
+inline constexpr std::uint32_t noRing = 0xFFFFFFFF;
+inline constexpr std::uint32_t mostMebibytesOfRing = 1024;
 inline constexpr std::uint32_t entriesPerInstance = 64;
 
 #pragma pack(push, 1)
