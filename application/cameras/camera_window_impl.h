@@ -30,6 +30,8 @@ struct CameraWindow::Impl {
     // Owned by the window.
     CameraStatusBarTop* const topBar;
     CameraView* const view;
+    /// Of the same frames, below the picture.
+    CommonQt::VideoViewer* const histogram;
     CameraStatusBarBottom* const bottomBar;
 
     // Its frames: camera_window.cpp
@@ -48,6 +50,9 @@ struct CameraWindow::Impl {
 
     void stopFrames();
     void onFrameReady();
+    /// Both viewers; null: only the message.
+    void display(const Common::FrameHandle& frame);
+    void setMessage(const QString& text);
     /// False for one that was shown before, or that the conversion takes away.
     bool showFrame(const Common::FrameHandle& frame, bool force);
     void startExport();
