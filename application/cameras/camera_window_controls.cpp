@@ -28,7 +28,10 @@ CameraWindow::Impl::Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHa
       topBar(new CameraStatusBarTop),
       view(new CameraView(key, cameras)),
       bottomBar(new CameraStatusBarBottom),
-      conversion(itsCamera) {
+      conversion(itsCamera),
+      decoder(
+          itsCamera, [this](const CameraFrame::Handle& picture) { return offer(picture); },
+          [this](const Common::FrameHandle& picture) { emit window.sigDecoded(picture, {}); }) {
     auto* layout = new QVBoxLayout(&window);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
@@ -221,7 +224,8 @@ void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
     const std::uint64_t count = recordedFrameCount();
     if (count == 0)
         return;
-    const Common::FrameHandle frame = view->currentFrame();
+    // Steps that come faster than pictures count all the same.
+    const Common::FrameHandle frame = awaited ? awaited : view->currentFrame();
     std::optional<std::uint64_t> number = frame ? frame->getFrameNumber() : 0;
     if (step == Bar::First)
         number = 0;
