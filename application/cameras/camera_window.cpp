@@ -92,6 +92,9 @@ void CameraWindow::showEvent(QShowEvent* event) {
 
 void CameraWindow::hideEvent(QHideEvent* event) {
     QFrame::hideEvent(event);
+    // Minimised: the frames that come meanwhile are needed for those that come later.
+    if (event->spontaneous() && m_impl->decoder.isNeeded())
+        return;
     m_impl->stopFrames();
     disconnectSignals();
 }
