@@ -6,6 +6,7 @@
 namespace Ostrel {
 
 GenericFileFilterDialog::GenericFileFilterDialog(QWidget* parent, QWidget* settings) : QDialog(parent) {
+    setWindowTitle(settings->windowTitle());
     auto* layout = new QVBoxLayout(this);
     layout->setAlignment(Qt::AlignTop);
     layout->addWidget(settings);

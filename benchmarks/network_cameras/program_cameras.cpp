@@ -3,6 +3,7 @@
 #include "application/cameras/camera_view.h"
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
+#include "application/engine/application.h"
 #include "application/engine/hosting/data_conversion_sequence.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/operations/camera_manager.h"
@@ -50,7 +51,9 @@ public:
     void post() {
         QCoreApplication::postEvent(this, new QEvent(QEvent::User), Qt::LowEventPriority - 1);
     }
-    bool event(QEvent*) override {
+    bool event(QEvent* event) override {
+        if (event->type() != QEvent::User)
+            return QObject::event(event);
         m_callBack();
         deleteLater();
         return true;

@@ -30,6 +30,7 @@ H264Decoder::H264Decoder(int threads, const char* name)
 
 void H264Decoder::reset() {
     avcodec_flush_buffers(m_codec.get());
+    m_codec->has_b_frames = 0; // a damaged stream may have told that pictures come late
 }
 
 const AVFrame* H264Decoder::decode(const std::uint8_t* unit, std::size_t length, std::int64_t time) {

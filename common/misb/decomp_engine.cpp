@@ -42,7 +42,12 @@ bool DecompEngine::init(const std::uint8_t* header, int length) {
         m_log(text("DecodeHeader failed: ", MediaNeedsMoreData));
         return false;
     }
-    m_decoder = m_session.openDecoder();
+    try {
+        m_decoder = m_session.openDecoder();
+    } catch (const Common::GeneralException&) {
+        m_log(text("Init failed: ", MediaFailed));
+        return false;
+    }
     m_picture = m_decoder->decode(header, length);
     return true;
 }

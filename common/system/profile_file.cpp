@@ -3,14 +3,17 @@
 #include "common/system/raise.h"
 #include "common/system/system.h"
 
+#include <QByteArray>
 #include <QSaveFile>
 
 #include <boost/algorithm/string/predicate.hpp>
 #include <boost/algorithm/string/trim.hpp>
 
 #include <charconv>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 #include <vector>
 
 namespace Common {
@@ -58,6 +61,10 @@ Place find(const Lines& lines, const std::string& section, const std::string& ke
 bool isQuoted(const std::string& value) {
     return value.size() >= 2 && value.front() == value.back() &&
            (value.front() == '"' || value.front() == '\'');
+}
+
+char sumOf(const QByteArray& bytes) {
+    return static_cast<char>(std::accumulate(bytes.begin(), bytes.end(), 0));
 }
 
 } // namespace
@@ -116,6 +123,28 @@ bool ProfileFile::writeText(const std::string& section, const std::string& key,
     for (const std::string& each : lines)
         file.write((each + "\n").c_str());
     return file.commit();
+}
+
+bool ProfileFile::readBlock(const std::string& section, const std::string& key, void* block,
+                            std::size_t size) const {
+    const QByteArray digits = QByteArray::fromStdString(readText(section, key, ""));
+    QByteArray bytes = QByteArray::fromHex(digits);
+    // Other characters than digits are passed over.
+    if (bytes.size() * 2 != digits.size() || std::size_t(bytes.size()) != size + 1)
+        return false;
+    const char sum = bytes.back();
+    bytes.chop(1);
+    if (sum != sumOf(bytes))
+        return false;
+    std::memcpy(block, bytes.constData(), size);
+    return true;
+}
+
+bool ProfileFile::writeBlock(const std::string& section, const std::string& key, const void* block,
+                             std::size_t size) const {
+    QByteArray bytes(static_cast<const char*>(block), static_cast<int>(size));
+    bytes.append(sumOf(bytes));
+    return writeText(section, key, bytes.toHex().toUpper().toStdString());
 }
 
 } // namespace Common

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 
@@ -21,6 +22,13 @@ public:
     /// Makes file and folder where they are missing. False when the file can't be written,
     /// which then stays as it was, and for a text of several lines.
     bool writeText(const std::string& section, const std::string& key, const std::string& value) const;
+
+    // A block stands as hexadecimal digits, with the sum of its bytes as one more.
+
+    /// False, leaving `block` as it is, unless there is a sound one of this size.
+    bool readBlock(const std::string& section, const std::string& key, void* block, std::size_t size) const;
+    bool writeBlock(const std::string& section, const std::string& key, const void* block,
+                    std::size_t size) const;
 
 private:
     std::string m_path;

@@ -9,7 +9,6 @@
 #include "interfaces/device_data_type.h"
 
 #include <QCoreApplication>
-#include <QThread>
 
 #include <algorithm>
 
@@ -27,9 +26,8 @@ CompressionFilter::CompressionFilter(DeviceDriver::HostHandle device, const QStr
                                      const void* configuration)
     : m_moduleName(moduleName) {
     const std::string module = quoted(moduleName);
-    const bool mayAsk = QThread::currentThread() == QCoreApplication::instance()->thread();
     const QString path =
-        Ostrel::Application::modulePath(Ostrel::Application::CompressionFilter, moduleName, mayAsk);
+        Ostrel::Application::modulePath(Ostrel::Application::CompressionFilter, moduleName, true);
     if (path.isEmpty())
         Common::raise(module + " cannot be located. ");
     Ostrel::ModuleLibrary library;

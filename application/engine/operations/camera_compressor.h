@@ -15,7 +15,8 @@ class CameraCompressor {
 public:
     /// Null for none. It is in use once it accepts a format.
     void setFilter(boost::shared_ptr<CompressionFilter> filter);
-    /// Whether it accepts this format; false without a filter.
+    /// Whether it accepts this format, as the driver tells it and as a review of the recording will;
+    /// false without a filter.
     bool setDeviceInfo(const StreamingDeviceInfo& info);
     bool setDataType(const Common::DataTypeHandle& dataType);
     /// There is a filter, but it can't compress the camera's format.

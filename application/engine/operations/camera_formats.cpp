@@ -151,10 +151,29 @@ void Camera::Impl::openCompression() try {
         compression.setDataType(stream->dataType);
 } catch (...) {
     // The settings stay, for the day when the module is back.
+    reportUnusableCompression();
+}
+
+void Camera::Impl::reportUnusableCompression() const {
     announce(Common::Log::Error,
              Common::text("Failed to load the compression filter of camera ", settings.Name.toStdString(),
                           ". ", Common::currentExceptionText(),
                           stream ? " Its frames can't be shown." : " It records without compression."));
+}
+
+std::unique_ptr<CompressionFilter> Camera::openCompressor() const try {
+    const Common::CompressionInfoHandle info = m_impl->compression.info();
+    if (!info || !m_impl->device)
+        return nullptr;
+    auto filter = std::make_unique<CompressionFilter>(StreamingDevice::makeHostHandle(m_impl->device.get()),
+                                                      info->module, info->config.data());
+    const StreamingDeviceInfo block = m_impl->device->info();
+    if (!filter->setDeviceInfo(&block))
+        Common::raiseUnlogged("It refuses the camera's images.");
+    return filter;
+} catch (...) {
+    m_impl->reportUnusableCompression();
+    return nullptr;
 }
 
 QString Camera::compressionFilterModule() const {

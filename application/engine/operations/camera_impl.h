@@ -47,6 +47,8 @@ struct Camera::Impl {
 
     void openDevice();
     void openCompression();
+    /// While an exception is handled that tells why.
+    void reportUnusableCompression() const;
     void emitChanged() { emit camera.sigChanged(camera.shared_from_this()); }
 
     // What the user sees of it

@@ -88,16 +88,6 @@ std::unique_ptr<ConversionSequence> makeConversion(CameraKey camera,
     return conversion;
 }
 
-std::unique_ptr<CompressionFilter> openCompressor(const Lumetra::ExportFilter::CameraData& camera) {
-    const Common::CompressionInfo& compression = *camera.compression;
-    auto compressor = std::make_unique<CompressionFilter>(0, compression.module, compression.config.data());
-    if (!compressor->setDataType(camera.dataType))
-        Common::raise(Common::text("Module \"", compression.module.toStdString(),
-                                   "\" does not compress the images of camera \"", camera.name.toStdString(),
-                                   "\"."));
-    return compressor;
-}
-
 } // namespace
 
 struct FileSink::Impl {
@@ -107,7 +97,8 @@ struct FileSink::Impl {
             filter = openFilter(settings.format, operation);
     }
 
-    void openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime);
+    void openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime,
+                     CameraCompressors compressors);
     std::optional<std::string> closeOutputs();
 
     const Settings settings;
@@ -168,7 +159,8 @@ QString FileSink::fileNamePattern() const {
 
 // Recording
 
-QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp startTime) {
+QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp startTime,
+                        CameraCompressors compressors) {
     if (!m_impl->filter)
         Common::raise(Common::text("Unable to start recording to ", format().toStdString()));
     // It may have become the reader of its last recording.
@@ -176,7 +168,7 @@ QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp sta
     m_impl->filter->resetOverwriteAnswers();
     m_impl->folder.create(startTime);
     try {
-        m_impl->openOutputs(cameras, startTime);
+        m_impl->openOutputs(cameras, startTime, std::move(compressors));
     } catch (...) {
         m_impl->closeOutputs();
         m_impl->folder.removeEmpty();
@@ -186,16 +178,15 @@ QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp sta
     return m_impl->folder.path();
 }
 
-void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime) {
-    const bool isNative = ExportFilterManager::isNativeFormat(settings.format);
+void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime,
+                                 CameraCompressors compressors) {
     const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
     std::vector<Common::DataTypeHandle> dataTypes;
     std::vector<Common::Conversion::Sequence> conversions;
     std::vector<QString> names;
     QStringList fileNames;
     for (const auto& [key, camera] : cameras) {
-        // Frames for other formats are never compressed.
-        compressions->push_back(isNative ? camera.compression : nullptr);
+        compressions->push_back(compressors.count(key) > 0 ? camera.compression : nullptr);
         dataTypes.push_back(camera.dataType);
         conversions.push_back(camera.conversion);
         names.push_back(camera.name);
@@ -207,14 +198,13 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
     for (const auto& [key, camera] : cameras) {
         const int number = int(streams.size());
         Stream& stream = streams[key];
-        const Common::Conversion::Sequence plain;
+        const Common::Conversion::Sequence chosen =
+            appliesConversion ? camera.conversion : Common::Conversion::Sequence();
         stream = {number, camera.name, fileNames[number],
                   isNative ? nullptr
-                           : makeConversion(
-                                 key, decodedFirst(appliesConversion ? camera.conversion : plain, camera.conversion),
-                                 startTime)};
-        if (isNative && camera.compression) {
-            stream.compressor = openCompressor(camera);
+                           : makeConversion(key, decodedFirst(chosen, camera.conversion), startTime)};
+        if (const auto compressor = compressors.find(key); compressor != compressors.end()) {
+            stream.compressor = std::move(compressor->second);
             stream.dataType = camera.dataType;
         }
     }

@@ -55,8 +55,10 @@ public:
 
     // Recording
 
-    /// Begins a recording in a folder of its own, which it returns. Raises when it can't.
-    QString start(const CameraDescriptions& cameras, Common::Timestamp startTime);
+    /// Begins a recording in a folder of its own, which it returns. Raises when it can't. Only the
+    /// native format compresses.
+    QString start(const CameraDescriptions& cameras, Common::Timestamp startTime,
+                  CameraCompressors compressors = {});
     /// False when the format refuses the frame; raises when it can't be converted.
     bool writeFrame(const CameraFrame::Handle& frame);
     /// Closes the files. Raises when one of them can't be completed, after closing the others.

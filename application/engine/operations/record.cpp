@@ -55,7 +55,7 @@ struct Record::Impl {
         memoryLimit = settings.MemoryLimit;
         memoryLimitMB = settings.MemoryLimitMB;
     }
-    CameraDescriptions describeCameras() const;
+    void describeCameras();
     void startSink();
 
     // On the acquisition threads
@@ -94,6 +94,7 @@ struct Record::Impl {
     std::thread writer;
     /// Taken in the main thread before the writer starts the sink with them.
     CameraDescriptions descriptions;
+    CameraCompressors compressors;
     /// Of whoever starts the sink, then of the writer.
     bool sinkStarted = false;
 
@@ -127,7 +128,7 @@ Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>
                 [this] { m_impl->setLimits(currentSettings()); });
     if (m_impl->inMemory)
         return;
-    m_impl->descriptions = m_impl->describeCameras();
+    m_impl->describeCameras();
     m_impl->startSink();
     m_impl->writer = std::thread([this] { m_impl->run(); });
 }
@@ -136,15 +137,17 @@ Record::~Record() {
     close();
 }
 
-CameraDescriptions Record::Impl::describeCameras() const {
-    CameraDescriptions result;
-    for (const auto& [key, camera] : cameras)
-        result[key] = camera->description();
-    return result;
+void Record::Impl::describeCameras() {
+    for (const auto& [key, camera] : cameras) {
+        descriptions[key] = camera->description();
+        if (sink->isNativeFormat() && !staysInMemory)
+            if (auto compressor = camera->openCompressor())
+                compressors[key] = std::move(compressor);
+    }
 }
 
 void Record::Impl::startSink() {
-    const QString path = sink->start(descriptions, startTime);
+    const QString path = sink->start(descriptions, startTime, std::move(compressors));
     sinkStarted = true;
     std::lock_guard lock(mutex);
     recordingPath = path;
@@ -315,7 +318,7 @@ void Record::stop(bool abort) {
         if (const auto attached = std::exchange(source, nullptr))
             attached->removeFrameListener(this);
     if (!std::exchange(m_impl->isStopped, true) && m_impl->inMemory)
-        m_impl->descriptions = m_impl->describeCameras();
+        m_impl->describeCameras();
     if (m_impl->endReceiving(abort))
         emit sigFinished();
     // It may wait for an answer that the user gives in this thread.

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "application/engine/hosting/camera_services.h"
+#include "application/engine/hosting/compression_filter.h"
 #include "interfaces/export_filter.h"
 
 #include <map>
+#include <memory>
 
 namespace Ostrel {
 
@@ -15,10 +17,14 @@ public:
     /// Name, data type before conversion, conversion and compression as they are now. In the main
     /// thread.
     virtual Lumetra::ExportFilter::CameraData description() const = 0;
+    /// A filter for the recording alone, set to the images of that description: what the camera
+    /// sends later may look different, and so may its settings. Null when they aren't compressed.
+    virtual std::unique_ptr<CompressionFilter> openCompressor() const = 0;
 };
 
 /// The order of the keys is that of the streams in the files.
 using RecordedCameras = std::map<CameraKey, boost::shared_ptr<RecordedCamera>>;
 using CameraDescriptions = std::map<CameraKey, Lumetra::ExportFilter::CameraData>;
+using CameraCompressors = std::map<CameraKey, std::unique_ptr<CompressionFilter>>;
 
 } // namespace Ostrel

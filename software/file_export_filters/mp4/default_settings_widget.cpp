@@ -72,7 +72,10 @@ DefaultSettingsWidget::DefaultSettingsWidget(QWidget* parent, const QString& tit
     setWindowIcon(QIcon(":/images/icons/config.ico"));
     setWindowTitle(QStringLiteral("%1 Settings").arg(title));
     setToolTip(QStringLiteral("%1 settings").arg(title));
-    auto* form = new QFormLayout(this);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    auto* form = new QFormLayout;
+    column->addLayout(form);
 
     m_frameRate = new QDoubleSpinBox;
     m_frameRate->setFixedWidth(100);
@@ -104,7 +107,7 @@ DefaultSettingsWidget::DefaultSettingsWidget(QWidget* parent, const QString& tit
     m_pixelFormat = makeList(Mp4Settings::pixelFormats(), "Select the preferred output pixel format.");
     select(m_pixelFormat, stored(Mp4Settings::pixelFormat).toString());
     (new QFormLayout(bitDepth))->addRow("Pixel Format", m_pixelFormat);
-    form->addRow(bitDepth);
+    column->addWidget(bitDepth);
 
     m_quickSync = makeStatus(
         "Export to H.264 using Quick Sync is only available on some Intel CPUs\n"
@@ -113,16 +116,16 @@ DefaultSettingsWidget::DefaultSettingsWidget(QWidget* parent, const QString& tit
         "A discrete graphics adapter may prevent the use of Quick Sync during export.\n"
         "If you are using a discrete graphics adapter ensure that the Intel graphic adapter\n"
         "is enabled in the PC BIOS and a monitor is connected to this adapter.");
-    form->addRow(m_quickSync.row);
+    column->addWidget(m_quickSync.row);
     m_nvidia =
         makeStatus("Export to H.264/5 using NVIDIA encoding (NVENC) is only available on some NVIDIA GPUs\n"
                    "For a list of NVIDIA GPUs that support H264 and HEVC NVENC see\n"
                    "https://developer.nvidia.com/video-encode-and-decode-gpu-support-matrix-new\n"
                    "You may need to update your NVIDIA drivers for NVENC support to be enabled.");
-    form->addRow(m_nvidia.row);
+    column->addWidget(m_nvidia.row);
 
     m_compression = makeCompressionGroup();
-    form->addRow(m_compression);
+    column->addWidget(m_compression);
 
     auto* buttons = new QWidget;
     auto* defaults = new QPushButton("Defaults");
@@ -131,7 +134,7 @@ DefaultSettingsWidget::DefaultSettingsWidget(QWidget* parent, const QString& tit
     QHBoxLayout* row = makeRow(buttons);
     row->addStretch();
     row->addWidget(defaults);
-    form->addRow(buttons);
+    column->addWidget(buttons);
 
     updateControlStates();
     updateQuickSyncStatus();

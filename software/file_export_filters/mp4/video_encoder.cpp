@@ -88,7 +88,8 @@ void setOption(AVCodecContext& encoder, const char* name, const QString& value) 
 
 void setBitRates(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     const auto bitsPerSecond = [&](const char* name) {
-        return std::clamp(settings.value(name).toInt(), bitRates.minimum, bitRates.maximum) * 1024;
+        // FFmpeg ends the program over a rate of 0.
+        return std::clamp(settings.value(name).toInt(), 1, bitRates.maximum) * 1024;
     };
     const int target = bitsPerSecond(targetBitRate);
     const int maximum = std::max(target, bitsPerSecond(maximumBitRate));
@@ -110,6 +111,13 @@ void setQuality(AVCodecContext& encoder, const QString& codec, const QString& va
     }
 }
 
+/// Two and more in a row take a fifth of x264's time, and save nothing of a camera's noise. What the
+/// pictures lose in quality without them comes back from steadier quantisers.
+void spareBPictures(AVCodecContext& encoder) {
+    encoder.max_b_frames = 1;
+    encoder.qcompress = 0.61F;
+}
+
 void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     const QString codec = settings.value(Mp4Settings::codec).toString();
     const bool isH26x = encoder.codec_id == AV_CODEC_ID_H264 || encoder.codec_id == AV_CODEC_ID_HEVC;
@@ -127,8 +135,12 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     const bool hasGroups = settings.value(useGroups).toBool();
     encoder.keyint_min = hasGroups ? 25 : 1;
     encoder.gop_size = hasGroups ? 250 : 1;
-    if (settings.value(setSpeed).toBool())
-        setOption(encoder, "preset", speedFor(codec, settings.value(speed).toString()));
+    if (settings.value(setSpeed).toBool()) {
+        const QString chosen = settings.value(speed).toString();
+        setOption(encoder, "preset", speedFor(codec, chosen));
+        if (speeds().mid(0, 3).contains(chosen))
+            spareBPictures(encoder);
+    }
     if (settings.value(setProfile).toBool())
         setOption(encoder, "profile", profileFor(codec, settings.value(profile).toString()));
 }
@@ -165,6 +177,8 @@ Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& se
 void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double frameRate) {
     encoder.framerate = rationalRate(frameRate, encoder.codec_id);
     encoder.time_base = av_inv_q(encoder.framerate);
+    if (frameRate < 1) // the buffer of one second is too small for a frame
+        encoder.rc_max_rate = encoder.rc_buffer_size = 0;
     const int error = avcodec_open2(&encoder, nullptr, nullptr);
     if (error >= 0)
         return;

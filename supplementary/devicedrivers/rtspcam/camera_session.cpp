@@ -134,6 +134,12 @@ void CameraSession::endLocked() {
     m_changed.notify_all();
 }
 
+bool CameraSession::isPasswordKept(const CameraUrl& url) const {
+    const std::lock_guard lock(m_mutex);
+    return url.password.isEmpty() || (url.password == m_keptPassword && url.hostPart() == m_settings.url.hostPart() &&
+                                      url.user == m_settings.url.user);
+}
+
 // The thread
 
 void CameraSession::run() {
@@ -217,10 +223,13 @@ QByteArray CameraSession::passwordFor(const CameraUrl& url) {
     if (url.user.isEmpty())
         return {};
     const QByteArray kept = m_passwords.password(url.user, url.hostPart());
-    if (url.password.isEmpty() || url.password == kept)
+    if (url.password.isEmpty())
         return kept;
     try {
-        m_passwords.setPassword(url.user, url.hostPart(), url.password);
+        if (url.password != kept)
+            m_passwords.setPassword(url.user, url.hostPart(), url.password);
+        const std::lock_guard lock(m_mutex);
+        m_keptPassword = url.password;
     } catch (...) {
         m_host.tellProblem(DeviceDriver::currentProblem());
     }

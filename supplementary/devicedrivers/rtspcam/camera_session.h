@@ -48,6 +48,8 @@ public:
     /// The stream isn't needed any more.
     void end();
 
+    /// Whether the URL's password lies in the store by now.
+    bool isPasswordKept(const CameraUrl& url) const;
     FrameQueue& frames() { return m_frames; }
 
 private:
@@ -76,7 +78,7 @@ private:
     PasswordStore m_passwords;
     std::thread m_thread;
 
-    std::mutex m_mutex;
+    mutable std::mutex m_mutex;
     std::condition_variable m_changed;
     // Guarded by `m_mutex`.
     Phase m_phase = Phase::Idle;
@@ -87,6 +89,7 @@ private:
     /// The driver takes its frames, or waits for the set-up.
     bool m_isUsed = false;
     std::string m_failure;
+    QByteArray m_keptPassword;
     /// The camera isn't asked before.
     Clock::time_point m_nextAttempt{};
     Clock::time_point m_lastAsked{};

@@ -29,9 +29,10 @@ IpCameraConfig NetworkCamera::config() const {
 }
 
 void NetworkCamera::getConfig(void* block) const {
-    // A password from older settings is kept elsewhere by now.
+    // A password in older settings stays there until it is kept elsewhere.
     IpCameraConfig stored = config();
-    stored.setUrl(stored.cameraUrl());
+    if (m_session.isPasswordKept(stored.cameraUrl()))
+        stored.setUrl(stored.cameraUrl());
     std::memcpy(block, &stored, sizeof stored);
 }
 

@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
+#include "supplementary/devicedrivers/common/named.h"
 #include "supplementary/devicedrivers/virtcam/pixel_format.h"
 
 #include <QComboBox>
@@ -19,16 +20,7 @@
 
 namespace VirtualCamera {
 
-namespace {
-
-/// Controls are named by their numbers.
-template <typename Control>
-Control* named(int identifier, Control* control) {
-    control->setObjectName(QString::number(identifier));
-    return control;
-}
-
-} // namespace
+using DeviceDriver::named;
 
 SettingsDialog::SettingsDialog(const DeviceDriver::Host& host, const CameraConfig& config, bool readOnly,
                                QWidget* parent)

@@ -5,7 +5,10 @@
 
 #include <gmock/gmock.h>
 
+#include <QTemporaryFile>
+
 #include <random>
+#include <thread>
 
 using Common::ByteArray;
 
@@ -71,6 +74,42 @@ TEST_F(MisbEncoder, SendsPicturesThatAnybodyDecodes) {
         EXPECT_EQ(shown->color_range, colour ? AVCOL_RANGE_MPEG : AVCOL_RANGE_JPEG);
         EXPECT_NEAR(shown->data[0][shown->linesize[0] * (shown->height - 1) + shown->width - 1], luma, 3);
     }
+}
+
+/// Whatever their ids: the tables have to find PIDs beside them.
+TEST_F(MisbEncoder, SendsStreamsThatPlayersFind) {
+    open();
+    const std::vector<std::uint8_t> picture(320 * 240, 100), metadata(40, 7);
+    for (const int id : {17, 101, 300, 8190})
+        encoder.addStream(id, video, true, 320, 240);
+    QTemporaryFile file;
+    ASSERT_TRUE(file.open());
+    for (int round = 0; round < 40; ++round) {
+        for (const int id : {17, 101, 300, 8190})
+            send(id, picture, false, true);
+        send(99, metadata);
+        for (const ByteArray& datagram : receiver.datagrams())
+            file.write(reinterpret_cast<const char*>(datagram.data()), qint64(datagram.size()));
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    file.close();
+
+    AVFormatContext* opened = nullptr;
+    ASSERT_EQ(avformat_open_input(&opened, qPrintable(file.fileName()), nullptr, nullptr), 0);
+    const Common::AvPointer<AVFormatContext> player(opened);
+    ASSERT_GE(avformat_find_stream_info(player.get(), nullptr), 0);
+    std::map<int, AVCodecID> found;
+    for (unsigned n = 0; n < player->nb_streams; ++n) {
+        const AVStream& stream = *player->streams[n];
+        found[stream.id] = stream.codecpar->codec_id;
+        if (stream.codecpar->codec_id == AV_CODEC_ID_H264) {
+            EXPECT_EQ(stream.codecpar->width, 320);
+        }
+    }
+    EXPECT_THAT(found, testing::ElementsAre(
+                           testing::Pair(17, AV_CODEC_ID_H264), testing::Pair(99, AV_CODEC_ID_SMPTE_KLV),
+                           testing::Pair(101, AV_CODEC_ID_H264), testing::Pair(300, AV_CODEC_ID_H264),
+                           testing::Pair(8190, AV_CODEC_ID_H264)));
 }
 
 /// A key frame that is too large for the multiplexer would take all pictures up to the next one along.

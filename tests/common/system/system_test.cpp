@@ -173,6 +173,22 @@ TEST_F(ProfileFileTest, ChangesOneLineAndKeepsTheRest) {
     EXPECT_EQ(file.readText("One", "b", ""), " 'x' ");
 }
 
+TEST_F(ProfileFileTest, TakesOnlySoundBlocks) {
+    const ProfileFile file(folder + "a.ini");
+    const std::uint8_t block[] = {0xFF, 1, 2};
+    EXPECT_TRUE(file.writeBlock("One", "a", block, 3));
+    EXPECT_EQ(contentOf("a.ini"), "[One]\na=FF010202\n");
+    std::uint8_t read[3] = {};
+    EXPECT_TRUE(file.readBlock("One", "a", read, 3));
+    EXPECT_THAT(read, testing::ElementsAreArray(block));
+
+    for (const char* damaged : {"", "02", "FF010203", "FF0102", "FF0102020", "FF01 0202", "FF01020200"}) {
+        file.writeText("One", "a", damaged);
+        EXPECT_FALSE(file.readBlock("One", "a", read, 3)) << damaged;
+        EXPECT_THAT(read, testing::ElementsAreArray(block));
+    }
+}
+
 TEST_F(ProfileFileTest, APlainNameLiesInTheUsersConfigFolder) {
     EXPECT_EQ(ProfileFile("a.ini").path(),
               System::userFolder().c_str() + std::string("/Ventrock/Ostrel/Config/a.ini"));

@@ -67,6 +67,38 @@ std::vector<Record> recordsOf(const H264Stream& stream) {
     return records;
 }
 
+/// A black picture with a white lower half, as the driver restores it: without its end.
+Record jpegRecord(int width, int height) {
+    const AVCodec* const codec = avcodec_find_encoder(AV_CODEC_ID_MJPEG);
+    const AvPointer<AVCodecContext> encoder(avAllocated(avcodec_alloc_context3(codec)));
+    const AvPointer<AVFrame> picture(avAllocated(av_frame_alloc()));
+    encoder->width = picture->width = width;
+    encoder->height = picture->height = height;
+    encoder->time_base = {1, 25};
+    encoder->pix_fmt = AV_PIX_FMT_YUVJ420P;
+    picture->format = encoder->pix_fmt;
+    av_frame_get_buffer(picture.get(), 0);
+    for (int y = 0; y < height; ++y)
+        for (int plane = 0; plane < (y % 2 ? 1 : 3); ++plane)
+            std::memset(picture->data[plane] + picture->linesize[plane] * (plane ? y / 2 : y),
+                        plane            ? 128
+                        : y < height / 2 ? 0
+                                         : 255,
+                        plane ? width / 2 : width);
+    const AvPointer<AVPacket> file(avAllocated(av_packet_alloc()));
+    avcodec_open2(encoder.get(), codec, nullptr);
+    avcodec_send_frame(encoder.get(), picture.get());
+    avcodec_receive_packet(encoder.get(), file.get());
+    const CompressedFrame compressed{.codec = CompressedFrame::Codec::Jpeg,
+                                     .isKeyFrame = true,
+                                     .picture = {file->data, std::size_t(file->size - 2)},
+                                     .sequenceParameters = {},
+                                     .pictureParameters = {}};
+    Record record(compressed.recordSize());
+    compressed.write(record.data());
+    return record;
+}
+
 Record recount(Record record, std::uint64_t counter) {
     std::memcpy(&record[24], &counter, sizeof counter);
     return record;
@@ -195,6 +227,17 @@ TEST_F(H264cvt, ShowsTheWholeRangeInAllPixels) {
     }
 }
 
+TEST_F(H264cvt, ShowsJpegInItsOwnSizeAndUpsideDownIfAsked) {
+    const Record record = jpegRecord(642, 362);
+    for (const bool isFlipped : {false, true}) {
+        FrameHandle frame = convertedBy("h264cvt", {{"Flip Images", isFlipped}}, frameOf(record));
+        ASSERT_THAT(shown(frame), testing::StartsWith("642 x 362"));
+        const std::uint8_t* const pixels = frame->getBuffer()->getData();
+        EXPECT_EQ(pixels[0], isFlipped ? 255 : 0);
+        EXPECT_EQ(pixels[642 * 3 * 362 - 1], isFlipped ? 0 : 255);
+    }
+}
+
 class H264cvtInReview : public H264cvt {
 protected:
     void record(const std::vector<Record>& records) {
@@ -252,19 +295,20 @@ TEST_F(H264cvtInReview, GoesNoFartherBackThanTheRecordsReach) {
 }
 
 TEST_F(H264cvt, SurvivesDamagedRecords) {
-    const std::vector<Record> records = recordsOf({.width = 64, .height = 48, .keyFrames = 2});
+    std::vector<Record> records = recordsOf({.width = 64, .height = 48, .keyFrames = 2});
+    records.push_back(jpegRecord(64, 48));
     auto filter = filterStep("h264cvt");
     std::mt19937 random(1);
-    for (int trial = 0; trial < 2000; ++trial) {
+    for (int trial = 0; trial < 3000; ++trial) {
         Record damaged = records[trial % records.size()];
         for (int change = 0; change < 3; ++change)
-            damaged[random() % (trial % 2 ? 40 : damaged.size())] = std::uint8_t(random());
+            damaged[random() % (trial % 3 ? damaged.size() : 40)] = std::uint8_t(random());
         damaged.resize(random() % 3 ? damaged.size() : random() % damaged.size());
         // In a buffer of its own size, so that reading behind it shows.
         FrameHandle frame =
             Frame::create(announced, Buffer::create(damaged.data(), damaged.size()), {}, trial);
         filter.process(frame);
-        ASSERT_NE(getWidth(frame->getDataType()), announcedSide + 1);
+        frame->validate(DataType::Type::Video);
     }
     EXPECT_EQ(show(filter, frameOf(records[0])), shownAs(40, "64 x 48"));
 }

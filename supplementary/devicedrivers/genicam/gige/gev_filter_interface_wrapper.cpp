@@ -150,7 +150,7 @@ void GEVFilterInterfaceWrapper::addFilter(const QHostAddress& source, const QHos
 }
 
 void GEVFilterInterfaceWrapper::waitForData(std::uint32_t bytes, std::chrono::milliseconds longest,
-                                            const WakeUp& call) {
+                                            const Common::WakeUp& call) {
     // One that took too long goes on.
     if (!m_isWaiting)
         m_waits.ask(Request::Wait, ringRequest(bytes), 0);

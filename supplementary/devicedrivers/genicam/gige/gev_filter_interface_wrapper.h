@@ -1,8 +1,8 @@
 #pragma once
 
+#include "common/system/wake_up.h"
 #include "interfaces/packet_filter.h"
 #include "supplementary/devicedrivers/genicam/gige/image_assembler.h"
-#include "supplementary/devicedrivers/genicam/gige/wake_up.h"
 
 #include <QByteArray>
 #include <QHostAddress>
@@ -36,7 +36,7 @@ public:
 
     void addFilter(const QHostAddress& source, const QHostAddress& destination, std::uint16_t port);
     /// Until so many bytes are there, the time is over or somebody calls.
-    void waitForData(std::uint32_t bytes, std::chrono::milliseconds longest, const WakeUp& call);
+    void waitForData(std::uint32_t bytes, std::chrono::milliseconds longest, const Common::WakeUp& call);
     /// Hands on what there is: returns how many packets.
     int receive(ImageAssembler& images);
     std::uint64_t receivedBytes() const { return m_receivedBytes; }

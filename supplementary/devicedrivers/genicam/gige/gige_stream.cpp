@@ -1,11 +1,11 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
+#include "common/system/wake_up.h"
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/gige/gev_filter_interface_wrapper.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
 #include "supplementary/devicedrivers/genicam/gige/image_assembler.h"
 #include "supplementary/devicedrivers/genicam/gige/stream_socket.h"
-#include "supplementary/devicedrivers/genicam/gige/wake_up.h"
 
 #include <QNetworkInterface>
 
@@ -52,7 +52,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     CameraServices& services;
 
     std::atomic<bool> isStopped = true;
-    WakeUp stopped;
+    Common::WakeUp stopped;
 
     // From the thread that starts the camera
 

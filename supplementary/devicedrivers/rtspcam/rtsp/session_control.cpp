@@ -78,21 +78,25 @@ RtspParser SessionControl::request(const RtspRequest& request, const char* failu
 
 std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& description) {
     std::vector<Track> tracks;
-    Track track;
-    bool isInMedia = false;
     for (const RtspParser::SdpLine& line : description.sdp()) {
         if (line.type == 'm') {
             const QList<QByteArray> fields = line.value.split(' ');
-            const int payloadType = fields.last().toInt();
-            isInMedia = true;
-            track.isVideo = fields.first().contains("video");
-            if ((payloadType >= 96 && payloadType <= 127) || payloadType == Rtp::jpegPayloadType)
-                track.payloadType = payloadType;
-        } else if (isInMedia && line.attribute == "control") {
-            track.control = line.value;
-            tracks.push_back(std::exchange(track, {}));
+            const int type = fields.last().toInt();
+            const bool isKnown = (type >= 96 && type <= 127) || type == Rtp::jpegPayloadType;
+            tracks.push_back({.isVideo = fields.first().contains("video"), .payloadType = isKnown ? type : 0});
+        } else if (!tracks.empty() && line.attribute == "control") {
+            tracks.back().control = line.value;
+        } else if (!tracks.empty() && line.attribute == "rtpmap") {
+            tracks.back().encoding = line.value.mid(line.value.indexOf(' ') + 1).split('/').first().toUpper();
         }
     }
+
+    // Some cameras give their picture another name. Their sound isn't wanted where there is one.
+    const bool hasVideo = std::any_of(tracks.begin(), tracks.end(), [](const Track& t) { return t.isVideo; });
+    if (hasVideo || tracks.size() > 1)
+        std::erase_if(tracks, [=](const Track& track) {
+            return hasVideo ? !track.isVideo : !track.control.contains("cam");
+        });
     return tracks;
 }
 
@@ -100,18 +104,15 @@ void SessionControl::describeAndSetup(int clientPort) {
     const RtspParser description = request({"DESCRIBE", m_url.url}, "Describe request failed: ");
     std::tie(m_stream.partA, m_stream.partB) = parseSpropParameterSets(description.body());
 
-    std::vector<Track> tracks = tracksOf(description);
-    // Some cameras give their picture another name. Their sound isn't wanted where there is one.
-    const bool hasVideo = std::any_of(tracks.begin(), tracks.end(), [](const Track& t) { return t.isVideo; });
-    if (hasVideo || tracks.size() > 1)
-        std::erase_if(tracks, [=](const Track& track) {
-            return hasVideo ? !track.isVideo : !track.control.contains("cam");
-        });
-
     constexpr char failure[] = "Setup request failed: ";
     const QByteArray base = m_url.withoutPort();
     std::optional<RtspParser> refusal;
-    for (const Track& track : tracks) {
+    std::string reason = "the camera offers no video";
+    for (const Track& track : tracksOf(description)) {
+        if (!track.encoding.isEmpty() && track.encoding != "H264" && track.encoding != "JPEG") {
+            reason = "the camera is set to " + track.encoding.toStdString() + ", not to H.264 or JPEG";
+            continue;
+        }
         const QByteArray url = track.control.contains("rtsp://") ? track.control
                                : track.control.isEmpty()         ? base
                                                                  : base + (base.endsWith('/') ? "" : "/") + track.control;
@@ -127,7 +128,7 @@ void SessionControl::describeAndSetup(int clientPort) {
     }
     if (refusal)
         raiseRefusal(failure, *refusal);
-    Common::raise(failure + std::string("the camera offers no video"));
+    Common::raise(failure + reason);
 }
 
 void SessionControl::readTransport(const QByteArray& transport) {

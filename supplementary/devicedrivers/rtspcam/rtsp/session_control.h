@@ -39,9 +39,11 @@ public:
 
 private:
     struct Track {
-        QByteArray control;
-        bool isVideo = false;
-        int payloadType = 0;
+        bool isVideo;
+        int payloadType;
+        QByteArray control = {};
+        /// "H264", where the camera names it.
+        QByteArray encoding = {};
     };
 
     RtspParser request(const RtspRequest& request, const char* failure);

@@ -31,10 +31,12 @@ protected:
 
 TEST_F(CompressedRecording, QueuedFramesStayRightWhenTheCameraAnnouncesLargerOnes) {
     constexpr std::uint32_t count = 20;
-    addCamera(3);
     FakeCamera& camera = driver(3);
-    camera.period = {};
-    application->cameraManager()->camera(3)->setCompressionFilter("fake_codec.dll");
+    Camera::Settings settings = fakeCameraSettings("Cam 3");
+    // Whose settings of zeros mean the best quality.
+    settings.CompressionFilterModule = "waveletcodec.dll";
+    application->cameraManager()->insertCamera(settings, 3);
+    displays->selected = {3};
 
     // The writer is held up after its first frame.
     std::atomic<bool> isReleased = false;

@@ -25,6 +25,7 @@ struct FakeRecordedCamera : Ostrel::RecordedCamera {
     explicit FakeRecordedCamera(const QString& name) { data.name = name; }
 
     Lumetra::ExportFilter::CameraData description() const override { return data; }
+    std::unique_ptr<CompressionFilter> openCompressor() const override { return nullptr; }
 
     Lumetra::ExportFilter::CameraData data;
 };

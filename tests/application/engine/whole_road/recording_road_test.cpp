@@ -191,6 +191,42 @@ TEST_F(RecordingRoad, ACameraExportedAloneStaysItself) {
     EXPECT_THAT(application.messages(), IsEmpty());
 }
 
+TEST_F(RecordingRoad, CompressedAtTheBestQualityEveryPictureStaysAsItWas) {
+    changeSettings([this](Application::Settings& settings) {
+        settings.Record.FileSinkSettings = {format("tiff", true), format(formatName)};
+    });
+    Camera::Settings settings = virtualCameraSettings("Cam 10");
+    settings.CompressionFilterModule = "waveletcodec.dll";
+    application->cameraManager()->insertCamera(settings, 10);
+    displays->selected.insert(10);
+    operations->startRecording();
+    serveEvents(500ms);
+    operations->stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    const auto recording = recordings->activeRecordingInfo();
+    ASSERT_TRUE(recording);
+    EXPECT_LT(QFileInfo(recording->path).size(),
+              qint64(recording->cameraData->front()->frameCount) * 640 * 480 / 2);
+
+    const QTemporaryDir exports;
+    const ExportSettingsHandle request = exportTo("tiff", exports.path());
+    request->oneFramePerFile = request->addFrameNumber = true;
+    request->startTime = recording->cameraData->front()->firstTime;
+    request->stopTime = recording->cameraData->front()->lastTime;
+    carryOut(request);
+    const QStringList copies = QDir(exports.path()).entryList(QDir::Files);
+    EXPECT_EQ(std::uint64_t(copies.size()), recording->cameraData->front()->frameCount);
+    for (const QString& copy : copies) {
+        const int number = QFileInfo(copy).baseName().section('_', -1).toInt();
+        const QImage original = readTiff(folder.filePath(QStringLiteral("%1/tiff/Cam 10/Image_%2.tif")
+                                                             .arg(recording->name)
+                                                             .arg(number, 6, 10, QChar('0'))));
+        EXPECT_FALSE(original.isNull());
+        EXPECT_EQ(readTiff(exports.filePath(copy)), original) << number;
+    }
+    EXPECT_THAT(application.messages(), IsEmpty());
+}
+
 TEST_F(RecordingRoad, OtherImagesThanTheFirstDontSpoilTheRecording) {
     FileSink recorder(format(formatName), Operation::Record);
     const auto type = [](std::uint32_t width, std::uint32_t height) {

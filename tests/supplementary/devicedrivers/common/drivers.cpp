@@ -1,10 +1,12 @@
 #include "tests/supplementary/devicedrivers/common/drivers.h"
 
+#include "supplementary/devicedrivers/dshowcam/direct_show_config.h"
 #include "supplementary/devicedrivers/genicam/config_block.h"
 #include "supplementary/devicedrivers/rtspcam/camera_config.h"
 #include "tests/network_camera.h"
 #include "tests/supplementary/devicedrivers/common/sample_camera/sample_config.h"
 #include "tests/supplementary/devicedrivers/rtspcam/scripted_camera.h"
+#include "tests/supplementary/devicedrivers/dshowcam/simulation/simulated_webcam.h"
 #include "tests/supplementary/devicedrivers/virtcam/avi_file.h"
 #include "tests/virtual_camera.h"
 
@@ -41,6 +43,34 @@ void chooseOtherPixels(StreamingDevice& device) {
     QTimer::singleShot(0, qApp, [] {
         const QWidget* const dialog = QApplication::activeModalWidget();
         dialog->findChild<QComboBox*>("1060")->setCurrentText("24-bit RGB");
+        dialog->findChild<QAbstractButton*>("1")->click();
+    });
+    device.showDialog();
+}
+
+constexpr int silentSocket = 3;
+StoredCamera webcam(int number) {
+    [[maybe_unused]] static const bool arePluggedIn = [] {
+        for (int socket = 0; socket <= silentSocket; ++socket) {
+            const auto webcam = std::make_shared<SimulatedWebcam>("usb-" + std::to_string(socket));
+            webcam->setSilent(socket == silentSocket);
+            plug(socket, webcam);
+        }
+        return true;
+    }();
+    StoredCamera camera{.model = "Webcam or frame grabber"};
+    auto* const config = new (camera.config.data()) DirectShow::StoredConfig;
+    config->settings.deviceIndex = number;
+    config->settings.timeout = 600'000;
+    return camera;
+}
+StoredCamera silentWebcam() {
+    return webcam(silentSocket);
+}
+void chooseMonochrome(StreamingDevice& device) {
+    QTimer::singleShot(0, qApp, [] {
+        const QWidget* const dialog = QApplication::activeModalWidget();
+        dialog->findChild<QComboBox*>("1007")->setCurrentText("8-bit Monochrome");
         dialog->findChild<QAbstractButton*>("1")->click();
     });
     device.showDialog();
@@ -113,6 +143,7 @@ void halveFrames(StreamingDevice& device) {
 } // namespace
 
 const std::vector<TestedDriver> testedDrivers{
+    {"dshowcam", webcam, silentWebcam, chooseMonochrome},
     {"genicam", genicamCamera, silentGenicamCamera, chooseLargerCamera},
     {"rtspcam", networkCamera, silentNetworkCamera, raiseImageBufferSize},
     {"sample_camera", sampleCamera, silentSample, halveFrames},

@@ -52,6 +52,9 @@ TEST(ASession, TakesTheCamerasPicture) {
         {"v=0\r\nm=video 0 RTP/AVP 26\r\na=control:rtsp://10.0.0.9:99/x\r\n" + sound, "rtsp://10.0.0.9:99/x", 26},
         {"v=0\r\nm=application 0 RTP/AVP 96\r\na=control:cam1\r\nm=audio 0 RTP/AVP 0\r\na=control:mic\r\n",
          "rtsp://127.0.0.1/cam/cam1", 96},
+        {"v=0\r\nm=video 0 RTP/AVP 96\r\na=control:a\r\na=rtpmap:96 H265/90000\r\n"
+         "m=video 0 RTP/AVP 97\r\na=control:b\r\na=rtpmap:97 H264/90000\r\n",
+         "rtsp://127.0.0.1/cam/b", 97},
         {"v=0\r\nm=application 0 RTP/AVP 96\r\na=control:only\r\n", "rtsp://127.0.0.1/cam/only", 96},
     };
     for (const auto& c : cases) {
@@ -59,6 +62,18 @@ TEST(ASession, TakesTheCamerasPicture) {
         talk.control.describeAndSetup(57003);
         EXPECT_THAT(talk.camera.requests(), ElementsAre(_, "SETUP " + c.setup.toStdString() + " RTSP/1.0"));
         EXPECT_EQ(talk.control.stream().payloadType, c.payloadType);
+    }
+
+    const struct {
+        const char *sdp, *problem;
+    } others[] = {
+        {"m=video 0 RTP/AVP 96\r\na=rtpmap:96 H265/90000\r\na=control:a\r\n",
+         "Setup request failed: the camera is set to H265, not to H.264 or JPEG"},
+        {"v=0\r\n", "Setup request failed: the camera offers no video"},
+    };
+    for (const auto& [sdp, problem] : others) {
+        Conversation talk(sdp, usualTransport);
+        EXPECT_EQ(raisedText([&] { talk.control.describeAndSetup(57003); }), problem);
     }
 }
 

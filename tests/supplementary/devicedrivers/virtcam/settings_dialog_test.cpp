@@ -1,48 +1,24 @@
+#include "tests/planned_dialogs.h"
 #include "tests/print_qt.h"
 #include "tests/raised_text.h"
 #include "tests/supplementary/devicedrivers/virtcam/virtual_camera_test.h"
 
-#include <QAbstractButton>
-#include <QApplication>
 #include <QComboBox>
-#include <QDialog>
 #include <QLineEdit>
-#include <QMessageBox>
-#include <QTimer>
-
-#include <deque>
-#include <functional>
 
 using namespace testing;
 
 namespace {
 
-/// With a screen: whatever dialog opens meets the next of the planned actions.
+/// With a screen.
 class TheSettingsDialog : public VirtualCameraTest {
 protected:
-    using Action = std::function<void(QDialog&)>;
-
-    TheSettingsDialog() { awaitDialog(); }
-    ~TheSettingsDialog() override { EXPECT_THAT(m_actions, IsEmpty()); }
-
-    void plan(const Action& action) { m_actions.push_back(action); }
-    void planClick(int button) {
-        plan([button](QDialog& dialog) { control<QAbstractButton>(dialog, button)->click(); });
-    }
-    void planMessage(const QString& part) {
-        plan([part](QDialog& dialog) {
-            const auto* box = qobject_cast<QMessageBox*>(&dialog);
-            EXPECT_TRUE(box && box->text().contains(part)) << part.toStdString();
-            dialog.reject();
-        });
-    }
-
-    template <typename Control>
-    static Control* control(QDialog& dialog, int identifier) {
-        return dialog.findChild<Control*>(QString::number(identifier));
-    }
     static void setText(QDialog& dialog, int identifier, const QString& text) {
         control<QLineEdit>(dialog, identifier)->setText(text);
+    }
+    template <typename Control>
+    static Control* control(QDialog& dialog, int identifier) {
+        return PlannedDialogs::control<Control>(dialog, identifier);
     }
     static DeviceHandle openNew() {
         return std::make_unique<StreamingDevice>("New", "virtcam", nullptr, 0, "", nullptr, true, nullptr, 0);
@@ -51,32 +27,19 @@ protected:
     static constexpr int ok = 1, cancel = 2;
 
 private:
-    /// A new timer each time: an action may open the next dialog.
-    void awaitDialog() {
-        QTimer::singleShot(0, &m_application, [this] {
-            awaitDialog();
-            auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            if (!dialog)
-                return;
-            if (m_actions.empty())
-                return dialog->reject();
-            const Action action = m_actions.front();
-            m_actions.pop_front();
-            action(*dialog);
-        });
-    }
-
     int m_argc = 0;
     QApplication m_application{m_argc, nullptr};
-    std::deque<Action> m_actions;
+
+protected:
+    PlannedDialogs dialogs;
 };
 
 TEST_F(TheSettingsDialog, SetsUpANewCamera) {
-    planClick(cancel);
+    dialogs.planClick(cancel);
     EXPECT_THAT(raisedText(openNew), HasSubstr("failed to initialize"));
 
     const QString clip = QString::fromStdString(foxClip());
-    plan([&](QDialog& dialog) {
+    dialogs.plan([&](QDialog& dialog) {
         EXPECT_EQ(dialog.windowTitle(), "Settings for New");
         EXPECT_EQ(control<QLineEdit>(dialog, 1003)->text(), clip);
         setText(dialog, 1003, "/no/such.avi");
@@ -85,8 +48,8 @@ TEST_F(TheSettingsDialog, SetsUpANewCamera) {
         control<QComboBox>(dialog, 1060)->setCurrentText("Bayer Color");
         control<QAbstractButton>(dialog, ok)->click();
     });
-    planMessage("Virtual camera interface settings: Can't find AVI file \"/no/such.avi\"!");
-    plan([&](QDialog& dialog) {
+    dialogs.planMessage("Virtual camera interface settings: Can't find AVI file \"/no/such.avi\"!");
+    dialogs.plan([&](QDialog& dialog) {
         setText(dialog, 1003, clip);
         control<QAbstractButton>(dialog, ok)->click();
     });
@@ -97,7 +60,7 @@ TEST_F(TheSettingsDialog, SetsUpANewCamera) {
         (QCoreApplication::applicationDirPath() + "/ConversionFilters/MosaicFilter.dll").toStdU16String());
 
     // The next one starts with the same settings.
-    planClick(ok);
+    dialogs.planClick(ok);
     const CameraConfig next = configOf(*openNew());
     EXPECT_THAT(std::vector(&next.pixelFormat, &next.bytesPerPixel), ElementsAre(8, 0, 250));
 }
@@ -106,18 +69,18 @@ TEST_F(TheSettingsDialog, ChangesACameraOnlyWhenAccepted) {
     const DeviceHandle device = open(configFor(foxClip()));
     ASSERT_TRUE(device->prepareRecord(true));
     EXPECT_FALSE(device->showDialog());
-    planClick(ok);
+    dialogs.planClick(ok);
     EXPECT_FALSE(device->showDialog()) << "nothing was changed";
-    plan([](QDialog& dialog) {
+    dialogs.plan([](QDialog& dialog) {
         setText(dialog, 1003, "");
         control<QAbstractButton>(dialog, ok)->click();
     });
-    planMessage("No valid AVI file selected!");
-    planClick(cancel);
+    dialogs.planMessage("No valid AVI file selected!");
+    dialogs.planClick(cancel);
     EXPECT_FALSE(device->showDialog());
     EXPECT_TRUE(device->recordFrame(true));
 
-    plan([](QDialog& dialog) {
+    dialogs.plan([](QDialog& dialog) {
         control<QComboBox>(dialog, 1060)->setCurrentIndex(0);
         control<QAbstractButton>(dialog, ok)->click();
     });
@@ -136,7 +99,7 @@ TEST_F(TheSettingsDialog, EnablesTheFieldsThatCount) {
         return fields;
     };
     const DeviceHandle device = open(configFor(foxClip()));
-    plan([&](QDialog& dialog) {
+    dialogs.plan([&](QDialog& dialog) {
         EXPECT_EQ(enabled(dialog), "1111000000001");
         control<QAbstractButton>(dialog, 1062)->click();
         control<QComboBox>(dialog, 1060)->setCurrentIndex(12);

@@ -1,4 +1,4 @@
-#include "supplementary/devicedrivers/genicam/gige/wake_up.h"
+#include "common/system/wake_up.h"
 
 #include <cerrno>
 #include <system_error>
@@ -6,6 +6,8 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
+
+namespace Common {
 
 WakeUp::WakeUp() : m_handle(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
     if (m_handle < 0)
@@ -29,3 +31,5 @@ bool WakeUp::awaitReadable(int handle, std::chrono::milliseconds longest) const 
     pollfd handles[] = {{handle, POLLIN, 0}, {m_handle, POLLIN, 0}};
     return poll(handles, 2, int(longest.count())) > 0 && handles[0].revents != 0;
 }
+
+} // namespace Common

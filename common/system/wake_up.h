@@ -2,6 +2,8 @@
 
 #include <chrono>
 
+namespace Common {
+
 /// Ends a thread's wait for something that can be read, from any other thread.
 class WakeUp {
 public:
@@ -21,3 +23,5 @@ public:
 private:
     const int m_handle;
 };
+
+} // namespace Common

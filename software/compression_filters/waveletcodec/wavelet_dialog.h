@@ -1,0 +1,21 @@
+#pragma once
+
+#include "software/compression_filters/waveletcodec/wavelet_filter.h"
+
+#include <QDialog>
+
+class QComboBox;
+
+/// The user's settings of one camera's filter.
+class WaveletDialog : public QDialog {
+public:
+    WaveletDialog(QWidget* parent, const WaveletConfig& config, WaveletFilter::Source source);
+
+    WaveletConfig config() const;
+
+private:
+    const WaveletConfig m_former;
+    const bool m_isTransformChosen;
+    QComboBox* m_quality;
+    QComboBox* m_split;
+};

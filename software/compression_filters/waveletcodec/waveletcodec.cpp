@@ -1,0 +1,92 @@
+#include "common/system/raise.h"
+#include "common/system/text.h"
+#include "software/compression_filters/waveletcodec/wavelet_dialog.h"
+#include "software/compression_filters/waveletcodec/wavelet_filter.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+WaveletFilter& filterOf(void* context) {
+    return *static_cast<WaveletFilter*>(context);
+}
+
+/// 0, with a line in the log, when that throws.
+template <typename Call>
+int guarded(Call call) {
+    try {
+        return call();
+    } catch (...) {
+        Common::report(Common::Log::Error, Common::currentExceptionText());
+        return 0;
+    }
+}
+
+} // namespace
+
+extern "C" {
+
+Q_DECL_EXPORT void qvGetFilterType(char16_t* type) {
+    Common::toWide("COMPRESSION_FILTER", type, 256);
+}
+Q_DECL_EXPORT void qvGetFilterLabel(char16_t* label) {
+    Common::toWide("Wavelet", label, 256);
+}
+Q_DECL_EXPORT void qvGetErrorString(void*, char16_t* text) {
+    *text = 0;
+}
+
+Q_DECL_EXPORT void* comfOpen(DeviceDriver::HostHandle host, DeviceDriver::HostCallback callback) {
+    return new WaveletFilter(host, callback);
+}
+Q_DECL_EXPORT void comfClose(void* filter) {
+    delete &filterOf(filter);
+}
+
+Q_DECL_EXPORT int comfGetConfig(void* filter, void* config) {
+    const WaveletConfig current = filterOf(filter).config();
+    std::memcpy(config, &current, sizeof current);
+    return 1;
+}
+Q_DECL_EXPORT int comfSetConfig(void* filter, const void* config) {
+    WaveletConfig stored;
+    std::memcpy(&stored, config, sizeof stored);
+    filterOf(filter).setConfig(stored);
+    return 1;
+}
+Q_DECL_EXPORT int comfGetFlags() {
+    return 0;
+}
+Q_DECL_EXPORT void comfSetFlags(int) {}
+
+Q_DECL_EXPORT int comfSetDataType(void* filter, const StreamingDeviceInfo* info) {
+    return guarded([&] { return filterOf(filter).setDataType(*info); });
+}
+Q_DECL_EXPORT int comfCompress(void* filter, const void* source, void* destination, int* length,
+                               std::uint64_t, std::uint64_t) {
+    return guarded([&] {
+        return filterOf(filter).compress(static_cast<const std::uint8_t*>(source),
+                                         static_cast<std::uint8_t*>(destination), *length);
+    });
+}
+Q_DECL_EXPORT int comfDecompress(void* filter, const void* source, void* destination, int length,
+                                 std::uint64_t, std::uint64_t) {
+    return guarded([&] {
+        return filterOf(filter).restore(
+            {static_cast<const std::uint8_t*>(source), std::size_t(std::max(length, 0))},
+            static_cast<std::uint8_t*>(destination));
+    });
+}
+
+/// Frames go on meanwhile, with the settings as they were.
+Q_DECL_EXPORT int comfShowDialog(void* filter, void* parent) {
+    WaveletFilter& settled = filterOf(filter);
+    WaveletDialog dialog(static_cast<QWidget*>(parent), settled.config(), settled.refreshSource());
+    if (dialog.exec() != QDialog::Accepted)
+        return 0;
+    settled.setConfig(dialog.config());
+    return 1;
+}
+
+} // extern "C"

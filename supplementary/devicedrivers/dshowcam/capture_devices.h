@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace DirectShow {
+
+/// Where a device is plugged in: it keeps its place however many others there are.
+struct DeviceSocket {
+    char bus[32] = "";
+    /// Among the devices of the same bus address, as the inputs of a grabber with several.
+    std::int32_t number = 0;
+
+    bool isKnown() const { return bus[0] != 0; }
+    bool operator==(const DeviceSocket& other) const;
+};
+
+struct CaptureDevice {
+    std::string path;
+    /// Its path when it may not be opened.
+    std::string name;
+    DeviceSocket socket;
+};
+
+/// All that capture video, by bus address.
+std::vector<CaptureDevice> captureDevices();
+
+/// A camera's hold on a device, as one camera alone may use it. The main thread's own.
+class DeviceHold {
+public:
+    DeviceHold() = default;
+    DeviceHold(const DeviceHold&) = delete;
+    DeviceHold& operator=(const DeviceHold&) = delete;
+    ~DeviceHold() { release(); }
+
+    static bool isHeld(const DeviceSocket& device);
+    /// False, leaving things as they are, when another camera has it.
+    bool take(const DeviceSocket& device);
+    void release();
+
+private:
+    std::optional<DeviceSocket> m_device;
+};
+
+} // namespace DirectShow

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "supplementary/devicedrivers/dshowcam/pixel_type.h"
+#include "supplementary/devicedrivers/dshowcam/video_node.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace DirectShow {
+
+/// Pixels in which devices deliver, by the number of `V4L2_PIX_FMT_…`.
+struct SourcePixels {
+    std::uint32_t code;
+    /// None: Motion-JPEG.
+    AVPixelFormat pixels;
+    bool isGray = false;
+
+    bool isCompressed() const { return pixels == AV_PIX_FMT_NONE; }
+};
+/// Null for pixels that can't be converted.
+const SourcePixels* sourcePixels(std::uint32_t code);
+
+/// One way in which a device delivers its pictures.
+struct CaptureMode {
+    const SourcePixels* source = nullptr;
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    /// Between two pictures, in 100 ns; 0 when the device doesn't tell.
+    std::int64_t interval = 0;
+};
+
+std::vector<CaptureMode> captureModes(const VideoNode& node);
+/// As the device is set now.
+CaptureMode currentMode(const VideoNode& node);
+
+/// What a person has chosen; 0 for what the device decides.
+struct WantedMode {
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    std::int64_t interval = 0;
+};
+/// The best one of this size for such frames: in colour if they have any, at the wanted rate, and not
+/// compressed, in this order. Null when there is none of this size.
+const CaptureMode* bestMode(const std::vector<CaptureMode>& modes, const WantedMode& wanted,
+                            const PixelType& type);
+
+} // namespace DirectShow

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "supplementary/devicedrivers/dshowcam/direct_show_config.h"
+#include "supplementary/devicedrivers/dshowcam/picture_converter.h"
+#include "supplementary/devicedrivers/dshowcam/video_stream.h"
+
+#include <optional>
+
+namespace DirectShow {
+
+/// The device of one camera, open, with the mode that the settings choose. Others may use it as long
+/// as it doesn't stream.
+class CaptureSource {
+public:
+    /// Throws a `Problem` when the device can't be used.
+    CaptureSource(const CaptureDevice& device, const DirectShowConfig& config);
+
+    const VideoNode& node() const { return m_node; }
+    const CaptureDevice& device() const { return m_device; }
+    bool isConnected() const;
+    /// Anew by the settings, while it doesn't stream.
+    void chooseMode(const DirectShowConfig& config);
+    const FrameFormat& format() const { return m_format; }
+    const CaptureMode& mode() const { return m_mode; }
+
+    void start();
+    void stop();
+    bool isStreaming() const { return m_stream.has_value(); }
+
+    // While it streams, for one thread
+    const v4l2_pix_format& pixels() const { return m_pixels; }
+    VideoStream& stream() { return *m_stream; }
+    PictureConverter& converter() { return *m_converter; }
+
+private:
+    void setMode();
+
+    const CaptureDevice m_device;
+    DeviceHold m_hold;
+    const VideoNode m_node;
+    CaptureMode m_mode;
+    FrameFormat m_format;
+    v4l2_pix_format m_pixels{};
+    std::optional<PictureConverter> m_converter;
+    std::optional<VideoStream> m_stream;
+};
+
+} // namespace DirectShow

@@ -1,0 +1,420 @@
+#include "supplementary/devicedrivers/dshowcam/direct_show_device.h"
+
+#include "common/system/timestamp.h"
+#include "supplementary/devicedrivers/common/screen.h"
+#include "supplementary/devicedrivers/dshowcam/capture_pin_dialog.h"
+#include "supplementary/devicedrivers/dshowcam/serial_text.h"
+#include "supplementary/devicedrivers/dshowcam/settings_dialog.h"
+#include "supplementary/devicedrivers/dshowcam/video_source_dialog.h"
+
+#include <QApplication>
+#include <QMessageBox>
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace DirectShow {
+
+using namespace std::chrono;
+using DeviceDriver::hasScreen;
+using DeviceDriver::Problem;
+
+namespace {
+
+/// The settings' device among those that are there, or none.
+std::optional<std::size_t> placeOf(const StoredConfig& config, const std::vector<CaptureDevice>& devices) {
+    if (devices.empty())
+        return {};
+    if (!config.device.isKnown())
+        return std::clamp<std::int64_t>(config.settings.deviceIndex, 0, std::int64_t(devices.size()) - 1);
+    const auto found = std::find_if(devices.begin(), devices.end(), [&](const CaptureDevice& device) {
+        return device.socket == config.device || device.path == config.device.bus;
+    });
+    if (found == devices.end())
+        return {};
+    return found - devices.begin();
+}
+
+QMessageBox::StandardButton askAbout(const Problem& problem, const std::string& camera, QWidget* parent) {
+    const std::string name = camera.empty() ? "" : camera + ": ";
+    QMessageBox box(QMessageBox::Warning, "Settings not Valid",
+                    QString::fromStdString(name + problem.text) +
+                        "\n\nDevice settings are not valid.\n"
+                        "Select Retry to change the device settings, "
+                        "Ignore to try running with the specified settings (not recommended) "
+                        "or Abort to cancel device creation.",
+                    QMessageBox::Abort | QMessageBox::Retry | QMessageBox::Ignore, parent);
+    box.setTextFormat(Qt::PlainText);
+    return static_cast<QMessageBox::StandardButton>(box.exec());
+}
+
+/// By the system's clock, which may be set meanwhile.
+std::uint64_t systemTime(VideoStream::Time time) {
+    steady_clock::duration shortest = hours(1);
+    std::int64_t ticks = 0;
+    // The thread may have to pause between two looks at the clocks.
+    for (int i = 0; i < 3; ++i) {
+        const auto before = steady_clock::now();
+        const std::int64_t now = Common::Timestamp::now().ticks();
+        const auto after = steady_clock::now();
+        if (after - before >= shortest)
+            continue;
+        shortest = after - before;
+        ticks = now - duration_cast<nanoseconds>(before - time).count() / 100;
+    }
+    return ticks;
+}
+
+} // namespace
+
+/// Keeps the acquisition thread away from the source as long as it lives.
+class DirectShowDevice::Exchange {
+public:
+    explicit Exchange(DirectShowDevice& device) : m_device(device) {
+        std::unique_lock lock(device.m_mutex);
+        device.m_isChanging = true;
+        device.m_wakeUp.call();
+        device.m_changed.wait(lock, [&] { return !device.m_isFetching; });
+        device.m_wakeUp.reset();
+    }
+    Exchange(const Exchange&) = delete;
+    Exchange& operator=(const Exchange&) = delete;
+    ~Exchange() {
+        const std::lock_guard lock(m_device.m_mutex);
+        m_device.m_isChanging = false;
+        m_device.m_isLost = false;
+        m_device.m_changed.notify_all();
+    }
+
+private:
+    DirectShowDevice& m_device;
+};
+
+// The device and its settings
+
+DirectShowDevice::DirectShowDevice(const DeviceDriver::Host& host) : Device(host) {}
+
+StoredConfig DirectShowDevice::config() const {
+    const std::lock_guard lock(m_mutex);
+    return m_config;
+}
+
+void DirectShowDevice::getConfig(void* block) const {
+    const StoredConfig current = config();
+    std::memcpy(block, &current, sizeof current);
+}
+
+void DirectShowDevice::setConfig(const void* block) {
+    const std::lock_guard lock(m_mutex);
+    std::memcpy(&m_config, block, sizeof m_config);
+}
+
+int DirectShowDevice::flags() const {
+    return config().settings.sendsText != 0;
+}
+
+/// As the latest camera was set up, but with a device that is free.
+void DirectShowDevice::setNewConfig() {
+    StoredConfig config{latestConfig(), {}};
+    const std::vector<CaptureDevice> devices = captureDevices();
+    const auto isFree = [](const CaptureDevice& device) { return !DeviceHold::isHeld(device.socket); };
+    const auto free = std::find_if(devices.begin(), devices.end(), isFree);
+    if (free == devices.end())
+        throw Problem{"There are no cameras available to create a new device", "No Cameras Available"};
+    if (!isFree(devices[*placeOf(config, devices)]))
+        config.settings.deviceIndex = static_cast<std::int32_t>(free - devices.begin());
+    setConfig(&config);
+}
+
+bool DirectShowDevice::open(const void* config, QWidget* parent) {
+    const bool isNew = !config;
+    if (isNew)
+        setNewConfig();
+    else
+        setConfig(config);
+    for (bool asks = isNew;; asks = true) {
+        if (asks && hasScreen() && !askSettings(parent, isNew) && isNew)
+            return false;
+        try {
+            openSource();
+            return true;
+        } catch (...) {
+            if (!hasScreen() && isNew)
+                throw;
+            if (!hasScreen()) {
+                tellException(DeviceDriver::Telling::Message);
+                return true;
+            }
+            const Problem problem = DeviceDriver::currentProblem();
+            setError(problem.text);
+            const auto answer = askAbout(problem, host().cameraName(), parent);
+            if (answer != QMessageBox::Retry)
+                return answer == QMessageBox::Ignore;
+        }
+    }
+}
+
+/// The one that the settings name. Nobody fetches pictures meanwhile.
+void DirectShowDevice::openSource() {
+    m_source.reset();
+    const std::vector<CaptureDevice> devices = captureDevices();
+    StoredConfig changed = config();
+    const auto place = placeOf(changed, devices);
+    if (!place)
+        throw Problem{devices.empty() ? "No video capture devices could be found."
+                                      : "The camera's device isn't connected."};
+    m_source = std::make_unique<CaptureSource>(devices[*place], changed.settings);
+    changed.device = devices[*place].socket;
+    changed.settings.deviceIndex = static_cast<std::int32_t>(*place);
+    setConfig(&changed);
+}
+
+bool DirectShowDevice::askSettings(QWidget* parent, bool isNew) {
+    StoredConfig before = config();
+    const std::vector<CaptureDevice> devices = captureDevices();
+    SettingsDialog dialog(host(), before.settings, parent);
+    dialog.showDevices(devices, placeOf(before, devices), m_source ? &m_source->device().socket : nullptr);
+    dialog.showFrameSize(format());
+    if (!isNew && m_source) {
+        dialog.allowSourceDialogs([&] { configureSource(&dialog); },
+                                  [&] {
+                                      configurePin(&dialog);
+                                      dialog.showFrameSize(format());
+                                  });
+    }
+    if (m_isRecorded)
+        dialog.keepFormat();
+    const bool isAccepted = dialog.exec() == QDialog::Accepted;
+    // The dialog's buttons may have changed others.
+    StoredConfig after = config();
+    if (isAccepted) {
+        dialog.apply(after.settings);
+        if (const auto chosen = dialog.chosenDevice())
+            after.device = devices[*chosen].socket;
+        setConfig(&after);
+    }
+    saveLatestConfig(after.settings);
+    return isAccepted;
+}
+
+int DirectShowDevice::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
+    if (!hasScreen())
+        return 0;
+    const StoredConfig before = config();
+    const bool isAccepted = askSettings(parent, false);
+    const StoredConfig after = config();
+    if (isAccepted && !(after.device == before.device))
+        change([this] { openSource(); });
+    else if (isAccepted && m_source && after.settings.pixelType != before.settings.pixelType)
+        change([&] { m_source->chooseMode(after.settings); });
+    if (m_describedFormat != format() || std::memcmp(&before, &after, sizeof after) != 0)
+        describe(info);
+    return 0;
+}
+
+/// What can't be done while the device streams. Pictures go on if the host has room for them.
+void DirectShowDevice::change(const std::function<void()>& action) {
+    const Exchange exchange(*this);
+    const bool wasStreaming = m_source && m_source->isStreaming();
+    if (m_source)
+        m_source->stop();
+    action();
+    if (wasStreaming && m_source->format() == m_preparedFormat)
+        m_source->start();
+}
+
+void DirectShowDevice::configurePin(QWidget* parent) {
+    CapturePinDialog dialog(captureModes(m_source->node()), m_source->mode(), *m_source->format().type,
+                            parent);
+    if (dialog.exec() != QDialog::Accepted)
+        return;
+    StoredConfig changed = config();
+    const WantedMode chosen = dialog.chosenMode();
+    changed.settings.width = static_cast<std::int32_t>(chosen.width);
+    changed.settings.height = static_cast<std::int32_t>(chosen.height);
+    changed.settings.interval = static_cast<std::int32_t>(chosen.interval);
+    changed.settings.bitRate = -1;
+    setConfig(&changed);
+    change([&] { m_source->chooseMode(changed.settings); });
+    tellNewFormat();
+}
+
+void DirectShowDevice::configureSource(QWidget* parent) {
+    const auto changeSignal = [this](const std::function<int()>& request) {
+        int error = 0;
+        change([&] {
+            error = request();
+            m_source->chooseMode(config().settings);
+        });
+        tellNewFormat();
+        if (error)
+            throw Problem{captureProblem(error)};
+    };
+    VideoSourceDialog dialog(host(), *m_source,
+                             m_isRecorded ? VideoSourceDialog::SignalChange() : changeSignal, parent);
+    dialog.exec();
+}
+
+// The format
+
+FrameFormat DirectShowDevice::format() const {
+    if (m_source)
+        return m_source->format();
+    // As it will most likely be once the device is there.
+    const DirectShowConfig settings = config().settings;
+    FrameFormat expected{.type = &pixelTypeAt(settings.pixelType)};
+    if (settings.width > 0 && settings.height > 0) {
+        expected.width = settings.width;
+        expected.height = settings.height;
+    }
+    return expected;
+}
+
+void DirectShowDevice::describe(StreamingDeviceInfo& info) {
+    m_describedFormat = format();
+    m_describedFormat->describe(info);
+}
+
+void DirectShowDevice::tellNewFormat() {
+    if (m_describedFormat == format())
+        return;
+    const auto before = m_describedFormat;
+    const auto info = std::make_unique<StreamingDeviceInfo>();
+    info->size = StreamingDeviceInfo::blockSize;
+    // Before the host knows: it may prepare for the new frames at once.
+    describe(*info);
+    if (!host().tellChange(config(), info.get()))
+        m_describedFormat = before;
+}
+
+// Frames
+
+void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
+    const DirectShowConfig settings = config().settings;
+    if (!liveOnly && settings.sendsText && !sendText(settings))
+        setError("Unable to open " +
+                 std::string(settings.port, strnlen(settings.port, sizeof settings.port)));
+    {
+        const Exchange exchange(*this);
+        if (!m_source || !m_source->isConnected())
+            openSource();
+        if (m_source->format() == m_describedFormat) {
+            m_source->start();
+            m_preparedFormat = m_describedFormat;
+            m_hasBegun = false;
+            m_nextBuffer = 0;
+            return;
+        }
+    }
+    tellNewFormat();
+    throw Problem{"The device is back. Its pictures come in a moment."};
+} catch (...) {
+    showLater(DeviceDriver::currentProblem());
+    throw;
+}
+
+void DirectShowDevice::endRecord() {
+    const Exchange exchange(*this);
+    if (m_source)
+        m_source->stop();
+    m_isRecorded = false;
+}
+
+void DirectShowDevice::stop() {
+    const std::lock_guard lock(m_mutex);
+    m_wakeUp.call();
+    m_changed.notify_all();
+}
+
+bool DirectShowDevice::canDeliver() const {
+    return !m_isLost && m_source && m_source->isStreaming() && m_source->format() == m_preparedFormat;
+}
+
+std::optional<DirectShowDevice::Filled> DirectShowDevice::recordFrame(void* const* buffers, bool liveOnly) {
+    std::unique_lock lock(m_mutex);
+    const DirectShowConfig settings = m_config.settings;
+    m_changed.wait_for(lock, milliseconds(settings.timeout),
+                       [this] { return isStopped() || (!m_isChanging && canDeliver()); });
+    if (isStopped() || m_isChanging || !canDeliver())
+        return {};
+    m_isRecorded = !liveOnly;
+    m_isFetching = true;
+    lock.unlock();
+
+    const auto leave = [&](bool isLost) {
+        lock.lock();
+        m_isFetching = false;
+        m_isLost = isLost;
+        m_changed.notify_all();
+    };
+    try {
+        const auto filled = fetch(settings, buffers);
+        leave(false);
+        if (filled)
+            m_shownProblem.clear();
+        return filled;
+    } catch (...) {
+        leave(!m_source->isConnected());
+        lock.unlock();
+        showLater(DeviceDriver::currentProblem());
+        throw;
+    }
+}
+
+std::optional<DirectShowDevice::Filled> DirectShowDevice::fetch(const DirectShowConfig& settings,
+                                                                void* const* buffers) {
+    const auto end = steady_clock::now() + milliseconds(settings.timeout);
+    VideoStream& stream = m_source->stream();
+    const FrameFormat& format = m_source->format();
+    auto* const frame = static_cast<std::uint8_t*>(buffers[m_nextBuffer]);
+    do {
+        const auto picture = stream.next(end, m_wakeUp);
+        if (!picture)
+            break;
+        // Whatever the device does at its start is in the first one.
+        const bool isFirst = !std::exchange(m_hasBegun, true);
+        const bool isWhole = !isFirst && m_source->converter().convert(picture->bytes, picture->size,
+                                                                       settings.flipMode == FlipMode::Always,
+                                                                       frame, format.rowSize());
+        stream.giveBack(*picture);
+        if (!isWhole || (settings.discardsZeros && format.type->isUsual &&
+                         format.type->model != StreamingDeviceInfo::ColorRaw && isMostlyZero(frame, format)))
+            continue;
+        if (settings.restarts)
+            stream.restart();
+        return Filled{.bufferIndex = std::exchange(m_nextBuffer, 1 - m_nextBuffer),
+                      .timestamp = picture->time ? systemTime(*picture->time) : 0};
+    } while (steady_clock::now() < end);
+
+    if (isStopped() || steady_clock::now() < end)
+        return {};
+    throw Problem{m_hasBegun ? "Timeout waiting for a frame to be acquired."
+                             : "An error occured while attempting to start the grab operation.\n"
+                               "Reason: Timeout waiting for completion of first frame"};
+}
+
+/// In a box, if the user wants that: each problem once, until frames come again.
+void DirectShowDevice::showLater(const Problem& problem) {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_config.settings.showsErrors || std::exchange(m_shownProblem, problem.text) == problem.text)
+            return;
+    }
+    if (!qobject_cast<QApplication*>(QCoreApplication::instance()))
+        return;
+    QMetaObject::invokeMethod(
+        qApp,
+        [problem] {
+            auto* const box = new QMessageBox(QMessageBox::Critical, QString::fromStdString(problem.title),
+                                              QString::fromStdString(problem.text), QMessageBox::Ok);
+            box->setAttribute(Qt::WA_DeleteOnClose);
+            box->setTextFormat(Qt::PlainText);
+            // Pictures go on meanwhile.
+            box->setModal(false);
+            box->show();
+        },
+        Qt::QueuedConnection);
+}
+
+} // namespace DirectShow

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "supplementary/devicedrivers/common/device.h"
+#include "supplementary/devicedrivers/common/host_frames.h"
+#include "supplementary/devicedrivers/dshowcam/capture_source.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+namespace DirectShow {
+
+/// One camera: a webcam, a frame grabber or whatever else the system knows as a video device.
+class DirectShowDevice : public DeviceDriver::Device, public DeviceDriver::HostFrames {
+public:
+    explicit DirectShowDevice(const DeviceDriver::Host& host);
+
+    /// Without stored settings the user sets the camera up; he also decides about a device that can't
+    /// be used. False when he gives up.
+    bool open(const void* config, QWidget* parent);
+    void describe(StreamingDeviceInfo& info);
+
+    void getConfig(void* block) const override;
+    void setConfig(const void* block) override;
+    int showDialog(QWidget* parent, StreamingDeviceInfo& info) override;
+    int flags() const override;
+
+    void prepareRecord(void* const* buffers, bool liveOnly) override;
+    std::optional<Filled> recordFrame(void* const* buffers, bool liveOnly) override;
+    void endRecord() override;
+    void stop() override;
+
+private:
+    class Exchange;
+
+    StoredConfig config() const;
+    void setNewConfig();
+    /// Whether the user has accepted the changed settings.
+    bool askSettings(QWidget* parent, bool isNew);
+    void openSource();
+    void change(const std::function<void()>& action);
+    void configurePin(QWidget* parent);
+    void configureSource(QWidget* parent);
+
+    FrameFormat format() const;
+    void tellNewFormat();
+    void showLater(const DeviceDriver::Problem& problem);
+
+    bool canDeliver() const;
+    std::optional<Filled> fetch(const DirectShowConfig& config, void* const* buffers);
+
+    // The main thread's own
+    std::optional<FrameFormat> m_describedFormat;
+
+    /// Ends the wait for a picture.
+    Common::WakeUp m_wakeUp;
+    /// The acquisition thread is, or may be, with the source.
+    std::condition_variable m_changed;
+    mutable std::mutex m_mutex;
+    // Guarded by `m_mutex`.
+    StoredConfig m_config;
+    std::string m_shownProblem;
+    bool m_isFetching = false;
+    bool m_isChanging = false;
+    /// It has failed: nothing more comes before it is prepared again.
+    bool m_isLost = false;
+
+    // The acquisition thread's own while it fetches, else the main thread's in an `Exchange`.
+    std::unique_ptr<CaptureSource> m_source;
+    /// What the host's buffers are made for.
+    std::optional<FrameFormat> m_preparedFormat;
+    bool m_hasBegun = false;
+    int m_nextBuffer = 0;
+
+    std::atomic<bool> m_isRecorded = false;
+};
+
+} // namespace DirectShow

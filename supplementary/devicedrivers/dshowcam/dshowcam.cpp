@@ -1,0 +1,15 @@
+#include "supplementary/devicedrivers/dshowcam/direct_show_device.h"
+
+namespace DeviceDriver {
+
+const char* const label = "Video Devices supported by Microsoft DirectShow";
+
+std::unique_ptr<Device> openDevice(const Host& host, const Opening& opening) {
+    auto device = std::make_unique<DirectShow::DirectShowDevice>(host);
+    if (!device->open(opening.config, opening.parent))
+        return {};
+    device->describe(opening.info);
+    return device;
+}
+
+} // namespace DeviceDriver

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "supplementary/devicedrivers/dshowcam/direct_show_config.h"
+
+namespace DirectShow {
+
+/// Sends the camera's text and an end of line to its COM port; false when that can't be opened.
+bool sendText(const DirectShowConfig& config);
+
+} // namespace DirectShow

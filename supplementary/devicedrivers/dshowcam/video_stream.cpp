@@ -1,0 +1,144 @@
+#include "supplementary/devicedrivers/dshowcam/video_stream.h"
+
+#include "supplementary/devicedrivers/common/problem.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include <sys/mman.h>
+
+namespace DirectShow {
+
+using namespace std::chrono;
+using DeviceDriver::Problem;
+
+namespace {
+
+constexpr std::uint32_t bufferCount = 8;
+
+v4l2_buffer videoBuffer(std::uint32_t index = 0) {
+    v4l2_buffer buffer{};
+    buffer.index = index;
+    buffer.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    buffer.memory = V4L2_MEMORY_MMAP;
+    return buffer;
+}
+
+[[noreturn]] void failToStart(int error) {
+    throw Problem{"An error occured while attempting to start the grab operation.\nReason: " +
+                  captureProblem(error)};
+}
+
+Problem grabProblem(int error) {
+    if (error == ENODEV)
+        return {"The device has been unplugged. Once it is back, hide the camera and show it again."};
+    return {"An error occured while attempting to grab a frame.\nReason: " + captureProblem(error)};
+}
+
+} // namespace
+
+VideoStream::VideoStream(const VideoNode& node) : m_node(node) {
+    try {
+        prepare();
+        start();
+    } catch (...) {
+        release();
+        throw;
+    }
+}
+
+VideoStream::~VideoStream() {
+    release();
+}
+
+void VideoStream::prepare() {
+    v4l2_requestbuffers request{};
+    request.count = bufferCount;
+    request.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    request.memory = V4L2_MEMORY_MMAP;
+    if (const int error = m_node.request(VIDIOC_REQBUFS, &request))
+        failToStart(error);
+    for (std::uint32_t i = 0; i < request.count; ++i) {
+        v4l2_buffer buffer = videoBuffer(i);
+        if (const int error = m_node.request(VIDIOC_QUERYBUF, &buffer))
+            failToStart(error);
+        void* const bytes = mmap(nullptr, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED,
+                                 m_node.descriptor(), buffer.m.offset);
+        if (bytes == MAP_FAILED)
+            failToStart(errno);
+        m_buffers.push_back({bytes, buffer.length});
+    }
+}
+
+void VideoStream::start() {
+    for (std::uint32_t i = 0; i < m_buffers.size(); ++i) {
+        v4l2_buffer buffer = videoBuffer(i);
+        if (const int error = m_node.request(VIDIOC_QBUF, &buffer))
+            failToStart(error);
+    }
+    int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    if (const int error = m_node.request(VIDIOC_STREAMON, &type))
+        failToStart(error);
+}
+
+void VideoStream::restart() {
+    int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    m_node.request(VIDIOC_STREAMOFF, &type);
+    start();
+}
+
+void VideoStream::release() {
+    int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    m_node.request(VIDIOC_STREAMOFF, &type);
+    for (const Buffer& buffer : m_buffers)
+        munmap(buffer.bytes, buffer.size);
+    // Only then may others use the device, and its format be changed.
+    v4l2_requestbuffers none{};
+    none.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    none.memory = V4L2_MEMORY_MMAP;
+    m_node.request(VIDIOC_REQBUFS, &none);
+}
+
+std::optional<VideoStream::Picture> VideoStream::next(Time end, const Common::WakeUp& wakeUp) {
+    const auto left = [end] {
+        return std::clamp(ceil<milliseconds>(end - steady_clock::now()), 0ms, milliseconds(1h));
+    };
+    while (wakeUp.awaitReadable(m_node.descriptor(), left())) {
+        if (const auto picture = fetch())
+            return picture;
+        if (steady_clock::now() >= end)
+            break;
+    }
+    return {};
+}
+
+/// Empty when the device has thrown the picture away itself.
+std::optional<VideoStream::Picture> VideoStream::fetch() {
+    v4l2_buffer buffer = videoBuffer();
+    if (const int error = m_node.request(VIDIOC_DQBUF, &buffer)) {
+        if (error == EAGAIN)
+            return {};
+        throw grabProblem(error);
+    }
+    if (buffer.index >= m_buffers.size())
+        throw grabProblem(EIO);
+    const Buffer& mapped = m_buffers[buffer.index];
+    Picture picture{.bytes = static_cast<const std::uint8_t*>(mapped.bytes),
+                    .size = std::min<std::size_t>(buffer.bytesused, mapped.size),
+                    .time = {},
+                    .buffer = buffer.index};
+    if (buffer.flags & V4L2_BUF_FLAG_ERROR) {
+        giveBack(picture);
+        return {};
+    }
+    if ((buffer.flags & V4L2_BUF_FLAG_TIMESTAMP_MASK) == V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC)
+        picture.time = Time(seconds(buffer.timestamp.tv_sec) + microseconds(buffer.timestamp.tv_usec));
+    return picture;
+}
+
+void VideoStream::giveBack(const Picture& picture) {
+    v4l2_buffer buffer = videoBuffer(picture.buffer);
+    m_node.request(VIDIOC_QBUF, &buffer);
+}
+
+} // namespace DirectShow

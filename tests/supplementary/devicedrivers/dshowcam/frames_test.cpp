@@ -1,0 +1,235 @@
+#include "tests/clip_number.h"
+#include "tests/supplementary/devicedrivers/dshowcam/webcam_test.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <random>
+
+#include <fcntl.h>
+#include <poll.h>
+#include <unistd.h>
+
+using namespace testing;
+
+namespace {
+
+using Bytes = SimulatedWebcam::Bytes;
+
+class WebcamFrames : public WebcamTest {
+protected:
+    /// So many pictures of one row of pixels over and over.
+    void send(std::uint32_t pixelFormat, const Bytes& pixels) {
+        webcam->modes = {{pixelFormat, 64, 48, 100}};
+        webcam->picture = [pixels](const SimulatedWebcam::Mode& mode, std::uint64_t) {
+            Bytes picture;
+            while (picture.size() < std::size_t(2) * mode.width * mode.height)
+                picture.insert(picture.end(), pixels.begin(), pixels.end());
+            return picture;
+        };
+    }
+    static Bytes firstBytes(const Common::FrameHandle& frame, std::size_t count) {
+        if (!frame)
+            return {};
+        const std::uint8_t* const bytes = frame->getBuffer()->getData();
+        return {bytes, bytes + count};
+    }
+};
+
+TEST_F(WebcamFrames, HaveThePixelsOfTheirType) {
+    const Bytes blackAndWhite{0x10, 0x80, 0xEB, 0x80};
+    const Bytes red{81, 90, 81, 240};
+    const struct {
+        int pixelType;
+        const char* description;
+        std::uint32_t videoFormat, frameSize;
+        std::uint32_t source;
+        Bytes sent, received;
+    } cases[] = {
+        {0, "BGR24 64x48", 6, 9216, V4L2_PIX_FMT_YUYV, red, {0, 0, 254, 0, 0, 254}},
+        {1, "RGB32 64x48", 7, 12288, V4L2_PIX_FMT_YUYV, red, {254, 0, 0}},
+        {0,
+         "BGR24 64x48",
+         6,
+         9216,
+         V4L2_PIX_FMT_GREY,
+         {0, 100, 255},
+         {0, 0, 0, 100, 100, 100, 255, 255, 255}},
+        {4,
+         "CbYCr 4:2:2 [BT.601] 8-bit 64x48",
+         10,
+         6144,
+         V4L2_PIX_FMT_YUYV,
+         blackAndWhite,
+         {0x80, 0x10, 0x80, 0xEB}},
+        {4, "CbYCr 4:2:2 [BT.601] 8-bit 64x48", 10, 6144, V4L2_PIX_FMT_UYVY, blackAndWhite, blackAndWhite},
+        {5, "Monochrome 8-bit 64x48", 0, 3072, V4L2_PIX_FMT_YUYV, blackAndWhite, {0, 255, 0, 255}},
+        {5, "Monochrome 8-bit 64x48", 0, 3072, V4L2_PIX_FMT_GREY, {1, 2, 3, 4}, {1, 2, 3, 4}},
+        {7, "Monochrome 12-bit 64x48", 0, 6144, V4L2_PIX_FMT_Y12, {0x34, 0xF2}, {0x34, 0x02}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(Message() << each.pixelType << " of " << each.source);
+        send(each.source, each.sent);
+        const DeviceHandle device = open({.pixelType = each.pixelType});
+        EXPECT_EQ(device->dataType()->toString().c_str(), std::string(each.description));
+        EXPECT_EQ(device->info().videoFormat, each.videoFormat);
+        EXPECT_EQ(device->info().frameSize, each.frameSize);
+        ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
+        // Colours are rounded on their way.
+        EXPECT_THAT(firstBytes(device->recordFrame(true), each.received.size()),
+                    Pointwise(Truly([](const std::tuple<int, int>& pair) {
+                                  return std::abs(std::get<0>(pair) - std::get<1>(pair)) < 4;
+                              }),
+                              each.received));
+    }
+}
+
+TEST_F(WebcamFrames, StandUprightUnlessTurned) {
+    webcam->modes = {{V4L2_PIX_FMT_GREY, 64, 48, 100}};
+    webcam->rowPadding = 7;
+    webcam->picture = [](const auto&, auto) {
+        Bytes picture(64 * 48);
+        for (std::size_t i = 0; i < picture.size(); ++i)
+            picture[i] = std::uint8_t(i / 64);
+        return picture;
+    };
+    for (const auto& [mode, firstRow] :
+         {std::pair(DirectShow::FlipMode::Automatic, 0), std::pair(DirectShow::FlipMode::Never, 0),
+          std::pair(DirectShow::FlipMode::Always, 47)}) {
+        const DeviceHandle device = open({.flipMode = mode, .pixelType = 5});
+        ASSERT_TRUE(device->prepareRecord(true));
+        const Bytes frame = firstBytes(device->recordFrame(true), 64 * 48);
+        ASSERT_EQ(frame.size(), 64u * 48);
+        EXPECT_EQ(frame.front(), firstRow);
+        EXPECT_EQ(frame.back(), 47 - firstRow);
+    }
+}
+
+TEST_F(WebcamFrames, AreCompleteThoughNobodyAskedForAWhile) {
+    for (const std::uint32_t pixelFormat : {V4L2_PIX_FMT_YUYV, V4L2_PIX_FMT_MJPEG}) {
+        SCOPED_TRACE(pixelFormat);
+        const auto onDemand = std::make_shared<SimulatedWebcam>();
+        onDemand->isOnDemand = true;
+        onDemand->modes = {{pixelFormat, 640, 480, 30}};
+        plug(0, onDemand);
+        const DeviceHandle device = open({});
+        ASSERT_TRUE(device->prepareRecord(false));
+        Common::FrameHandle previous;
+        int next = 0;
+        // 200 ms at 30 a second are six.
+        for (const int pictures : {7, 1, 8, 2}) {
+            onDemand->send(pictures);
+            // The very first one is left out.
+            for (int i = next == 0; i < pictures; ++i) {
+                const Common::FrameHandle frame = device->recordFrame(false);
+                ASSERT_TRUE(frame) << PrintToString(messages);
+                EXPECT_EQ(clipNumber(*frame), next + i);
+                if (previous) {
+                    EXPECT_NEAR(frame->getTimestamp() - previous->getTimestamp(), 333'333, 10'000);
+                }
+                previous = frame;
+            }
+            next += pictures;
+        }
+        EXPECT_LT(std::abs(Common::Timestamp::now() - previous->getTimestamp()), 100'000'000);
+        // Black and white are others in each of the two.
+        const Common::Buffer& pixels = *previous->getBuffer();
+        const auto [darkest, brightest] =
+            std::minmax_element(pixels.getData(), pixels.getData() + pixels.getSize());
+        EXPECT_LT(*darkest, 3);
+        EXPECT_GT(*brightest, 252);
+    }
+}
+
+TEST_F(WebcamFrames, AreLeftOutWhenTheyAreMostlyZero) {
+    for (const auto& [zeros, arrives] : {std::pair(2456, true), std::pair(2457, false)}) {
+        Bytes picture(64 * 48, 1);
+        std::fill_n(picture.begin(), zeros, 0);
+        send(V4L2_PIX_FMT_GREY, picture);
+        const DeviceHandle device = open({.timeout = 200, .pixelType = 5, .discardsZeros = 1});
+        ASSERT_TRUE(device->prepareRecord(true));
+        EXPECT_EQ(device->recordFrame(true) != nullptr, arrives);
+    }
+    EXPECT_THAT(messages, ElementsAre("Camera: Timeout waiting for a frame to be acquired."));
+}
+
+TEST_F(WebcamFrames, ComeFromADeviceThatMustStartAnewForEach) {
+    const DeviceHandle device = open({.restarts = 1});
+    ASSERT_TRUE(device->prepareRecord(true));
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(clipNumber(*device->recordFrame(true)), i == 0);
+}
+
+TEST_F(WebcamFrames, SurviveWhateverADeviceSends) {
+    // Other damage with each `--gtest_shuffle`.
+    std::mt19937 random(UnitTest::GetInstance()->random_seed());
+    const auto anyNumber = [&random] { return random() % 2 ? random() : random() % 4096; };
+    int received = 0;
+    for (int round = 0; round < 60; ++round) {
+        const std::uint32_t formats[] = {V4L2_PIX_FMT_MJPEG, V4L2_PIX_FMT_YUYV, V4L2_PIX_FMT_GREY};
+        webcam->modes = {{formats[round % 3], 640, 480, 500}};
+        webcam->picture = [&](const SimulatedWebcam::Mode& mode, std::uint64_t number) {
+            Bytes picture = clipPicture(mode.pixelFormat, 640, 480, number);
+            for (int i = random() % 4; i > 0; --i)
+                picture[random() % picture.size()] = std::uint8_t(random());
+            if (random() % 3 == 0)
+                picture.resize(random() % picture.size());
+            return picture;
+        };
+        webcam->alterFormat = [&](v4l2_format& format) {
+            if (random() % 3 == 0)
+                format.fmt.pix.bytesperline = anyNumber();
+            if (random() % 8 == 0)
+                format.fmt.pix.height = anyNumber();
+        };
+        webcam->alterBuffer = [&](v4l2_buffer& buffer) {
+            if (random() % 3 == 0)
+                buffer.bytesused = anyNumber();
+            if (random() % 8 == 0)
+                buffer.flags |= V4L2_BUF_FLAG_ERROR;
+        };
+        dialogs.onUnexpected(QMessageBox::Ignore);
+        const DeviceHandle device = open({.timeout = 20, .pixelType = round % 6});
+        if (!device->prepareRecord(false))
+            continue;
+        for (int i = 0; i < 4; ++i)
+            received += device->recordFrame(false) != nullptr;
+    }
+    EXPECT_GT(received, 30);
+}
+
+TEST_F(WebcamFrames, BeginWithATextWhenTheyAreRecorded) {
+    const int terminal = posix_openpt(O_RDWR | O_NOCTTY);
+    ASSERT_TRUE(terminal >= 0 && grantpt(terminal) == 0 && unlockpt(terminal) == 0);
+    const auto received = [terminal] {
+        std::string text;
+        pollfd wait{terminal, POLLIN, 0};
+        char bytes[100];
+        while (poll(&wait, 1, 50) > 0 && (wait.revents & POLLIN))
+            text.append(bytes, std::max<ssize_t>(read(terminal, bytes, sizeof bytes), 0));
+        return text;
+    };
+    DirectShowConfig config{.sendsText = 1};
+    std::strcpy(config.text, "trigger");
+    std::strcpy(config.port, ptsname(terminal));
+    DeviceHandle device = open(config);
+    EXPECT_TRUE(device->hasFlag()) << "The host goes on without preparing the camera for the recording.";
+    ASSERT_TRUE(device->prepareRecord(true));
+    EXPECT_EQ(received(), "");
+    ASSERT_TRUE(device->prepareRecord(false));
+    EXPECT_EQ(received(), "trigger\r\n");
+    close(terminal);
+    device.reset();
+
+    // A file of the user's stays as it is, and the recording begins all the same.
+    char file[] = "/tmp/ostrel_portXXXXXX";
+    close(mkstemp(file));
+    std::strcpy(config.port, file);
+    EXPECT_TRUE(open(config)->prepareRecord(false));
+    std::string content(10, '\0');
+    const int descriptor = ::open(file, O_RDONLY);
+    EXPECT_EQ(read(descriptor, content.data(), content.size()), 0);
+    close(descriptor);
+    unlink(file);
+}
+
+} // namespace

@@ -1,0 +1,66 @@
+#include "application/engine/hosting/export_filter_manager.h"
+#include "supplementary/devicedrivers/dshowcam/direct_show_config.h"
+#include "tests/application/engine/operations/operations_test.h"
+#include "tests/supplementary/devicedrivers/dshowcam/simulation/simulated_webcam.h"
+
+#include <atomic>
+#include <cstring>
+
+using namespace Ostrel;
+using namespace std::chrono_literals;
+using namespace testing;
+
+namespace {
+
+class WebcamInProgram : public OperationsTest {
+protected:
+    void SetUp() override {
+        formatName = ExportFilterManager::nativeFormatName();
+        OperationsTest::SetUp();
+        plug(0, webcam);
+        const DirectShow::StoredConfig config{{.timeout = 600'000}, {}};
+        Camera::Settings settings;
+        settings.Name = "Webcam";
+        settings.DriverModule = "dshowcam.dll";
+        std::memcpy(settings.DriverSettings.data(), &config, sizeof config);
+        std::memcpy(settings.DeviceInfo.hostConfigCopy, &config, sizeof config);
+        application->cameraManager()->insertCamera(settings, 10);
+        displays->selected.insert(10);
+        displays->displays[10].during = [this] { ++framesShown; };
+        displays->show({10});
+    }
+    void TearDown() override {
+        OperationsTest::TearDown();
+        unplug(0);
+    }
+
+    const std::shared_ptr<SimulatedWebcam> webcam = std::make_shared<SimulatedWebcam>();
+    std::atomic<int> framesShown = 0;
+};
+
+TEST_F(WebcamInProgram, ARecordingHasAllFramesUntilTheWebcamIsUnplugged) {
+    operations->startRecording();
+    ASSERT_TRUE(waitFor([&] { return framesShown > 20; })) << application.messages().join('\n').toStdString();
+    unplug(0);
+    ASSERT_TRUE(waitFor([&] { return !application.messages().filter("has been unplugged").isEmpty(); }));
+    operations->stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    const auto recording = recordings->activeRecordingInfo();
+    ASSERT_TRUE(recording);
+    EXPECT_GE(recording->cameraData->front()->frameCount, 20u);
+    EXPECT_THAT(application.messages().filter("Webcam:"), SizeIs(1));
+}
+
+TEST_F(WebcamInProgram, ASilentOneIsHiddenAtOnce) {
+    ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
+    webcam->setSilent(true);
+    // Whatever has come already is shown.
+    QTest::qWait(100);
+    const auto start = std::chrono::steady_clock::now();
+    displays->show({});
+    EXPECT_FALSE(operations->isAcquiring(0));
+    // It would wait for ten minutes.
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+}
+
+} // namespace

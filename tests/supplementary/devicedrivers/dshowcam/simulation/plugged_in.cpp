@@ -1,0 +1,45 @@
+#include "tests/supplementary/devicedrivers/dshowcam/simulation/simulated_webcam.h"
+
+#include <cstdlib>
+#include <thread>
+
+#include <signal.h>
+
+namespace {
+
+/// For the program itself, with this library before its others: so many webcams are plugged in. Each
+/// SIGUSR1 pulls the first one's cable, or plugs it in again; each SIGUSR2 silences it, or ends that.
+///   SIMULATED_WEBCAMS=2 LD_PRELOAD=…/libsimulated_webcam.so ostrel
+[[maybe_unused]] const bool isReady = [] {
+    const char* const count = std::getenv("SIMULATED_WEBCAMS");
+    if (!count)
+        return false;
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGUSR1);
+    sigaddset(&signals, SIGUSR2);
+    // Inherited by all threads: one alone waits for them.
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+    const auto first = std::make_shared<SimulatedWebcam>();
+    const bool isThere = std::atoi(count) > 0;
+    if (isThere)
+        plug(0, first);
+    for (int i = 1; i < std::atoi(count); ++i)
+        plug(i, std::make_shared<SimulatedWebcam>("usb-0000:00:14.0-" + std::to_string(i + 1)));
+    std::thread([=] {
+        for (bool isPluggedIn = isThere, isSilent = false;;) {
+            int signal;
+            sigwait(&signals, &signal);
+            if (signal == SIGUSR2)
+                first->setSilent(isSilent = !isSilent);
+            else if ((isPluggedIn = !isPluggedIn))
+                plug(0, first);
+            else
+                unplug(0);
+        }
+    }).detach();
+    return true;
+}();
+
+} // namespace

@@ -1,0 +1,80 @@
+#include "application/engine/hosting/compression_filter.h"
+#include "application/engine/hosting/data_conversion_wrapper.h"
+#include "application/engine/hosting/generic_conversion_filter_impl.h"
+#include "application/engine/hosting/streaming_device.h"
+#include "common/data/video_data_type.h"
+#include "supplementary/devicedrivers/rtspcam/camera_config.h"
+#include "tests/network_camera.h"
+
+#include <gmock/gmock.h>
+
+#include <boost/make_shared.hpp>
+
+#include <QCoreApplication>
+
+#include <array>
+#include <cstring>
+
+namespace {
+
+struct Expected {
+    QStringList camera;
+    std::array<int, 3> color;
+    int tolerance;
+};
+
+void PrintTo(const Expected& expected, std::ostream* out) {
+    *out << expected.camera.join(' ').toStdString();
+}
+
+/// All that a picture passes, up to the program's own pixels.
+class NetworkPictures : public testing::TestWithParam<Expected> {
+protected:
+    static std::unique_ptr<StreamingDevice> open(const TestNetworkCamera& camera) {
+        IpCameraConfig config;
+        const QByteArray url = camera.url("viewer:pw 1");
+        config.setUrl(CameraUrl(url));
+        std::strcpy(config.url, url);
+        StreamingDeviceInfo info{};
+        std::memcpy(info.hostConfigCopy, &config, sizeof config);
+        return std::make_unique<StreamingDevice>("Gate", "rtspcam.dll", nullptr, 0, "", nullptr, false, &info,
+                                                 0);
+    }
+};
+
+TEST_P(NetworkPictures, HaveTheirColors) {
+    const TestNetworkCamera camera(QStringList{"--password", "pw 1"} + GetParam().camera);
+    const auto device = open(camera);
+    CompressionFilter recording(0, "ccdata.dll", nullptr);
+    const StreamingDeviceInfo info = device->info();
+    ASSERT_TRUE(recording.setDeviceInfo(&info));
+    Bastra::DataConversionWrapper decoder(
+        {"h264cvt"}, QCoreApplication::applicationDirPath() + "/ConversionFilters",
+        boost::make_shared<Ostrel::GenericConversionFilterImpl>(nullptr), nullptr);
+    ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+    for (int number = 0; number < 30; ++number) {
+        Common::FrameHandle frame = device->recordFrame(false);
+        ASSERT_TRUE(frame) << number;
+        frame = recording.decompress(recording.compress(frame, true, nullptr));
+        decoder.process(frame);
+        const Common::DataTypeHandle type = frame->getDataType();
+        ASSERT_EQ(type->toString(),
+                  Common::VideoDataType::create(24, 640, 1920, 480, Common::VideoFormat::Bgr24)->toString());
+        for (const std::size_t pixel : {0, 640 * 240 + 320, 640 * 480 - 1})
+            for (int color = 0; color < 3; ++color)
+                ASSERT_NEAR(frame->getBuffer()->getData()[3 * pixel + 2 - color], GetParam().color[color],
+                            GetParam().tolerance)
+                    << number;
+    }
+    device->endRecord();
+}
+
+INSTANTIATE_TEST_SUITE_P(, NetworkPictures,
+                         testing::Values(Expected{{"--authentication", "basic"}, {255, 0, 0}, 9},
+                                         Expected{
+                                             {"--payloader", "aggregate-mode=zero-latency"}, {255, 0, 0}, 9},
+                                         Expected{{"--pattern", "white"}, {255, 255, 255}, 2},
+                                         Expected{{"--pattern", "black"}, {0, 0, 0}, 2},
+                                         Expected{{"--codec", "jpeg"}, {238, 14, 13}, 3}));
+
+} // namespace
