@@ -194,6 +194,7 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
     }
     fileNames = fileNameComponents(fileNames);
 
+    const bool isNative = ExportFilterManager::isNativeFormat(settings.format);
     streams.clear();
     for (const auto& [key, camera] : cameras) {
         const int number = int(streams.size());
