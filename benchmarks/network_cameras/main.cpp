@@ -37,11 +37,12 @@ double median(std::vector<double> values) {
 }
 
 void compare(int cameras) {
-    const QStringList size{"--size", "1280x720", "--rate", "25", "--gop", "50"};
+    const QStringList size{"--size", "1280x720", "--rate", "25", "--gop", "50", "--moving"};
     const TestNetworkCamera clock(QStringList{"--pattern", "clock"} + size);
     const TestNetworkCamera numbers(QStringList{"--pattern", "0"} + size);
     std::vector<double> latency, shown, recorded;
     std::printf("%d cameras\n", cameras);
+    std::fflush(stdout);
     for (int round = 0; round < rounds; ++round) {
         const auto theirs = measure("pipelines", clock.url(), cameras);
         const auto watched = measure("watch", clock.url(), cameras);
@@ -64,7 +65,7 @@ void compare(int cameras) {
 
 void compareSteps() {
     const TestNetworkCamera camera(
-        {"--pattern", "smpte", "--size", "1920x1080", "--rate", "25", "--gop", "250"});
+        {"--pattern", "0", "--moving", "--size", "1920x1080", "--rate", "25", "--gop", "250"});
     const auto steps = measure("steps", camera.url());
     std::printf("steps back, 1920 x 1080, a key frame every 250\n");
     std::printf("  decoding of 250 frames                     %5.0f ms\n", steps[0]);

@@ -151,6 +151,10 @@ TEST_F(RecordedNetworkCamera, GoesBackPictureByPicture) {
     for (int step = 0; step < 10; ++step)
         click("Previous frame");
     EXPECT_TRUE(waitFor([&] { return view.currentFrame()->getFrameNumber() == counters.size() - 11; }));
+
+    operations.startReview(true);
+    ASSERT_TRUE(waitFor([&] { return !operations.isReviewing(0); }));
+    EXPECT_EQ(view.currentFrame()->getFrameNumber(), counters.size() - 1);
 }
 
 TEST_F(RecordedNetworkCamera, OtherFormatsGetPictures) {
