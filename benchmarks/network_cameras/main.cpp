@@ -48,10 +48,11 @@ void compare(int cameras) {
         const auto watched = measure("watch", clock.url(), cameras);
         const auto stored = measure("record", numbers.url(), cameras);
         const auto share = [&](double pictures) { return pictures / (25. * seconds * cameras); };
-        std::printf("  pipelines %5.1f ms, %3.0f %% of a core, %.2f of the pictures; live %5.1f ms, %3.0f %%, "
-                    "%.2f; recorded %3.0f %%, %.0f of %.0f pictures lost  (none)\n",
-                    theirs[0], theirs[1] * 100, share(theirs[2]), watched[0], watched[1] * 100,
-                    share(watched[2]), stored[0] * 100, stored[2], stored[1]);
+        std::printf(
+            "  pipelines %5.1f ms, %3.0f %% of a core, %.2f of the pictures; live %5.1f ms, %3.0f %%, "
+            "%.2f; recorded %3.0f %%, %.0f of %.0f pictures lost  (none)\n",
+            theirs[0], theirs[1] * 100, share(theirs[2]), watched[0], watched[1] * 100, share(watched[2]),
+            stored[0] * 100, stored[2], stored[1]);
         std::fflush(stdout);
         latency.push_back(watched[0] / theirs[0]);
         shown.push_back(watched[1] / theirs[1]);

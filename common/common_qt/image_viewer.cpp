@@ -32,6 +32,9 @@ VideoViewer::Impl::ImageViewer::ImageViewer(Impl& impl)
     scene()->addItem(m_picture);
     scene()->addItem(m_error);
     setViewportUpdateMode(FullViewportUpdate);
+    // The view paints its background itself.
+    viewport()->setAutoFillBackground(false);
+    viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
     setDragMode(ScrollHandDrag);
     setBackgroundBrush(impl.backgroundColor);
     setFrameStyle(0);
