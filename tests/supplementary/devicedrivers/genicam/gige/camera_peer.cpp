@@ -141,8 +141,9 @@ CameraPeer::~CameraPeer() {
     close(m_broadcasts);
     close(m_socket);
     if (!m_address.isLoopback())
+        // With the first address of a network the others go, too.
         CameraNetwork::instance()->runAtCameraSide("ip address del " + m_address.toString().toLatin1() +
-                                                   "/24 dev ve1");
+                                                   "/24 dev ve1 2>/dev/null");
 }
 
 // Its memory
