@@ -157,7 +157,7 @@ std::optional<DeviceDriver::HostFrames::Filled> PylonDriverDevice::recordFrame(v
     if (!frame)
         return {};
     const int index = std::exchange(m_bufferIndex, (m_bufferIndex + 1) % hostBufferCount);
-    std::memcpy(buffers[index], frame->getBuffer()->getData(), format().size());
+    std::memcpy(buffers[index], frame->getBuffer()->getData(), frame->getBuffer()->getSize());
     return Filled{index, std::uint64_t(frame->getTimestamp().ticks())};
 }
 
@@ -168,7 +168,8 @@ void PylonDriverDevice::tellGap(std::uint64_t lostFrames) {
         return;
     m_lastTold = Clock::now();
     const std::uint64_t count = lostFrames - std::exchange(m_toldLostFrames, lostFrames);
-    logToHost(Warning, "Dropped Frames", QString("%1 frames were dropped.").arg(count));
+    logToHost(Warning, "Dropped Frames",
+              count == 1 ? QString("One frame was dropped.") : QString("%1 frames were dropped.").arg(count));
 }
 
 void PylonDriverDevice::endRecord() {
