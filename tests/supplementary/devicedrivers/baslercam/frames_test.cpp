@@ -40,7 +40,7 @@ TEST_F(PylonFrames, BearTheCamerasTimesAndArriveWholeOrWithGaps) {
     for (const bool discardsPartialFrames : {true, false}) {
         PylonDriverConfig config = configFor("7");
         config.discardsPartialFrames = discardsPartialFrames;
-        config.logging = PylonDriverConfig::Total;
+        config.logging = PylonDriverConfig::Detailed;
         open(config);
         ASSERT_TRUE(arm()) << error();
         std::int64_t first = 0;
@@ -59,8 +59,9 @@ TEST_F(PylonFrames, BearTheCamerasTimesAndArriveWholeOrWithGaps) {
         EXPECT_EQ(sdEndRecord(driver), 1);
         close();
     }
-    EXPECT_THAT(messages,
-                Contains("Dropped Frame Total A total of 1 frames were dropped during the recording.").Times(1));
+    for (const char* message : {"Dropped Frames One frame was dropped.",
+                                "Dropped Frame Total A total of 1 frames were dropped during the recording."})
+        EXPECT_THAT(messages, Contains(message).Times(1));
 }
 
 TEST_F(PylonFrames, AreMissedOnlyForSoLong) {
