@@ -5,6 +5,7 @@ line. It ends with its standard input."""
 import argparse
 import sys
 import threading
+import time
 
 import gi
 
@@ -18,7 +19,8 @@ options.add_argument("--size", default="640x480")
 options.add_argument("--rate", type=int, default=25, help="pictures a second")
 options.add_argument("--gop", type=int, default=50, help="pictures from one key frame to the next")
 options.add_argument("--pattern", default="red", help="of videotestsrc, or a number: pictures with "
-                     "their numbers from there on, as tests/clip_number.h reads them")
+                     "their numbers from there on, as tests/clip_number.h reads them; \"clock\": "
+                     "in place of these the milliseconds of the time at which each is sent")
 options.add_argument("--encoder", default="", help="further properties of x264enc")
 options.add_argument("--payloader", default="", help="further properties of rtph264pay")
 options.add_argument("--user", default="viewer")
@@ -33,7 +35,8 @@ options = options.parse_args()
 
 Gst.init(None)
 width, height = map(int, options.size.split("x"))
-is_numbered = options.pattern.isdigit()
+is_clock = options.pattern == "clock"
+is_numbered = options.pattern.isdigit() or is_clock
 
 
 def picture(number):
@@ -54,13 +57,17 @@ class Numbers:
     pictures = []
 
     def __init__(self):
-        self.next = int(options.pattern)
+        self.next = 0 if is_clock else int(options.pattern)
 
     def configure(self, media):
         self.count = 0
+        self.start = time.monotonic()
         media.get_element().get_child_by_name("numbers").connect("need-data", self.push)
 
     def push(self, source, _):
+        if is_clock:
+            time.sleep(max(0, self.start + self.count / options.rate - time.monotonic()))
+            self.next = int(time.time() * 1000)
         buffer = Gst.Buffer.new_wrapped(picture(self.next % 300))
         buffer.pts = self.count * Gst.SECOND // options.rate
         buffer.duration = Gst.SECOND // options.rate
@@ -70,7 +77,7 @@ class Numbers:
 
 
 caps = f"video/x-raw,format=I420,width={width},height={height},framerate={options.rate}/1"
-source = (f"appsrc name=numbers format=time is-live=true block=true max-bytes=1 caps={caps} ! identity sync=true"
+source = (f"appsrc name=numbers format=time is-live=true block=true max-bytes=1 caps={caps}{'' if is_clock else ' ! identity sync=true'}"
           if is_numbered else f"videotestsrc is-live=true pattern={options.pattern} ! {caps}")
 coder = (f"x264enc tune=zerolatency speed-preset=ultrafast key-int-max={options.gop} option-string=scenecut=0 {options.encoder} ! "
          f"rtph264pay name=pay0 pt=96 {options.payloader}" if options.codec == "h264" else

@@ -1,6 +1,7 @@
 #include "application/shell/right_pane.h"
 
 #include "application/cameras/video_area.h"
+#include "application/drive_benchmark/benchmark_widget.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
@@ -37,6 +38,7 @@ struct RightPane::Impl {
     SettingsViewer* settingsViewer = nullptr;
     CommonQt::LogViewer* logViewer = nullptr;
     RecordingsWidget* recordingsPage = nullptr;
+    BenchmarkWidget* benchmarkPage = nullptr;
 
     // In the control window only
     StatusToolBar* toolBar = nullptr;
@@ -44,6 +46,7 @@ struct RightPane::Impl {
     QAction* showSettings = nullptr;
     QAction* showLog = nullptr;
     QAction* showRecordings = nullptr;
+    QAction* showBenchmark = nullptr;
 
     Connections connections;
 
@@ -52,8 +55,10 @@ struct RightPane::Impl {
     void showSettingsPage();
     void showLogPage();
     void showRecordingsPage();
+    void showBenchmarkPage();
     void onVideoClicked();
     void onRecordingsClicked();
+    void onBenchmarkClicked();
     void onOperation();
     void onKeyPressEvent(const QKeyEvent& event);
 };
@@ -90,7 +95,8 @@ void RightPane::Impl::buildToolBar() {
                            [this] { pane.setPage(ApplicationSettings); });
     showLog = addPage("View log", "log.ico", "View log (Ctrl+L)", [this] { pane.setPage(Log); });
     toolBar->setStatusAction(showLog);
-    addPage("Benchmark", "benchmark.ico", "Benchmark Drives (Ctrl+M)", notYet)->setEnabled(false);
+    showBenchmark = addPage("Benchmark", "benchmark.ico", "Benchmark Drives (Ctrl+M)",
+                            [this] { onBenchmarkClicked(); });
     showRecordings = addPage("Recordings", "recordings.ico", "View recordings (Ctrl+J)",
                              [this] { onRecordingsClicked(); });
     toolBar->addStretch();
@@ -143,6 +149,8 @@ void RightPane::setPage(Page page) {
         m_impl->showLogPage();
     } else if (page == Recordings) {
         m_impl->showRecordingsPage();
+    } else if (page == Benchmark) {
+        m_impl->showBenchmarkPage();
     } else {
         m_impl->showVideoPage();
     }
@@ -200,6 +208,18 @@ void RightPane::Impl::showRecordingsPage() {
     window.setRightPaneActiveWidget(Recordings);
 }
 
+void RightPane::Impl::showBenchmarkPage() {
+    if (!benchmarkPage) {
+        const WaitCursor wait;
+        benchmarkPage = new BenchmarkWidget;
+        HelpFilter::addHelp(benchmarkPage, "Benchmark");
+        pages->addWidget(benchmarkPage);
+    }
+    showBenchmark->setChecked(true);
+    pages->setCurrentWidget(benchmarkPage);
+    window.setRightPaneActiveWidget(Benchmark);
+}
+
 void RightPane::Impl::onVideoClicked() {
     pane.setPage(Video);
     RecordingsManager& recordings = *theApplication->recordingsManager();
@@ -213,12 +233,29 @@ void RightPane::Impl::onRecordingsClicked() {
         theApplication->setPerspective(Application::ReviewPerspective, true);
 }
 
+void RightPane::Impl::onBenchmarkClicked() {
+    QWidget* shown = pages->currentWidget();
+    theApplication->setPerspective(Application::RecordPerspective, false);
+    if (theApplication->isRecordPerspective()) {
+        pane.setPage(Benchmark);
+        return;
+    }
+    // The user keeps the recording in memory open: the page stays, and so does its button.
+    const std::pair<QWidget*, QAction*> buttons[] = {{videoArea, showVideo},
+                                                     {settingsViewer, showSettings},
+                                                     {logViewer, showLog},
+                                                     {recordingsPage, showRecordings}};
+    for (const auto& [page, action] : buttons)
+        if (page == shown)
+            action->setChecked(true);
+}
+
 /// Where recordings can change, nothing may run that needs them.
 void RightPane::Impl::onOperation() {
     const OperationManager& operations = *theApplication->operationManager();
     const bool isFree =
         !operations.isRecording(0) && !operations.isReviewing(0) && !operations.isExporting(0);
-    for (QAction* action : {showSettings, showRecordings})
+    for (QAction* action : {showSettings, showRecordings, showBenchmark})
         if (action)
             action->setEnabled(isFree);
 }
@@ -240,7 +277,11 @@ void RightPane::Impl::onKeyPressEvent(const QKeyEvent& event) {
     if (event.modifiers() != Qt::ControlModifier || !toolBar)
         return;
     const std::pair<int, QAction*> keys[] = {
-        {Qt::Key_A, showSettings}, {Qt::Key_J, showRecordings}, {Qt::Key_L, showLog}, {Qt::Key_W, showVideo}};
+        {Qt::Key_A, showSettings},
+        {Qt::Key_J, showRecordings},
+        {Qt::Key_L, showLog},
+        {Qt::Key_M, showBenchmark},
+        {Qt::Key_W, showVideo}};
     for (const auto& [key, action] : keys)
         // A disabled action could still be triggered.
         if (event.key() == key && action->isEnabled())

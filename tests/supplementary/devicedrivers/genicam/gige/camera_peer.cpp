@@ -368,7 +368,8 @@ void CameraPeer::startStream() {
     if (port == 0 || block.payload <= 0)
         return;
     // Made here, in the cameras' network.
-    const auto sender = std::make_shared<PacketSender>(m_address, QHostAddress(get(StreamDestination)), port);
+    const auto sender = std::make_shared<PacketSender>(m_address, QHostAddress(get(StreamDestination)), port,
+                                                       std::uint16_t(get(StreamSourcePort)));
     set(StreamSourcePort, sender->port());
     m_isStreamEnding = false;
     m_stream = std::thread([this, sender, block] {

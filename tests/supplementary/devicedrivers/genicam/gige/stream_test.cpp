@@ -324,11 +324,14 @@ TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
     start(imageSize);
     EXPECT_TRUE(takeImage().isEmpty());
     ASSERT_TRUE(waitFor([&] { return services.messageCount == 1; }));
-    EXPECT_EQ(
-        services.takeMessages().first(),
-        "The camera sends no pictures.|Unless it waits for a trigger, its packets may be too large for "
-        "the network, or a firewall holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and "
-        "they should come to port 57979.");
+    const QString message = services.takeMessages().first();
+    EXPECT_THAT(
+        message.toStdString(),
+        StartsWith(
+            "The camera sends no pictures.|Unless it waits for a trigger, its packets may be too large for "
+            "the network, or a firewall holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and "
+            "they should come to port 57979. An administrator gets them through a firewall with: sudo "));
+    EXPECT_TRUE(message.endsWith("/FilterDriver/netfiltersetup\" /Install"));
 
     const auto begin = std::chrono::steady_clock::now();
     std::thread host([this] { EXPECT_TRUE(takeImage().isEmpty()); });
