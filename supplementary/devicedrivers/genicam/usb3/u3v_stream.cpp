@@ -220,7 +220,7 @@ void U3VStream::deliver(const Block& block) {
         pushHandedOver(
             {Common::Frame::create(dataType(), block.image, Common::Timestamp(std::int64_t(block.hostTime)),
                                    m_frameNumber++),
-             block.cameraTicks, true});
+             block.cameraTicks, !block.isDamaged});
         return;
     }
     std::memcpy(currentBuffer(), block.image->getData(), size);
@@ -369,11 +369,16 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
         break;
     case Kind::Payload: {
         const std::uint64_t wanted = std::min<std::uint64_t>(transfer.step.offset + usb.length, bufferSize());
-        block.isDamaged |= transfer.step.offset + size < wanted;
+        const std::uint64_t end = transfer.step.offset + size;
+        if (end >= wanted)
+            break;
+        block.isDamaged = true;
+        if (handOver().includesIncomplete)
+            std::memset(block.image->getData(end), 0, wanted - end);
         break;
     }
     case Kind::Trailer:
-        if (block.isDamaged)
+        if (block.isDamaged && !(isHandOverMode() && handOver().includesIncomplete))
             countDrops(1);
         else
             m_complete.push_back(transfer.block);
@@ -421,6 +426,7 @@ void U3VStream::countDrops(std::uint64_t count) {
         sendLogMessage(CameraServices::Warning, "At least one frame has been dropped. ",
                        "Total frame drops will be displayed when streaming is stopped.");
     m_problems.droppedFrames += count;
+    countLostFrames(count);
 }
 
 void U3VStream::beginRestart() {
