@@ -8,6 +8,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
+#include "benchmarks/recording/clip_frames.h"
 #include "benchmarks/recording/module_recording.h"
 #include "benchmarks/tireless_cameras.h"
 #include "common/data/video_data_type.h"
@@ -41,7 +42,7 @@ class Engine {
 public:
     explicit Engine(const std::string& folder);
     ~Engine();
-    double record(const RandomData& data, const Video& video);
+    double record(std::vector<Common::BufferHandle> images, const Video& video, const QString& codec = {});
 
 private:
     AllSelected* const m_displays = new AllSelected;
@@ -71,14 +72,11 @@ Engine::~Engine() {
     Displays::install(nullptr);
 }
 
-double Engine::record(const RandomData& data, const Video& video) {
+double Engine::record(std::vector<Common::BufferHandle> images, const Video& video, const QString& codec) {
     const std::uint64_t frames = video.frames / video.cameras;
     tirelessCameras.dataType = Common::VideoDataType::create(8, video.width, video.width, video.height,
                                                              Common::VideoFormat::Monochrome);
-    const std::uint64_t frameSize = tirelessCameras.dataType->getSize(true);
-    tirelessCameras.images.clear();
-    for (std::uint64_t i = 0; i < data.size() / frameSize; ++i)
-        tirelessCameras.images.push_back(data.frame(i, frameSize));
+    tirelessCameras.images = std::move(images);
     tirelessCameras.frames = frames;
     tirelessCameras.finished = 0;
 
@@ -88,6 +86,7 @@ double Engine::record(const RandomData& data, const Video& video) {
         Camera::Settings settings;
         settings.Name = QStringLiteral("Camera %1").arg(i + 1);
         settings.DriverModule = "tireless_camera.dll";
+        settings.CompressionFilterModule = codec;
         keys.insert(manager.addCamera(settings));
     }
 
@@ -118,5 +117,13 @@ double Engine::record(const RandomData& data, const Video& video) {
 } // namespace
 
 double recordThroughEngine(const RandomData& data, const std::string& folder, const Video& video) {
-    return Engine(folder).record(data, video);
+    const std::uint64_t frameSize = std::uint64_t{video.width} * video.height;
+    std::vector<Common::BufferHandle> images;
+    for (std::uint64_t i = 0; i < data.size() / frameSize; ++i)
+        images.push_back(data.frame(i, frameSize));
+    return Engine(folder).record(std::move(images), video);
+}
+
+double recordCompressed(const RandomData&, const std::string& folder, const Video& video) {
+    return Engine(folder).record(clipFrames(video), video, "waveletcodec.dll");
 }

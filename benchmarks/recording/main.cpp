@@ -1,9 +1,10 @@
 // Recording beside a yardstick that takes the same data to the same drive, by turns in the same
 // run: the native format's module alone beside dd and a bare writer, the whole engine beside the
-// module.
+// module, and beside the codec when it compresses.
 //     benchmark_recording [folder on the drive]
 
 #include "benchmarks/recording/bare_writer.h"
+#include "benchmarks/recording/clip_frames.h"
 #include "benchmarks/recording/engine_recording.h"
 #include "benchmarks/recording/module_recording.h"
 #include "common/system/raise.h"
@@ -41,6 +42,8 @@ constexpr Writer dd{"dd", writeWithDd};
 constexpr Writer bare{"bare", writeBare};
 constexpr Writer module{"module", recordThroughModule};
 constexpr Writer engine{"engine", recordThroughEngine};
+constexpr Writer compressed{"compressed", recordCompressed};
+constexpr Writer codec{"codec", compressAlone};
 
 enum Place { Drive, Memory };
 
@@ -70,6 +73,8 @@ constexpr Run runs[] = {
     {engine, module, Memory, {64, 64, 400'000, 1}, 0.9},
     {engine, module, Memory, {64, 64, 400'000, 4}, 0.9},
     {engine, module, Memory, {64, 64, 400'000, 8}, 0.9},
+
+    {compressed, codec, Memory, {1920, 1080, 2000, 4}, 0.7},
 };
 
 constexpr int pairs = 5;

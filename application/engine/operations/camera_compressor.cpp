@@ -16,8 +16,8 @@ void CameraCompressor::setFilter(boost::shared_ptr<CompressionFilter> filter) {
 
 bool CameraCompressor::setDeviceInfo(const StreamingDeviceInfo& info) {
     const std::lock_guard lock(m_mutex);
-    return m_isAccepted = m_filter && m_filter->setDataType(dataTypeFromInfo(info)) &&
-                          m_filter->setDeviceInfo(&info);
+    return m_isAccepted =
+               m_filter && m_filter->setDataType(dataTypeFromInfo(info)) && m_filter->setDeviceInfo(&info);
 }
 
 bool CameraCompressor::setDataType(const Common::DataTypeHandle& dataType) {

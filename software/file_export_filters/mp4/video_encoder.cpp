@@ -88,7 +88,8 @@ void setOption(AVCodecContext& encoder, const char* name, const QString& value) 
 
 void setBitRates(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     const auto bitsPerSecond = [&](const char* name) {
-        return std::clamp(settings.value(name).toInt(), bitRates.minimum, bitRates.maximum) * 1024;
+        // FFmpeg ends the program over a rate of 0.
+        return std::clamp(settings.value(name).toInt(), 1, bitRates.maximum) * 1024;
     };
     const int target = bitsPerSecond(targetBitRate);
     const int maximum = std::max(target, bitsPerSecond(maximumBitRate));
@@ -176,6 +177,8 @@ Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& se
 void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double frameRate) {
     encoder.framerate = rationalRate(frameRate, encoder.codec_id);
     encoder.time_base = av_inv_q(encoder.framerate);
+    if (frameRate < 1) // the buffer of one second is too small for a frame
+        encoder.rc_max_rate = encoder.rc_buffer_size = 0;
     const int error = avcodec_open2(&encoder, nullptr, nullptr);
     if (error >= 0)
         return;

@@ -2,12 +2,10 @@
 #include "application/engine/operations/live_cameras.h"
 #include "tests/application/engine/operations/operations_test.h"
 #include "tests/clip_number.h"
+#include "tests/read_tiff.h"
 #include "tests/virtual_camera.h"
 
 #include <QDir>
-#include <QImage>
-
-#include <tiffio.h>
 
 using namespace Ostrel;
 using namespace std::chrono_literals;
@@ -44,20 +42,6 @@ int fillGap(std::vector<int>& numbers) {
         ++missing;
     }
     return missing;
-}
-
-/// Qt reads no TIFF.
-QImage readTiff(const QString& path) {
-    TIFFSetWarningHandler(nullptr);
-    const std::unique_ptr<TIFF, decltype(&TIFFClose)> file(TIFFOpen(path.toLocal8Bit(), "r"), &TIFFClose);
-    std::uint32_t width = 0, height = 0;
-    if (!file || !TIFFGetField(file.get(), TIFFTAG_IMAGEWIDTH, &width) ||
-        !TIFFGetField(file.get(), TIFFTAG_IMAGELENGTH, &height))
-        return {};
-    QImage image(int(width), int(height), QImage::Format_RGBA8888);
-    TIFFReadRGBAImageOriented(file.get(), width, height, reinterpret_cast<std::uint32_t*>(image.bits()),
-                              ORIENTATION_TOPLEFT, true);
-    return image;
 }
 
 int clipNumberIn(const QString& path) {
@@ -203,6 +187,42 @@ TEST_F(RecordingRoad, ACameraExportedAloneStaysItself) {
         ASSERT_TRUE(copy);
         EXPECT_EQ(copy->getTimestamp(), original->getTimestamp());
         EXPECT_EQ(clipNumber(*copy), clipNumber(*original));
+    }
+    EXPECT_THAT(application.messages(), IsEmpty());
+}
+
+TEST_F(RecordingRoad, CompressedAtTheBestQualityEveryPictureStaysAsItWas) {
+    changeSettings([this](Application::Settings& settings) {
+        settings.Record.FileSinkSettings = {format("tiff", true), format(formatName)};
+    });
+    Camera::Settings settings = virtualCameraSettings("Cam 10");
+    settings.CompressionFilterModule = "waveletcodec.dll";
+    application->cameraManager()->insertCamera(settings, 10);
+    displays->selected.insert(10);
+    operations->startRecording();
+    serveEvents(500ms);
+    operations->stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    const auto recording = recordings->activeRecordingInfo();
+    ASSERT_TRUE(recording);
+    EXPECT_LT(QFileInfo(recording->path).size(),
+              qint64(recording->cameraData->front()->frameCount) * 640 * 480 / 2);
+
+    const QTemporaryDir exports;
+    const ExportSettingsHandle request = exportTo("tiff", exports.path());
+    request->oneFramePerFile = request->addFrameNumber = true;
+    request->startTime = recording->cameraData->front()->firstTime;
+    request->stopTime = recording->cameraData->front()->lastTime;
+    carryOut(request);
+    const QStringList copies = QDir(exports.path()).entryList(QDir::Files);
+    EXPECT_EQ(std::uint64_t(copies.size()), recording->cameraData->front()->frameCount);
+    for (const QString& copy : copies) {
+        const int number = QFileInfo(copy).baseName().section('_', -1).toInt();
+        const QImage original = readTiff(folder.filePath(QStringLiteral("%1/tiff/Cam 10/Image_%2.tif")
+                                                             .arg(recording->name)
+                                                             .arg(number, 6, 10, QChar('0'))));
+        EXPECT_FALSE(original.isNull());
+        EXPECT_EQ(readTiff(exports.filePath(copy)), original) << number;
     }
     EXPECT_THAT(application.messages(), IsEmpty());
 }

@@ -105,6 +105,9 @@ TEST_F(Mp4Test, LastsAsLongAsItsFrames) {
     EXPECT_NEAR(film({{"Frame Rate", 97.313}, {"Compression Codec", h264}}, picture, 300).duration(), 3.083,
                 0.001);
     EXPECT_NEAR(film({}, picture, 1).duration(), 1 / 30.0, 0.001);
+    // The encoder refuses, or worse, what these say literally.
+    EXPECT_NEAR(film({{"Frame Rate", 0.01}}, picture, 2).duration(), 200, 0.001);
+    EXPECT_EQ(film({{"Target Bit Rate", 0}, {"Maximum Bit Rate", 0}}, picture, 20).frames(), 20);
 }
 
 TEST_F(Mp4Test, FindsOutTheFrameRateOfARecording) {

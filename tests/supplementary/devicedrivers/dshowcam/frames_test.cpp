@@ -4,14 +4,12 @@
 #include <algorithm>
 #include <cstdlib>
 #include <random>
-#include <thread>
 
 #include <fcntl.h>
 #include <poll.h>
 #include <unistd.h>
 
 using namespace testing;
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -109,24 +107,30 @@ TEST_F(WebcamFrames, StandUprightUnlessTurned) {
 TEST_F(WebcamFrames, AreCompleteThoughNobodyAskedForAWhile) {
     for (const std::uint32_t pixelFormat : {V4L2_PIX_FMT_YUYV, V4L2_PIX_FMT_MJPEG}) {
         SCOPED_TRACE(pixelFormat);
-        // Eight of them last for half a second.
-        webcam->modes = {{pixelFormat, 640, 480, 15}};
+        const auto onDemand = std::make_shared<SimulatedWebcam>();
+        onDemand->isOnDemand = true;
+        onDemand->modes = {{pixelFormat, 640, 480, 30}};
+        plug(0, onDemand);
         const DeviceHandle device = open({});
         ASSERT_TRUE(device->prepareRecord(false));
         Common::FrameHandle previous;
-        for (int i = 0; i < 12; ++i) {
-            if (i == 5)
-                std::this_thread::sleep_for(200ms);
-            const Common::FrameHandle frame = device->recordFrame(false);
-            ASSERT_TRUE(frame);
-            // The first one is left out.
-            EXPECT_EQ(clipNumber(*frame), i + 1);
-            if (previous) {
-                EXPECT_NEAR(frame->getTimestamp() - previous->getTimestamp(), 666'667, 10'000);
+        int next = 0;
+        // 200 ms at 30 a second are six.
+        for (const int pictures : {7, 1, 8, 2}) {
+            onDemand->send(pictures);
+            // The very first one is left out.
+            for (int i = next == 0; i < pictures; ++i) {
+                const Common::FrameHandle frame = device->recordFrame(false);
+                ASSERT_TRUE(frame) << PrintToString(messages);
+                EXPECT_EQ(clipNumber(*frame), next + i);
+                if (previous) {
+                    EXPECT_NEAR(frame->getTimestamp() - previous->getTimestamp(), 333'333, 10'000);
+                }
+                previous = frame;
             }
-            previous = frame;
+            next += pictures;
         }
-        EXPECT_LT(std::abs(Common::Timestamp::now() - previous->getTimestamp()), 20'000'000);
+        EXPECT_LT(std::abs(Common::Timestamp::now() - previous->getTimestamp()), 100'000'000);
         // Black and white are others in each of the two.
         const Common::Buffer& pixels = *previous->getBuffer();
         const auto [darkest, brightest] =

@@ -342,9 +342,13 @@ OpenWebcam::Clock::time_point OpenWebcam::timeOf(std::uint64_t number) const {
     return m_start + nanoseconds((number + 1) * 1'000'000'000 / m_webcam->modes[m_webcam->m_mode].rate);
 }
 
+bool OpenWebcam::isNextDue() const {
+    return m_webcam->isOnDemand ? m_nextNumber < m_webcam->m_demanded : timeOf(m_nextNumber) <= Clock::now();
+}
+
 void OpenWebcam::makeUpForTime() {
     // A picture without an empty buffer is lost.
-    for (; m_isStreaming && timeOf(m_nextNumber) <= Clock::now(); ++m_nextNumber) {
+    for (; m_isStreaming && isNextDue(); ++m_nextNumber) {
         if (m_webcam->m_isSilent || m_webcam->m_isUnplugged || m_empty.empty())
             continue;
         m_filled.push_back({m_empty.front(), m_nextNumber, timeOf(m_nextNumber)});
@@ -356,7 +360,7 @@ void OpenWebcam::setTimer() {
     itimerspec time{};
     if (m_webcam->m_isUnplugged || !m_filled.empty()) {
         time.it_value.tv_nsec = 1;
-    } else if (m_isStreaming && !m_webcam->m_isSilent) {
+    } else if (m_isStreaming && !m_webcam->m_isSilent && !m_webcam->isOnDemand) {
         const auto next = duration_cast<nanoseconds>(timeOf(m_nextNumber).time_since_epoch()).count();
         time.it_value = {next / 1'000'000'000, next % 1'000'000'000};
     }

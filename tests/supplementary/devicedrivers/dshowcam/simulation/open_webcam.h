@@ -27,7 +27,8 @@ public:
     /// 0 or the error's number.
     int request(unsigned long code, void* argument);
     void* map(std::size_t size, int protection, int flags, off_t offset);
-    /// After something has changed.
+    // After something has changed
+    void makeUpForTime();
     void setTimer();
     const SimulatedWebcam& webcam() const { return *m_webcam; }
 
@@ -52,7 +53,7 @@ private:
     int fetch(v4l2_buffer& buffer);
     void start();
     void stop();
-    void makeUpForTime();
+    bool isNextDue() const;
     Clock::time_point timeOf(std::uint64_t number) const;
     std::size_t bufferSize() const;
 

@@ -30,8 +30,11 @@ OpenWebcam* openWebcam(int descriptor) {
 
 void setTimersOf(const SimulatedWebcam& webcam) {
     for (const auto& open : openWebcams) {
-        if (open && &open.load()->webcam() == &webcam)
-            open.load()->setTimer();
+        OpenWebcam* const each = open;
+        if (!each || &each->webcam() != &webcam)
+            continue;
+        each->makeUpForTime();
+        each->setTimer();
     }
 }
 
@@ -90,6 +93,12 @@ std::vector<SimulatedWebcam::Control> SimulatedWebcam::usualControls() {
 void SimulatedWebcam::setSilent(bool isSilent) {
     const std::lock_guard lock(OpenWebcam::mutex);
     m_isSilent = isSilent;
+    setTimersOf(*this);
+}
+
+void SimulatedWebcam::send(std::uint64_t pictures) {
+    const std::lock_guard lock(OpenWebcam::mutex);
+    m_demanded += pictures;
     setTimersOf(*this);
 }
 

@@ -53,6 +53,8 @@ public:
                                                                          std::uint64_t number) {
         return clipPicture(mode.pixelFormat, mode.width, mode.height, number);
     };
+    /// It sends pictures when it is told to, and not by the clock.
+    bool isOnDemand = false;
     // What it tells otherwise than it should.
     std::function<void(v4l2_format&)> alterFormat = [](auto&) {};
     std::function<void(v4l2_buffer&)> alterBuffer = [](auto&) {};
@@ -63,6 +65,7 @@ public:
     /// In use by another program.
     std::atomic<bool> isBusy = false;
     void setSilent(bool isSilent);
+    void send(std::uint64_t pictures);
     int controlValue(std::uint32_t id) const;
     int input() const;
 
@@ -78,6 +81,7 @@ private:
     // Guarded by the one lock of the simulation.
     bool m_isSilent = false;
     bool m_isUnplugged = false;
+    std::uint64_t m_demanded = 0;
     std::size_t m_mode = 0;
     std::uint32_t m_input = 0;
 };
