@@ -162,7 +162,8 @@ void VideoViewer::Impl::PixelValueViewer::drawValues(QPainter& painter, int colu
         return;
     }
     // The colour of the filter before each pixel.
-    const auto red = Common::VideoProcessor::redSample(format).behind(unsigned(first.x()), unsigned(first.y()));
+    const auto red =
+        Common::VideoProcessor::redSample(format).behind(unsigned(first.x()), unsigned(first.y()));
     const auto draw = [&](Qt::GlobalColor color) {
         painter.setPen(color);
         m_text.draw(painter);
