@@ -58,6 +58,8 @@ void PictureDecoder::clear() {
     const std::lock_guard lock(m_mutex);
     m_waiting.clear();
     m_chosen.reset();
+    m_offered.reset();
+    m_received.reset();
 }
 
 void PictureDecoder::choose(const Common::FrameHandle& frame) {
@@ -68,15 +70,22 @@ void PictureDecoder::choose(const Common::FrameHandle& frame) {
 
 bool PictureDecoder::add(const CameraFrame::Handle& frame) {
     const std::lock_guard lock(m_mutex);
-    if (frame->source() == CameraFrame::Live) {
-        addLive(frame);
-    } else if (m_isSeen) {
-        if (m_isBusy || !m_waiting.empty())
-            return false;
-        m_waiting.push_back(frame);
-    }
+    if (frame->source() != CameraFrame::Live)
+        return addRecorded(frame);
+    addLive(frame);
     m_changed.notify_all();
     return true;
+}
+
+bool PictureDecoder::addRecorded(const CameraFrame::Handle& frame) {
+    if (!m_isSeen || m_received == frame)
+        return true;
+    if (m_offered != frame) {
+        m_offered = frame;
+        m_waiting.assign(1, frame);
+        m_changed.notify_all();
+    }
+    return false;
 }
 
 void PictureDecoder::addLive(const CameraFrame::Handle& frame) {
@@ -110,19 +119,20 @@ void PictureDecoder::run(const std::stop_token& stop) {
         else if (picture)
             deliver(boost::make_shared<const CameraFrame>(work->frame->source(), picture, m_camera->key()),
                     stop);
+        const std::lock_guard lock(m_mutex);
+        if (work->frame && work->frame == m_offered)
+            m_received = std::exchange(m_offered, {});
     }
 }
 
 /// Waits for it; none at the end.
 std::optional<PictureDecoder::Work> PictureDecoder::next(const std::stop_token& stop) {
     std::unique_lock lock(m_mutex);
-    m_isBusy = false;
     if (m_waiting.empty())
         m_isCatchingUp = false;
     m_changed.wait(lock, stop, [this] { return m_chosen || (m_isSeen && !m_waiting.empty()); });
     if (stop.stop_requested())
         return {};
-    m_isBusy = true;
     if (m_chosen)
         return Work{{}, std::exchange(m_chosen, {})};
     const Work work{m_waiting.front(), {}};

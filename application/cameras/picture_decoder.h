@@ -40,7 +40,7 @@ public:
 
     /// Whether the camera's frames need it.
     bool isNeeded() const;
-    /// False when a recorded frame is to be offered again.
+    /// False when a recorded frame is to be offered again: until its picture has been received.
     bool add(const CameraFrame::Handle& frame);
 
 private:
@@ -51,6 +51,7 @@ private:
     };
 
     void addLive(const CameraFrame::Handle& frame);
+    bool addRecorded(const CameraFrame::Handle& frame);
     void run(const std::stop_token& stop);
     std::optional<Work> next(const std::stop_token& stop);
     void deliver(const CameraFrame::Handle& picture, const std::stop_token& stop);
@@ -66,7 +67,8 @@ private:
     bool m_hasNewSteps = false;
     std::deque<CameraFrame::Handle> m_waiting;
     Common::FrameHandle m_chosen;
-    bool m_isBusy = false;
+    /// The recorded frame that is being offered, and the last one whose picture has been received.
+    CameraFrame::Handle m_offered, m_received;
     bool m_isSeen = false;
     /// What came while nobody saw the pictures isn't done yet.
     bool m_isCatchingUp = false;

@@ -37,20 +37,22 @@ double median(std::vector<double> values) {
 }
 
 void compare(int cameras) {
-    const QStringList size{"--size", "1280x720", "--rate", "25", "--gop", "50"};
+    const QStringList size{"--size", "1280x720", "--rate", "25", "--gop", "50", "--moving"};
     const TestNetworkCamera clock(QStringList{"--pattern", "clock"} + size);
     const TestNetworkCamera numbers(QStringList{"--pattern", "0"} + size);
     std::vector<double> latency, shown, recorded;
     std::printf("%d cameras\n", cameras);
+    std::fflush(stdout);
     for (int round = 0; round < rounds; ++round) {
         const auto theirs = measure("pipelines", clock.url(), cameras);
         const auto watched = measure("watch", clock.url(), cameras);
         const auto stored = measure("record", numbers.url(), cameras);
         const auto share = [&](double pictures) { return pictures / (25. * seconds * cameras); };
-        std::printf("  pipelines %5.1f ms, %3.0f %% of a core, %.2f of the pictures; live %5.1f ms, %3.0f %%, "
-                    "%.2f; recorded %3.0f %%, %.0f of %.0f pictures lost  (none)\n",
-                    theirs[0], theirs[1] * 100, share(theirs[2]), watched[0], watched[1] * 100,
-                    share(watched[2]), stored[0] * 100, stored[2], stored[1]);
+        std::printf(
+            "  pipelines %5.1f ms, %3.0f %% of a core, %.2f of the pictures; live %5.1f ms, %3.0f %%, "
+            "%.2f; recorded %3.0f %%, %.0f of %.0f pictures lost  (none)\n",
+            theirs[0], theirs[1] * 100, share(theirs[2]), watched[0], watched[1] * 100, share(watched[2]),
+            stored[0] * 100, stored[2], stored[1]);
         std::fflush(stdout);
         latency.push_back(watched[0] / theirs[0]);
         shown.push_back(watched[1] / theirs[1]);
@@ -64,7 +66,7 @@ void compare(int cameras) {
 
 void compareSteps() {
     const TestNetworkCamera camera(
-        {"--pattern", "smpte", "--size", "1920x1080", "--rate", "25", "--gop", "250"});
+        {"--pattern", "0", "--moving", "--size", "1920x1080", "--rate", "25", "--gop", "250"});
     const auto steps = measure("steps", camera.url());
     std::printf("steps back, 1920 x 1080, a key frame every 250\n");
     std::printf("  decoding of 250 frames                     %5.0f ms\n", steps[0]);

@@ -31,7 +31,8 @@ namespace {
 class NetworkCameraRoad : public Test {
 protected:
     explicit NetworkCameraRoad(int keyFrames = 250)
-        : server({"--pattern", "0", "--rate", "50", "--size", "320x240", "--gop", QString::number(keyFrames)}) {
+        : server(
+              {"--pattern", "0", "--rate", "50", "--size", "320x240", "--gop", QString::number(keyFrames)}) {
         Application::Settings settings = theApplication->settings();
         settings.Record.FileSinkSettings = {{nativeFormat, folder.path()}};
         settings.Record.FileSinkSettings += {"tiff", folder.path(), 0, false, true};
@@ -121,7 +122,8 @@ protected:
     bool isPicture(std::uint64_t frame, int number) {
         if (!counters.at(frame) || number < 0)
             return !counters.at(frame) && number < 0;
-        const int distance = (number - *counters[frame] + 3 * TestClip::pictureCount) % TestClip::pictureCount;
+        const int distance =
+            (number - *counters[frame] + 3 * TestClip::pictureCount) % TestClip::pictureCount;
         return distance == firstNumber.value_or(distance) && (firstNumber = distance, true);
     }
     void click(const QString& text) {
@@ -151,6 +153,10 @@ TEST_F(RecordedNetworkCamera, GoesBackPictureByPicture) {
     for (int step = 0; step < 10; ++step)
         click("Previous frame");
     EXPECT_TRUE(waitFor([&] { return view.currentFrame()->getFrameNumber() == counters.size() - 11; }));
+
+    operations.startReview(true);
+    ASSERT_TRUE(waitFor([&] { return !operations.isReviewing(0); }));
+    EXPECT_EQ(view.currentFrame()->getFrameNumber(), counters.size() - 1);
 }
 
 TEST_F(RecordedNetworkCamera, OtherFormatsGetPictures) {
@@ -160,8 +166,8 @@ TEST_F(RecordedNetworkCamera, OtherFormatsGetPictures) {
         const QImage picture = readTiff(files.next()).convertToFormat(QImage::Format_Grayscale8);
         const int number = files.fileName().section('_', 1).section('.', 0, 0).toInt();
         ASSERT_EQ(picture.size(), QSize(320, 240));
-        ASSERT_TRUE(isPicture(std::uint64_t(number) - 1,
-                              clipNumber(picture.constBits(), 320, 240, std::size_t(picture.bytesPerLine()), 1)))
+        ASSERT_TRUE(isPicture(std::uint64_t(number) - 1, clipNumber(picture.constBits(), 320, 240,
+                                                                    std::size_t(picture.bytesPerLine()), 1)))
             << number;
     }
     EXPECT_EQ(count, counters.size());
@@ -186,7 +192,8 @@ TEST_F(RecordedNetworkCamera, ANativeExportBeginsWithAKeyFrame) {
     ASSERT_TRUE(waitFor([&] { return !operations.isExporting(0); }));
     ASSERT_FALSE(operations.exportFailed());
 
-    ASSERT_TRUE(request->filter->openForReading(QDir(exports.path()).entryInfoList(QDir::Files)[0].filePath()));
+    ASSERT_TRUE(
+        request->filter->openForReading(QDir(exports.path()).entryInfoList(QDir::Files)[0].filePath()));
     EXPECT_EQ(request->filter->cameraData()->front()->frameCount, 81u);
     const Common::FrameHandle first = request->filter->readFrame(0, 0);
     EXPECT_TRUE(CompressedFrame::read(*first)->isKeyFrame);

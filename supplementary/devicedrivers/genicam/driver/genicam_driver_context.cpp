@@ -165,7 +165,7 @@ void GenicamDriverContext::checkForNewCameras() {
     QStringList cameras = m_manager->deviceList();
     if (m_manager->isUsb3Vision()) {
         const auto inUse = GenicamCameraManager::camerasInUse(true).size();
-        if (cameras.size() <= int(inUse) && runUsbSetup(host().programFolder())) {
+        if (cameras.size() <= int(inUse) && runUsbSetup()) {
             m_manager = m_makeManager(*this);
             cameras = m_manager->deviceList();
         }

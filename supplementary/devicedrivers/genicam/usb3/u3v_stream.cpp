@@ -2,6 +2,7 @@
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/buffer_aligned.h"
+#include "supplementary/devicedrivers/genicam/usb3/usb_setup_program.h"
 
 #include <boost/make_shared.hpp>
 
@@ -317,9 +318,10 @@ void U3VStream::handleRefusal(int problem) {
         if (m_inFlight.empty() && !std::exchange(m_isLackTold, true))
             sendLogMessage(CameraServices::Error, "The system has no room for the camera's pictures.",
                            QString("A picture takes %1 MB, and the system's limit for all USB devices is too "
-                                   "low. To raise it, run as root: echo 1000 > "
-                                   "/sys/module/usbcore/parameters/usbfs_memory_mb")
-                               .arg((m_blockSize >> 20) + 1));
+                                   "low. %2 raises it to 1000 MB when it installs a camera. For more, run as "
+                                   "root: echo 2000 > /sys/module/usbcore/parameters/usbfs_memory_mb")
+                               .arg((m_blockSize >> 20) + 1)
+                               .arg(usbSetupProgram()));
     } else {
         m_services.logVerbose(QString("VRQ: ERROR firing off async transfer call! : %1 : %2")
                                   .arg(problem)
