@@ -83,7 +83,7 @@ TEST_F(FirewallTest, IsPassedByThePacketFilter) {
 }
 
 TEST_F(FirewallTest, IsntSuspectedWhenTheCameraWasOnlyLate) {
-    camera->onAcquisition = [](bool) {};
+    camera->onAcquisition([](bool) {});
     ASSERT_TRUE(device.arm());
     ASSERT_TRUE(waitFor(isFilterAtWork));
     std::thread trigger([this] {
