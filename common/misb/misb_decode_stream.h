@@ -23,6 +23,8 @@ public:
     /// Counts: a stream is wanted until it was disabled as often as it was enabled. Its metadata
     /// go with it.
     void setDecoding(int id, bool enable);
+    /// For the stream's decoder.
+    void pushFrame(int id, DecoderFrameInfo frame);
     /// The oldest frame. It isn't dropped for newer ones any more.
     DecoderFrameInfo peekFrame(int id);
     DecoderFrameInfo takeFrame(int id);
@@ -40,7 +42,6 @@ private:
     void receive();
     void readDatagram(std::size_t size);
     PESDecode* wantedDecoder(int pid);
-    void pushFrame(int id, DecoderFrameInfo frame);
     DecoderFrameInfo& oldestFrame(int id);
 
     const DecoderSettings m_settings = DecoderSettings::read();

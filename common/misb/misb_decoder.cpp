@@ -7,6 +7,20 @@
 
 #include <algorithm>
 
+namespace {
+
+void describe(const DecoderFrameInfo& frame, int& width, int& height, int& colourCode, int& size,
+              std::uint64_t& timestamp, bool& startFlag) {
+    width = frame.width;
+    height = frame.height;
+    colourCode = frame.colourCode;
+    size = int(frame.data->getSize());
+    timestamp = frame.timestamp;
+    startFlag = true;
+}
+
+} // namespace
+
 boost::shared_ptr<iMISBDecoder> qvCreateMISBDecoder() {
     return boost::make_shared<MISBDecoder>();
 }
@@ -51,12 +65,7 @@ bool MISBDecoder::peekFrame(int id, int& width, int& height, int& colourCode, in
                             std::uint64_t& timestamp, bool& startFlag) {
     return attempt([&] {
         const DecoderFrameInfo frame = receiver().peekFrame(id);
-        width = frame.width;
-        height = frame.height;
-        colourCode = frame.colourCode;
-        size = int(frame.data->getSize());
-        timestamp = frame.timestamp;
-        startFlag = true;
+        describe(frame, width, height, colourCode, size, timestamp, startFlag);
     });
 }
 
@@ -65,12 +74,7 @@ bool MISBDecoder::getFrame(int id, int& width, int& height, int& colourCode, std
     return attempt([&] {
         const DecoderFrameInfo frame = receiver().takeFrame(id);
         const int capacity = size;
-        width = frame.width;
-        height = frame.height;
-        colourCode = frame.colourCode;
-        size = int(frame.data->getSize());
-        timestamp = frame.timestamp;
-        startFlag = true;
+        describe(frame, width, height, colourCode, size, timestamp, startFlag);
         if (size != capacity)
             throw std::runtime_error("Unexpected decoded frame size.");
         std::copy_n(frame.data->getData(), size, destination);

@@ -152,58 +152,52 @@ TEST_F(MisbDecoder, ListensToGroups) {
     MISBEncoder encoder;
     encoder.open("127.0.0.1", 0, "239.255.7.9", port);
     encoder.addStream(101, video, false, 0, 0);
+    const auto send = [&] {
+        const std::uint8_t payload[] = {7, 8};
+        encoder.sendFrame(101, false, payload, sizeof payload, someTime, 0, 0, false, 0);
+    };
     std::optional<Picture> received;
     ASSERT_TRUE(waitFor([&] {
-        encoder.sendFrame(101, false, &std::array<std::uint8_t, 2>{7, 8}[0], 2, someTime, 0, 0, false, 0);
+        send();
         return (received = take(101)).has_value();
     }));
     EXPECT_EQ(received->bytes, std::vector<std::uint8_t>({7, 8}));
     EXPECT_EQ(received->width, 0);
     EXPECT_EQ(received->colourCode, 1);
     EXPECT_EQ(received->timestamp, someTime);
+
+    another.setDecoding(101, true);
+    int width, height, colourCode, size = 0;
+    std::uint64_t timestamp;
+    bool isFirst;
+    ASSERT_TRUE(waitFor([&] {
+        send();
+        return another.peekFrame(101, width, height, colourCode, size, timestamp, isFirst);
+    }));
+    EXPECT_EQ(size, 2);
+    std::uint8_t bytes[3] = {};
+    size = 3;
+    EXPECT_FALSE(another.getFrame(101, width, height, colourCode, bytes, size, timestamp, isFirst));
+    EXPECT_EQ(another.errorText(), "Unexpected decoded frame size.");
+    EXPECT_EQ(size, 2);
 }
 
 /// The latest three, with the one that somebody has looked at.
 TEST_F(MisbDecoder, KeepsTheLatestFrames) {
-    ASSERT_TRUE(start(false)) << error();
-    decoder.setDecoding(101, true);
-    MISBEncoder encoder;
-    encoder.open("127.0.0.1", 0, "127.0.0.1", port);
-    encoder.addStream(101, video, false, 0, 0);
-    std::uint64_t sent = 0;
-    const auto send = [&] {
-        const std::uint8_t payload = 7;
-        encoder.sendFrame(101, false, &payload, 1, ++sent, 0, 0, false, 0);
-        std::this_thread::sleep_for(2ms);
-    };
-    int width, height, colourCode, size;
-    std::uint64_t first, timestamp;
-    bool isFirst;
-    ASSERT_TRUE(waitFor([&] {
-        send();
-        return decoder.peekFrame(101, width, height, colourCode, size, first, isFirst);
-    }));
-    EXPECT_EQ(size, 1);
-    for (int n = 0; n < 10; ++n)
-        send();
-    std::vector<std::uint64_t> kept;
-    ASSERT_TRUE(waitFor([&] {
-        while (const std::optional<Picture> frame = take(101))
-            kept.push_back(frame->timestamp);
-        return !kept.empty() && kept.back() == sent;
-    }));
-    EXPECT_EQ(kept, std::vector<std::uint64_t>({first, sent - 1, sent}));
-    EXPECT_EQ(error(), "No frame available.");
-
-    send();
-    ASSERT_TRUE(
-        waitFor([&] { return decoder.peekFrame(101, width, height, colourCode, size, timestamp, isFirst); }));
-    std::uint8_t bytes[2] = {};
-    size = 2;
-    EXPECT_FALSE(decoder.getFrame(101, width, height, colourCode, bytes, size, timestamp, isFirst));
-    EXPECT_EQ(error(), "Unexpected decoded frame size.");
-    EXPECT_EQ(size, 1);
-    EXPECT_FALSE(take(101));
+    MISBDecodeStream stream("127.0.0.1", port, "127.0.0.1", false);
+    for (const bool isTaken : {false, true}) {
+        for (std::uint64_t timestamp = 1; timestamp <= 5; ++timestamp) {
+            stream.pushFrame(101, {.timestamp = timestamp});
+            if (isTaken) {
+                EXPECT_EQ(stream.peekFrame(101).timestamp, 1);
+            }
+        }
+        std::vector<std::uint64_t> kept;
+        for (int n = 0; n < 3; ++n)
+            kept.push_back(stream.takeFrame(101).timestamp);
+        EXPECT_EQ(kept, std::vector<std::uint64_t>({isTaken ? 1u : 3u, 4, 5}));
+        EXPECT_THROW(stream.peekFrame(101), std::runtime_error);
+    }
 }
 
 TEST_F(MisbDecoder, TellsWhyItDoesNotStart) {

@@ -40,13 +40,13 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
         : stream(stream), port(std::move(port)), connection(connection), services(services) {}
 
     std::uint8_t* beginImage() override;
-    void endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks) override;
+    void endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) override;
     void loseImages(std::uint64_t count) override;
 
     QHostAddress destination() const;
     void greetCamera();
     void openSocket();
-    void handOver(std::uint64_t time, std::uint64_t cameraTicks);
+    void handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isWhole);
     void fillNextBuffer(std::uint64_t time);
     void receiveFromSocket();
     void askFilter();
@@ -177,7 +177,8 @@ bool GigeStream::start() {
     impl.cameraName = impl.services.config().displayName;
     impl.packetSize = impl.settings.packetSize;
     impl.openSocket();
-    impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize);
+    impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize,
+                        isHandOverMode() && handOver().includesIncomplete);
     impl.lostImages = impl.discardedImages = 0;
     impl.isSlowHostTold = impl.isSilenceTold = false;
     impl.silentSince = Impl::Clock::now();
@@ -288,17 +289,17 @@ std::uint8_t* GigeStream::Impl::beginImage() {
     return buffer->getData();
 }
 
-void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks) {
+void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) {
     using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, Common::Timestamp::ticksPerSecond>>;
     const auto age = std::chrono::duration_cast<Ticks>(std::chrono::system_clock::now() - arrival);
     const std::uint64_t time = services.hostTime() - std::uint64_t(std::max<std::int64_t>(age.count(), 0));
     if (stream.isHandOverMode())
-        handOver(time, cameraTicks);
+        handOver(time, cameraTicks, isWhole);
     else
         fillNextBuffer(time);
 }
 
-void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks) {
+void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isWhole) {
     const auto frame = Common::Frame::create(stream.dataType()->clone(), std::exchange(buffer, nullptr),
                                              Common::Timestamp(std::int64_t(time)), 0);
     if (!services.isMemoryAvailable() && stream.handedOverBacklog()) {
@@ -306,7 +307,7 @@ void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks) {
         loseImages(1);
         ++discardedImages;
     }
-    stream.pushHandedOver({frame, cameraTicks});
+    stream.pushHandedOver({frame, cameraTicks, isWhole});
 }
 
 void GigeStream::Impl::fillNextBuffer(std::uint64_t time) {
@@ -326,6 +327,7 @@ void GigeStream::Impl::loseImages(std::uint64_t count) {
                            "At least one frame was dropped during acquisition.  The total frame drops will "
                            "be logged at the end of acquisition.");
     lostImages += count;
+    stream.countLostFrames(count);
 }
 
 void GigeStream::Impl::reportLoss() {
