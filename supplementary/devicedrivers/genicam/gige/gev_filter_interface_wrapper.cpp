@@ -92,8 +92,11 @@ bool GEVFilterInterfaceWrapper::Connection::takeAnswer(std::uint32_t mostOutput,
 
 // The ring
 
-GEVFilterInterfaceWrapper::GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress)
-    : m_status(open(adapterHardwareAddress)) {}
+GEVFilterInterfaceWrapper::GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress,
+                                                     const QString& adapterName)
+    : m_status(open(QByteArray::fromHex(adapterHardwareAddress.toLatin1()),
+                    QByteArray(reinterpret_cast<const char*>(adapterName.utf16()), 2 * adapterName.size()))) {
+}
 
 GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
     if (m_status != Ready)
@@ -107,17 +110,19 @@ GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
     }
 }
 
-GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QString& adapterHardwareAddress) {
+GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArray& hardwareAddress,
+                                                                  const QByteArray& name) {
     if (!m_requests.isOpen() || !m_waits.isOpen())
         return NoService;
     try {
-        const QByteArray address = QByteArray::fromHex(adapterHardwareAddress.toLatin1());
         const std::vector<QByteArray> addresses = list(Request::ListMacAddresses);
         const std::vector<QByteArray> names = list(Request::ListInstances);
-        const auto instance = std::size_t(std::ranges::find(addresses, address) - addresses.begin());
-        if (instance >= std::min(addresses.size(), names.size()))
+        // Virtual adapters have the address of the one below them.
+        for (std::size_t i = 0; i < std::min(addresses.size(), names.size()); ++i)
+            if (addresses[i] == hardwareAddress && (m_name.isEmpty() || names[i] == name))
+                m_name = names[i];
+        if (m_name.isEmpty())
             return NoInstance;
-        m_name = names[instance];
 
         const std::lock_guard lock(packetFilterRings);
         for (std::uint32_t refused = PacketFilter::noRing;; refused = m_ring) {

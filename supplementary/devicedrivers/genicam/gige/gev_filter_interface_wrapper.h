@@ -26,7 +26,7 @@ public:
         NoRing = -4,
     };
 
-    explicit GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress);
+    GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress, const QString& adapterName);
     GEVFilterInterfaceWrapper(const GEVFilterInterfaceWrapper&) = delete;
     GEVFilterInterfaceWrapper& operator=(const GEVFilterInterfaceWrapper&) = delete;
     /// Leaves nothing of it in the filter.
@@ -69,7 +69,7 @@ private:
         int m_handle;
     };
 
-    Status open(const QString& adapterHardwareAddress);
+    Status open(const QByteArray& hardwareAddress, const QByteArray& name);
     std::vector<QByteArray> list(PacketFilter::Request request) const;
     QByteArray ringRequest(std::uint32_t value) const;
     QByteArray filterEntry(const QHostAddress& source, const QHostAddress& destination,
