@@ -58,6 +58,14 @@ protected:
 
 } // namespace
 
+/// As the driver's notes tell.
+TEST_F(FirewallTest, HidesCamerasUntilItLetsTheirAnswersIn) {
+    ASSERT_TRUE(closeFirewall());
+    EXPECT_TRUE(device.manager.deviceList().isEmpty());
+    ASSERT_EQ(std::system("nft insert rule inet closed arriving udp sport 3956 accept"), 0);
+    EXPECT_EQ(device.manager.deviceList().size(), 1);
+}
+
 TEST_F(FirewallTest, LetsInWhatLooksLikeAnAnswer) {
     camera->set(GigeRegister::StreamSourcePort, 50'000);
     ASSERT_TRUE(closeFirewall());
