@@ -99,8 +99,10 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
         if (isLong || hasNothing())
             complete.release();
         if (isLong && !isWarned) {
-            GST_ELEMENT_WARNING(m_element, RESOURCE, READ, ("Nothing has been handed over for 5 seconds."),
-                                ("Still waiting."));
+            GST_ELEMENT_WARNING(
+                m_element, RESOURCE, READ,
+                ("No %s for 5 seconds: the program on the other side pauses, or has ended.", m_names.samples),
+                (nullptr));
             isWarned = true;
         }
     }
