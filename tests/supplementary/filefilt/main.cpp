@@ -26,6 +26,14 @@ bool makeOwnSharedMemory() {
 
 } // namespace
 
+/// GLib never frees its first table of names, made when it is loaded; only the whole stack shows that.
+extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
+    return "fast_unwind_on_malloc=0";
+}
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+    return "leak:ld-linux";
+}
+
 int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     if (testing::GTEST_FLAG(list_tests))

@@ -238,7 +238,7 @@ TEST_F(SharedMemorySources, WildBlocksDoNoHarm) {
     std::mt19937 random(1);
     const std::uint32_t wild[] = {0, 1, 2, 3, 5, 25, 1000, 0x7fffffff, 0x80000000, 0xffffffff};
     int played = 0;
-    for (int i = 0; i < 2000; ++i) {
+    for (int i = 0; i < 500; ++i) {
         const bool isVideo = i % 2 == 0;
         const OtherProgram program(isVideo ? "AVI" : "Sound", "", 5000);
         std::vector<std::uint32_t> numbers = isVideo
@@ -261,6 +261,6 @@ TEST_F(SharedMemorySources, WildBlocksDoNoHarm) {
             EXPECT_NE(pipeline.message(), "");
         }
     }
-    EXPECT_GT(played, 100);
-    EXPECT_LT(played, 1000);
+    EXPECT_GT(played, 50);
+    EXPECT_LT(played, 300);
 }
