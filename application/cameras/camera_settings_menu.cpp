@@ -16,8 +16,6 @@ struct Choice {
     unsigned value;
     const char* text;
     const char* icon;
-    /// Else it is there, but disabled.
-    bool isAvailable = true;
 };
 
 /// A submenu of which one entry holds, with that one's icon.
@@ -30,7 +28,6 @@ QMenu* addChoices(QMenu& menu, const QString& title, CameraView& view, unsigned 
         QAction* const action = submenu->addAction(
             icon, choice.text, &view, [&view, field, value = choice.value] { view.set(field, value); });
         action->setCheckable(true);
-        action->setEnabled(choice.isAvailable);
         group->addAction(action);
         if (view.settings().*field == choice.value) {
             action->setChecked(true);
@@ -79,16 +76,15 @@ void addAttributes(QMenu& menu, CameraView& view) {
 } // namespace
 
 CameraSettingsMenu::CameraSettingsMenu(CameraView& view) {
-    // The views of pixel values and of histograms aren't there yet.
-    constexpr bool hasOtherViews = false;
     QMenu* const modes =
         addChoices(*this, "Display Mode", view, &Settings::displayMode,
                    {{Settings::Image, "View images", "icons/image.ico"},
-                    {Settings::PixelValues, "View pixel values", "icons/pixel_values.ico", hasOtherViews},
-                    {Settings::Histogram, "View histogram", "icons/histogram.ico", hasOtherViews}});
+                    {Settings::PixelValues, "View pixel values", "icons/pixel_values.ico"},
+                    {Settings::Histogram, "View histogram", "icons/histogram.ico"},
+                    {Settings::Waterfall, "View waterfall", "icons/waterfall.ico"}});
     modes->addSeparator();
     addSwitch(*modes, "View histogram (secondary viewer)", view, &Settings::secondaryViewer)
-        ->setEnabled(hasOtherViews && view.settings().displayMode != Settings::Histogram);
+        ->setEnabled(view.settings().displayMode != Settings::Histogram);
     addAttributes(*this, view);
     addSeparator();
     if (view.settings().displayMode == Settings::Image) {

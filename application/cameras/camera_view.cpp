@@ -44,14 +44,17 @@ CameraView::CameraView(CameraKey camera, const WindowCameras& cameras, const Cam
     });
 }
 
-void CameraView::setSettings(const CameraViewSettings& settings) {
+void CameraView::setSettings(CameraViewSettings settings) {
+    // One histogram is enough.
+    settings.secondaryViewer &= settings.displayMode != CameraViewSettings::Histogram;
     if (settings == m_settings)
         return;
     const CameraViewSettings previous = std::exchange(m_settings, settings);
     apply();
-    if (settings.imageViewerPan && settings.imageViewerPan != previous.imageViewerPan)
-        setScrollPosition(DisplayMode::Image,
-                          {settings.imageViewerPan->first, settings.imageViewerPan->second});
+    for (const auto& [mode, pan] : {std::pair(DisplayMode::Image, &CameraViewSettings::imageViewerPan),
+                                    {DisplayMode::PixelValue, &CameraViewSettings::pixelViewerPan}})
+        if (const auto& position = settings.*pan; position && position != previous.*pan)
+            setScrollPosition(mode, {position->first, position->second});
     m_settings.save(m_cameras.window(), m_camera);
     emit sigSettingsChanged();
 }
@@ -72,8 +75,13 @@ void CameraView::apply() {
         setZoomLevel(settings.zoomFactor);
 }
 
+bool CameraView::showsPictures() const {
+    return m_settings.displayMode == CameraViewSettings::Image ||
+           m_settings.displayMode == CameraViewSettings::Waterfall;
+}
+
 bool CameraView::canZoom() const {
-    return m_settings.displayMode == CameraViewSettings::Image && !m_settings.autoFit && !isAlwaysFitted();
+    return showsPictures() && !m_settings.autoFit && !isAlwaysFitted();
 }
 
 void CameraView::zoomBy(double factor) {

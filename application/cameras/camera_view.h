@@ -15,7 +15,7 @@ public:
     CameraView(CameraKey camera, const WindowCameras& cameras);
 
     const CameraViewSettings& settings() const { return m_settings; }
-    void setSettings(const CameraViewSettings& settings);
+    void setSettings(CameraViewSettings settings);
     template <typename Value>
     void set(Value CameraViewSettings::*field, const Value& value) {
         CameraViewSettings settings = m_settings;
@@ -23,7 +23,9 @@ public:
         setSettings(settings);
     }
 
-    /// Only the picture can be zoomed, and not while it fills the view.
+    /// Not tables and charts.
+    bool showsPictures() const;
+    /// Only pictures, and not while they fill the view.
     bool canZoom() const;
     // By the program's usual step; nothing while it can't.
     void zoomIn();

@@ -11,7 +11,7 @@ namespace Ostrel {
 
 /// How one camera window looks, as the configuration file holds it.
 struct CameraViewSettings {
-    enum DisplayMode : unsigned { Image = 0, PixelValues = 1, Histogram = 2 };
+    enum DisplayMode : unsigned { Image = 0, PixelValues = 1, Histogram = 2, Waterfall = 3 };
     enum CursorMode : unsigned { Scroll = 0, ZoomSelect = 1 };
     using Pan = std::optional<std::pair<int, int>>;
 

@@ -197,8 +197,18 @@ bool CameraWindow::Impl::showFrame(const Common::FrameHandle& frame, bool force)
     if (!converted)
         return false;
     emit window.sigFrameReceived(key, converted, Operation::None);
-    view->setFrame(converted);
+    display(converted);
     return true;
+}
+
+void CameraWindow::Impl::display(const Common::FrameHandle& frame) {
+    view->setFrame(frame);
+    histogram->setFrame(frame);
+}
+
+void CameraWindow::Impl::setMessage(const QString& text) {
+    view->setMessage(text);
+    histogram->setMessage(text);
 }
 
 void CameraWindow::setFrame(const Common::FrameHandle& frame, bool force) {
@@ -209,7 +219,7 @@ void CameraWindow::setFrame(const Common::FrameHandle& frame, bool force) {
     } else if (frame) {
         m_impl->showFrame(frame, force);
     } else {
-        m_impl->view->clear();
+        m_impl->display({});
         m_impl->lastTime.reset();
         m_impl->framesRecorded.reset();
     }
@@ -225,7 +235,7 @@ void CameraWindow::Impl::onDecoded(const Common::FrameHandle& picture) {
 }
 
 void CameraWindow::clearDisplay(bool resetView) {
-    m_impl->view->clear();
+    m_impl->display({});
     if (resetView)
         m_impl->view->resetScrollPosition();
     m_impl->refreshBars();
@@ -313,8 +323,8 @@ void CameraWindow::onHotkey(const QKeyEvent& event) {
 void CameraWindow::Impl::startExport() {
     isExporting = true;
     frameBeforeExport = view->currentFrame();
-    view->clear();
-    view->setMessage("Preparing to export");
+    display({});
+    setMessage("Preparing to export");
 }
 
 void CameraWindow::Impl::showExportProgress(std::uint64_t frameNumber) {
@@ -324,15 +334,15 @@ void CameraWindow::Impl::showExportProgress(std::uint64_t frameNumber) {
     theApplication->operationManager()->exportProgress(key, &first, &last);
     const double done = double(frameNumber) + 1 - double(first), all = double(last) + 1 - double(first);
     const double percent = std::clamp(all > 0 ? done * 100 / all : 100, 0.0, 100.0);
-    view->setMessage(percent < 100 ? QString("Export in progress ... %1%").arg(percent, 0, 'f', 1)
-                                   : "Export complete!");
+    setMessage(percent < 100 ? QString("Export in progress ... %1%").arg(percent, 0, 'f', 1)
+                             : "Export complete!");
 }
 
 void CameraWindow::Impl::endExport() {
     if (!std::exchange(isExporting, false))
         return;
-    view->setMessage("No Frame Available");
-    view->setFrame(std::exchange(frameBeforeExport, {}));
+    setMessage("No Frame Available");
+    display(std::exchange(frameBeforeExport, {}));
 }
 
 } // namespace Ostrel

@@ -27,6 +27,8 @@ CameraWindow::Impl::Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHa
       key(itsCamera->key()),
       topBar(new CameraStatusBarTop),
       view(new CameraView(key, cameras)),
+      histogram(new CommonQt::VideoViewer(nullptr, Common::Log::instance(), false, Qt::black, false, 10, 1,
+                                          false)),
       bottomBar(new CameraStatusBarBottom),
       conversion(itsCamera),
       decoder(
@@ -36,8 +38,10 @@ CameraWindow::Impl::Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHa
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     layout->addWidget(topBar);
-    layout->addWidget(view);
+    layout->addWidget(view, 8);
+    layout->addWidget(histogram, 2);
     layout->addWidget(bottomBar);
+    histogram->setDisplayMode(CommonQt::VideoViewer::DisplayMode::Histogram);
     connectControls();
     onCameraChanged();
     updateFrame();
@@ -58,10 +62,12 @@ void CameraWindow::Impl::connectControls() {
         cursorPoint = point;
         refreshPoint();
     });
-    connect(view, &CameraView::sigNewHistogramPoint, &window, [this](const boost::optional<QPoint>& point) {
-        histogramPoint = point;
-        refreshPoint();
-    });
+    for (const CommonQt::VideoViewer* viewer : {static_cast<CommonQt::VideoViewer*>(view), histogram})
+        connect(viewer, &CommonQt::VideoViewer::sigNewHistogramPoint, &window,
+                [this](const boost::optional<QPoint>& point) {
+                    histogramPoint = point;
+                    refreshPoint();
+                });
 
     connect(topBar, &CameraStatusBarTop::sigClicked, &window, [this] { toggleSelection(); });
     connect(topBar, &CameraStatusBarTop::sigSettings, &window, [this] { showSettingsMenu(); });
@@ -102,6 +108,7 @@ void CameraWindow::Impl::updateBars() {
     view->setFullScreen(isFullScreen);
     topBar->setVisible(isShown);
     bottomBar->setVisible(isShown && !isExporting);
+    histogram->setVisible(view->settings().secondaryViewer);
     refreshBars();
 }
 
@@ -110,7 +117,7 @@ void CameraWindow::Impl::refreshBars() {
     const CameraViewSettings& settings = view->settings();
     topBar->setIcon(cameraStateIcon(*camera));
     topBar->setStatus(status());
-    topBar->setZoom({settings.zoomFactor, settings.displayMode == CameraViewSettings::Image, settings.autoFit,
+    topBar->setZoom({settings.zoomFactor, view->showsPictures(), settings.autoFit,
                      theApplication->settings().AutoFit, settings.zoomButtons});
 
     const Common::FrameHandle frame = view->currentFrame();
@@ -141,7 +148,7 @@ void CameraWindow::Impl::refreshBars() {
 void CameraWindow::Impl::refreshPoint() {
     QString text = "X: Y:";
     if (cursorPoint)
-        text = QString("X:%1 Y:%2").arg(int(cursorPoint->x()) + 1).arg(int(cursorPoint->y()) + 1);
+        text = QString("X:%1 Y:%2").arg(qint64(cursorPoint->x()) + 1).arg(qint64(cursorPoint->y()) + 1);
     else if (histogramPoint)
         text = QString("Val:%1 Cnt:%2").arg(histogramPoint->x()).arg(histogramPoint->y());
     bottomBar->setValue(CameraStatusBarBottom::Point, text, view->settings().mousePosition);

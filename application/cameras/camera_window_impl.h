@@ -31,6 +31,8 @@ struct CameraWindow::Impl {
     // Owned by the window.
     CameraStatusBarTop* const topBar;
     CameraView* const view;
+    /// Of the same frames, below the picture.
+    CommonQt::VideoViewer* const histogram;
     CameraStatusBarBottom* const bottomBar;
 
     // Its frames: camera_window.cpp
@@ -58,6 +60,9 @@ struct CameraWindow::Impl {
     /// On any thread; false when it is to be offered again.
     bool offer(const CameraFrame::Handle& frame);
     void onFrameReady();
+    /// Both viewers; null: only the message.
+    void display(const Common::FrameHandle& frame);
+    void setMessage(const QString& text);
     void onDecoded(const Common::FrameHandle& picture);
     /// False for one that was shown before, or that the conversion takes away.
     bool showFrame(const Common::FrameHandle& frame, bool force);

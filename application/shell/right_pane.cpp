@@ -1,6 +1,7 @@
 #include "application/shell/right_pane.h"
 
 #include "application/cameras/video_area.h"
+#include "application/drive_benchmark/benchmark_widget.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
@@ -9,6 +10,7 @@
 #include "application/settings/settings_viewer.h"
 #include "application/settings/window_actions.h"
 #include "application/shell/about_dialog.h"
+#include "application/shell/first_steps.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/status_tool_bar.h"
 #include "application/shell/window_manager.h"
@@ -21,6 +23,7 @@
 #include <QKeyEvent>
 #include <QStackedWidget>
 #include <QVBoxLayout>
+#include <QWhatsThis>
 
 namespace Ostrel {
 
@@ -35,6 +38,7 @@ struct RightPane::Impl {
     SettingsViewer* settingsViewer = nullptr;
     CommonQt::LogViewer* logViewer = nullptr;
     RecordingsWidget* recordingsPage = nullptr;
+    BenchmarkWidget* benchmarkPage = nullptr;
 
     // In the control window only
     StatusToolBar* toolBar = nullptr;
@@ -42,6 +46,7 @@ struct RightPane::Impl {
     QAction* showSettings = nullptr;
     QAction* showLog = nullptr;
     QAction* showRecordings = nullptr;
+    QAction* showBenchmark = nullptr;
 
     Connections connections;
 
@@ -50,8 +55,10 @@ struct RightPane::Impl {
     void showSettingsPage();
     void showLogPage();
     void showRecordingsPage();
+    void showBenchmarkPage();
     void onVideoClicked();
     void onRecordingsClicked();
+    void onBenchmarkClicked();
     void onOperation();
     void onKeyPressEvent(const QKeyEvent& event);
 };
@@ -88,18 +95,17 @@ void RightPane::Impl::buildToolBar() {
                            [this] { pane.setPage(ApplicationSettings); });
     showLog = addPage("View log", "log.ico", "View log (Ctrl+L)", [this] { pane.setPage(Log); });
     toolBar->setStatusAction(showLog);
-    addPage("Benchmark", "benchmark.ico", "Benchmark Drives (Ctrl+M)", notYet)->setEnabled(false);
+    showBenchmark = addPage("Benchmark", "benchmark.ico", "Benchmark Drives (Ctrl+M)",
+                            [this] { onBenchmarkClicked(); });
     showRecordings = addPage("Recordings", "recordings.ico", "View recordings (Ctrl+J)",
                              [this] { onRecordingsClicked(); });
     toolBar->addStretch();
-    toolBar
-        ->add("What's This?", "help.ico",
-              "Open Ostrel User Guide\nClick to begin then click anywhere in Ostrel", &pane, notYet)
-        ->setEnabled(false);
-    toolBar
-        ->add("Launch Overview Wizard", "overview_wizard.ico",
-              "Launch Overview Wizard to learn how to use basic features of " + program, &pane, notYet)
-        ->setEnabled(false);
+    toolBar->add("What's This?", "help.ico",
+                 "Open Ostrel User Guide\nClick to begin then click anywhere in Ostrel", &pane,
+                 [] { QWhatsThis::enterWhatsThisMode(); });
+    toolBar->add("Launch Overview Wizard", "overview_wizard.ico",
+                 "Launch Overview Wizard to learn how to use basic features of " + program, &pane,
+                 [] { showOverviewWizard(false); });
     toolBar->add("About " + program, "about.ico", "About " + program, &pane,
                  [this] { AboutDialog(&window).exec(); });
     const auto quit = [] { theApplication->windowManager()->closeAllWindows(); };
@@ -143,6 +149,8 @@ void RightPane::setPage(Page page) {
         m_impl->showLogPage();
     } else if (page == Recordings) {
         m_impl->showRecordingsPage();
+    } else if (page == Benchmark) {
+        m_impl->showBenchmarkPage();
     } else {
         m_impl->showVideoPage();
     }
@@ -200,6 +208,18 @@ void RightPane::Impl::showRecordingsPage() {
     window.setRightPaneActiveWidget(Recordings);
 }
 
+void RightPane::Impl::showBenchmarkPage() {
+    if (!benchmarkPage) {
+        const WaitCursor wait;
+        benchmarkPage = new BenchmarkWidget;
+        HelpFilter::addHelp(benchmarkPage, "Benchmark");
+        pages->addWidget(benchmarkPage);
+    }
+    showBenchmark->setChecked(true);
+    pages->setCurrentWidget(benchmarkPage);
+    window.setRightPaneActiveWidget(Benchmark);
+}
+
 void RightPane::Impl::onVideoClicked() {
     pane.setPage(Video);
     RecordingsManager& recordings = *theApplication->recordingsManager();
@@ -213,12 +233,29 @@ void RightPane::Impl::onRecordingsClicked() {
         theApplication->setPerspective(Application::ReviewPerspective, true);
 }
 
+void RightPane::Impl::onBenchmarkClicked() {
+    QWidget* shown = pages->currentWidget();
+    theApplication->setPerspective(Application::RecordPerspective, false);
+    if (theApplication->isRecordPerspective()) {
+        pane.setPage(Benchmark);
+        return;
+    }
+    // The user keeps the recording in memory open: the page stays, and so does its button.
+    const std::pair<QWidget*, QAction*> buttons[] = {{videoArea, showVideo},
+                                                     {settingsViewer, showSettings},
+                                                     {logViewer, showLog},
+                                                     {recordingsPage, showRecordings}};
+    for (const auto& [page, action] : buttons)
+        if (page == shown)
+            action->setChecked(true);
+}
+
 /// Where recordings can change, nothing may run that needs them.
 void RightPane::Impl::onOperation() {
     const OperationManager& operations = *theApplication->operationManager();
     const bool isFree =
         !operations.isRecording(0) && !operations.isReviewing(0) && !operations.isExporting(0);
-    for (QAction* action : {showSettings, showRecordings})
+    for (QAction* action : {showSettings, showRecordings, showBenchmark})
         if (action)
             action->setEnabled(isFree);
 }
@@ -240,7 +277,11 @@ void RightPane::Impl::onKeyPressEvent(const QKeyEvent& event) {
     if (event.modifiers() != Qt::ControlModifier || !toolBar)
         return;
     const std::pair<int, QAction*> keys[] = {
-        {Qt::Key_A, showSettings}, {Qt::Key_J, showRecordings}, {Qt::Key_L, showLog}, {Qt::Key_W, showVideo}};
+        {Qt::Key_A, showSettings},
+        {Qt::Key_J, showRecordings},
+        {Qt::Key_L, showLog},
+        {Qt::Key_M, showBenchmark},
+        {Qt::Key_W, showVideo}};
     for (const auto& [key, action] : keys)
         // A disabled action could still be triggered.
         if (event.key() == key && action->isEnabled())

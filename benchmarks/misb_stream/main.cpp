@@ -3,9 +3,7 @@
 //     benchmark_misb_stream [pairs]
 
 #include "benchmarks/raw_frames.h"
-#include "common/ffmpeg/h264_decoder.h"
 #include "common/misb/qvmisb.h"
-#include "common/misb/transport_stream.h"
 #include "tests/common/misb/loopback_receiver.h"
 
 #include <QTemporaryDir>
@@ -20,11 +18,16 @@ namespace {
 constexpr int usualPairs = 5, frameCount = 60;
 constexpr int streamId = 101, kbps = 10'000;
 
-/// Decodes the stream in a thread of its own.
+/// Takes the pictures of the library's own receiver.
 class Receiver {
 public:
+    Receiver() {
+        if (!m_decoder->start("127.0.0.1", port, "127.0.0.1", 0, true))
+            Common::raise(m_decoder->errorText().c_str());
+        m_decoder->setDecoding(streamId, true);
+        m_thread = std::thread([this] { run(); });
+    }
     ~Receiver() { stop(); }
-    int port() const { return m_socket.port(); }
     int stop() {
         m_isOver = true;
         if (m_thread.joinable())
@@ -32,32 +35,24 @@ public:
         return m_pictures;
     }
 
+    const int port = LoopbackReceiver().port(); // free again
+
 private:
     void run() {
-        for (bool isLast = false; !isLast; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
-            isLast = m_isOver;
-            for (const LoopbackReceiver::Packet& packet : m_socket.packets())
-                if (packet.pid == streamId) {
-                    if (packet.isFirst)
-                        decode();
-                    m_pes.append(packet.content);
-                }
+        std::vector<std::uint8_t> picture(std::size_t(RawFrames::width) * RawFrames::height * 3);
+        for (; !m_isOver; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+            int width, height, colourCode, size = int(picture.size());
+            std::uint64_t timestamp;
+            bool isFirst;
+            m_pictures += m_decoder->getFrame(streamId, width, height, colourCode, picture.data(), size,
+                                              timestamp, isFirst);
         }
-        decode();
-    }
-    void decode() {
-        constexpr std::size_t header = 36;
-        if (m_pes.size() > header && m_decoder.decode(m_pes.data() + header, m_pes.size() - header))
-            ++m_pictures;
-        m_pes.clear();
     }
 
-    LoopbackReceiver m_socket;
-    Common::H264Decoder m_decoder{0};
-    Common::ByteArray m_pes;
+    const boost::shared_ptr<iMISBDecoder> m_decoder = qvCreateMISBDecoder();
     int m_pictures = 0;
     std::atomic<bool> m_isOver = false;
-    std::thread m_thread{[this] { run(); }};
+    std::thread m_thread;
 };
 
 double framesPerSecond(std::chrono::steady_clock::time_point start) {
@@ -68,7 +63,9 @@ double stream(const RawFrames& frames, int& decoded) {
     Receiver receiver;
     const auto encoder = qvCreateMISBEncoder();
     encoder->addStream(streamId, 0x1B, true, RawFrames::width, RawFrames::height);
-    encoder->open("127.0.0.1", 0, "127.0.0.1", receiver.port());
+    encoder->open("127.0.0.1", 0, "127.0.0.1", receiver.port);
+    // Receivers wait for the tables, which come every 100 ms.
+    std::this_thread::sleep_for(std::chrono::milliseconds(110));
 
     const auto start = std::chrono::steady_clock::now();
     QFile file(frames.path);
@@ -81,6 +78,7 @@ double stream(const RawFrames& frames, int& decoded) {
             Common::raise("A frame was not sent.");
     }
     const double rate = framesPerSecond(start);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200)); // for the last pictures
     decoded += receiver.stop();
     return rate;
 }

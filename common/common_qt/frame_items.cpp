@@ -2,6 +2,8 @@
 
 #include "common/common_qt/frame_to_image.h"
 
+#include <boost/make_shared.hpp>
+
 #include <QFont>
 #include <QPaintEngine>
 #include <QPainter>
@@ -9,8 +11,11 @@
 
 namespace CommonQt {
 
-void CustomFrameItem::setFrame(Common::FrameHandle frame) {
-    const boost::shared_ptr<QImage> image = frameToImage(frame);
+void CustomFrameItem::setFrame(Common::FrameHandle frame, int firstRow) {
+    boost::shared_ptr<QImage> image = frameToImage(frame);
+    if (image && firstRow > 0)
+        image = boost::make_shared<QImage>(
+            image->copy(0, firstRow, image->width(), image->height() - firstRow));
     prepareGeometryChange();
     m_image = image;
     update();

@@ -51,22 +51,26 @@ boost::shared_ptr<QImage> imageOn(FrameHandle frame, QImage::Format format) {
         new FrameHandle(frame));
 }
 
-std::string notSupportedText(const DataType& type) {
-    if (type.getType() != DataType::Type::Video)
-        return text("Type \"", DataType::typeName(type.getType()).c_str(), "\" Not Supported");
-    const std::uint32_t depth = getBitDepth(type);
-    return text("\"", videoFormatToString(getVideoFormat(type)).c_str(),
-                depth ? text(" ", depth, "-bit") : "", "\" Not Supported");
-}
-
 } // namespace
 
-FrameHandle convertForDisplay(FrameHandle frame) {
+FrameHandle plainFrame(FrameHandle frame) {
     if (!frame)
         raiseUnlogged("No Video Available");
     if (frame->getDataType()->getType() != DataType::Type::Video)
-        raiseUnlogged(notSupportedText(*frame->getDataType()));
-    frame = VideoProcessor::unpack(frame);
+        raiseNotSupported(*frame->getDataType());
+    return VideoProcessor::unpack(frame);
+}
+
+void raiseNotSupported(const DataType& type) {
+    if (type.getType() != DataType::Type::Video)
+        raiseUnlogged(text("Type \"", DataType::typeName(type.getType()).c_str(), "\" Not Supported"));
+    const std::uint32_t depth = getBitDepth(type);
+    raiseUnlogged(text("\"", videoFormatToString(getVideoFormat(type)).c_str(),
+                       depth ? text(" ", depth, "-bit") : "", "\" Not Supported"));
+}
+
+FrameHandle convertForDisplay(FrameHandle frame) {
+    frame = plainFrame(frame);
     const DataType& type = *frame->getDataType();
     const VideoFormat format = getVideoFormat(type);
     if (isBayerFormat(format))
@@ -79,7 +83,7 @@ FrameHandle convertForDisplay(FrameHandle frame) {
         return VideoProcessor::convertRgb48ToRgb24(frame);
     if (format == VideoFormat::Yuv420Planar)
         return VideoProcessor::convertToFormat(frame, VideoFormat::Rgb24);
-    raiseUnlogged(notSupportedText(type));
+    raiseNotSupported(type);
 }
 
 boost::shared_ptr<QImage> frameToImage(FrameHandle frame) {
@@ -89,9 +93,9 @@ boost::shared_ptr<QImage> frameToImage(FrameHandle frame) {
     const DataType& type = *frame->getDataType();
     const QImage::Format format = imageFormat(type);
     if (format == QImage::Format_Invalid)
-        raise(text("Video format \"", videoFormatToString(getVideoFormat(type)).c_str(),
-                   isGray(getVideoFormat(type)) ? text(" ", getBitDepth(type), "-bit") : "",
-                   "\" is not supported."));
+        raiseUnlogged(text("Video format \"", videoFormatToString(getVideoFormat(type)).c_str(),
+                           isGray(getVideoFormat(type)) ? text(" ", getBitDepth(type), "-bit") : "",
+                           "\" is not supported."));
     const bool isDeep = format == QImage::Format_Grayscale8 && getBitDepth(type) > 8;
     return imageOn(isDeep ? VideoProcessor::reduceTo8Bit(frame) : frame, format);
 }

@@ -1,57 +1,26 @@
 #include "common/common_qt/image_viewer.h"
 
-#include "common/common_qt/frame_items.h"
 #include "common/common_qt/frame_to_image.h"
-#include "common/data/video_data_type.h"
-#include "common/system/raise.h"
 
 #include <QMouseEvent>
-#include <QOpenGLContext>
-#include <QOpenGLWidget>
 #include <QScrollBar>
 #include <QToolTip>
 
 #include <algorithm>
+#include <cmath>
 
 namespace CommonQt {
 
-namespace {
-
-bool hasOpenGL() {
-    return QOpenGLContext().create();
-}
-
-} // namespace
-
 VideoViewer::Impl::ImageViewer::ImageViewer(Impl& impl)
-    : m_impl(impl), m_picture(new CustomFrameItem), m_error(new CustomErrorItem) {
-    if (impl.useOpenGL && hasOpenGL())
-        setViewport(new QOpenGLWidget);
-    setScene(new QGraphicsScene(this));
-    scene()->setItemIndexMethod(QGraphicsScene::NoIndex);
+    : PictureViewer(impl), m_picture(new CustomFrameItem(m_painter)) {
     scene()->addItem(m_picture);
-    scene()->addItem(m_error);
-    setViewportUpdateMode(FullViewportUpdate);
     // The view paints its background itself.
     viewport()->setAutoFillBackground(false);
     viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
     setDragMode(ScrollHandDrag);
     setBackgroundBrush(impl.backgroundColor);
-    setFrameStyle(0);
-    setMouseTracking(true);
-    setFocusPolicy(impl.focusPolicy);
     updateRenderHints();
     updateScrollBars();
-
-    connect(&impl, &Impl::sigNewFrame, this, [this] {
-        if (isVisible())
-            showFrame();
-    });
-    connect(&impl, &Impl::sigZoomLevelChanged, this, &ImageViewer::scaleScene);
-    connect(&impl, &Impl::sigFitChanged, this, [this] {
-        updateScrollBars();
-        scaleScene();
-    });
 }
 
 void VideoViewer::Impl::ImageViewer::updateRenderHints() {
@@ -59,47 +28,27 @@ void VideoViewer::Impl::ImageViewer::updateRenderHints() {
                                     : QPainter::RenderHints());
 }
 
-void VideoViewer::Impl::ImageViewer::updateScrollBars() {
-    const auto policy = m_impl.fit || m_impl.fullScreen ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded;
-    setHorizontalScrollBarPolicy(policy);
-    setVerticalScrollBarPolicy(policy);
+QPoint VideoViewer::Impl::ImageViewer::firstPixel() const {
+    const QPointF corner = mapToScene(QPoint());
+    return {std::max(0, int(std::ceil(corner.x()))), std::max(0, int(std::ceil(corner.y())))};
+}
+
+void VideoViewer::Impl::ImageViewer::scrollToPixel(const QPoint& pixel) {
+    horizontalScrollBar()->setValue(int(pixel.x() * transform().m11()));
+    verticalScrollBar()->setValue(int(pixel.y() * transform().m22()));
 }
 
 void VideoViewer::Impl::ImageViewer::showFrame() {
-    try {
-        m_picture->setFrame(convertForDisplay(m_impl.frame));
-        m_error->hide();
-        scaleScene();
-    } catch (...) {
-        showError(QString::fromStdString(Common::currentExceptionText()));
-    }
+    m_picture->setFrame(convertForDisplay(m_impl.frame));
+    scalePictures();
 }
 
-void VideoViewer::Impl::ImageViewer::showError(const QString& text) {
-    // Told once, not with every frame that has the same fault.
-    if (m_error->isVisible() && m_error->toPlainText() == text)
-        return;
+void VideoViewer::Impl::ImageViewer::releaseFrame() {
     m_picture->setFrame({});
-    m_error->setPlainText(text);
-    m_error->show();
-    scaleScene();
-    emit m_impl.owner->sigError(text);
+    m_selectionStart = boost::none;
 }
 
-void VideoViewer::Impl::ImageViewer::showNothing() {
-    m_picture->setFrame({});
-    m_error->hide();
-}
-
-void VideoViewer::Impl::ImageViewer::scaleScene() {
-    if (m_error->isVisible()) {
-        resetTransform();
-        m_error->setTextWidth(-1); // one line, if there is room
-        if (m_error->boundingRect().width() > viewport()->width())
-            m_error->setTextWidth(viewport()->width());
-        scene()->setSceneRect(m_error->boundingRect());
-        return;
-    }
+void VideoViewer::Impl::ImageViewer::scalePictures() {
     if (m_picture->hasFrame())
         scene()->setSceneRect(m_picture->boundingRect());
     const QRectF picture = sceneRect();
@@ -159,55 +108,15 @@ void VideoViewer::Impl::ImageViewer::zoomInto(const QRectF& selection) {
     emit m_impl.owner->sigNewZoomSelect();
 }
 
-void VideoViewer::Impl::ImageViewer::mouseDoubleClickEvent(QMouseEvent* event) {
-    emit m_impl.owner->sigMouseDoubleClick(event);
-}
-
 void VideoViewer::Impl::ImageViewer::wheelEvent(QWheelEvent* event) {
-    if (event->angleDelta().isNull()) {
-        event->ignore();
-        return;
-    }
     const int turn = event->angleDelta().y();
-    if (event->modifiers().testFlag(Qt::ControlModifier)) {
-        zoomAround(event->position().toPoint(), turn < 0 ? m_impl.zoom / 1.1 : m_impl.zoom * 1.1);
+    if (event->modifiers().testFlag(Qt::ControlModifier) || event->angleDelta().isNull()) {
+        PictureViewer::wheelEvent(event);
     } else if (turn != 0) {
         QScrollBar& bar = *verticalScrollBar();
         const double step = bar.maximum() * 0.08 / m_impl.zoom * 2000 / std::max(sceneRect().height(), 1.0);
         bar.setValue(bar.value() + static_cast<int>(turn < 0 ? step : -step));
     }
-}
-
-/// What lies under the position stays there.
-void VideoViewer::Impl::ImageViewer::zoomAround(const QPoint& position, double zoom) {
-    const QPointF point = mapToScene(position);
-    m_impl.owner->setZoomLevel(zoom);
-    emit m_impl.owner->sigNewZoomSelect();
-    const QPoint shift = mapFromScene(point) - position;
-    horizontalScrollBar()->setValue(horizontalScrollBar()->value() + shift.x());
-    verticalScrollBar()->setValue(verticalScrollBar()->value() + shift.y());
-}
-
-void VideoViewer::Impl::ImageViewer::leaveEvent(QEvent* event) {
-    QGraphicsView::leaveEvent(event);
-    emit m_impl.owner->sigNewCursorPoint(boost::none);
-}
-
-void VideoViewer::Impl::ImageViewer::showEvent(QShowEvent* event) {
-    QGraphicsView::showEvent(event);
-    showFrame();
-}
-
-void VideoViewer::Impl::ImageViewer::hideEvent(QHideEvent* event) {
-    QGraphicsView::hideEvent(event);
-    showNothing();
-    m_selectionStart = boost::none;
-    emit m_impl.owner->sigNewCursorPoint(boost::none);
-}
-
-void VideoViewer::Impl::ImageViewer::resizeEvent(QResizeEvent* event) {
-    QGraphicsView::resizeEvent(event);
-    scaleScene();
 }
 
 } // namespace CommonQt

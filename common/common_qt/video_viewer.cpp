@@ -2,8 +2,11 @@
 
 #include "common/common_qt/default_viewer.h"
 #include "common/common_qt/frame_to_image.h"
+#include "common/common_qt/histogram_viewer.h"
 #include "common/common_qt/image_viewer.h"
+#include "common/common_qt/pixel_value_viewer.h"
 #include "common/common_qt/qt_helper.h"
+#include "common/common_qt/waterfall_viewer.h"
 
 #include <QScrollBar>
 #include <QVBoxLayout>
@@ -46,6 +49,18 @@ QWidget* VideoViewer::Impl::view(DisplayMode mode) {
         if (!imageView)
             stack->addWidget(imageView = new ImageViewer(*this));
         return imageView;
+    case DisplayMode::PixelValue:
+        if (!pixelValueView)
+            stack->addWidget(pixelValueView = new PixelValueViewer(*this));
+        return pixelValueView;
+    case DisplayMode::Histogram:
+        if (!histogramView)
+            stack->addWidget(histogramView = new HistogramViewer(*this));
+        return histogramView;
+    case DisplayMode::Waterfall:
+        if (!waterfallView)
+            stack->addWidget(waterfallView = new WaterfallViewer(*this));
+        return waterfallView;
     default:
         return nullptr;
     }
@@ -92,10 +107,16 @@ void VideoViewer::setDisplayMode(DisplayMode mode) {
     QWidget* view = m_impl->view(mode);
     if (!view)
         return;
+    const DisplayMode previous = m_impl->displayMode;
     m_impl->activeView = view;
     m_impl->displayMode = mode;
     emit sigNewDisplayMode(mode);
     m_impl->showFrame();
+    // The table opens where the picture was, and the other way round.
+    if (previous == DisplayMode::Image && mode == DisplayMode::PixelValue)
+        m_impl->pixelValueView->scrollToPixel(m_impl->imageView->firstPixel());
+    else if (previous == DisplayMode::PixelValue && mode == DisplayMode::Image)
+        m_impl->imageView->scrollToPixel(m_impl->pixelValueView->firstPixel());
 }
 
 void VideoViewer::setZoomLevel(double zoom) {
@@ -121,6 +142,8 @@ void VideoViewer::setFit(bool fit) {
 void VideoViewer::setFullScreen(bool on) {
     m_impl->fullScreen = on;
     m_impl->imageView->updateScrollBars();
+    if (m_impl->waterfallView)
+        m_impl->waterfallView->updateScrollBars();
 }
 
 void VideoViewer::setAntiAlias(bool on) {
@@ -138,31 +161,42 @@ void VideoViewer::setDragMode(QGraphicsView::DragMode mode) {
 }
 
 void VideoViewer::setScrollPosition(DisplayMode mode, const QPoint& position) {
-    if (mode != DisplayMode::Image)
-        return;
-    m_impl->imageView->horizontalScrollBar()->setValue(position.x());
-    m_impl->imageView->verticalScrollBar()->setValue(position.y());
+    if (mode == DisplayMode::Image) {
+        m_impl->imageView->horizontalScrollBar()->setValue(position.x());
+        m_impl->imageView->verticalScrollBar()->setValue(position.y());
+    } else if (mode == DisplayMode::PixelValue && m_impl->pixelValueView) {
+        m_impl->pixelValueView->scrollToPixel(position);
+    }
 }
 
 void VideoViewer::resetScrollPosition() {
     setScrollPosition(m_impl->displayMode, {});
 }
 
+void VideoViewer::Impl::updateLook() {
+    if (pixelValueView)
+        pixelValueView->updateLook();
+}
+
 void VideoViewer::setPixelValueBase(int base) {
     if (base == m_impl->pixelValueBase)
         return;
-    if (base == 2 || base == 10 || base == 16)
+    if (base == 2 || base == 10 || base == 16) {
         m_impl->pixelValueBase = base;
-    else
+        m_impl->updateLook();
+    } else {
         emit sigError(QString("Base \"%1\" is not supported").arg(base));
+    }
 }
 
 void VideoViewer::setPixelValueTextSize(int size) {
     m_impl->pixelValueTextSize = size;
+    m_impl->updateLook();
 }
 
 void VideoViewer::setImageUnderlay(bool on) {
     m_impl->imageUnderlay = on;
+    m_impl->updateLook();
 }
 
 } // namespace CommonQt

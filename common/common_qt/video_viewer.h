@@ -62,7 +62,7 @@ public:
 
     void setPixelValueBase(int base);
     void setPixelValueTextSize(int size);
-    /// Holds from the next frame on.
+    /// Draws each monochrome pixel's grey under its value.
     void setImageUnderlay(bool on);
 
 signals:

@@ -13,7 +13,13 @@ class VideoViewer::Impl : public QObject {
 
 public:
     class DefaultViewer;
+    template <typename Widget>
+    class FrameView;
+    class PictureViewer;
     class ImageViewer;
+    class PixelValueViewer;
+    class HistogramViewer;
+    class WaterfallViewer;
 
     explicit Impl(VideoViewer* viewer) : owner(viewer) {}
 
@@ -21,6 +27,8 @@ public:
     QWidget* view(DisplayMode mode);
     /// Brings up the view of the frame, or the message when there is none.
     void showFrame();
+    /// How the table of pixel values looks has changed.
+    void updateLook();
 
     VideoViewer* const owner;
     boost::shared_ptr<Common::Log> log;
@@ -44,6 +52,9 @@ public:
     QStackedWidget* stack = nullptr;
     DefaultViewer* defaultView = nullptr;
     ImageViewer* imageView = nullptr;
+    PixelValueViewer* pixelValueView = nullptr;
+    HistogramViewer* histogramView = nullptr;
+    WaterfallViewer* waterfallView = nullptr;
     /// That of the display mode.
     QWidget* activeView = nullptr;
 

@@ -33,6 +33,10 @@ DecompEngine::DecompEngine(int implementation, int id, bool logging)
 }
 
 bool DecompEngine::init(const std::uint8_t* header, int length) {
+    return init(header, length, AV_NOPTS_VALUE);
+}
+
+bool DecompEngine::init(const std::uint8_t* header, int length, std::int64_t time) {
     if (!m_session.isOpen())
         return false;
     if (m_decoder)
@@ -48,7 +52,7 @@ bool DecompEngine::init(const std::uint8_t* header, int length) {
         m_log(text("Init failed: ", MediaFailed));
         return false;
     }
-    m_picture = m_decoder->decode(header, length);
+    m_picture = m_decoder->decode(header, length, time);
     return true;
 }
 

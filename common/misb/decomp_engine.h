@@ -26,7 +26,8 @@ public:
     /// The picture of the last successful `decode` as it left the decoder, in its visible
     /// size; null without one. It tells its colours and its `pts`, and holds until the next.
     const AVFrame* picture() const { return m_picture; }
-    /// As the other `decode`. `time` comes back as the `pts` of the picture that the unit is of.
+    /// As the others. `time` comes back as the `pts` of the picture that the unit is of.
+    bool init(const std::uint8_t* header, int length, std::int64_t time);
     bool decode(const std::uint8_t* data, int length, std::int64_t time);
 
 private:

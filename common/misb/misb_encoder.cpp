@@ -1,6 +1,7 @@
 #include "common/misb/misb_encoder.h"
 
 #include "common/data/video_data_type.h"
+#include "common/misb/settings.h"
 #include "common/misb/transport_stream.h"
 #include "common/video_processor/convert_to_format.h"
 
@@ -10,6 +11,12 @@ using Common::VideoFormat;
 
 boost::shared_ptr<iMISBEncoder> qvCreateMISBEncoder() {
     return boost::make_shared<MISBEncoder>();
+}
+
+MISBEncoder::MISBEncoder() {
+    Common::Settings file(Common::Settings::misbFile(), Common::Settings::IniFormat);
+    file.beginGroup("Encoder");
+    m_implementation = int(file.value("Implementation", std::uint32_t(AnyHardwareImplementation)));
 }
 
 MISBEncoder::~MISBEncoder() = default;

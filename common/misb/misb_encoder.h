@@ -10,6 +10,8 @@
 /// the caller's thread; several may share an encoder.
 class MISBEncoder : public iMISBEncoder {
 public:
+    /// Throws what is wrong with its setting.
+    MISBEncoder();
     ~MISBEncoder() override;
 
     bool addStream(int id, int streamType, bool encode, int width, int height) override;
@@ -40,7 +42,7 @@ private:
     bool compress(MISBExtraInfo& stream, const std::uint8_t* data, int size, std::uint64_t timestamp);
 
     std::mutex m_mutex; ///< guards all that follows
-    int m_implementation = AnyHardwareImplementation;
+    int m_implementation;
     DatagramSender m_sender;
     ProgramAssociationTable m_multiplexer{m_sender};
     std::map<int, MISBExtraInfo> m_streams;

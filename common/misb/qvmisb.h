@@ -124,16 +124,21 @@ public:
     virtual Bastra::String errorText() = 0;
 };
 
-/// Receives such a stream and decodes its pictures. Any thread may call it.
+/// Receives such a stream and decodes its pictures. Any thread may call it. What fails has an
+/// `errorText`.
 class QVMISB_API iMISBDecoder {
 public:
     virtual ~iMISBDecoder();
 
+    /// Joins the group if it is a multicast address, on the interface of the other one. Without
+    /// `decode`, payloads stay as they were sent.
     virtual bool start(const char* bindAddress, int port, const char* groupAddress, int reserved,
                        int decode) = 0;
     virtual bool stop() = 0;
     virtual bool setDecoding(int id, bool enable) = 0;
-    /// Tells about the oldest frame that waits.
+    /// Tells about the oldest frame that waits; the latest three do. It is RGB24, or a payload,
+    /// which has no width and height. `colourCode` is 1 for gray levels, else 2; `timestamp`
+    /// counts 100 ns.
     virtual bool peekFrame(int id, int& width, int& height, int& colourCode, int& size,
                            std::uint64_t& timestamp, bool& startFlag) = 0;
     /// Takes it. `size` is what `destination` holds, and must be the frame's own.
@@ -148,5 +153,6 @@ public:
 // engine's log lines, if it is to write any.
 QVMISB_API boost::shared_ptr<iCompEngine> qvCreateEncoder(bool hardware, int id, bool logging);
 QVMISB_API boost::shared_ptr<iDecompEngine> qvCreateDecoder(bool hardware, int id, bool logging);
+/// Throws what is wrong with its setting in "misb.ini".
 QVMISB_API boost::shared_ptr<iMISBEncoder> qvCreateMISBEncoder();
 QVMISB_API boost::shared_ptr<iMISBDecoder> qvCreateMISBDecoder();

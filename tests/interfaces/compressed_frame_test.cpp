@@ -23,8 +23,8 @@ Bytes keyFrame() {
 }
 
 TEST(CompressedFrame, HasItsLayout) {
-    const Bytes header{0xFF, 4, 0, 0, 0, 0, 0, 0, 0xB0, 4, 0, 0, 0x25, 0, 0, 0, 9,
-                       0,    0, 0, 0, 0, 0, 0, 0x32, 0, 0, 0, 0, 0,    0, 0, 1};
+    const Bytes header{0xFF, 4, 0, 0, 0, 0, 0, 0,    0xB0, 4, 0, 0, 0x25, 0, 0, 0, 9,
+                       0,    0, 0, 0, 0, 0, 0, 0x32, 0,    0, 0, 0, 0,    0, 0, 1};
     const Bytes buffer = keyFrame();
     EXPECT_TRUE(std::equal(header.begin(), header.end(), buffer.begin()));
     EXPECT_EQ(buffer[1279], 0xEE);

@@ -136,8 +136,9 @@ void CameraSession::endLocked() {
 
 bool CameraSession::isPasswordKept(const CameraUrl& url) const {
     const std::lock_guard lock(m_mutex);
-    return url.password.isEmpty() || (url.password == m_keptPassword && url.hostPart() == m_settings.url.hostPart() &&
-                                      url.user == m_settings.url.user);
+    return url.password.isEmpty() ||
+           (url.password == m_keptPassword && url.hostPart() == m_settings.url.hostPart() &&
+            url.user == m_settings.url.user);
 }
 
 // The thread

@@ -45,7 +45,8 @@ DeviceDriver::Problem inputProblem(const std::string& text) {
 void check(const CameraUrl& url) {
     const QByteArray host = url.hostPart().split(':').first();
     if (!url.url.toLower().startsWith("rtsp://") || host.isEmpty())
-        throw inputProblem("The URL begins with \"rtsp://\" and the camera's address, as rtsp://192.168.0.90");
+        throw inputProblem(
+            "The URL begins with \"rtsp://\" and the camera's address, as rtsp://192.168.0.90");
     if (QHostAddress(QString::fromUtf8(host)).protocol() != QAbstractSocket::IPv4Protocol)
         throw inputProblem('"' + host.toStdString() +
                            "\" is no numeric address. Enter the camera's own, as 192.168.0.90");

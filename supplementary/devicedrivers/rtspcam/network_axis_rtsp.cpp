@@ -20,7 +20,8 @@ void NetworkAxisRtsp::run(const Rtp::Stream& stream) {
             continue;
         m_lastPacket = Clock::now();
         for (Rtp::Frame& frame : depacketizer.add(datagram.data(), *size))
-            m_frames.push({std::move(frame), m_host.currentTime(), stream.payloadType == Rtp::jpegPayloadType});
+            m_frames.push(
+                {std::move(frame), m_host.currentTime(), stream.payloadType == Rtp::jpegPayloadType});
         m_hasLostPackets = depacketizer.hasLostPackets();
     }
 }

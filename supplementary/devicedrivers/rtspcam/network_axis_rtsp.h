@@ -14,8 +14,8 @@ class NetworkAxisRtsp {
 public:
     using Clock = std::chrono::steady_clock;
 
-    NetworkAxisRtsp(std::unique_ptr<StreamPort> port, const Rtp::Stream& stream, const DeviceDriver::Host& host,
-                    FrameQueue& frames);
+    NetworkAxisRtsp(std::unique_ptr<StreamPort> port, const Rtp::Stream& stream,
+                    const DeviceDriver::Host& host, FrameQueue& frames);
     ~NetworkAxisRtsp();
 
     /// Of any packet, those of reports too.

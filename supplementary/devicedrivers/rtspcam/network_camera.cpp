@@ -139,7 +139,8 @@ void NetworkCamera::endRecord() {
 
 Common::FrameHandle NetworkCamera::recordFrame(bool liveOnly) {
     const auto record = nextRecord(liveOnly);
-    return record ? Common::Frame::create(m_type, record->bytes, Common::Timestamp(record->time), 0) : nullptr;
+    return record ? Common::Frame::create(m_type, record->bytes, Common::Timestamp(record->time), 0)
+                  : nullptr;
 }
 
 std::optional<NetworkCamera::Filled> NetworkCamera::recordFrame(void* const* buffers, bool liveOnly) {
@@ -183,7 +184,8 @@ Common::BufferHandle NetworkCamera::makeRecord(const FrameQueue::Entry& entry) {
     const Rtp::Frame& frame = entry.frame;
     if (m_awaitsKeyFrame && !frame.isKeyFrame)
         return {};
-    CompressedFrame record{.codec = entry.isJpeg ? CompressedFrame::Codec::Jpeg : CompressedFrame::Codec::H264,
+    CompressedFrame record{.codec =
+                               entry.isJpeg ? CompressedFrame::Codec::Jpeg : CompressedFrame::Codec::H264,
                            .isKeyFrame = frame.isKeyFrame,
                            .picture = bytesOf(frame.payload),
                            .sequenceParameters = bytesOf(frame.partA),
@@ -192,9 +194,9 @@ Common::BufferHandle NetworkCamera::makeRecord(const FrameQueue::Entry& entry) {
     m_awaitsKeyFrame = record.recordSize() >= m_largestRecord;
     if (m_awaitsKeyFrame) {
         if (!std::exchange(m_isSizeTold, true))
-            host().tellProblem({Common::text("A picture of ", record.recordSize(), " bytes is too large. Set \"",
-                                             "Image Buffer Size\" in the camera's settings to ",
-                                             record.recordSize(), " at least.")});
+            host().tellProblem({Common::text(
+                "A picture of ", record.recordSize(), " bytes is too large. Set \"",
+                "Image Buffer Size\" in the camera's settings to ", record.recordSize(), " at least.")});
         return {};
     }
 

@@ -16,10 +16,18 @@
 
 namespace {
 
-const SecretSchema schema{"com.ventrock.ostrel.NetworkCamera",
-                          SECRET_SCHEMA_NONE,
-                          {{"user", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"host", SECRET_SCHEMA_ATTRIBUTE_STRING}},
-                          0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr};
+const SecretSchema schema{
+    "com.ventrock.ostrel.NetworkCamera",
+    SECRET_SCHEMA_NONE,
+    {{"user", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"host", SECRET_SCHEMA_ATTRIBUTE_STRING}},
+    0,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr};
 
 /// All cameras of the process share the file.
 std::mutex fileMutex;
@@ -66,9 +74,8 @@ void PasswordStore::cancel() {
 }
 
 QByteArray PasswordStore::password(const QByteArray& user, const QByteArray& host) const {
-    char* const found =
-        secret_password_lookup_sync(&schema, m_impl->cancellable, nullptr, "user", user.constData(), "host",
-                                    host.constData(), nullptr);
+    char* const found = secret_password_lookup_sync(&schema, m_impl->cancellable, nullptr, "user",
+                                                    user.constData(), "host", host.constData(), nullptr);
     if (found) {
         const QByteArray password = found;
         secret_password_free(found);

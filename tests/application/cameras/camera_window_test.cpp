@@ -21,6 +21,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QMenu>
+#include <QStackedWidget>
 #include <QTest>
 
 using namespace Ostrel;
@@ -78,7 +79,7 @@ protected:
         for (const QString& text : path) {
             found = nullptr;
             for (QAction* action : menu->actions())
-                if (action->text().startsWith(text))
+                if (!found && action->text().startsWith(text))
                     found = action;
             if (!found)
                 break;
@@ -278,12 +279,59 @@ TEST_F(CameraWindowTest, ClickOnItsBarSelectsTheCamera) {
     EXPECT_FALSE(program.control().cameras()->isCameraSelected(key));
 }
 
-TEST_F(CameraWindowTest, WhatIsNotThereYetIsDisabled) {
-    for (const QStringList& path :
-         {QStringList{"Display Mode", "View pixel values"}, QStringList{"Display Mode", "View histogram"}}) {
-        EXPECT_FALSE(entry("Settings", path)->isEnabled());
+TEST_F(CameraWindowTest, ShowsFramesInEveryDisplayModeAndKeepsIt) {
+    const CameraKey other = program.addCamera("Right");
+    QCoreApplication::processEvents();
+    deliver(frame(1));
+    for (const auto& [text, mode] : {std::pair("View pixel values", CameraViewSettings::PixelValues),
+                                     {"View histogram", CameraViewSettings::Histogram},
+                                     {"View waterfall", CameraViewSettings::Waterfall},
+                                     {"View images", CameraViewSettings::Image}}) {
+        SCOPED_TRACE(text);
+        choose("Settings", {"Display Mode", text});
+        EXPECT_EQ(window().view().settings().displayMode, mode);
+        choose("Settings", {"Apply to All"});
+        CameraViewSettings stored;
+        stored.load(0, other);
+        EXPECT_EQ(stored.displayMode, mode);
+        // As after the next start.
+        EXPECT_EQ(CameraView(other, *program.control().cameras()).settings().displayMode, mode);
+        const bool showsPicture = mode == CameraViewSettings::Image || mode == CameraViewSettings::Waterfall;
+        EXPECT_EQ(button("Zoom in")->isEnabled(), showsPicture);
+        EXPECT_EQ(entry("Settings", {"Base"}) != nullptr, mode == CameraViewSettings::PixelValues);
         openMenu->close();
     }
+}
+
+TEST_F(CameraWindowTest, ShowsAHistogramBelowThePicture) {
+    QCoreApplication::processEvents();
+    const auto histogram = [&]() -> CommonQt::VideoViewer* {
+        for (auto* viewer : window().findChildren<CommonQt::VideoViewer*>())
+            if (viewer != &window().view() && viewer->isVisible())
+                return viewer;
+        return nullptr;
+    };
+    EXPECT_FALSE(histogram());
+    choose("Settings", {"Display Mode", "View histogram (secondary viewer)"});
+    ASSERT_TRUE(histogram());
+    EXPECT_GT(window().view().height(), 2 * histogram()->height());
+    deliver(frame(3));
+    EXPECT_EQ(histogram()->currentFrame(), window().view().currentFrame());
+    QTest::mouseMove(histogram()->findChild<QStackedWidget*>()->currentWidget(), {3, 5});
+    EXPECT_EQ(value("Pixel Coordinate"), "Val:3 Cnt:8");
+
+    window().onStartOperation(Operation::Export, key);
+    EXPECT_FALSE(histogram()->currentFrame());
+    EXPECT_EQ(histogram()->message(), "Preparing to export");
+    window().onStopOperation(Operation::Export, 0);
+    EXPECT_EQ(histogram()->currentFrame()->getFrameNumber(), 3);
+    window().clearDisplay(false);
+    EXPECT_FALSE(histogram()->currentFrame());
+
+    choose("Settings", {"Display Mode", "View histogram"});
+    EXPECT_FALSE(histogram()) << "one is enough";
+    EXPECT_FALSE(entry("Settings", {"Display Mode", "View histogram (secondary viewer)"})->isEnabled());
+    openMenu->close();
 }
 
 TEST_F(CameraWindowTest, ButtonsGoFromFrameToFrame) {

@@ -115,14 +115,20 @@ GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QString&
         m_name = names[instance];
 
         const std::lock_guard lock(packetFilterRings);
-        std::vector<std::uint8_t> free;
-        if (!exchange(Request::FindFreeRing, ringRequest(0), sizeof m_ring, free) ||
-            free.size() != sizeof m_ring)
-            return NoRing;
-        m_ring = qFromLittleEndian<std::uint32_t>(free.data());
-        if (m_ring >= PacketFilter::ringCount)
-            return NoRing;
-        return exchange(Request::AllocateRing, ringRequest(mebibytesOfRing)) ? Ready : NoStorage;
+        for (std::uint32_t refused = PacketFilter::noRing;; refused = m_ring) {
+            std::vector<std::uint8_t> free;
+            if (!exchange(Request::FindFreeRing, ringRequest(0), sizeof m_ring, free) ||
+                free.size() != sizeof m_ring)
+                return NoRing;
+            m_ring = qFromLittleEndian<std::uint32_t>(free.data());
+            if (m_ring >= PacketFilter::ringCount)
+                return NoRing;
+            if (exchange(Request::AllocateRing, ringRequest(mebibytesOfRing)))
+                return Ready;
+            // Otherwise another program was faster.
+            if (m_ring == refused)
+                return NoStorage;
+        }
     } catch (const std::system_error&) {
         return NoService;
     }
@@ -156,8 +162,9 @@ void GEVFilterInterfaceWrapper::waitForData(std::uint32_t bytes, std::chrono::mi
         m_waits.ask(Request::Wait, ringRequest(bytes), 0);
     m_isWaiting = !call.awaitReadable(m_waits.handle(), longest);
     std::vector<std::uint8_t> nothing;
-    if (!m_isWaiting)
-        m_waits.takeAnswer(0, nothing);
+    // Refused, where the ring has gone with its adapter.
+    if (!m_isWaiting && !m_waits.takeAnswer(0, nothing))
+        fail(ENODEV);
 }
 
 int GEVFilterInterfaceWrapper::receive(ImageAssembler& images) {

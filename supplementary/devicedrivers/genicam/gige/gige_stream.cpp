@@ -7,6 +7,7 @@
 #include "supplementary/devicedrivers/genicam/gige/image_assembler.h"
 #include "supplementary/devicedrivers/genicam/gige/stream_socket.h"
 
+#include <QCoreApplication>
 #include <QNetworkInterface>
 
 #include <algorithm>
@@ -22,6 +23,15 @@ using namespace std::chrono_literals;
 /// Every camera's socket gets the same: one word about it is enough.
 inline __attribute__((visibility("default"))) std::atomic<bool> isSmallBufferTold = false;
 
+namespace {
+
+/// Gives cameras room, and a way through a firewall.
+QString setupCommand() {
+    return "sudo \"" + QCoreApplication::applicationDirPath() + "/FilterDriver/netfiltersetup\" /Install";
+}
+
+} // namespace
+
 struct GigeStream::Impl : ImageAssembler::Receiver {
     using Clock = std::chrono::steady_clock;
 
@@ -30,18 +40,19 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
         : stream(stream), port(std::move(port)), connection(connection), services(services) {}
 
     std::uint8_t* beginImage() override;
-    void endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks) override;
+    void endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) override;
     void loseImages(std::uint64_t count) override;
 
     QHostAddress destination() const;
     void greetCamera();
     void openSocket();
-    void handOver(std::uint64_t time, std::uint64_t cameraTicks);
+    void handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isWhole);
     void fillNextBuffer(std::uint64_t time);
     void receiveFromSocket();
     void askFilter();
     void receiveFromFilter();
     bool isSilent() const;
+    void reportFilter();
     void reportSilence();
     void reportLoss();
     void reportFilterRate();
@@ -63,6 +74,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     // Set by `start`, which the thread that starts the camera waits for
 
     GigeConfig settings;
+    QString cameraName;
     std::uint16_t streamPort = 0;
 
     // The receiving thread's own
@@ -83,6 +95,8 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     /// While it is asked, too, or instead of the socket.
     std::optional<GEVFilterInterfaceWrapper> filter;
     Clock::time_point filterSince;
+    bool isFilterMissing = false;
+    bool isFilterTold = false;
 };
 
 GigeStream::GigeStream(std::shared_ptr<GenApi::Port> port, const GigeConnection& connection,
@@ -160,9 +174,11 @@ bool GigeStream::start() {
     impl.isStopped = false;
     impl.stopped.reset();
     impl.settings = impl.services.config().gige;
+    impl.cameraName = impl.services.config().displayName;
     impl.packetSize = impl.settings.packetSize;
     impl.openSocket();
-    impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize);
+    impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize,
+                        isHandOverMode() && handOver().includesIncomplete);
     impl.lostImages = impl.discardedImages = 0;
     impl.isSlowHostTold = impl.isSilenceTold = false;
     impl.silentSince = Impl::Clock::now();
@@ -184,9 +200,9 @@ void GigeStream::Impl::openSocket() {
         services.logToHost(
             CameraServices::Warning, "Camera pictures may get lost while the computer is busy.",
             QString("The system lets only %1 bytes of them wait. An administrator cures that with: "
-                    "sysctl -w net.core.rmem_max=%2")
+                    "%2")
                 .arg(granted)
-                .arg(StreamSocket::wantedBuffer));
+                .arg(setupCommand()));
 }
 
 bool GigeStream::processPackets() {
@@ -222,6 +238,7 @@ void GigeStream::Impl::receiveFromSocket() {
 void GigeStream::Impl::askFilter() {
     silentSince = filterSince = Clock::now();
     filter.emplace(connection.interfaceHardwareAddress);
+    isFilterMissing = filter->status() == GEVFilterInterfaceWrapper::NoService;
     if (filter->status() == GEVFilterInterfaceWrapper::Ready) {
         filter->addFilter(connection.camera, destination(), streamPort);
     } else {
@@ -242,6 +259,8 @@ void GigeStream::Impl::receiveFromFilter() {
     if (isUndecided && socket->receive(*images) > 0) {
         silentSince.reset();
         filter.reset();
+    } else if (filter->receivedBytes() != 0) {
+        reportFilter();
     } else if (isSilent()) {
         reportSilence();
     }
@@ -270,17 +289,17 @@ std::uint8_t* GigeStream::Impl::beginImage() {
     return buffer->getData();
 }
 
-void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks) {
+void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) {
     using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, Common::Timestamp::ticksPerSecond>>;
     const auto age = std::chrono::duration_cast<Ticks>(std::chrono::system_clock::now() - arrival);
     const std::uint64_t time = services.hostTime() - std::uint64_t(std::max<std::int64_t>(age.count(), 0));
     if (stream.isHandOverMode())
-        handOver(time, cameraTicks);
+        handOver(time, cameraTicks, isWhole);
     else
         fillNextBuffer(time);
 }
 
-void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks) {
+void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isWhole) {
     const auto frame = Common::Frame::create(stream.dataType()->clone(), std::exchange(buffer, nullptr),
                                              Common::Timestamp(std::int64_t(time)), 0);
     if (!services.isMemoryAvailable() && stream.handedOverBacklog()) {
@@ -288,7 +307,7 @@ void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks) {
         loseImages(1);
         ++discardedImages;
     }
-    stream.pushHandedOver({frame, cameraTicks});
+    stream.pushHandedOver({frame, cameraTicks, isWhole});
 }
 
 void GigeStream::Impl::fillNextBuffer(std::uint64_t time) {
@@ -308,6 +327,7 @@ void GigeStream::Impl::loseImages(std::uint64_t count) {
                            "At least one frame was dropped during acquisition.  The total frame drops will "
                            "be logged at the end of acquisition.");
     lostImages += count;
+    stream.countLostFrames(count);
 }
 
 void GigeStream::Impl::reportLoss() {
@@ -328,20 +348,31 @@ bool GigeStream::Impl::isSilent() const {
     return silentSince && Clock::now() - *silentSince >= patience;
 }
 
+void GigeStream::Impl::reportFilter() {
+    if (!std::exchange(isFilterTold, true))
+        services.logToHost(CameraServices::Warning, "A firewall holds back the camera's pictures.",
+                           QString("They come through the packet filter, which takes twice the processor "
+                                   "time, until the firewall lets in UDP port %1 from \"%2\" (%3).")
+                               .arg(streamPort)
+                               .arg(cameraName, connection.camera.toString()));
+}
+
 void GigeStream::Impl::reportSilence() {
     silentSince.reset();
     if (std::exchange(isSilenceTold, true))
         return;
     const int mtu = QNetworkInterface::interfaceFromName(connection.interfaceName).maximumTransmissionUnit();
-    services.logToHost(
-        CameraServices::Warning, "The camera sends no pictures.",
+    QString text =
         QString(
             "Unless it waits for a trigger, its packets may be too large for the network, or a firewall "
             "holds them back. They have %1 bytes, \"%2\" takes up to %3, and they should come to port %4.")
             .arg(packetSize)
             .arg(connection.interfaceName)
             .arg(mtu)
-            .arg(streamPort));
+            .arg(streamPort);
+    if (isFilterMissing)
+        text += " An administrator gets them through a firewall with: " + setupCommand();
+    services.logToHost(CameraServices::Warning, "The camera sends no pictures.", text);
 }
 
 void GigeStream::Impl::reportFilterRate() {

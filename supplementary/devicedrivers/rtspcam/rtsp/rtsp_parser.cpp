@@ -45,8 +45,8 @@ void RtspParser::readHeader(const QByteArray& line) {
         return;
     }
     const int colon = line.indexOf(':');
-    m_isHeaderOpen =
-        colon > 0 && colon + 1 < line.size() && std::all_of(line.begin(), line.begin() + colon, isNameCharacter);
+    m_isHeaderOpen = colon > 0 && colon + 1 < line.size() &&
+                     std::all_of(line.begin(), line.begin() + colon, isNameCharacter);
     if (m_isHeaderOpen)
         m_headers.emplace_back(line.left(colon), line.mid(colon + 1).trimmed());
 }

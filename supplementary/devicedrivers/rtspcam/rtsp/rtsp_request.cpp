@@ -57,8 +57,7 @@ RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& req
     if (!connection.ensureConnected())
         Common::raise("No connection to " + connection.address().toString().toStdString() + ": " +
                       connection.errorText());
-    const QByteArray answer =
-        connection.send(request.finish()) ? receiveMessage(connection) : QByteArray();
+    const QByteArray answer = connection.send(request.finish()) ? receiveMessage(connection) : QByteArray();
     if (answer.isEmpty()) {
         // A late answer would be taken for that to the next request.
         connection.disconnect();

@@ -83,7 +83,8 @@ std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& de
             const QList<QByteArray> fields = line.value.split(' ');
             const int type = fields.last().toInt();
             const bool isKnown = (type >= 96 && type <= 127) || type == Rtp::jpegPayloadType;
-            tracks.push_back({.isVideo = fields.first().contains("video"), .payloadType = isKnown ? type : 0});
+            tracks.push_back(
+                {.isVideo = fields.first().contains("video"), .payloadType = isKnown ? type : 0});
         } else if (!tracks.empty() && line.attribute == "control") {
             tracks.back().control = line.value;
         } else if (!tracks.empty() && line.attribute == "rtpmap") {
@@ -114,8 +115,9 @@ void SessionControl::describeAndSetup(int clientPort) {
             continue;
         }
         const QByteArray url = track.control.contains("rtsp://") ? track.control
-                               : track.control.isEmpty()         ? base
-                                                                 : base + (base.endsWith('/') ? "" : "/") + track.control;
+                               : track.control.isEmpty()
+                                   ? base
+                                   : base + (base.endsWith('/') ? "" : "/") + track.control;
         const RtspParser answer = requestOnce(
             {"SETUP", url, {{"Accept-Ranges", "npt"}, {"Transport", transportHeader(clientPort)}}});
         if (answer.statusCode() == Ok) {
@@ -144,7 +146,8 @@ void SessionControl::readTransport(const QByteArray& transport) {
     if (source.protocol() == QAbstractSocket::IPv4Protocol)
         m_transport.sender = source;
     if (items.contains("multicast") && !items.contains("unicast")) {
-        m_transport.group = QHostAddress(QString::fromLatin1(transportItem(items, "destination").value_or("")));
+        m_transport.group =
+            QHostAddress(QString::fromLatin1(transportItem(items, "destination").value_or("")));
         if (!m_transport.group.isMulticast())
             Common::raise("Invalid transport specification: optAddress = 0");
     }

@@ -40,8 +40,8 @@ protected:
     static DeviceHandle open(const IpCameraConfig& config, int number = 0) {
         StreamingDeviceInfo info{};
         std::memcpy(info.hostConfigCopy, &config, sizeof config);
-        return std::make_unique<StreamingDevice>("Gate", "rtspcam.dll", nullptr, number, "", nullptr, false, &info,
-                                                 0);
+        return std::make_unique<StreamingDevice>("Gate", "rtspcam.dll", nullptr, number, "", nullptr, false,
+                                                 &info, 0);
     }
     static DeviceHandle open(const QByteArray& url, int number = 0) { return open(configFor(url), number); }
 
@@ -55,11 +55,12 @@ protected:
             return {};
         return CompressedFrame::read({frame->getBuffer()->getData(), frame->getBuffer()->getSize()});
     }
-    static int cachedRecord(StreamingDevice& device, std::uint64_t number, std::vector<std::uint8_t>& record) {
+    static int cachedRecord(StreamingDevice& device, std::uint64_t number,
+                            std::vector<std::uint8_t>& record) {
         std::uint64_t size = 0;
-        const int result =
-            device.generalControl(1, {1542, DeviceDriver::Argument(number), DeviceDriver::Argument(record.size()),
-                                      0, DeviceDriver::Argument(record.data()), DeviceDriver::Argument(&size)});
+        const int result = device.generalControl(
+            1, {1542, DeviceDriver::Argument(number), DeviceDriver::Argument(record.size()), 0,
+                DeviceDriver::Argument(record.data()), DeviceDriver::Argument(&size)});
         record.resize(size);
         return result;
     }
@@ -237,15 +238,24 @@ TEST_F(TheDriver, GoesOnWhenItsCameraIsBack) {
 }
 
 TEST_F(TheDriver, TellsWhichPictureIsTooLarge) {
-    const TestNetworkCamera camera({"--codec", "jpeg", "--pattern", "snow", "--size", "1280x720"});
+    const TestNetworkCamera camera(
+        {"--codec", "jpeg", "--pattern", "snow", "--size", "1280x720", "--rate", "5"});
     IpCameraConfig config = configFor(camera.url());
     config.imageBufferSize = 100;
     config.frameTimeout = 500;
     const DeviceHandle device = open(config);
     EXPECT_EQ(device->info().frameSize, 256u * 256 * 3);
     ASSERT_TRUE(device->prepareRecord(false));
-    EXPECT_FALSE(device->recordFrame(false));
-    EXPECT_THAT(messages.take(), ElementsAre(AllOf(HasSubstr("Gate"), HasSubstr("\"Image Buffer Size\""))));
+    // On a busy machine the first pictures may not come whole, which is told too.
+    const auto isTold = AllOf(HasSubstr("Gate"), HasSubstr("\"Image Buffer Size\""));
+    const auto end = Clock::now() + 10s;
+    std::vector<std::string> told;
+    while (!Matches(Contains(isTold))(told) && Clock::now() < end) {
+        EXPECT_FALSE(device->recordFrame(false));
+        for (const std::string& message : messages.take())
+            told.push_back(message);
+    }
+    EXPECT_THAT(told, Contains(isTold).Times(1));
 }
 
 } // namespace

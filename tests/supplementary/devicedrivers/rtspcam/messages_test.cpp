@@ -1,5 +1,5 @@
-#include "supplementary/devicedrivers/rtspcam/rtsp/authentication.h"
 #include "supplementary/devicedrivers/rtspcam/camera_url.h"
+#include "supplementary/devicedrivers/rtspcam/rtsp/authentication.h"
 #include "tests/raised_text.h"
 
 #include <gmock/gmock.h>
@@ -66,7 +66,8 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
     } cases[] = {
         {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n", digest},
         {"WWW-Authenticate: Digest algorithm=MD5, nonce=\"5f3a\", stale=FALSE,realm=\"Yard\"\r\n", digest},
-        {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\nWWW-Authenticate: Basic realm=\"Yard\"\r\n",
+        {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\nWWW-Authenticate: Basic "
+         "realm=\"Yard\"\r\n",
          digest},
         {"www-authenticate: Basic realm=\"Yard\", Digest realm=\"Yard\", nonce=\"5f3a\"\r\n", digest},
         {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"1\", algorithm=SHA-256\r\n"
@@ -89,8 +90,9 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
     }
 
     RtspRequest play{"PLAY", "rtsp://127.0.0.1/cam"};
-    addAuthorization(play, "viewer", "pw 1",
-                     RtspParser("RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n\r\n"));
+    addAuthorization(
+        play, "viewer", "pw 1",
+        RtspParser("RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n\r\n"));
     EXPECT_THAT(play.headers[0].second.toStdString(), HasSubstr("f022cd339b9dcda32d00179cf375f8f6"));
 }
 

@@ -48,8 +48,10 @@ TEST(ASession, TakesTheCamerasPicture) {
         QByteArray sdp, setup;
         int payloadType;
     } cases[] = {
-        {"v=0\r\n" + sound + "m=video 0 RTP/AVP 97\r\na=control:track2\r\n", "rtsp://127.0.0.1/cam/track2", 97},
-        {"v=0\r\nm=video 0 RTP/AVP 26\r\na=control:rtsp://10.0.0.9:99/x\r\n" + sound, "rtsp://10.0.0.9:99/x", 26},
+        {"v=0\r\n" + sound + "m=video 0 RTP/AVP 97\r\na=control:track2\r\n", "rtsp://127.0.0.1/cam/track2",
+         97},
+        {"v=0\r\nm=video 0 RTP/AVP 26\r\na=control:rtsp://10.0.0.9:99/x\r\n" + sound, "rtsp://10.0.0.9:99/x",
+         26},
         {"v=0\r\nm=application 0 RTP/AVP 96\r\na=control:cam1\r\nm=audio 0 RTP/AVP 0\r\na=control:mic\r\n",
          "rtsp://127.0.0.1/cam/cam1", 96},
         {"v=0\r\nm=video 0 RTP/AVP 96\r\na=control:a\r\na=rtpmap:96 H265/90000\r\n"
@@ -123,10 +125,12 @@ TEST(ASession, LearnsWhereThePicturesGo) {
 
 TEST(ASession, SurvivesWhateverComesBack) {
     const QByteArray noise = QByteArray::fromHex("00ff0d0a3a200a0d0a0d0a52545350");
-    const QByteArray answers[] = {noise, "RTSP/1.0 200 OK\r\nContent-Length: -5\r\n\r\n",
+    const QByteArray answers[] = {noise,
+                                  "RTSP/1.0 200 OK\r\nContent-Length: -5\r\n\r\n",
                                   "RTSP/1.0 200 OK\r\nContent-Length: 4000000000\r\n\r\n",
                                   "RTSP/1.0 200 OK\r\nContent-Length: 99\r\n\r\nshort",
-                                  "RTSP/1.0 200 OK\r\n" + QByteArray(2 << 20, 'x'), ""};
+                                  "RTSP/1.0 200 OK\r\n" + QByteArray(2 << 20, 'x'),
+                                  ""};
     for (const QByteArray& answer : answers) {
         ScriptedCamera camera([&](const QByteArray&) { return answer; });
         Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,

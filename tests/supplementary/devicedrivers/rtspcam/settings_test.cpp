@@ -96,8 +96,11 @@ TEST(AnAnnouncedSize, HoldsTheImageBuffer) {
     const struct {
         int size, width, height;
         std::uint32_t expectedWidth, expectedHeight;
-    } cases[] = {{307'200, 0, 0, 555, 555}, {0, 0, 0, 256, 256},           {-1, 0, 0, 256, 256},
-                 {100, 1, 0, 1, 256},       {2'147'483'647, 0, 0, 32767, 32767}};
+    } cases[] = {{307'200, 0, 0, 555, 555},
+                 {0, 0, 0, 256, 256},
+                 {-1, 0, 0, 256, 256},
+                 {100, 1, 0, 1, 256},
+                 {2'147'483'647, 0, 0, 32767, 32767}};
     for (const auto& c : cases) {
         IpCameraConfig config;
         config.imageBufferSize = c.size;

@@ -19,7 +19,7 @@
 class CameraPeer {
 public:
     struct Setup {
-        /// Its hardware address.
+        /// Its hardware address, and its serial number.
         std::uint64_t key = 0x001b210a0b0d;
         /// On loopback one such as 127.0.0.2 is there already.
         QHostAddress address{"10.78.0.3"};
@@ -32,6 +32,7 @@ public:
     };
     enum Address : std::uint32_t {
         CurrentAddress = 0x0024,
+        TickFrequency = 0x0940,
         Width = 0xA000,
         Height = 0xA004,
         PixelFormat = 0xA008,

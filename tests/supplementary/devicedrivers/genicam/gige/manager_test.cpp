@@ -1,14 +1,11 @@
-#include "common/data/video_data_type.h"
 #include "supplementary/devicedrivers/genapi/exceptions.h"
-#include "supplementary/devicedrivers/genicam/genicam_stream.h"
-#include "supplementary/devicedrivers/genicam/gige/gige_camera_manager.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
 #include "tests/print_qt.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_peer.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/managed_device.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/packet_sender.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/simulated_camera.h"
-#include "tests/supplementary/devicedrivers/genicam/gige/test_services.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
@@ -27,36 +24,13 @@ using namespace testing;
 
 namespace {
 
-struct Device {
-    TestServices services;
-    GigeCameraManager manager{services};
-    int losses = 0;
-
-    Device() {
-        QObject::connect(&manager, &GenicamCameraManager::sigCameraDisconnected, [this] { ++losses; });
-    }
-    std::uint32_t read(GigeRegister::Address address) {
-        GenicamCameraManager::Description description;
-        manager.currentIdentifier(&description);
-        GigePort port({QHostAddress(description[4]), QHostAddress(description[5]), "ve0", {}}, services);
-        return GigeRegister::read(port, address);
-    }
-    bool arm() {
-        const GenicamCameraHandle camera = manager.currentCamera();
-        const auto width = std::uint32_t(camera->width()), height = std::uint32_t(camera->height());
-        return manager.prepareRecordEx(
-            Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome));
-    }
-    bool receivesPicture() { return manager.currentCamera()->stream()->takeHandedOver().frame != nullptr; }
-};
-
 struct GigeManagerTest : Test {
     void SetUp() override {
         const QByteArray& problem = CameraNetwork::instance()->problem();
         if (!problem.isEmpty())
             GTEST_SKIP() << "Not tested: " << problem.constData();
     }
-    Device device;
+    ManagedDevice device;
     GigeCameraManager& manager = device.manager;
     TestServices& services = device.services;
 };
@@ -210,7 +184,7 @@ TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
 TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {
     CameraPeer first({.key = 1, .address = QHostAddress("10.78.0.4")});
     CameraPeer second({.key = 2, .address = QHostAddress("10.78.0.5")});
-    Device other;
+    ManagedDevice other;
     EXPECT_TRUE(manager.connectCamera("1", nullptr));
     EXPECT_FALSE(other.manager.connectCamera("1", nullptr));
     EXPECT_TRUE(other.manager.connectCamera("2", nullptr));
@@ -249,7 +223,7 @@ TEST_F(GigeManagerTest, WhoOnlyWatchesReceivesAMulticastAndChangesNothing) {
     const QString identifier = manager.deviceList().value(0);
     GigeConfig& settings = services.config().gige;
     settings.multicastEnabled = true;
-    Device watching;
+    ManagedDevice watching;
     /// As from another computer.
     const auto watch = [&] {
         GenicamCameraManager::unregisterCameraInUse(identifier);

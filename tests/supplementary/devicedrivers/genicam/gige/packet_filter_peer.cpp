@@ -1,33 +1,16 @@
 #include "tests/supplementary/devicedrivers/genicam/gige/packet_filter_peer.h"
-
-#include <QDir>
+#include "tests/supplementary/gevfilter/service/filter_socket.h"
 
 #include <algorithm>
 #include <cstring>
-#include <stdexcept>
 
-#include <sched.h>
-#include <sys/mount.h>
 #include <sys/socket.h>
-#include <sys/un.h>
 #include <unistd.h>
 
 using namespace PacketFilter;
 
-bool PacketFilterPeer::makeRoom() {
-    return unshare(CLONE_NEWNS) == 0 && mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-           mount("none", "/run", "tmpfs", 0, nullptr) == 0 && QDir("/run").mkdir("ostrel");
-}
-
 PacketFilterPeer::PacketFilterPeer(std::vector<Adapter> adapters)
-    : m_adapters(std::move(adapters)), m_socket(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    sockaddr_un place{};
-    place.sun_family = AF_UNIX;
-    std::strcpy(place.sun_path, socketPath);
-    unlink(socketPath);
-    if (bind(m_socket, reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0 ||
-        listen(m_socket, 8) != 0)
-        throw std::runtime_error("The tests' packet filter can't begin.");
+    : m_adapters(std::move(adapters)), m_socket(openFilterSocket()) {
     m_thread = std::thread([this] { accept(); });
 }
 

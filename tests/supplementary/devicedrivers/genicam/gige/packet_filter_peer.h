@@ -21,9 +21,7 @@ public:
         QByteArray hardwareAddress;
     };
 
-    /// This process gets a folder of its own where the service's socket lies. False: that isn't allowed.
-    static bool makeRoom();
-
+    /// `makeFilterRoom` comes before it.
     explicit PacketFilterPeer(std::vector<Adapter> adapters);
     /// Ends with all its connections.
     ~PacketFilterPeer();

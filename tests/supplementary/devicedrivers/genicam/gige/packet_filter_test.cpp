@@ -1,6 +1,7 @@
 #include "supplementary/devicedrivers/genicam/gige/gev_filter_interface_wrapper.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/packet_filter_peer.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/stream_test.h"
+#include "tests/supplementary/gevfilter/service/filter_socket.h"
 #include "tests/wait_for.h"
 
 #include <deque>
@@ -15,7 +16,7 @@ constexpr int imageSize = 20'000;
 class PacketFilterTest : public StreamTest {
 protected:
     void SetUp() override {
-        static const bool hasRoom = PacketFilterPeer::makeRoom();
+        static const bool hasRoom = makeFilterRoom();
         if (!hasRoom)
             GTEST_SKIP() << "Not tested: this machine allows no folders of one's own.";
         filter.emplace(std::vector<PacketFilterPeer::Adapter>{{"other", QByteArray::fromHex("0000000000ff")},
@@ -34,6 +35,7 @@ protected:
 } // namespace
 
 TEST_F(PacketFilterTest, BringsWhatTheSocketDoesntHear) {
+    setConfigText(services.config().displayName, "Peer");
     start(imageSize);
     ASSERT_TRUE(isAsked());
     const PacketFilterPeer::Entry entry = filter->entries().front();
@@ -51,8 +53,12 @@ TEST_F(PacketFilterTest, BringsWhatTheSocketDoesntHear) {
     EXPECT_TRUE(filter->entries().empty());
     EXPECT_EQ(filter->ringsInUse(), 0);
     const QStringList messages = services.takeMessages();
-    ASSERT_EQ(messages.size(), 1);
-    EXPECT_TRUE(messages[0].startsWith("verbose|Camera has read 0.39 MB in ")) << messages[0].toStdString();
+    ASSERT_EQ(messages.size(), 2);
+    EXPECT_EQ(messages[0],
+              "A firewall holds back the camera's pictures.|They come through the packet filter, "
+              "which takes twice the processor time, until the firewall lets in UDP port 57979 "
+              "from \"Peer\" (127.0.0.2).");
+    EXPECT_TRUE(messages[1].startsWith("verbose|Camera has read 0.39 MB in ")) << messages[1].toStdString();
 }
 
 TEST_F(PacketFilterTest, IsLetGoWhenTheSocketHearsTheCameraFirst) {

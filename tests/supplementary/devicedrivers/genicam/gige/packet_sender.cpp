@@ -71,10 +71,11 @@ Packets packetsOf(const StreamBlock& block) {
     return packets;
 }
 
-PacketSender::PacketSender(const QHostAddress& camera, const QHostAddress& receiver, std::uint16_t port)
+PacketSender::PacketSender(const QHostAddress& camera, const QHostAddress& receiver, std::uint16_t port,
+                           std::uint16_t ownPort)
     : m_socket(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
     check(m_socket);
-    const sockaddr_in from = place(camera, 0), to = place(receiver, port);
+    const sockaddr_in from = place(camera, ownPort), to = place(receiver, port);
     check(bind(m_socket, reinterpret_cast<const sockaddr*>(&from), sizeof from));
     check(connect(m_socket, reinterpret_cast<const sockaddr*>(&to), sizeof to));
 }

@@ -25,7 +25,8 @@ Packets packetsOf(const StreamBlock& block);
 class PacketSender {
 public:
     /// Both addresses belong to the calling thread's network.
-    PacketSender(const QHostAddress& camera, const QHostAddress& receiver, std::uint16_t port);
+    PacketSender(const QHostAddress& camera, const QHostAddress& receiver, std::uint16_t port,
+                 std::uint16_t ownPort = 0);
     PacketSender(const PacketSender&) = delete;
     PacketSender& operator=(const PacketSender&) = delete;
     ~PacketSender();

@@ -278,6 +278,19 @@ TEST_F(StreamTest, AFramesTimeIsItsTrailersArrival) {
     EXPECT_LE(received.frame->getTimestamp(), after + clocksApart);
 }
 
+TEST_F(StreamTest, KeepsTheLatestFramesOfADriverThatWantsNoMore) {
+    stream->setHandOver({.mostWaiting = 10});
+    start(imageSize);
+    PacketSender camera = this->camera();
+    for (std::uint64_t id = 1; id <= 12; ++id)
+        camera.send(packetsOf(block(id)));
+    std::uint64_t lost = 0;
+    ASSERT_TRUE(waitFor([&] { return (lost += stream->takeLostFrames()) == 2; }));
+    for (std::uint64_t number = 3; number <= 12; ++number)
+        EXPECT_EQ(takeImage(), testImage(imageSize, number)) << number;
+    EXPECT_TRUE(stream->handedOverEmpty());
+}
+
 TEST_F(StreamTest, FillsTheHostsBuffersInTurn) {
     constexpr int count = 10, written = 8;
     std::vector<QByteArray> storage(count, QByteArray(imageSize, 0));
@@ -324,11 +337,14 @@ TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
     start(imageSize);
     EXPECT_TRUE(takeImage().isEmpty());
     ASSERT_TRUE(waitFor([&] { return services.messageCount == 1; }));
-    EXPECT_EQ(
-        services.takeMessages().first(),
-        "The camera sends no pictures.|Unless it waits for a trigger, its packets may be too large for "
-        "the network, or a firewall holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and "
-        "they should come to port 57979.");
+    const QString message = services.takeMessages().first();
+    EXPECT_THAT(
+        message.toStdString(),
+        StartsWith(
+            "The camera sends no pictures.|Unless it waits for a trigger, its packets may be too large for "
+            "the network, or a firewall holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and "
+            "they should come to port 57979. An administrator gets them through a firewall with: sudo "));
+    EXPECT_TRUE(message.endsWith("/FilterDriver/netfiltersetup\" /Install"));
 
     const auto begin = std::chrono::steady_clock::now();
     std::thread host([this] { EXPECT_TRUE(takeImage().isEmpty()); });

@@ -1,9 +1,13 @@
 #include "application/engine/hosting/compression_filter.h"
-#include "application/engine/hosting/data_conversion_wrapper.h"
+#include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/hosting/streaming_device.h"
+#include "application/engine/operations/new_camera.h"
 #include "common/data/video_data_type.h"
 #include "supplementary/devicedrivers/rtspcam/camera_config.h"
+#include "tests/application/engine/operations/operations_test.h"
+#include "tests/clip_number.h"
 #include "tests/network_camera.h"
 
 #include <gmock/gmock.h>
@@ -27,20 +31,18 @@ void PrintTo(const Expected& expected, std::ostream* out) {
     *out << expected.camera.join(' ').toStdString();
 }
 
+std::unique_ptr<StreamingDevice> open(const TestNetworkCamera& camera) {
+    IpCameraConfig config;
+    const QByteArray url = camera.url("viewer:pw 1");
+    config.setUrl(CameraUrl(url));
+    std::strcpy(config.url, url);
+    StreamingDeviceInfo info{};
+    std::memcpy(info.hostConfigCopy, &config, sizeof config);
+    return std::make_unique<StreamingDevice>("Gate", "rtspcam.dll", nullptr, 0, "", nullptr, false, &info, 0);
+}
+
 /// All that a picture passes, up to the program's own pixels.
-class NetworkPictures : public testing::TestWithParam<Expected> {
-protected:
-    static std::unique_ptr<StreamingDevice> open(const TestNetworkCamera& camera) {
-        IpCameraConfig config;
-        const QByteArray url = camera.url("viewer:pw 1");
-        config.setUrl(CameraUrl(url));
-        std::strcpy(config.url, url);
-        StreamingDeviceInfo info{};
-        std::memcpy(info.hostConfigCopy, &config, sizeof config);
-        return std::make_unique<StreamingDevice>("Gate", "rtspcam.dll", nullptr, 0, "", nullptr, false, &info,
-                                                 0);
-    }
-};
+class NetworkPictures : public testing::TestWithParam<Expected> {};
 
 TEST_P(NetworkPictures, HaveTheirColors) {
     const TestNetworkCamera camera(QStringList{"--password", "pw 1"} + GetParam().camera);
@@ -76,5 +78,41 @@ INSTANTIATE_TEST_SUITE_P(, NetworkPictures,
                                          Expected{{"--pattern", "white"}, {255, 255, 255}, 2},
                                          Expected{{"--pattern", "black"}, {0, 0, 0}, 2},
                                          Expected{{"--codec", "jpeg"}, {238, 14, 13}, 3}));
+
+class NetworkRecording : public OperationsTest {
+protected:
+    NetworkRecording() { formatName = Ostrel::ExportFilterManager::nativeFormatName(); }
+};
+
+TEST_F(NetworkRecording, IsReviewedBackwardsPictureByPicture) {
+    const TestNetworkCamera camera({"--pattern", "0", "--gop", "40"});
+    application->cameraManager()->insertCamera(Ostrel::newCameraSettings("Gate", *open(camera)), 10);
+    displays->selected.insert(10);
+    displays->show({10});
+    operations->startRecording();
+    ASSERT_TRUE(waitFor([&] { return displays->displays[10].recordedFrames >= 100; }));
+    operations->stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    EXPECT_THAT(application.messages(), testing::IsEmpty());
+
+    application->setPerspective(Ostrel::Application::ReviewPerspective, false);
+    const Ostrel::CameraHandle recorded = application->cameraManager()->reviewCamera(1);
+    ASSERT_TRUE(recorded);
+    EXPECT_EQ(Common::getWidth(recorded->dataType(true)), 640u);
+    void* const context = reinterpret_cast<void*>(recorded->key());
+    Bastra::DataConversionWrapper::Sequence conversion(
+        recorded->conversion(), Ostrel::Application::directory(Ostrel::Application::ConversionFilters),
+        boost::make_shared<Ostrel::GenericConversionFilterImpl>(context), context);
+    const int count = int(recorded->description().frameCount);
+    ASSERT_GE(count, 100);
+    const auto picture = [&](int number) {
+        Common::FrameHandle frame = recorded->readFrame(number, true);
+        conversion.process(frame);
+        return clipNumber(*frame);
+    };
+    const int last = picture(count - 1);
+    for (int number = count - 1; number >= 0; --number)
+        ASSERT_EQ(picture(number), last - (count - 1 - number)) << number;
+}
 
 } // namespace

@@ -1,4 +1,4 @@
-#include "benchmarks/recording/tireless_cameras.h"
+#include "benchmarks/tireless_cameras.h"
 #include "interfaces/device_data_type.h"
 #include "interfaces/device_driver.h"
 
@@ -12,20 +12,26 @@ using namespace DeviceDriver;
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 struct Camera {
     std::uint64_t next = 0;
+    Clock::time_point due;
     std::mutex mutex;
     std::condition_variable changed;
     bool isStopped = false;
 
     Common::FrameHandle nextFrame() {
         const TirelessCameras& all = tirelessCameras;
+        std::unique_lock lock(mutex);
         if (next == all.frames) {
             ++tirelessCameras.finished;
-            std::unique_lock lock(mutex);
             changed.wait(lock, [this] { return isStopped; });
             return {};
         }
+        due = std::max(due + all.interval, Clock::now() - all.interval);
+        if (all.interval.count() > 0 && changed.wait_until(lock, due, [this] { return isStopped; }))
+            return {};
         const Common::Timestamp time(std::int64_t(Common::Timestamp::unixEpoch + next));
         const Common::BufferHandle& image = all.images[next % all.images.size()];
         return Common::Frame::create(all.dataType, image, time, next++);
@@ -49,7 +55,10 @@ Q_DECL_EXPORT int sdClose(void* driver) {
     delete static_cast<Camera*>(driver);
     return 1;
 }
-Q_DECL_EXPORT int sdPrepareRecordEx(void*, Common::DataTypeHandle, int, int) {
+Q_DECL_EXPORT int sdPrepareRecordEx(void* driver, Common::DataTypeHandle, int, int) {
+    Camera& camera = *static_cast<Camera*>(driver);
+    const std::lock_guard lock(camera.mutex);
+    camera.isStopped = false;
     return 1;
 }
 Q_DECL_EXPORT int sdRecordFrameEx(void* driver, Common::FrameHandle* frame, int* hasTimestamp, int) {

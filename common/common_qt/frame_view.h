@@ -1,0 +1,77 @@
+#pragma once
+
+#include "common/common_qt/video_viewer_impl.h"
+#include "common/system/raise.h"
+
+namespace CommonQt {
+
+/// What all views of a frame have in common, whatever widget they are made of. They draw it as
+/// they come into sight and, while seen, whenever there is a new one; hidden they hold none.
+template <typename Widget>
+class VideoViewer::Impl::FrameView : public Widget {
+protected:
+    explicit FrameView(Impl& impl) : m_impl(impl) {
+        this->setMouseTracking(true);
+        this->setFocusPolicy(impl.focusPolicy);
+        QObject::connect(&impl, &Impl::sigNewFrame, this, [this] {
+            if (this->isVisible())
+                refresh();
+        });
+    }
+
+    /// Takes the viewer's frame; raises when it can't be shown.
+    virtual void showFrame() = 0;
+    virtual void releaseFrame() = 0;
+    /// What stands in place of the frame has changed; empty: the frame itself.
+    virtual void onErrorChanged() = 0;
+    const QString& error() const { return m_error; }
+
+    void refresh() {
+        QString error;
+        try {
+            showFrame();
+        } catch (...) {
+            error = QString::fromStdString(Common::currentExceptionText());
+        }
+        // Told once, not with every frame that has the same fault.
+        if (setError(error) && !error.isEmpty())
+            emit m_impl.owner->sigError(error);
+    }
+
+    virtual void forgetPoint() { emit m_impl.owner->sigNewCursorPoint(boost::none); }
+
+    void showEvent(QShowEvent* event) override {
+        Widget::showEvent(event);
+        refresh();
+    }
+    void hideEvent(QHideEvent* event) override {
+        Widget::hideEvent(event);
+        releaseFrame();
+        setError({});
+        forgetPoint();
+    }
+    void leaveEvent(QEvent* event) override {
+        Widget::leaveEvent(event);
+        forgetPoint();
+    }
+    void mouseDoubleClickEvent(QMouseEvent* event) override {
+        emit m_impl.owner->sigMouseDoubleClick(event);
+    }
+
+    Impl& m_impl;
+
+private:
+    bool setError(const QString& error) {
+        if (error == m_error)
+            return false;
+        m_error = error;
+        if (!error.isEmpty())
+            releaseFrame();
+        onErrorChanged();
+        return true;
+    }
+
+    QString m_error;
+};
+
+} // namespace CommonQt

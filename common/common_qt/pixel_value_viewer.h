@@ -1,0 +1,52 @@
+#pragma once
+
+#include "common/common_qt/frame_view.h"
+#include "common/common_qt/pixel_samples.h"
+#include "common/common_qt/pixel_text.h"
+
+#include <QAbstractScrollArea>
+
+namespace CommonQt {
+
+/// The frame's samples as they came, in a table with a cell for each pixel.
+class VideoViewer::Impl::PixelValueViewer : public FrameView<QAbstractScrollArea> {
+public:
+    explicit PixelValueViewer(Impl& impl);
+
+    /// The viewer's base, text size or underlay has changed.
+    void updateLook();
+    /// That in the first cell.
+    QPoint firstPixel() const;
+    void scrollToPixel(const QPoint& pixel);
+
+protected:
+    void showFrame() override;
+    void releaseFrame() override { m_frame.reset(); }
+    void onErrorChanged() override { viewport()->update(); }
+    void forgetPoint() override;
+    bool viewportEvent(QEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    void layOut();
+    /// Column 0 and row 0 hold the headers.
+    QRect cell(int column, int row) const;
+    void drawHeaders(QPainter& painter, int columns, int rows) const;
+    void drawValues(QPainter& painter, int columns, int rows);
+
+    Common::FrameHandle m_frame; // unpacked
+    PixelSamples m_samples{};
+    PixelText m_text;
+
+    // The table: as many cells as there is room for, headers apart.
+    int m_columns = 1, m_rows = 1;
+    double m_headerWidth = 0, m_columnWidth = 0, m_rowHeight = 0;
+    /// Under the cursor, from 0; -1 for headers, too.
+    QPoint m_hovered{-1, -1};
+    boost::optional<QPointF> m_told;
+};
+
+} // namespace CommonQt

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "common/misb/pes_decode.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/udp.hpp>
+
+#include <array>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+/// Receives a transport stream from the network while it lives, and keeps the latest frames of
+/// the streams that are wanted. What goes wrong is thrown.
+class MISBDecodeStream {
+public:
+    /// `group` is joined if it is a multicast address, on the interface of the other one.
+    MISBDecodeStream(const char* bindAddress, int port, const char* groupAddress, bool decodes);
+    ~MISBDecodeStream();
+
+    /// Counts: a stream is wanted until it was disabled as often as it was enabled. Its metadata
+    /// go with it.
+    void setDecoding(int id, bool enable);
+    /// For the stream's decoder.
+    void pushFrame(int id, DecoderFrameInfo frame);
+    /// The oldest frame. It isn't dropped for newer ones any more.
+    DecoderFrameInfo peekFrame(int id);
+    DecoderFrameInfo takeFrame(int id);
+    /// Whether there are pictures, all decoded on hardware.
+    bool allHardware();
+
+private:
+    struct Stream {
+        int timesEnabled = 0;
+        std::unique_ptr<PESDecode> decoder{};                 ///< from the first packet on
+        std::optional<std::deque<DecoderFrameInfo>> frames{}; ///< from the first frame on
+    };
+
+    void open(const char* bindAddress, int port, const char* groupAddress);
+    void receive();
+    void readDatagram(std::size_t size);
+    PESDecode* wantedDecoder(int pid);
+    DecoderFrameInfo& oldestFrame(int id);
+
+    const DecoderSettings m_settings = DecoderSettings::read();
+    const bool m_decodes;
+    boost::asio::io_context m_context;
+    boost::asio::ip::udp::socket m_socket{m_context};
+
+    // Of the receiving thread.
+    std::array<std::uint8_t, 65536> m_datagram, m_previousDatagram;
+    std::size_t m_previousSize = 0;
+    bool m_hasPrograms = false;
+
+    std::mutex m_mutex; ///< guards the streams; only the receiving thread gives packets to their decoders
+    std::map<int, Stream> m_streams;
+    std::thread m_thread;
+};

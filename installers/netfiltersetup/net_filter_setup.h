@@ -1,0 +1,34 @@
+#pragma once
+
+#include "installers/common/computer.h"
+
+#include <chrono>
+#include <ostream>
+#include <string>
+
+/// What a computer needs once for GigE Vision cameras: room for their packets, and the packet filter.
+class NetFilterSetup {
+public:
+    struct Options {
+        /// The packet filter's program.
+        QString service;
+        /// Who wants to use cameras; empty: not known.
+        QString person;
+        std::chrono::milliseconds longestWait = std::chrono::seconds(5);
+    };
+    NetFilterSetup(Computer& computer, Options options, std::ostream& console)
+        : m_computer(computer), m_options(std::move(options)), m_console(console) {}
+
+    /// With the program's arguments. Returns its exit code.
+    int run(const QStringList& arguments);
+
+private:
+    bool install(bool tellsSuccess);
+    bool uninstall();
+    std::string remove();
+    void checkGroup();
+
+    Computer& m_computer;
+    const Options m_options;
+    std::ostream& m_console;
+};

@@ -1,0 +1,94 @@
+#include "installers/netfiltersetup/packet_filter_service.h"
+
+#include "installers/common/attempt.h"
+#include "interfaces/packet_filter.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+
+#include <exception>
+#include <functional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace {
+
+const QString copiedProgram = "/usr/local/lib/ostrel/netfilter";
+const QString socketUnit = "ostrel-netfilter.socket", serviceUnit = "ostrel-netfilter.service";
+
+QString unitFile(const QString& unit) {
+    return "/etc/systemd/system/" + unit;
+}
+
+/// Whoever belongs to "video" may read what cameras send, and nobody else.
+const char socketText[] = R"([Unit]
+Description=Ventrock GigE Vision Filter Driver
+
+[Socket]
+ListenStream=%1
+SocketGroup=video
+SocketMode=0660
+RemoveOnStop=yes
+
+[Install]
+WantedBy=sockets.target
+)";
+
+const char serviceText[] = R"([Unit]
+Description=Ventrock GigE Vision Filter Driver
+
+[Service]
+ExecStart=%1
+DynamicUser=yes
+AmbientCapabilities=CAP_NET_RAW
+CapabilityBoundingSet=CAP_NET_RAW
+)";
+
+bool hasSystemd(const Computer& computer) {
+    return computer.has("/run/systemd/system");
+}
+
+} // namespace
+
+bool PacketFilterService::isInstalled(const Computer& computer) {
+    return computer.has(unitFile(socketUnit));
+}
+
+void PacketFilterService::install(Computer& computer, const QString& program) {
+    if (!hasSystemd(computer))
+        throw std::runtime_error("The packet filter is a service of systemd, which doesn't run here.");
+    QFile source(program);
+    if (!source.open(QFile::ReadOnly))
+        throw std::runtime_error((program + " can't be read: " + source.errorString()).toStdString());
+    const QByteArray content = source.readAll();
+    try {
+        computer.write(copiedProgram, content, true);
+        computer.write(unitFile(socketUnit), QString(socketText).arg(PacketFilter::socketPath).toUtf8());
+        computer.write(unitFile(serviceUnit), QString(serviceText).arg(copiedProgram).toUtf8());
+        computer.run("systemctl", {"daemon-reload"});
+        computer.run("systemctl", {"enable", "--now", socketUnit});
+    } catch (const std::exception&) {
+        attemptAll({[&] { uninstall(computer); }});
+        throw;
+    }
+}
+
+void PacketFilterService::uninstall(Computer& computer) {
+    std::vector<std::function<void()>> steps;
+    const bool isKnown = hasSystemd(computer) && isInstalled(computer);
+    if (isKnown) {
+        steps.push_back([&] { computer.run("systemctl", {"disable", "--now", socketUnit}); });
+        steps.push_back([&] { computer.run("systemctl", {"stop", serviceUnit}); });
+    }
+    for (const QString& file : {unitFile(socketUnit), unitFile(serviceUnit), copiedProgram})
+        steps.push_back([&computer, file] { computer.remove(file); });
+    // Unless something else lies there.
+    steps.push_back([&] { QDir().rmdir(QFileInfo(computer.path(copiedProgram)).path()); });
+    if (isKnown)
+        steps.push_back([&] { computer.run("systemctl", {"daemon-reload"}); });
+    const std::string problems = attemptAll(steps);
+    if (!problems.empty())
+        throw std::runtime_error(problems);
+}

@@ -1,0 +1,42 @@
+#include "installers/u3vsetup/install_progress_dialog.h"
+
+#include <QEventLoop>
+#include <QLabel>
+#include <QProcess>
+
+InstallProgressDialog::InstallProgressDialog(const QString& text, QWidget* parent) : QProgressDialog(parent) {
+    // Cameras say what they are called.
+    auto* const label = new QLabel(text);
+    label->setTextFormat(Qt::PlainText);
+    setLabel(label);
+    setWindowTitle("USB3 Vision Installer");
+    setCancelButtonText("Cancel");
+    setRange(0, 0);
+    setWindowModality(Qt::ApplicationModal);
+}
+
+InstallProgressDialog::Result InstallProgressDialog::run(const QStringList& command) {
+    QProcess process;
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    QEventLoop events;
+    connect(&process, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &events, &QEventLoop::quit);
+    connect(this, &QProgressDialog::canceled, &process, &QProcess::terminate);
+    process.start(command[0], command.mid(1));
+    if (!process.waitForStarted())
+        return Refused;
+    show();
+    if (process.state() != QProcess::NotRunning)
+        events.exec();
+    const bool isCancelled = wasCanceled();
+    // Else it would count as cancelled now.
+    disconnect(this, &QProgressDialog::canceled, nullptr, nullptr);
+    reset();
+    m_output = QString::fromLocal8Bit(process.readAll()).trimmed();
+    // What `pkexec` says when it may not start the program.
+    constexpr int isDismissed = 126, isForbidden = 127;
+    if (process.exitStatus() != QProcess::NormalExit)
+        return isCancelled ? Cancelled : Failure;
+    if (process.exitCode() == isDismissed || process.exitCode() == isForbidden)
+        return isCancelled ? Cancelled : Refused;
+    return process.exitCode() == 0 ? Success : Failure;
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "installers/common/computer.h"
+#include "installers/u3vsetup/usb_model.h"
+
+#include <vector>
+
+/// The models of cameras that people at this computer may open: each has a rule for udev, and an entry in a
+/// list that everybody may read. Changes need root.
+namespace InstalledCameras {
+
+struct Entry {
+    UsbModel model;
+    /// The rule's file, the model and, in brackets, its name.
+    QString text;
+
+    QString description() const;
+};
+
+std::vector<Entry> list(const Computer& computer);
+bool contains(const Computer& computer, const UsbModel& model);
+void install(Computer& computer, const UsbModel& model);
+void uninstall(Computer& computer, const UsbModel& model);
+
+} // namespace InstalledCameras

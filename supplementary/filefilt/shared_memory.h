@@ -1,0 +1,48 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+#include <semaphore.h>
+#include <sys/types.h>
+
+/// Shared memory that another program of the same user has made. It is read and written as a file: a
+/// mapped one that its owner shortens would end this process.
+class SharedBlock {
+public:
+    static bool exists(const std::string& name);
+    /// Raises `std::runtime_error`.
+    explicit SharedBlock(const std::string& name);
+    SharedBlock(const SharedBlock&) = delete;
+    SharedBlock& operator=(const SharedBlock&) = delete;
+    ~SharedBlock();
+
+    std::uint64_t size() const;
+    /// Raises `std::runtime_error` when the block ends before that.
+    void read(void* to, std::size_t size, off_t from) const;
+    void write(const void* from, std::size_t size, off_t to) const;
+
+private:
+    const int m_file;
+};
+
+/// Set or not. Who waits for it takes it back at the same time.
+class SharedEvent {
+public:
+    /// Makes it when there is none. Raises `std::runtime_error`.
+    explicit SharedEvent(const std::string& name);
+    SharedEvent(const SharedEvent&) = delete;
+    SharedEvent& operator=(const SharedEvent&) = delete;
+    ~SharedEvent();
+
+    void set();
+    /// Lets go on who waits for it just now; nobody else will find it set.
+    void release();
+    /// False: it wasn't set in time.
+    bool wait(std::chrono::milliseconds limit);
+
+private:
+    sem_t* const m_semaphore;
+};

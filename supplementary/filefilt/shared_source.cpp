@@ -1,0 +1,168 @@
+#include "supplementary/filefilt/shared_source.h"
+
+#include <array>
+#include <cstring>
+#include <stdexcept>
+#include <utility>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// How samples are handed over: behind the numbers that describe them in an info block.
+struct Handover {
+    std::uint32_t blockSize;
+    /// In milliseconds.
+    std::uint32_t startDelay;
+    /// Of the sample block, the ready event and the complete event; empty ones have a default.
+    std::array<char[64], 3> names;
+    /// Written by the reader.
+    std::uint32_t attached;
+};
+
+/// The first byte of a sample block; the sample follows.
+constexpr std::uint8_t nothingToDeliver = 2;
+
+constexpr auto patience = 5s;
+
+} // namespace
+
+std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
+    if (!SharedBlock::exists(m_names.infoBlock))
+        throw std::runtime_error(std::string("No program hands over ") + m_names.samples + '.');
+    const SharedBlock info(m_names.infoBlock);
+    Handover handover;
+    info.read(&handover, sizeof handover, m_numbersSize);
+    Format format = readFormat(info);
+
+    // Behind its status.
+    if (handover.blockSize == 0 || format.rows > (handover.blockSize - 1) / format.rowSize)
+        throw std::runtime_error("The " + std::to_string(handover.blockSize) +
+                                 " bytes of shared memory are too few for what they shall hold.");
+
+    // The other program can read back which names are in use, and that somebody is there.
+    const char* const defaults[] = {m_names.sampleBlock, m_names.readyEvent, m_names.completeEvent};
+    std::array<std::string, 3> names;
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        auto& name = handover.names[i];
+        if (name[0] == 0)
+            std::strncpy(name, defaults[i], sizeof name);
+        names[i].assign(name, strnlen(name, sizeof name));
+    }
+    handover.attached = 256;
+    info.write(&handover, sizeof handover, m_numbersSize);
+
+    std::unique_ptr<Connection> connection(new Connection{std::move(format), handover.startDelay,
+                                                          SharedBlock(names[0]), SharedEvent(names[1]),
+                                                          SharedEvent(names[2])});
+    if (connection->samples.size() < handover.blockSize)
+        throw std::runtime_error("The shared memory \"" + names[0] + "\" is smaller than it should be.");
+    return connection;
+}
+
+void SharedSource::start() {
+    std::unique_ptr<Connection> connection = connect();
+    const std::lock_guard lock(m_mutex);
+    m_connection = std::move(connection);
+    m_count = 0;
+    m_origin = std::exchange(m_wasDelayed, true) ? 0 : m_connection->startDelay * GST_MSECOND;
+}
+
+void SharedSource::stop() {
+    // Whoever hands over a sample, or waits for an answer to an earlier one, isn't left waiting.
+    if (m_connection->ready.wait(0ms))
+        m_connection->complete.set();
+    else
+        m_connection->complete.release();
+    const std::lock_guard lock(m_mutex);
+    m_connection.reset();
+}
+
+GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
+    SharedEvent &ready = m_connection->ready, &complete = m_connection->complete;
+    const auto begin = std::chrono::steady_clock::now();
+    bool isWarned = false;
+    // In slices, so that it can be interrupted.
+    for (auto slice = 0ms; !m_isInterrupted; slice = 100ms) {
+        if (ready.wait(slice)) {
+            const bool isEmpty = hasNothing();
+            if (!isEmpty)
+                buffer = readSample();
+            complete.set();
+            if (isEmpty)
+                continue;
+            setTimes(buffer);
+            return GST_FLOW_OK;
+        }
+        const bool isLong = std::chrono::steady_clock::now() - begin >= patience;
+        // The other program may wait for a reader that is gone.
+        if (isLong || hasNothing())
+            complete.release();
+        if (isLong && !isWarned) {
+            GST_ELEMENT_WARNING(m_element, RESOURCE, READ, ("Nothing has been handed over for 5 seconds."),
+                                ("Still waiting."));
+            isWarned = true;
+        }
+    }
+    return GST_FLOW_FLUSHING;
+}
+
+bool SharedSource::hasNothing() const {
+    std::uint8_t status = 0;
+    m_connection->samples.read(&status, 1, 0);
+    return status == nothingToDeliver;
+}
+
+GstBuffer* SharedSource::readSample() const {
+    const Format& format = m_connection->format;
+    const std::uint64_t size = format.rows * format.stride, padding = format.stride - format.rowSize;
+    std::unique_ptr<void, decltype(&g_free)> memory(g_try_malloc(size), g_free);
+    if (!memory)
+        throw std::runtime_error("There isn't enough memory.");
+    auto* to = static_cast<std::uint8_t*>(memory.get());
+    if (padding == 0)
+        m_connection->samples.read(to, size, 1);
+    else
+        for (std::uint64_t row = 0; row < format.rows; ++row, to += format.stride) {
+            m_connection->samples.read(to, format.rowSize, 1 + row * format.rowSize);
+            std::memset(to + format.rowSize, 0, padding);
+        }
+    return gst_buffer_new_wrapped(memory.release(), size);
+}
+
+void SharedSource::setTimes(GstBuffer* buffer) {
+    const std::lock_guard lock(m_mutex);
+    const GstClockTime begin = timeOf(m_count), end = timeOf(m_count + 1);
+    GST_BUFFER_OFFSET(buffer) = m_count++;
+    GST_BUFFER_OFFSET_END(buffer) = m_count;
+    GST_BUFFER_DURATION(buffer) = end - begin;
+    // Else it gets the time of its arrival.
+    if (!gst_base_src_get_do_timestamp(m_element))
+        GST_BUFFER_PTS(buffer) = begin;
+}
+
+GstClockTime SharedSource::timeOf(std::uint64_t sample) const {
+    const Format& format = m_connection->format;
+    return m_origin +
+           gst_util_uint64_scale(sample, format.durationNumerator * GST_SECOND, format.durationDenominator);
+}
+
+GstCaps* SharedSource::caps() const {
+    const std::lock_guard lock(m_mutex);
+    return m_connection ? gst_caps_ref(m_connection->format.caps.get()) : nullptr;
+}
+
+std::optional<GstClockTime> SharedSource::duration() const {
+    const std::lock_guard lock(m_mutex);
+    return m_connection ? std::optional(timeOf(1) - timeOf(0)) : std::nullopt;
+}
+
+void SharedSource::noteLateness(GstClockTime timestamp, GstClockTimeDiff lateness) {
+    const std::lock_guard lock(m_mutex);
+    if (!m_connection)
+        return;
+    const GstClockTime duration = timeOf(1) - timeOf(0), next = timeOf(m_count);
+    // Sinks report each millisecond, and each sample that was on its way already.
+    if (lateness > GstClockTimeDiff(duration) && timestamp + lateness + duration > next)
+        m_origin += timestamp + lateness + duration - next;
+}

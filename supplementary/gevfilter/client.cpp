@@ -1,0 +1,142 @@
+#include "supplementary/gevfilter/client.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include <poll.h>
+#include <sys/socket.h>
+
+namespace {
+
+struct RequestHeader {
+    std::uint32_t code, inputSize, mostOutput;
+};
+struct AnswerHeader {
+    std::uint32_t status, size;
+};
+/// More than any request needs.
+constexpr std::uint32_t mostInput = 4096;
+
+pid_t processBehind(int connection) {
+    ucred credentials{};
+    socklen_t size = sizeof credentials;
+    getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &credentials, &size);
+    return credentials.pid;
+}
+
+iovec part(Ring::Bytes bytes) {
+    return {const_cast<std::uint8_t*>(bytes.data()), bytes.size()};
+}
+
+} // namespace
+
+Client::Client(int connection) : m_socket(connection), m_process(processBehind(connection)) {}
+
+Client::~Client() {
+    if (m_ring)
+        m_ring->isBeingRead = false;
+}
+
+short Client::awaitedEvents() const {
+    if (!m_output.empty() || m_ring)
+        return POLLRDHUP | POLLOUT;
+    return m_isWaiting ? POLLRDHUP : POLLRDHUP | POLLIN;
+}
+
+// Requests
+
+std::optional<Client::Request> Client::takeRequest() {
+    RequestHeader header;
+    if (!m_output.empty() || m_ring || m_isWaiting || !fillInput(sizeof header))
+        return {};
+    std::memcpy(&header, m_input.data(), sizeof header);
+    if (header.inputSize > mostInput) {
+        m_isGone = true;
+        return {};
+    }
+    if (!fillInput(sizeof header + header.inputSize))
+        return {};
+    m_mostOutput = header.mostOutput;
+    return Request{header.code, std::exchange(m_input, {}).substr(sizeof header), header.mostOutput};
+}
+
+bool Client::fillInput(std::size_t size) {
+    const std::size_t before = m_input.size();
+    if (before >= size)
+        return true;
+    m_input.resize(size);
+    const ssize_t count = recv(handle(), &m_input[before], size - before, MSG_DONTWAIT);
+    m_input.resize(before + std::size_t(std::max<ssize_t>(count, 0)));
+    m_isGone |= count == 0;
+    return m_input.size() == size;
+}
+
+// Answers
+
+void Client::begin(PacketFilter::Status status, std::size_t size) {
+    const AnswerHeader header{status, std::uint32_t(size)};
+    m_output.assign(reinterpret_cast<const char*>(&header), sizeof header);
+}
+
+void Client::answer(PacketFilter::Status status, const std::string& output) {
+    begin(status, output.size());
+    m_output.append(output, 0, m_mostOutput);
+    send();
+}
+
+void Client::answerFrom(std::shared_ptr<Ring> ring, std::uint32_t most) {
+    m_ringBytes = ring && !ring->isBeingRead ? std::min({most, m_mostOutput, ring->size()}) : 0;
+    if (m_ringBytes != 0) {
+        m_ring = std::move(ring);
+        m_ring->isBeingRead = true;
+    }
+    begin(PacketFilter::Success, m_ringBytes);
+    send();
+}
+
+void Client::send() {
+    iovec parts[3] = {{m_output.data(), m_output.size()}};
+    msghdr message{};
+    message.msg_iov = parts;
+    message.msg_iovlen = 1;
+    if (m_ring)
+        for (const Ring::Bytes bytes : m_ring->oldest(m_ringBytes))
+            parts[message.msg_iovlen++] = part(bytes);
+    const ssize_t count = sendmsg(handle(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
+    if (count < 0)
+        return;
+    const std::size_t ofOutput = std::min(m_output.size(), std::size_t(count));
+    m_output.erase(0, ofOutput);
+    if (!m_ring)
+        return;
+    const auto ofRing = std::uint32_t(std::size_t(count) - ofOutput);
+    m_ring->free(ofRing);
+    m_ringBytes -= ofRing;
+    if (m_ringBytes == 0) {
+        m_ring->isBeingRead = false;
+        m_ring.reset();
+    }
+}
+
+// Waits
+
+void Client::await(const std::shared_ptr<Ring>& ring, std::uint32_t size) {
+    m_isWaiting = true;
+    m_awaited = ring;
+    m_awaitedSize = std::min(size, ring->capacity() / 2);
+    checkWait();
+}
+
+void Client::checkWait() {
+    if (!m_isWaiting)
+        return;
+    const auto ring = m_awaited.lock();
+    if (!ring || ring->size() >= m_awaitedSize)
+        endWait();
+}
+
+void Client::endWait() {
+    m_isWaiting = false;
+    answer(PacketFilter::Success);
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "interfaces/packet_filter.h"
+#include "supplementary/gevfilter/file_handle.h"
+#include "supplementary/gevfilter/ring.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include <sys/types.h>
+
+/// One connection of a program. It has one request at a time, and never holds anybody up.
+class Client {
+public:
+    struct Request {
+        std::uint32_t code;
+        std::string input;
+        std::uint32_t mostOutput;
+    };
+
+    explicit Client(int connection);
+    ~Client();
+
+    int handle() const { return m_socket.number(); }
+    pid_t process() const { return m_process; }
+
+    /// What to poll the connection for.
+    short awaitedEvents() const;
+    /// None: it isn't complete, or the one before isn't answered.
+    std::optional<Request> takeRequest();
+    bool isGone() const { return m_isGone; }
+    void leave() { m_isGone = true; }
+
+    /// As much of the output as the client wants.
+    void answer(PacketFilter::Status status, const std::string& output = {});
+    /// The ring's oldest bytes, which it keeps until they are sent.
+    void answerFrom(std::shared_ptr<Ring> ring, std::uint32_t most);
+    /// Goes on with the answer.
+    void send();
+
+    /// Answers once the ring holds so much, or is gone.
+    void await(const std::shared_ptr<Ring>& ring, std::uint32_t size);
+    bool awaits(const std::shared_ptr<Ring>& ring) const { return m_isWaiting && m_awaited.lock() == ring; }
+    void checkWait();
+    void endWait();
+
+private:
+    /// False: that isn't there yet.
+    bool fillInput(std::size_t size);
+    void begin(PacketFilter::Status status, std::size_t size);
+
+    const FileHandle m_socket;
+    const pid_t m_process;
+    bool m_isGone = false;
+    /// Of the request that is coming.
+    std::string m_input;
+    std::uint32_t m_mostOutput = 0;
+    /// What is still to be sent; then so much of the ring.
+    std::string m_output;
+    std::shared_ptr<Ring> m_ring;
+    std::uint32_t m_ringBytes = 0;
+
+    bool m_isWaiting = false;
+    std::weak_ptr<Ring> m_awaited;
+    std::uint32_t m_awaitedSize = 0;
+};

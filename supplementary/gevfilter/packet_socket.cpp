@@ -1,0 +1,211 @@
+#include "supplementary/gevfilter/packet_socket.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+#include <iterator>
+#include <optional>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+#include <arpa/inet.h>
+#include <linux/filter.h>
+#include <linux/if_ether.h>
+#include <linux/if_packet.h>
+#include <netinet/in.h>
+#include <sys/mman.h>
+#include <sys/socket.h>
+
+using PacketFilter::FilterEntry;
+
+namespace {
+
+constexpr std::size_t blockSize = 1 << 20, blockCount = 32;
+/// A block is handed over when it is full, or so much later than its first packet.
+constexpr unsigned handOverMilliseconds = 2;
+
+// Of a packet, from its IP header on
+
+enum Offset : std::uint32_t {
+    VersionAndHeaderSize = 0,
+    Fragment = 6,
+    Protocol = 9,
+    SourceAddress = 12,
+    DestinationAddress = 16,
+    SourcePort = 20,
+    DestinationPort = 22,
+    UdpLength = 24,
+    Payload = 28,
+};
+constexpr std::uint32_t udpHeaderSize = 8;
+/// Version 4, and a header of 20 bytes.
+constexpr std::uint8_t plainHeader = 0x45;
+/// Its place in the datagram, or that there are more.
+constexpr std::uint32_t fragmentBits = 0x3FFF;
+
+// The kernel's filter
+
+constexpr std::uint16_t loadWord = BPF_LD | BPF_W | BPF_ABS, loadHalf = BPF_LD | BPF_H | BPF_ABS,
+                        loadByte = BPF_LD | BPF_B | BPF_ABS, answer = BPF_RET | BPF_K;
+constexpr std::uint32_t whole = 0xFFFFFFFF;
+
+struct Field {
+    std::uint16_t load;
+    std::uint32_t offset;
+};
+/// Loaded once: otherwise 64 entries take more memory than some systems grant a filter.
+constexpr Field matched[] = {{loadWord, SourceAddress},
+                             {loadWord, DestinationAddress},
+                             {loadHalf, SourcePort},
+                             {loadHalf, DestinationPort}};
+
+struct Condition {
+    /// Among the matched
+    std::uint32_t field;
+    std::uint32_t value;
+};
+
+std::vector<Condition> conditions(const FilterEntry& entry) {
+    std::vector<Condition> result{{0, ntohl(entry.sourceAddress)}, {1, ntohl(entry.destinationAddress)}};
+    if (entry.sourcePort != 0)
+        result.push_back({2, entry.sourcePort});
+    if (entry.destinationPort != 0)
+        result.push_back({3, entry.destinationPort});
+    return result;
+}
+
+std::vector<sock_filter> program(std::span<const FilterEntry> entries) {
+    // Not what this computer sends, and not from a virtual network, whose tag is taken off.
+    std::vector<sock_filter> code{
+        BPF_STMT(loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_PKTTYPE)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, PACKET_OUTGOING, 0, 1),
+        BPF_STMT(answer, 0),
+        BPF_STMT(loadHalf, Fragment),
+        BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, fragmentBits, 0, 1),
+        BPF_STMT(answer, 0),
+    };
+    for (const auto& [field, value] :
+         {std::pair<Field, std::uint32_t>{{loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_VLAN_TAG_PRESENT)}, 0},
+          {{loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_PROTOCOL)}, ETH_P_IP},
+          {{loadByte, VersionAndHeaderSize}, plainHeader},
+          {{loadByte, Protocol}, IPPROTO_UDP}}) {
+        code.push_back(BPF_STMT(field.load, field.offset));
+        code.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, value, 1, 0));
+        code.push_back(BPF_STMT(answer, 0));
+    }
+    for (std::uint32_t i = 0; i < std::size(matched); ++i) {
+        code.push_back(BPF_STMT(matched[i].load, matched[i].offset));
+        code.push_back(BPF_STMT(BPF_ST, i));
+    }
+    for (const FilterEntry& entry : entries) {
+        const std::vector<Condition> all = conditions(entry);
+        for (std::size_t i = 0; i < all.size(); ++i) {
+            const auto toNextEntry = std::uint8_t(2 * (all.size() - i - 1) + 1);
+            code.push_back(BPF_STMT(BPF_LD | BPF_MEM, all[i].field));
+            code.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, all[i].value, 0, toNextEntry));
+        }
+        code.push_back(BPF_STMT(answer, whole));
+    }
+    code.push_back(BPF_STMT(answer, 0));
+    return code;
+}
+
+// What has come through it
+
+template <typename Number>
+Number numberAt(std::span<const std::uint8_t> packet, Offset offset) {
+    Number result;
+    std::memcpy(&result, &packet[offset], sizeof result);
+    return result;
+}
+
+/// None: it is empty, or cut off.
+std::optional<PacketSocket::Datagram> read(std::span<const std::uint8_t> packet) {
+    if (packet.size() <= Payload)
+        return {};
+    const std::uint32_t length = ntohs(numberAt<std::uint16_t>(packet, UdpLength));
+    if (length <= udpHeaderSize || length - udpHeaderSize > packet.size() - Payload)
+        return {};
+    return PacketSocket::Datagram{numberAt<std::uint32_t>(packet, SourceAddress),
+                                  numberAt<std::uint32_t>(packet, DestinationAddress),
+                                  ntohs(numberAt<std::uint16_t>(packet, SourcePort)),
+                                  ntohs(numberAt<std::uint16_t>(packet, DestinationPort)),
+                                  packet.subspan(Payload, length - udpHeaderSize)};
+}
+
+void check(int result) {
+    if (result < 0)
+        throw std::system_error(errno, std::generic_category(), "Network packets can't be read");
+}
+
+} // namespace
+
+bool PacketSocket::Datagram::matches(const FilterEntry& entry) const {
+    return sourceAddress == entry.sourceAddress && destinationAddress == entry.destinationAddress &&
+           (entry.sourcePort == 0 || sourcePort == entry.sourcePort) &&
+           (entry.destinationPort == 0 || destinationPort == entry.destinationPort);
+}
+
+PacketSocket::PacketSocket(int adapterIndex, std::span<const FilterEntry> entries)
+    // Without a protocol it receives nothing yet.
+    : m_socket(socket(AF_PACKET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
+    check(m_socket.number());
+    setEntries(entries);
+    makeRing();
+    sockaddr_ll place{};
+    place.sll_family = AF_PACKET;
+    place.sll_protocol = htons(ETH_P_ALL);
+    place.sll_ifindex = adapterIndex;
+    check(bind(handle(), reinterpret_cast<const sockaddr*>(&place), sizeof place));
+}
+
+PacketSocket::~PacketSocket() {
+    munmap(m_blocks, blockSize * blockCount);
+}
+
+void PacketSocket::setEntries(std::span<const FilterEntry> entries) {
+    std::vector<sock_filter> code = program(entries);
+    const sock_fprog filter{std::uint16_t(code.size()), code.data()};
+    check(setsockopt(handle(), SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter));
+}
+
+void PacketSocket::makeRing() {
+    constexpr int version = TPACKET_V3;
+    check(setsockopt(handle(), SOL_PACKET, PACKET_VERSION, &version, sizeof version));
+    tpacket_req3 request{};
+    request.tp_block_size = blockSize;
+    request.tp_block_nr = blockCount;
+    // Packets take what they need: the kernel wants to be told a size all the same.
+    request.tp_frame_size = TPACKET_ALIGNMENT << 7;
+    request.tp_frame_nr = blockSize / request.tp_frame_size * blockCount;
+    request.tp_retire_blk_tov = handOverMilliseconds;
+    check(setsockopt(handle(), SOL_PACKET, PACKET_RX_RING, &request, sizeof request));
+    void* const blocks =
+        mmap(nullptr, blockSize * blockCount, PROT_READ | PROT_WRITE, MAP_SHARED, handle(), 0);
+    if (blocks == MAP_FAILED)
+        check(-1);
+    m_blocks = static_cast<std::byte*>(blocks);
+}
+
+void PacketSocket::receive(const std::function<void(const Datagram&)>& take) {
+    // No more than there are: whoever else waits has a turn, too.
+    for (std::size_t i = 0; i < blockCount; ++i) {
+        std::byte* const block = m_blocks + m_nextBlock * blockSize;
+        tpacket_hdr_v1& header = reinterpret_cast<tpacket_block_desc*>(block)->hdr.bh1;
+        const std::atomic_ref status(header.block_status);
+        if (!(status.load(std::memory_order_acquire) & TP_STATUS_USER))
+            return;
+        const std::byte* packet = block + header.offset_to_first_pkt;
+        for (std::uint32_t count = header.num_pkts; count > 0; --count) {
+            const auto& description = *reinterpret_cast<const tpacket3_hdr*>(packet);
+            if (const auto datagram =
+                    read({reinterpret_cast<const std::uint8_t*>(packet) + description.tp_net,
+                          description.tp_snaplen}))
+                take(*datagram);
+            packet += description.tp_next_offset;
+        }
+        status.store(TP_STATUS_KERNEL, std::memory_order_release);
+        m_nextBlock = (m_nextBlock + 1) % blockCount;
+    }
+}

@@ -1,0 +1,247 @@
+#include "supplementary/gevfilter/service.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <new>
+#include <optional>
+#include <set>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+#include <poll.h>
+#include <sys/socket.h>
+
+using namespace std::chrono_literals;
+using namespace PacketFilter;
+
+namespace {
+
+constexpr std::chrono::milliseconds patience = 10s;
+constexpr std::size_t mostClients = 512;
+
+/// A record, and the adapter's name behind it.
+template <typename Record>
+std::optional<std::pair<Record, std::string>> read(const std::string& input) {
+    Record record;
+    if (input.size() < sizeof record)
+        return {};
+    std::memcpy(&record, input.data(), sizeof record);
+    if (record.nameLength > input.size() - sizeof record || record.ring >= ringCount)
+        return {};
+    return std::pair(record, input.substr(sizeof record, record.nameLength));
+}
+
+std::optional<AdapterDescription> findAdapter(const std::string& name) {
+    for (AdapterDescription& each : AdapterDescription::all())
+        if (each.name == name)
+            return std::move(each);
+    return {};
+}
+
+} // namespace
+
+// Who is connected
+
+void Service::run() {
+    constexpr short end = POLLRDHUP | POLLHUP | POLLERR;
+    for (std::vector<pollfd> polls;; polls.clear()) {
+        for (Client& client : m_clients)
+            client.checkWait();
+        polls.push_back({m_socket.number(), short(m_clients.size() < mostClients ? POLLIN : 0), 0});
+        for (const auto& [name, adapter] : m_adapters)
+            polls.push_back({adapter.handle(), POLLIN, 0});
+        for (const Client& client : m_clients)
+            polls.push_back({client.handle(), client.awaitedEvents(), 0});
+        if (poll(polls.data(), polls.size(), m_clients.empty() ? int(patience.count()) : -1) == 0)
+            return;
+
+        auto event = polls.begin();
+        // Nobody listens any more.
+        if (event->revents & end)
+            return;
+        const bool isCalled = event++->revents != 0;
+        for (auto each = m_adapters.begin(); each != m_adapters.end(); ++event) {
+            if (event->revents & POLLIN)
+                each->second.receive();
+            // It may have been plugged out.
+            const bool isGone = event->revents & POLLERR && !each->second.recover();
+            each = isGone ? m_adapters.erase(each) : std::next(each);
+        }
+        for (Client& client : m_clients) {
+            const short events = event++->revents;
+            if (events & POLLOUT)
+                client.send();
+            // One at a time: reception goes on between them.
+            if (events & POLLIN)
+                if (const auto request = client.takeRequest())
+                    serve(client, *request);
+            if (events & end)
+                client.leave();
+        }
+        removeGone();
+        if (isCalled)
+            acceptClient();
+    }
+}
+
+void Service::acceptClient() {
+    const int connection = accept4(m_socket.number(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    if (connection >= 0)
+        m_clients.emplace_back(connection);
+}
+
+void Service::removeGone() {
+    std::set<pid_t> owners;
+    std::erase_if(m_clients, [&](const Client& client) {
+        if (client.isGone())
+            owners.insert(client.process());
+        return client.isGone();
+    });
+    for (const Client& client : m_clients)
+        owners.erase(client.process());
+    for (const pid_t owner : owners)
+        for (auto& [name, adapter] : m_adapters)
+            adapter.freeRingsOf(owner);
+}
+
+// Requests
+
+void Service::serve(Client& client, const Client::Request& request) {
+    switch (request.code) {
+    case ListInstances:
+    case ListSecondNames:
+        return list(client, &AdapterDescription::name, request.mostOutput);
+    case ListMacAddresses:
+        return list(client, &AdapterDescription::hardwareAddress, request.mostOutput);
+    case ClearRings:
+        if (const auto adapter = m_adapters.find(request.input); adapter != m_adapters.end())
+            adapter->second.freeRingsOf(client.process());
+        return client.answer(Success);
+    case AddFilter:
+    case RemoveFilters:
+        return changeEntries(client, request);
+    case Read:
+    case AllocateRing:
+    case FindFreeRing:
+    case Wait:
+    case ReleaseWait:
+        return serveRing(client, request);
+    default:
+        return client.answer(Success);
+    }
+}
+
+void Service::list(Client& client, std::string AdapterDescription::*field, std::uint32_t most) {
+    std::string records;
+    for (const AdapterDescription& adapter : AdapterDescription::all()) {
+        const std::string& text = adapter.*field;
+        const auto length = std::uint16_t(text.size());
+        std::string record(reinterpret_cast<const char*>(&length), sizeof length);
+        record += text;
+        // Without room for all of it, nothing of it is written.
+        const bool fits = records.size() + record.size() <= most;
+        records += fits ? record : std::string(record.size(), '\0');
+    }
+    client.answer(records.size() <= most ? Success : BufferTooSmall, records);
+}
+
+void Service::changeEntries(Client& client, const Client::Request& request) {
+    const auto input = read<FilterEntry>(request.input);
+    if (!input)
+        return client.answer(InvalidParameter);
+    const auto& [entry, name] = *input;
+    const bool isOwn = ownRing(client, name, entry.ring) != nullptr;
+    if (request.code == RemoveFilters) {
+        if (isOwn)
+            m_adapters.at(name).removeEntries(entry.ring);
+        return client.answer(Success);
+    }
+    if (!isOwn)
+        return client.answer(InvalidParameter);
+    try {
+        m_adapters.at(name).addEntry(entry);
+        client.answer(Success);
+    } catch (const std::system_error& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        client.answer(InsufficientResources);
+    }
+}
+
+void Service::serveRing(Client& client, const Client::Request& request) {
+    const auto input = read<RingRequest>(request.input);
+    if (!input)
+        return client.answer(InvalidParameter);
+    const auto& [record, name] = *input;
+    const std::shared_ptr<Ring> ring = ownRing(client, name, record.ring);
+    switch (request.code) {
+    case Read:
+        return client.answerFrom(ring, record.value);
+    case AllocateRing:
+        return client.answer(allocateRing(client.process(), name, record.ring, record.value));
+    case FindFreeRing:
+        return findFreeRing(client, name);
+    case Wait:
+        if (!ring)
+            return client.answer(InvalidParameter);
+        if (std::ranges::any_of(m_clients, [&](const Client& each) { return each.awaits(ring); }))
+            return client.answer(Success);
+        return client.await(ring, record.value);
+    case ReleaseWait:
+        for (Client& each : m_clients)
+            if (ring && each.awaits(ring))
+                each.endWait();
+        return client.answer(Success);
+    }
+}
+
+/// None: there is none, or it is another program's.
+std::shared_ptr<Ring> Service::ownRing(const Client& client, const std::string& name,
+                                       std::uint32_t number) const {
+    const auto adapter = m_adapters.find(name);
+    if (adapter == m_adapters.end())
+        return nullptr;
+    const std::shared_ptr<Ring>& ring = adapter->second.rings()[number];
+    return ring && ring->owner() == client.process() ? ring : nullptr;
+}
+
+void Service::findFreeRing(Client& client, const std::string& name) const {
+    std::uint32_t free = 0;
+    if (const auto adapter = m_adapters.find(name); adapter != m_adapters.end()) {
+        const Adapter::Rings& rings = adapter->second.rings();
+        const auto found = std::ranges::find(rings, nullptr);
+        free = found == rings.end() ? noRing : std::uint32_t(found - rings.begin());
+    }
+    client.answer(Success, std::string(reinterpret_cast<const char*>(&free), sizeof free));
+}
+
+Status Service::allocateRing(pid_t owner, const std::string& name, std::uint32_t number,
+                             std::uint32_t mebibytes) {
+    auto adapter = m_adapters.find(name);
+    if (adapter != m_adapters.end() && adapter->second.rings()[number] &&
+        adapter->second.rings()[number]->owner() != owner)
+        return InsufficientResources;
+    if (mebibytes == 0) {
+        if (adapter != m_adapters.end())
+            adapter->second.setRing(number, nullptr);
+        return Success;
+    }
+    const auto description = findAdapter(name);
+    if (!description)
+        return InvalidParameter;
+    // Another adapter may have the name by now.
+    if (adapter != m_adapters.end() && adapter->second.index() != description->index)
+        m_adapters.erase(adapter);
+    adapter = m_adapters.try_emplace(name, description->index).first;
+    try {
+        if (mebibytes > mostMebibytesOfRing)
+            throw std::bad_alloc();
+        adapter->second.setRing(number, std::make_shared<Ring>(mebibytes << 20, owner));
+        return Success;
+    } catch (const std::bad_alloc&) {
+        adapter->second.setRing(number, nullptr);
+        return InsufficientResources;
+    }
+}

@@ -1,0 +1,125 @@
+#include "application/drive_benchmark/benchmark_drive.h"
+#include "common/system/general_exception.h"
+#include "tests/print_qt.h"
+#include "tests/wait_for.h"
+
+#include <gmock/gmock.h>
+
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <csignal>
+
+#include <sys/resource.h>
+
+using namespace Ostrel;
+using namespace testing;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::uint64_t megabyte = 1 << 20;
+
+/// Files of this process can't become larger: no test fills a drive.
+class FileSizeLimit {
+public:
+    explicit FileSizeLimit(std::uint64_t size) {
+        ::getrlimit(RLIMIT_FSIZE, &m_before);
+        const rlimit limit{size, m_before.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FileSizeLimit() {
+        ::setrlimit(RLIMIT_FSIZE, &m_before);
+        std::signal(SIGXFSZ, m_handler);
+    }
+
+private:
+    rlimit m_before{};
+    void (*const m_handler)(int) = std::signal(SIGXFSZ, SIG_IGN);
+};
+
+class BenchmarkDriveTest : public Test {
+protected:
+    /// Until it ends by itself, or until `enough` of the reports.
+    void run(std::uint64_t blockSize, std::function<BenchmarkDrive::Space(const QString&)> askSpace,
+             int enough = 1 << 30) {
+        std::atomic<bool> isComplete = false;
+        BenchmarkDrive drive(blockSize, std::move(askSpace));
+        const auto note = [&](const QString& text) { told += text; };
+        QObject::connect(
+            &drive, &BenchmarkDrive::sigBenchmarkProgress, &drive,
+            [&](double, double, double, double position) {
+                positions.push_back(position);
+                // Nobody else sees the file, and a crash leaves nothing.
+                visibleFiles += QDir(folder.path()).entryList(QDir::Files);
+                if (int(positions.size()) >= enough)
+                    drive.stop();
+            },
+            Qt::DirectConnection);
+        QObject::connect(
+            &drive, &BenchmarkDrive::sigBenchmarkError, &drive,
+            [&](double, const QString& text) { note(text); }, Qt::DirectConnection);
+        QObject::connect(
+            &drive, &BenchmarkDrive::sigBenchmarkComplete, &drive,
+            [&](double minimum, double maximum, double average, double position) {
+                note("complete");
+                EXPECT_LE(minimum, maximum);
+                EXPECT_GT(average, 0);
+                positions.push_back(position);
+                isComplete = true;
+            },
+            Qt::DirectConnection);
+        drive.start(folder.path(), 0ms);
+        EXPECT_TRUE(waitFor([&] { return isComplete.load(); }));
+    }
+
+    const QTemporaryDir folder;
+    QStringList told, visibleFiles;
+    std::vector<double> positions;
+};
+
+} // namespace
+
+TEST_F(BenchmarkDriveTest, FailedWriteEndsTheRun) {
+    const FileSizeLimit limit(64 * megabyte);
+    run(megabyte, BenchmarkDrive::space);
+    EXPECT_THAT(told, ElementsAre("Failed to write to benchmark file", "complete"));
+    EXPECT_THAT(visibleFiles, IsEmpty());
+    EXPECT_THAT(QDir(folder.path()).entryList(QDir::Files), IsEmpty());
+}
+
+TEST_F(BenchmarkDriveTest, LeavesRoomForOthers) {
+    const FileSizeLimit limit(64 * megabyte);
+    // 10 MB may be written, until another program takes the last of it.
+    int asked = 0;
+    run(megabyte, [&](const QString&) {
+        const std::uint64_t left = ++asked < 4 ? 10 - 1 * asked : 0;
+        return BenchmarkDrive::Space{1000 * megabyte, BenchmarkDrive::keptFree + left * megabyte};
+    });
+    EXPECT_THAT(told, ElementsAre("complete"));
+    EXPECT_EQ(asked, 4);
+    EXPECT_NEAR(positions.back(), 69.1 + 0.3, 0.01);
+
+    BenchmarkDrive full(megabyte, [](const QString&) {
+        return BenchmarkDrive::Space{1000 * megabyte, BenchmarkDrive::keptFree};
+    });
+    EXPECT_THROW(full.start(folder.path(), 0ms), Common::GeneralException);
+}
+
+TEST_F(BenchmarkDriveTest, TouchesNoFileOfTheUser) {
+    const FileSizeLimit limit(64 * megabyte);
+    const QString own = folder.filePath("benchmark.test"), link = folder.filePath("benchmark.test2");
+    QFile file(own);
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("mine");
+    file.close();
+    ASSERT_TRUE(QFile::link(own, link));
+    // Blocks that small can't pass the cache of most drives.
+    run(1024, BenchmarkDrive::space, 3);
+    EXPECT_THAT(told, ElementsAre("complete"));
+    EXPECT_EQ(positions.size(), 4);
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    EXPECT_EQ(file.readAll(), "mine");
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 2);
+}

@@ -1,0 +1,83 @@
+#include "common/misb/packetized_elementary_stream.h"
+#include "common/misb/pes_decode.h"
+#include "tests/common/misb/loopback_receiver.h"
+#include "tests/wait_for.h"
+
+#include <gmock/gmock.h>
+
+#include <mutex>
+
+using Common::ByteArray;
+
+namespace {
+
+/// Without decoding.
+class PesDecode : public testing::Test {
+protected:
+    PesDecode() { sender.open("127.0.0.1", "127.0.0.1", network.port()); }
+
+    /// A payload's transport packets.
+    std::vector<ByteArray> packets(std::size_t size) {
+        const std::vector<std::uint8_t> payload(size, 7);
+        stream.send(true, payload.data(), int(size), false, 0, sender);
+        std::vector<ByteArray> all;
+        for (const ByteArray& datagram : network.datagrams())
+            for (std::size_t at = 0; at < datagram.size(); at += 188)
+                all.emplace_back(datagram.data() + at, 188);
+        return all;
+    }
+
+    /// The sizes that arrive, up to the last one.
+    std::vector<std::size_t> sizes(std::size_t last) {
+        std::vector<std::size_t> taken;
+        EXPECT_TRUE(waitFor([&] {
+            const std::lock_guard lock(mutex);
+            taken = received;
+            return !taken.empty() && taken.back() == last;
+        }));
+        return taken;
+    }
+
+    LoopbackReceiver network;
+    DatagramSender sender;
+    PacketizedElementaryStream stream{101, 0x1B, 640, 480};
+
+    std::mutex mutex;
+    std::vector<std::size_t> received;
+    PESDecode decoder{101, {.bitStreamSize = 150'000}, false, [this](DecoderFrameInfo frame) {
+                          const std::lock_guard lock(mutex);
+                          received.push_back(frame.data->getSize());
+                      }};
+};
+
+} // namespace
+
+TEST_F(PesDecode, GivesOnWholePayloadsOnly) {
+    constexpr int none = -1, last = -2;
+    const struct {
+        std::size_t size;
+        int lost;
+    } cases[] = {{100, none},     {150, none},     {151, 1},        {10'000, none},  {10'001, 3},
+                 {10'002, last},  {100'000, none}, {100'001, 40},   {100'002, last}, {100'003, 0},
+                 {150'001, none}, {149'000, none}, {100'004, none}, {1, none}};
+    for (const auto& [size, lost] : cases) {
+        std::vector<ByteArray> all = packets(size);
+        if (lost != none)
+            all.erase(lost == last ? all.end() - 1 : all.begin() + lost);
+        for (const ByteArray& packet : all)
+            decoder.push(packet.data());
+    }
+    EXPECT_THAT(sizes(1), testing::ElementsAre(100, 150, 10'000, 100'000, 149'000, 100'004, 1));
+}
+
+/// They may come at any time and aren't counted.
+TEST_F(PesDecode, PassesOverPacketsWithoutContent) {
+    for (const ByteArray& packet : packets(1000)) {
+        decoder.push(packet.data());
+        ByteArray clock(188, 0xFF);
+        const std::uint8_t head[] = {0x47, 0, 101, std::uint8_t(0x20 | (packet[3] & 0x0F)), 183, 0};
+        std::copy(std::begin(head), std::end(head), clock.data());
+        decoder.push(clock.data());
+    }
+    EXPECT_THAT(sizes(1000), testing::ElementsAre(1000));
+}

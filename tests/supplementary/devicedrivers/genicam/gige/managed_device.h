@@ -1,0 +1,31 @@
+#pragma once
+
+#include "common/data/video_data_type.h"
+#include "supplementary/devicedrivers/genicam/genicam_stream.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_camera_manager.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/test_services.h"
+
+/// The driver's part that has one camera of the program.
+struct ManagedDevice {
+    TestServices services;
+    GigeCameraManager manager{services};
+    int losses = 0;
+
+    ManagedDevice() {
+        QObject::connect(&manager, &GenicamCameraManager::sigCameraDisconnected, [this] { ++losses; });
+    }
+    std::uint32_t read(GigeRegister::Address address) {
+        GenicamCameraManager::Description description;
+        manager.currentIdentifier(&description);
+        GigePort port({QHostAddress(description[4]), QHostAddress(description[5]), "ve0", {}}, services);
+        return GigeRegister::read(port, address);
+    }
+    bool arm() {
+        const GenicamCameraHandle camera = manager.currentCamera();
+        const auto width = std::uint32_t(camera->width()), height = std::uint32_t(camera->height());
+        return manager.prepareRecordEx(
+            Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome));
+    }
+    bool receivesPicture() { return manager.currentCamera()->stream()->takeHandedOver().frame != nullptr; }
+};

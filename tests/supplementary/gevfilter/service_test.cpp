@@ -1,0 +1,347 @@
+#include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/packet_sender.h"
+#include "tests/supplementary/gevfilter/filter_client.h"
+#include "tests/supplementary/gevfilter/service/filter_service.h"
+#include "tests/supplementary/gevfilter/service/filter_socket.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <cstring>
+#include <fstream>
+#include <functional>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include <arpa/inet.h>
+#include <net/if.h>
+#include <netpacket/packet.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+using namespace PacketFilter;
+using namespace testing;
+
+namespace {
+
+constexpr char here[] = "10.78.1.1", camera[] = "10.78.1.3";
+constexpr std::uint16_t port = 5000, markerPort = 5999;
+constexpr std::uint32_t markerRing = 31, all = 10 << 20;
+
+std::string utf16(const std::u16string& name) {
+    return std::string(reinterpret_cast<const char*>(name.data()), 2 * name.size());
+}
+const std::string cam = utf16(u"cam"), cam10 = utf16(u"cam10");
+
+template <typename Record>
+std::string named(Record record, const std::string& name) {
+    record.nameLength = std::uint32_t(name.size());
+    return std::string(reinterpret_cast<const char*>(&record), sizeof record) + name;
+}
+std::string onRing(std::uint32_t ring, std::uint32_t value = 0, const std::string& name = cam) {
+    return named(RingRequest{value, ring, 0}, name);
+}
+std::string entry(std::uint32_t ring, std::uint16_t destinationPort = 0, const std::string& name = cam,
+                  const char* from = camera, const char* to = here) {
+    return named(FilterEntry{inet_addr(from), inet_addr(to), 0, destinationPort, ring, 0}, name);
+}
+
+/// Of the datagrams in what was read.
+std::vector<std::uint32_t> sizes(const std::string& records) {
+    std::vector<std::uint32_t> result;
+    for (std::size_t at = 0; at < records.size(); at += sizeof(std::uint32_t) + result.back())
+        std::memcpy(&result.emplace_back(), &records[at], sizeof(std::uint32_t));
+    return result;
+}
+
+/// Two adapters, each with a cable to the cameras.
+class PacketFilterServiceTest : public Test {
+protected:
+    static void SetUpTestSuite() {
+        const CameraNetwork& network = *CameraNetwork::instance();
+        const std::string process = std::to_string(getpid());
+        const auto makeCable = [&](const std::string& name, int number) {
+            const std::string n = std::to_string(number), subnet = "10.78." + n;
+            return network.runAtCameraSide(("ip link add p" + name + " mtu 65535 type veth peer name " +
+                                            name + " address 02:00:00:00:00:0" + n + " mtu 65535 netns " +
+                                            process + " && ip address add " + subnet + ".3/24 dev p" + name +
+                                            " && ip address add " + subnet + ".4/24 dev p" + name +
+                                            " && ip link set p" + name + " up && ip neigh add " + subnet +
+                                            ".1 lladdr 02:00:00:00:00:0" + n + " dev p" + name)
+                                               .c_str()) &&
+                   std::system(
+                       ("ip address add " + subnet + ".1/24 dev " + name + " && ip link set " + name + " up")
+                           .c_str()) == 0;
+        };
+        isPossible = network.problem().isEmpty() && std::system("ip link delete ve0") == 0 &&
+                     makeCable("cam", 1) && makeCable("cam10", 2) && makeFilterRoom();
+    }
+    void SetUp() override {
+        if (!isPossible)
+            GTEST_SKIP() << "Not tested: this machine allows no networks or folders of one's own.";
+        service.emplace();
+        client.emplace();
+    }
+    void TearDown() override {
+        client.reset();
+        EXPECT_TRUE(!service || service->end() == 0);
+    }
+
+    void allocate(std::uint32_t ring, std::uint32_t mebibytes, const std::string& name = cam) {
+        ASSERT_EQ(client->ask(AllocateRing, onRing(ring, mebibytes, name)).status, Success);
+    }
+    void listen(std::uint32_t ring, std::uint32_t mebibytes, std::uint16_t destinationPort = port) {
+        allocate(ring, mebibytes);
+        ASSERT_EQ(client->ask(AddFilter, entry(ring, destinationPort)).status, Success);
+    }
+    std::string read(std::uint32_t ring, std::uint32_t most = all) {
+        return client->ask(Read, onRing(ring, most), most).output;
+    }
+
+    static bool waitFor(const std::function<bool()>& condition) {
+        for (int i = 0; i < 2000 && !condition(); ++i)
+            usleep(10'000);
+        return condition();
+    }
+    static void atCameraSide(const std::function<void()>& function) {
+        std::thread([&] {
+            CameraNetwork::instance()->enterCameraSide();
+            function();
+        }).join();
+    }
+    static void send(int count, int size, std::uint16_t to = port, const char* from = camera) {
+        atCameraSide([&] {
+            PacketSender(QHostAddress(from), QHostAddress(here), to)
+                .send(Packets(std::size_t(count), QByteArray(size, 'x')));
+        });
+    }
+    /// A datagram whose frame has the tag of a virtual network, or a header with options. In hexadecimal.
+    static void sendFrame(const QByteArray& tag, const QByteArray& header, const QByteArray& options,
+                          int size) {
+        const auto number = [](int value) { return QByteArray::number(0x10000 + value, 16).mid(1); };
+        const QByteArray frame = QByteArray::fromHex(
+            "020000000001"
+            "020000000009" +
+            tag + "0800" + header + "00" + number(28 + options.size() / 2 + size) +
+            "0000"
+            "0000"
+            "4011"
+            "0000"
+            "0a4e0103"
+            "0a4e0101" +
+            options + "0001" + number(port) + number(8 + size) + "0000" + QByteArray(2 * size, 'f'));
+        atCameraSide([&] {
+            const int handle = socket(AF_PACKET, SOCK_RAW | SOCK_CLOEXEC, 0);
+            sockaddr_ll place{};
+            place.sll_family = AF_PACKET;
+            place.sll_ifindex = int(if_nametoindex("pcam"));
+            EXPECT_EQ(sendto(handle, frame.constData(), std::size_t(frame.size()), 0,
+                             reinterpret_cast<const sockaddr*>(&place), sizeof place),
+                      frame.size());
+            close(handle);
+        });
+    }
+    /// The service has seen all that was sent.
+    void settle() {
+        listen(markerRing, 1, markerPort);
+        send(1, 1, markerPort);
+        ASSERT_EQ(client->ask(Wait, onRing(markerRing, 1)).status, Success);
+        client->ask(AllocateRing, onRing(markerRing));
+    }
+
+    static inline bool isPossible = false;
+    std::optional<FilterService> service;
+    std::optional<FilterClient> client;
+    /// Otherwise senders hear that nobody listens.
+    const PacketSender listener{QHostAddress(here), QHostAddress(camera), 1, port};
+};
+
+} // namespace
+
+TEST_F(PacketFilterServiceTest, ARingKeepsWhatFits) {
+    listen(0, 1);
+    send(1045, 1000);
+    settle();
+    EXPECT_THAT(read(0, 1500), AllOf(SizeIs(1500), StartsWith(std::string("\xE8\x03\0\0x", 5))));
+    EXPECT_THAT(read(0), SizeIs(1'046'676));
+    EXPECT_THAT(read(0), IsEmpty());
+
+    // The last one would fill it: then it would look empty.
+    send(32, 32'764);
+    settle();
+    EXPECT_EQ(sizes(read(0)), std::vector<std::uint32_t>(31, 32'764));
+}
+
+TEST_F(PacketFilterServiceTest, AdaptersAreListedAndToldApart) {
+    const std::string names("\x0A\0c\0a\0m\0001\0000\0\x06\0c\0a\0m\0", 20);
+    for (const std::uint32_t code : {ListInstances, ListSecondNames})
+        EXPECT_EQ(client->ask(code, std::string(4096, '\0'), 4096).output, names);
+    EXPECT_EQ(client->ask(ListMacAddresses, {}, 4096).output,
+              std::string("\6\0\2\0\0\0\0\2\6\0\2\0\0\0\0\1", 16));
+    // The second one doesn't fit.
+    const FilterClient::Answer cut = client->ask(ListInstances, {}, 14);
+    EXPECT_EQ(cut.status, BufferTooSmall);
+    EXPECT_EQ(cut.length, 20u);
+    EXPECT_EQ(cut.output, names.substr(0, 12) + std::string(2, '\0'));
+
+    allocate(0, 1, cam10);
+    client->ask(AddFilter, entry(0, port, cam10));
+    send(1, 10);
+    settle();
+    EXPECT_THAT(client->ask(Read, onRing(0, all, cam10), all).output, IsEmpty());
+}
+
+TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
+    listen(0, 1);
+    listen(1, 1, 0);
+    allocate(2, 1);
+    client->ask(AddFilter, entry(2, 0, cam, here, camera));
+    send(1, 10);
+    send(1, 20, port + 1);
+    send(1, 30, port, "10.78.1.4");
+    send(1, 0);
+    // In fragments
+    const CameraNetwork& network = *CameraNetwork::instance();
+    ASSERT_TRUE(network.runAtCameraSide("ip link set pcam mtu 1500"));
+    send(1, 4000);
+    ASSERT_TRUE(network.runAtCameraSide("ip link set pcam mtu 65535"));
+    sendFrame("", "45", "", 40);
+    sendFrame("81000005", "45", "", 50);
+    sendFrame("", "46", "01010101", 60);
+    // What this computer sends
+    PacketSender(QHostAddress(here), QHostAddress(camera), port).send({"answer"});
+    settle();
+    EXPECT_THAT(sizes(read(0)), ElementsAre(10, 40));
+    EXPECT_THAT(sizes(read(1)), ElementsAre(10, 20, 40, 1));
+    EXPECT_THAT(read(2), IsEmpty());
+
+    client->ask(RemoveFilters, entry(0));
+    send(1, 60);
+    settle();
+    EXPECT_THAT(read(0), IsEmpty());
+    EXPECT_THAT(sizes(read(1)), ElementsAre(60, 1));
+}
+
+TEST_F(PacketFilterServiceTest, AnAdapterHas64Entries) {
+    // Many systems grant filters so much memory. Newer ones let each network have its own limit.
+    std::ofstream("/proc/sys/net/core/optmem_max") << 20480;
+    allocate(0, 1);
+    for (std::uint16_t i = 1; i <= entriesPerInstance + 1; ++i)
+        EXPECT_EQ(client->ask(AddFilter, entry(0, port + i)).status, Success);
+    send(1, 65, port + 65);
+    send(1, 64, port + 64);
+    client->ask(Wait, onRing(0, 1));
+    EXPECT_THAT(sizes(read(0)), ElementsAre(64));
+}
+
+TEST_F(PacketFilterServiceTest, AWaitEndsWithTheDataTheRingOrItsConnection) {
+    constexpr int size = 60'000, untilHalf = (1 << 20) / (size + 4);
+    listen(0, 2);
+    std::optional<FilterClient> waiting(std::in_place);
+    // For more than the ring holds
+    waiting->send(Wait, onRing(0, 8 << 20));
+    send(untilHalf, size);
+    settle();
+    EXPECT_FALSE(waiting->isAnswered());
+    // There is one at a time.
+    EXPECT_EQ(client->ask(Wait, onRing(0, 8 << 20)).status, Success);
+    send(1, size);
+    EXPECT_EQ(waiting->takeAnswer().status, Success);
+    read(0);
+
+    waiting->send(Wait, onRing(0, 1));
+    settle();
+    client->ask(ReleaseWait, onRing(0));
+    EXPECT_EQ(waiting->takeAnswer().status, Success);
+
+    waiting->send(Wait, onRing(0, 1));
+    settle();
+    waiting.emplace();
+    settle();
+    waiting->send(Wait, onRing(0, 1));
+    settle();
+    EXPECT_FALSE(waiting->isAnswered());
+    client->ask(AllocateRing, onRing(0));
+    EXPECT_EQ(waiting->takeAnswer().status, Success);
+    EXPECT_EQ(waiting->ask(Wait, onRing(0, 1)).status, InvalidParameter);
+}
+
+TEST_F(PacketFilterServiceTest, ARingIsItsProcesssAlone) {
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    const pid_t other = fork();
+    if (other == 0) {
+        FilterClient theirs;
+        theirs.ask(AllocateRing, onRing(0, 1));
+        theirs.ask(AddFilter, entry(0, port));
+        if (write(ready[1], "", 1) == 1)
+            pause();
+        _exit(1);
+    }
+    char byte;
+    ASSERT_EQ(::read(ready[0], &byte, 1), 1);
+    const auto freeRing = [this] { return client->ask(FindFreeRing, onRing(0), 4).output[0]; };
+    EXPECT_EQ(freeRing(), 1);
+    EXPECT_EQ(client->ask(AllocateRing, onRing(0)).status, InsufficientResources);
+    EXPECT_EQ(client->ask(AllocateRing, onRing(0, 1)).status, InsufficientResources);
+    EXPECT_EQ(client->ask(AddFilter, entry(0)).status, InvalidParameter);
+    EXPECT_EQ(client->ask(Wait, onRing(0)).status, InvalidParameter);
+    client->ask(RemoveFilters, entry(0));
+    listen(1, 1);
+    send(2, 10);
+    settle();
+    EXPECT_THAT(read(0), IsEmpty());
+    EXPECT_THAT(sizes(read(1)), ElementsAre(10, 10));
+    client->ask(ClearRings, cam);
+    EXPECT_EQ(freeRing(), 1);
+
+    listen(1, 1);
+    send(1, 20);
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+    EXPECT_TRUE(waitFor([&] { return freeRing() == 0; }));
+    send(1, 30);
+    settle();
+    EXPECT_THAT(sizes(read(1)), ElementsAre(20, 30));
+    close(ready[0]);
+    close(ready[1]);
+}
+
+TEST_F(PacketFilterServiceTest, ASlowReaderHoldsNobodyUp) {
+    constexpr int size = 60'000, count = 100;
+    listen(0, 16);
+    send(count, size);
+    settle();
+    FilterClient slow;
+    slow.send(Read, onRing(0, all), all);
+    ASSERT_TRUE(waitFor([&] { return slow.isAnswered(); }));
+    // While some of it is on its way, a ring has nothing for others.
+    EXPECT_THAT(read(0), IsEmpty());
+    listen(1, 1);
+    send(3, 10);
+    settle();
+    EXPECT_THAT(sizes(read(1)), ElementsAre(10, 10, 10));
+    EXPECT_EQ(sizes(slow.takeAnswer().output), std::vector<std::uint32_t>(count, size));
+    EXPECT_THAT(sizes(read(0)), ElementsAre(10, 10, 10));
+}
+
+TEST_F(PacketFilterServiceTest, SurvivesWhatNobodyShouldAsk) {
+    for (const std::uint32_t mebibytes : {1025u, 4096u, 0xFFFFFFFFu})
+        EXPECT_EQ(client->ask(AllocateRing, onRing(0, mebibytes)).status, InsufficientResources);
+    listen(0, 1);
+    const std::string unknown = onRing(0, 1, utf16(u"ca")), farRing = onRing(ringCount, 1);
+    std::string longName = onRing(0, 1);
+    std::memset(&longName[8], 0xFF, 4);
+    for (const std::string& input : {std::string(), std::string(11, '\xFF'), unknown, farRing, longName})
+        for (std::uint32_t code = ClearRings; code <= ReleaseWait + 4; code += 4)
+            EXPECT_THAT(client->ask(code, input, 3).output, SizeIs(Le(3u)));
+    send(1, 10);
+    settle();
+    EXPECT_THAT(sizes(read(0)), ElementsAre(10));
+
+    FilterClient wild;
+    EXPECT_THROW(wild.ask(Read, std::string(100'000, 'x')), std::system_error);
+    EXPECT_EQ(client->ask(0).status, Success);
+}
