@@ -27,10 +27,12 @@ struct Acquire::Impl {
     std::future<void> running;
     std::optional<std::chrono::steady_clock::time_point> stopRequest;
     bool isAbandoned = false;
+    bool isHeld = false;
 
     /// It is with the camera, not with a receiver.
     std::atomic<bool> isAsking = false;
 
+    void startThread();
     void run();
     bool isRunning() const { return running.wait_for(std::chrono::seconds(0)) != std::future_status::ready; }
 };
@@ -53,7 +55,9 @@ void keepForever(std::unique_ptr<Acquisition> acquisition) {
 
 } // namespace
 
-Acquire::Acquire(const CameraHandle& camera) : m_impl(new Impl(camera)) {}
+Acquire::Acquire(const CameraHandle& camera, bool isHeld) : m_impl(new Impl(camera)) {
+    m_impl->isHeld = isHeld;
+}
 
 Acquire::~Acquire() {
     if (!m_impl->running.valid())
@@ -67,8 +71,18 @@ Acquire::~Acquire() {
 
 void Acquire::addFrameListener(NotifyCameraFrame* receiver) {
     m_impl->receivers.add(receiver);
-    if (!m_impl->running.valid())
-        m_impl->running = std::async(std::launch::async, [this] { m_impl->run(); });
+    m_impl->startThread();
+}
+
+void Acquire::release() {
+    m_impl->isHeld = false;
+    if (!m_impl->receivers.isEmpty())
+        m_impl->startThread();
+}
+
+void Acquire::Impl::startThread() {
+    if (!isHeld && !running.valid())
+        running = std::async(std::launch::async, [this] { run(); });
 }
 
 void Acquire::removeFrameListener(NotifyCameraFrame* receiver) {

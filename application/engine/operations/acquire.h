@@ -15,7 +15,8 @@ namespace Ostrel {
 /// be waiting in the driver. No lock is held while the driver or a receiver is at work.
 class Acquire final : public FrameSource {
 public:
-    explicit Acquire(const CameraHandle& camera);
+    /// A held one waits for its `release`: so the first frame goes to all that are receivers then.
+    explicit Acquire(const CameraHandle& camera, bool isHeld = false);
     Acquire(const Acquire&) = delete;
     Acquire& operator=(const Acquire&) = delete;
     /// Stops, telling the driver to end its wait.
@@ -24,6 +25,8 @@ public:
     void addFrameListener(NotifyCameraFrame* receiver) override;
     /// Waits only while this receiver has a frame in its hands.
     void removeFrameListener(NotifyCameraFrame* receiver) override;
+
+    void release();
 
     // To stop many cameras in the time of one: `requestStop` for all, then
     // `Camera::abortDriverWait` for all, then `wait` for all. For good: it starts no more.

@@ -63,9 +63,14 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool
         camera->notifyDriverStarted(forRecording);
 
     for (const auto& [key, camera] : cameras)
-        m_acquisitions[key] = {camera, boost::make_shared<Acquire>(camera)};
+        m_acquisitions[key] = {camera, boost::make_shared<Acquire>(camera, true)};
     for (const auto& [key, camera] : cameras)
         Displays::instance().showFrames(key, *m_acquisitions[key].frames);
+    // A recording needs the first one: with H.264 nothing can be shown without it.
+    if (refused.empty() && m_attachRecordings)
+        m_attachRecordings();
+    for (const auto& [key, camera] : cameras)
+        m_acquisitions[key].frames->release();
 
     stop(refused);
     if (!m_afterStart.empty())

@@ -26,7 +26,9 @@ void awaitEvents(Condition condition) {
 
 struct OperationManager::Impl {
     explicit Impl(OperationManager& manager)
-        : live(manager), recording(manager, live), review(manager), exports(manager) {}
+        : live(manager), recording(manager, live), review(manager), exports(manager) {
+        live.setAttachRecordings([this] { recording.attach(); });
+    }
 
     LiveCameras live;
     RecordingControl recording;

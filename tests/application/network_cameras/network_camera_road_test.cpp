@@ -115,6 +115,7 @@ protected:
             last = record->counter;
             counters.push_back(isWhole ? std::optional(int(last)) : std::nullopt);
         }
+        ASSERT_TRUE(counters.front()) << "doesn't begin with a key frame";
         EXPECT_THAT(counters, Contains(std::nullopt));
     }
     /// Whether it is the right one. The camera numbers them on from one acquisition to the next.
