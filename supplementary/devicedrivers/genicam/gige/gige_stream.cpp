@@ -237,7 +237,7 @@ void GigeStream::Impl::receiveFromSocket() {
 /// A firewall may hold back from the socket what the filter still sees. It costs twice as much.
 void GigeStream::Impl::askFilter() {
     silentSince = filterSince = Clock::now();
-    filter.emplace(connection.interfaceHardwareAddress);
+    filter.emplace(connection.interfaceHardwareAddress, connection.interfaceName);
     isFilterMissing = filter->status() == GEVFilterInterfaceWrapper::NoService;
     if (filter->status() == GEVFilterInterfaceWrapper::Ready) {
         filter->addFilter(connection.camera, destination(), streamPort);
@@ -252,7 +252,8 @@ void GigeStream::Impl::receiveFromFilter() {
     if (isUndecided)
         stopped.awaitReadable(socket->handle(), 20ms);
     else
-        filter->waitForData(std::uint32_t(stream.bufferSize()) / 4, 200ms, stopped);
+        // An image's end may be less than that, and has the time at which it is read.
+        filter->waitForData(std::uint32_t(stream.bufferSize()) / 4, 10ms, stopped);
     if (filter->receive(*images) > 0)
         silentSince.reset();
     // Perhaps the camera has only just begun: then the socket does. What came by both ways counts once.

@@ -354,9 +354,15 @@ void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
 void CameraPeer::tellAcquisition() {
     std::unique_lock lock(m_mutex);
     const bool isAcquiring = m_isAcquiring;
+    const auto act = m_onAcquisition;
     lock.unlock();
     if (std::exchange(m_isAcquisitionTold, isAcquiring) != isAcquiring)
-        onAcquisition(isAcquiring);
+        act(isAcquiring);
+}
+
+void CameraPeer::onAcquisition(std::function<void(bool isStarted)> action) {
+    const std::lock_guard lock(m_mutex);
+    m_onAcquisition = std::move(action);
 }
 
 void CameraPeer::startStream() {
