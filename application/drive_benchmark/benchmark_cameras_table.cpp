@@ -95,6 +95,7 @@ QVector<BenchmarkCamera> BenchmarkCamerasTable::cameras() const {
 
 void BenchmarkCamerasTable::showDataRate(int row) {
     item(row, DataRate)->setText(QString::number(camera(row).dataRate(), 'f', 1));
+    resizeColumnToContents(DataRate);
 }
 
 double BenchmarkCamerasTable::dataRate() const {

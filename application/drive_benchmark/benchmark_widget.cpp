@@ -23,6 +23,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QTextEdit>
 
@@ -71,6 +72,7 @@ std::uint64_t blockSize(const QString& text) {
 QLineEdit* addField(QHBoxLayout& row, const QString& name, const QString& toolTip) {
     auto* field = new QLineEdit;
     field->setReadOnly(true);
+    field->setFocusPolicy(Qt::ClickFocus);
     field->setMaximumWidth(60);
     field->setToolTip(toolTip);
     row.addWidget(new QLabel(name));
@@ -93,6 +95,7 @@ struct BenchmarkWidget::Impl {
     double maximumSpeed = 0;
     int speedAxis = 800;
 
+    QScrollArea* scrollArea = new QScrollArea;
     QComboBox* drive = new QComboBox;
     BenchmarkCamerasTable* cameras = new BenchmarkCamerasTable;
     QPushButton* start = nullptr;
@@ -153,7 +156,7 @@ BenchmarkWidget::BenchmarkWidget() : m_impl(new Impl(*this)) {
     layout->addRow(m_impl->graph);
     layout->addRow(m_impl->buildResults());
     // Higher than the windows of small screens
-    auto* scrollArea = new QScrollArea;
+    QScrollArea* scrollArea = m_impl->scrollArea;
     scrollArea->setWidgetResizable(true);
     scrollArea->setFrameShape(QFrame::NoFrame);
     scrollArea->setWidget(contents);
@@ -286,7 +289,7 @@ QGroupBox* BenchmarkWidget::Impl::buildResults() {
     results->setToolTip("Benchmark results");
     results->setReadOnly(true);
     // The longest verdict
-    results->setMinimumSize(100, 8 * results->fontMetrics().lineSpacing());
+    results->setMinimumSize(100, 10 * results->fontMetrics().lineSpacing());
     auto* box = new QGroupBox("Results");
     auto* column = new QVBoxLayout(box);
     column->addLayout(row);
@@ -301,10 +304,11 @@ void BenchmarkWidget::Impl::listDrives(const QString& preferred) {
 }
 
 void BenchmarkWidget::Impl::updateControls() {
+    // First, so that it gets the focus from the start button: else the page would scroll away.
+    stop->setEnabled(isRunning);
     for (QWidget* control : std::initializer_list<QWidget*>{drive, load, save, mode, block})
         control->setEnabled(!isRunning);
     start->setEnabled(!isRunning && isDriveCleared);
-    stop->setEnabled(isRunning);
 }
 
 void BenchmarkWidget::Impl::showCamerasSpeed() {
@@ -392,6 +396,8 @@ void BenchmarkWidget::Impl::onComplete(double avgSpeed, double filled) {
     isRunning = false;
     updateControls();
     showVerdict();
+    // The verdict stands at the end of the page.
+    scrollArea->verticalScrollBar()->setValue(scrollArea->verticalScrollBar()->maximum());
 }
 
 void BenchmarkWidget::Impl::showVerdict() {

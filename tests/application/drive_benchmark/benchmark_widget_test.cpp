@@ -97,11 +97,12 @@ TEST_F(BenchmarkWidgetTest, OpensFromAReviewUnlessThatIsRefused) {
     theApplication->setSettings(settings);
     OperationManager& operations = *theApplication->operationManager();
     operations.startRecording();
-    ASSERT_TRUE(waitFor([] {
+    const auto frames = [] {
         FakeCamera& camera = fakeCamera("A");
         const std::lock_guard lock(camera.mutex);
-        return camera.nextValue > 10;
-    }));
+        return camera.nextValue;
+    };
+    ASSERT_TRUE(waitFor([&, first = frames()] { return frames() > first + 10; }));
     operations.stop(false);
     ASSERT_TRUE(waitFor([] { return theApplication->isReviewPerspective(); }));
     const auto isChecked = [this](const QString& page) {

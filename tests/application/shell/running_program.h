@@ -23,6 +23,8 @@ public:
         std::optional<QString> text;
         QString folder;
         QStringList heard;
+        /// Those of them with the critical sign.
+        QStringList complaints;
     };
     explicit TestQuestions(Script& script) : m_script(script) {}
 
@@ -31,7 +33,10 @@ public:
         return m_script.answer;
     }
     void warn(const QString&, const QString& text) override { m_script.heard += text; }
-    void complain(const QString&, const QString& text) override { m_script.heard += "Critical: " + text; }
+    void complain(const QString& title, const QString& text) override {
+        m_script.complaints += text;
+        warn(title, text);
+    }
     std::optional<QString> enterText(const QString&, const QString& label, const QString&) override {
         m_script.heard += label;
         return m_script.text;
