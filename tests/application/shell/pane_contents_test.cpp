@@ -4,6 +4,7 @@
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_settings_page.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/program_folder_lock.h"
 
 #include <gtest/gtest.h>
 
@@ -62,6 +63,7 @@ TEST(WindowSettingsPage, TakesOnlyANameOfTheWindowsOwn) {
 }
 
 TEST(AboutDialog, OpensTheDocumentsBesideTheProgram) {
+    const ProgramFolderLock withoutHelp;
     RunningProgram program;
     AboutDialog dialog(nullptr);
     QStringList buttons;
