@@ -368,7 +368,7 @@ void CameraPeer::startStream() {
         block.image[at] = char(at);
     block.payload = int(get(StreamPacketSize) & 0xffff) - headers;
     const auto port = std::uint16_t(get(StreamPort));
-    if (port == 0 || block.payload <= 0)
+    if (port == 0 || block.payload <= 0 || awaitsTrigger)
         return;
     // Made here, in the cameras' network.
     const auto sender = std::make_shared<PacketSender>(m_address, QHostAddress(get(StreamDestination)), port,

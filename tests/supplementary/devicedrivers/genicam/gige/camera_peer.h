@@ -67,6 +67,8 @@ public:
     std::atomic<bool> announcesDelay = false;
     std::atomic<bool> isSilent = false;
 
+    /// It sends nothing by itself.
+    std::atomic<bool> awaitsTrigger = false;
     /// It starts or stops to send. In its own thread; instead of what it does otherwise.
     std::function<void(bool isStarted)> onAcquisition = [this](bool isStarted) {
         isStarted ? startStream() : stopStream();
