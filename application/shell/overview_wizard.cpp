@@ -141,7 +141,9 @@ GenericPage::GenericPage(const Page& page, const QString& subtitle) {
     else
         browser->setFixedHeight(page.textHeight);
     browser->setFont(QFont(browser->font().family(), 14));
-    const QString text = QString(page.text).replace("%1", QCoreApplication::organizationDomain());
+    const QString text = QString(page.text)
+                             .replace("%1", QCoreApplication::organizationDomain())
+                             .replace(".ico\"", ".ico\" style=\"vertical-align: middle\"");
     addIcons(*browser->document(), text);
     browser->insertHtml(text);
     browser->moveCursor(QTextCursor::Start);

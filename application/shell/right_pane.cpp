@@ -88,7 +88,6 @@ void RightPane::Impl::buildToolBar() {
         shownPage->addAction(action);
         return action;
     };
-    const auto notYet = [] {};
     showVideo =
         addPage("Windows", "video_window.ico", "Video windows (Ctrl+W)", [this] { onVideoClicked(); });
     showSettings = addPage("Settings", "config.ico", "Application settings (Ctrl+A)",

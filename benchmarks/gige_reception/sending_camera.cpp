@@ -30,7 +30,7 @@ SendingCamera::SendingCamera(int number)
     m_peer.set(CameraPeer::Width, Transmission::width);
     m_peer.set(CameraPeer::Height, Transmission::height);
     m_peer.set(numberOfStreams, 1);
-    m_peer.onAcquisition = [this](bool isStarted) { isStarted ? start() : end(); };
+    m_peer.onAcquisition([this](bool isStarted) { isStarted ? start() : end(); });
 }
 
 SendingCamera::~SendingCamera() {

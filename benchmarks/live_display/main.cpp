@@ -124,6 +124,7 @@ constexpr Run runs[] = {
      .switchOn = convertPictures,
      .shown = 0.9},
     {.name = "8 cameras with histograms below", .isRecorded = false, .switchOn = showHistograms},
+    fastRun("1 camera, 60 pictures a second", [](VideoWindow&) {}),
     fastRun("1 camera, 60 histograms a second", showAs<CameraViewSettings::Histogram>),
     fastRun("1 camera, 60 tables of pixel values a second", showAs<CameraViewSettings::PixelValues>),
     fastRun("1 camera, 60 waterfalls a second", showAs<CameraViewSettings::Waterfall>),

@@ -51,7 +51,9 @@ private:
     static double processorSeconds() {
         rusage usage;
         getrusage(RUSAGE_SELF, &usage);
-        const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
+        const auto seconds = [](const timeval& time) {
+            return double(time.tv_sec) + double(time.tv_usec) / 1e6;
+        };
         return seconds(usage.ru_utime) + seconds(usage.ru_stime);
     }
 

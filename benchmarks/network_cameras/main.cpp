@@ -27,7 +27,7 @@ std::vector<double> measure(const char* what, const QByteArray& url, int cameras
     // Modules may print as well.
     for (const QByteArray& figure : process.readAllStandardOutput().trimmed().split('\n').last().split(' '))
         figures.push_back(figure.toDouble());
-    figures.resize(4);
+    figures.resize(5);
     return figures;
 }
 
@@ -54,9 +54,11 @@ void compare(int cameras) {
             theirs[0], theirs[1] * 100, share(theirs[2]), watched[0], watched[1] * 100, share(watched[2]),
             stored[0] * 100, stored[2], stored[1]);
         std::fflush(stdout);
+        // Of each picture: late packets cost the pipelines some.
+        const double theirTime = theirs[1] / share(theirs[2]);
         latency.push_back(watched[0] / theirs[0]);
-        shown.push_back(watched[1] / theirs[1]);
-        recorded.push_back(stored[0] / theirs[1]);
+        shown.push_back(watched[1] / share(watched[2]) / theirTime);
+        recorded.push_back(stored[0] / theirTime);
     }
     std::printf("  live, drawn in the window: latency         %5.2f  (at most 1.5)\n", median(latency));
     std::printf("  live, drawn in the window: processor time  %5.2f  (at most 1.2)\n", median(shown));
@@ -65,14 +67,14 @@ void compare(int cameras) {
 }
 
 void compareSteps() {
-    const TestNetworkCamera camera(
-        {"--pattern", "0", "--moving", "--size", "1920x1080", "--rate", "25", "--gop", "250"});
+    const TestNetworkCamera camera({"--pattern", "0", "--moving", "--size", "1920x1080", "--rate", "25",
+                                    "--gop", "250", "--encoder", "bitrate=8000"});
     const auto steps = measure("steps", camera.url());
     std::printf("steps back, 1920 x 1080, a key frame every 250\n");
     std::printf("  decoding of 250 frames                     %5.0f ms\n", steps[0]);
-    std::printf("  a step, of that: half of them              %5.2f  (at most 0.1)\n", steps[1] / steps[0]);
-    std::printf("  a step, of that: the slowest               %5.2f  (at most 1.3)\n", steps[2] / steps[0]);
-    std::printf("  a click waits meanwhile                    %5.0f ms at most  (at most 100)\n", steps[3]);
+    std::printf("  a step, of that: half of them              %5.2f  (at most 0.1)\n", steps[2] / steps[0]);
+    std::printf("  the slowest step beside the slowest of 20  %5.2f  (at most 1.3)\n", steps[3] / steps[1]);
+    std::printf("  a click waits meanwhile                    %5.0f ms at most  (at most 100)\n", steps[4]);
 }
 
 } // namespace
@@ -102,7 +104,8 @@ int main(int argc, char** argv) {
             std::printf("%f %d %d\n", result.processorTime, result.pictures, result.lost);
         } else {
             const StepsBack result = stepBack(url, 24);
-            std::printf("%f %f %f %f\n", result.decoding, result.median, result.longest, result.longestWait);
+            std::printf("%f %f %f %f %f\n", result.decoding, result.longestDecoding, result.median,
+                        result.longest, result.longestWait);
         }
     });
 }

@@ -48,9 +48,7 @@ std::set<CameraKey> addCameras(const QByteArray& url, int count) {
 class AfterDrawing : public QObject {
 public:
     explicit AfterDrawing(std::function<void()> callBack) : m_callBack(std::move(callBack)) {}
-    void post() {
-        QCoreApplication::postEvent(this, new QEvent(QEvent::User), Qt::LowEventPriority - 1);
-    }
+    void post() { QCoreApplication::postEvent(this, new QEvent(QEvent::User), Qt::LowEventPriority - 1); }
     bool event(QEvent* event) override {
         if (event->type() != QEvent::User)
             return QObject::event(event);
@@ -74,10 +72,9 @@ void record(int seconds) {
 
 int countLost(Camera& camera) {
     void* const context = reinterpret_cast<void*>(camera.key());
-    Bastra::DataConversionWrapper::Sequence decoding(camera.conversion(),
-                                                     Application::directory(Application::ConversionFilters),
-                                                     boost::make_shared<GenericConversionFilterImpl>(context),
-                                                     context);
+    Bastra::DataConversionWrapper::Sequence decoding(
+        camera.conversion(), Application::directory(Application::ConversionFilters),
+        boost::make_shared<GenericConversionFilterImpl>(context), context);
     int lost = 0, last = -1;
     for (std::uint64_t number = 0; number < camera.description().frameCount; ++number) {
         Common::FrameHandle frame = camera.readFrame(number, true);
@@ -123,7 +120,9 @@ Result watchCameras(const QByteArray& url, int cameras, int seconds) {
     for (const auto& [key, window] : controlWindow().rightPane()->videoArea()->cameraWindows())
         QObject::connect(window, &CameraWindow::sigFrameReceived, connections.get(),
                          [&](CameraKey, const Common::FrameHandle& picture) {
-                             const auto drawn = [&pictures, clock = clipNumber(*picture)] { pictures.add(clock); };
+                             const auto drawn = [&pictures, clock = clipNumber(*picture)] {
+                                 pictures.add(clock);
+                             };
                              (new AfterDrawing(drawn))->post();
                          });
     serveEvents(5000);
@@ -181,7 +180,8 @@ StepsBack stepBack(const QByteArray& url, int seconds) {
         while (!isOver) {
             QElapsedTimer wait;
             wait.start();
-            QMetaObject::invokeMethod(qApp, [] {}, Qt::BlockingQueuedConnection);
+            QMetaObject::invokeMethod(
+                qApp, [] {}, Qt::BlockingQueuedConnection);
             result.longestWait = std::max(result.longestWait, double(wait.nsecsElapsed()) / 1e6);
             QThread::msleep(10);
         }
@@ -197,6 +197,12 @@ StepsBack stepBack(const QByteArray& url, int seconds) {
     std::ranges::sort(times);
     result.median = times[times.size() / 2];
     result.longest = times.back();
-    result.decoding = decodingTime(*theApplication->cameraManager()->reviewCamera(1));
+    // As often as the steps had to.
+    std::vector<double> decoding;
+    for (int turn = 0; turn < 20; ++turn)
+        decoding.push_back(decodingTime(*theApplication->cameraManager()->reviewCamera(1)));
+    std::ranges::sort(decoding);
+    result.decoding = decoding[decoding.size() / 2];
+    result.longestDecoding = decoding.back();
     return result;
 }

@@ -21,7 +21,7 @@ Recorded recordCameras(const QByteArray& url, int cameras, int seconds);
 /// All in milliseconds.
 struct StepsBack {
     /// FFmpeg's decoder alone, for 250 frames.
-    double decoding = 0;
+    double decoding = 0, longestDecoding = 0;
     double median = 0, longest = 0;
     /// A click, meanwhile.
     double longestWait = 0;

@@ -10,7 +10,6 @@
 #include <QScrollBar>
 
 #include <algorithm>
-#include <cmath>
 
 namespace CommonQt {
 
@@ -80,8 +79,8 @@ void VideoViewer::Impl::PixelValueViewer::layOut() {
     const int columnWidth = std::max(headerWidth(width), characters * m_text.digitWidth() + margin);
     m_columns = std::max(1, int(size.width() - m_headerWidth) / columnWidth);
     m_rows = std::max(1, size.height() / (m_text.lineHeight() + margin) - 1);
-    m_columnWidth = (size.width() - m_headerWidth) / m_columns;
-    m_rowHeight = double(size.height()) / (m_rows + 1);
+    m_columnWidth = std::max(1.0, (size.width() - m_headerWidth) / m_columns);
+    m_rowHeight = std::max(1.0, double(size.height()) / (m_rows + 1));
 
     horizontalScrollBar()->setPageStep(m_columns);
     horizontalScrollBar()->setRange(0, std::max(0, width - m_columns));
@@ -163,7 +162,8 @@ void VideoViewer::Impl::PixelValueViewer::drawValues(QPainter& painter, int colu
         return;
     }
     // The colour of the filter before each pixel.
-    const auto red = Common::VideoProcessor::redSample(format).behind(unsigned(first.x()), unsigned(first.y()));
+    const auto red =
+        Common::VideoProcessor::redSample(format).behind(unsigned(first.x()), unsigned(first.y()));
     const auto draw = [&](Qt::GlobalColor color) {
         painter.setPen(color);
         m_text.draw(painter);

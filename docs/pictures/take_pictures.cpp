@@ -100,8 +100,11 @@ void takePictures(Visitor& visitor, const QString& folder) {
     visitor.click("Settings");
     visitor.choose("Display Mode");
     take("Camera Window", "camera_window");
-    visitor.closeDialog();
-    visitor.closeDialog();
+    visitor.choose("View histogram (secondary viewer)");
+    take("Camera Window", "histogram");
+    visitor.click("Settings");
+    visitor.choose("Display Mode");
+    visitor.choose("View histogram (secondary viewer)");
     visitor.click("Show all cameras");
 
     visitor.click("Application settings");
@@ -118,6 +121,7 @@ void takePictures(Visitor& visitor, const QString& folder) {
     visitor.click("Stop");
     visitor.click("Display review perspective");
     take("Bottom Pane Review", "bottom_review");
+    take("Video Window", "review");
     visitor.click("Export recordings");
     visitor.wait(1000);
     take("Export Widget", "export");
@@ -126,6 +130,18 @@ void takePictures(Visitor& visitor, const QString& folder) {
     take("Recordings Manager", "recordings", 160);
     visitor.click("Video windows");
     visitor.click("Display record perspective");
+
+    const auto setHeight = [](int height) {
+        inProgram([height] { theApplication->windowManager()->controlWindow()->resize(1120, height); });
+    };
+    setHeight(1000);
+    visitor.click("Benchmark Drives");
+    visitor.click("Start the benchmark");
+    visitor.wait(20'000);
+    visitor.click("End the benchmark");
+    visitor.wait(2000);
+    take("Benchmark", "benchmark");
+    setHeight(700);
 
     inProgram(useMissingCamera);
     visitor.click("View log");
@@ -172,15 +188,18 @@ void takeAnimations(Visitor& visitor, const QString& folder) {
     visitor.closeDialog();
     visitor.click("View cameras and groups");
     visitor.click("Display record perspective");
-    animation("help", [&] {
-        visitor.click("Open Ostrel User Guide");
-        visitor.click("Perspectives");
-        visitor.watch(3000);
-    });
     animation("record_format", [&] {
         visitor.click("Application settings");
         visitor.clickTab("Record");
         visitor.click("Add a new recording format");
+    });
+    visitor.click("Remove the selected recording format");
+    visitor.click("Video windows");
+    // Its window stays.
+    animation("help", [&] {
+        visitor.click("Open Ostrel User Guide");
+        visitor.click("Perspectives");
+        visitor.watch(3000);
     });
 }
 

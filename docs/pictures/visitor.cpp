@@ -21,6 +21,8 @@
 
 namespace {
 
+/// The control window's place on the screen.
+constexpr QRect animatedArea(0, 0, 1120, 700);
 constexpr QSize animationSize(640, 400);
 
 QImage grabScreen() {
@@ -61,14 +63,17 @@ void Visitor::run(const std::function<void(Visitor&)>& visit) {
 QWidget* Visitor::find(const QString& name, int number) const {
     QWidget* found = nullptr;
     inProgram([&] {
-        std::vector<QWidget*> alike;
+        std::vector<QWidget*> panels, others;
         for (QWidget* widget : QApplication::allWidgets()) {
             const auto* button = qobject_cast<QAbstractButton*>(widget);
             const QString text =
                 button && button->toolTip().isEmpty() ? button->text().remove('&') : widget->toolTip();
-            if (widget->isVisible() && (widget->whatsThis() == name || text.startsWith(name)))
-                alike.push_back(widget);
+            if (widget->isVisible() && widget->whatsThis() == name)
+                panels.push_back(widget);
+            else if (widget->isVisible() && text.startsWith(name))
+                others.push_back(widget);
         }
+        std::vector<QWidget*>& alike = panels.empty() ? others : panels;
         // As one reads.
         std::ranges::sort(alike, {}, [](const QWidget* widget) {
             const QPoint place = widget->mapToGlobal({0, 0});
@@ -140,7 +145,7 @@ void Visitor::press(QWidget* widget, const QPoint& position, Qt::KeyboardModifie
     }
     wait(700);
     if (m_isAnimated) {
-        m_screen = grabScreen();
+        m_screen = grabScreen().copy(animatedArea);
         addPicture(m_pointer, 1200);
     }
 }
@@ -187,7 +192,7 @@ void Visitor::beginAnimation() {
     m_isAnimated = true;
     m_pictures.clear();
     m_pointer = {500, 400};
-    m_screen = grabScreen();
+    m_screen = grabScreen().copy(animatedArea);
 }
 
 void Visitor::addPicture(const QPoint& pointer, int milliseconds) {
@@ -200,7 +205,7 @@ void Visitor::addPicture(const QPoint& pointer, int milliseconds) {
 
 void Visitor::watch(int milliseconds) {
     wait(milliseconds);
-    m_screen = grabScreen();
+    m_screen = grabScreen().copy(animatedArea);
     addPicture(m_pointer, 1500);
 }
 

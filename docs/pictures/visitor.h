@@ -17,8 +17,8 @@ public:
     /// Serves the program's events until the visit is over.
     static void run(const std::function<void(Visitor&)>& visit);
 
-    /// A visible widget, by its page of the help or the beginning of its tool tip; a button without
-    /// one by its text. The number counts those that are alike.
+    /// A visible panel by its page of the help, or a widget by the beginning of its tool tip; a button
+    /// without one by its text. The number counts those that are alike.
     QWidget* find(const QString& name, int number = 0) const;
 
     void click(const QString& name, int number = 0, Qt::KeyboardModifiers keys = {});

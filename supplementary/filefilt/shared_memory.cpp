@@ -90,7 +90,7 @@ void SharedEvent::set() {
 
 void SharedEvent::release() {
     set();
-    std::this_thread::sleep_for(1ms);
+    std::this_thread::sleep_for(100us);
     wait(0ms);
 }
 

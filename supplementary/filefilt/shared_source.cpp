@@ -83,8 +83,9 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
     const auto begin = std::chrono::steady_clock::now();
     bool isWarned = false;
     // In slices, so that it can be interrupted.
-    for (auto slice = 0ms; !m_isInterrupted; slice = 100ms) {
-        if (ready.wait(slice)) {
+    while (!m_isInterrupted) {
+        const bool hadNothing = hasNothing();
+        if (ready.wait(100ms)) {
             const bool isEmpty = hasNothing();
             if (!isEmpty)
                 buffer = readSample();
@@ -95,12 +96,14 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
             return GST_FLOW_OK;
         }
         const bool isLong = std::chrono::steady_clock::now() - begin >= patience;
-        // The other program may wait for a reader that is gone.
-        if (isLong || hasNothing())
+        // The other program may wait for a reader that is gone, or to hear that it has nothing.
+        if (isLong || (hadNothing && hasNothing()))
             complete.release();
         if (isLong && !isWarned) {
-            GST_ELEMENT_WARNING(m_element, RESOURCE, READ, ("Nothing has been handed over for 5 seconds."),
-                                ("Still waiting."));
+            GST_ELEMENT_WARNING(
+                m_element, RESOURCE, READ,
+                ("No %s for 5 seconds: the program on the other side pauses, or has ended.", m_names.samples),
+                (nullptr));
             isWarned = true;
         }
     }

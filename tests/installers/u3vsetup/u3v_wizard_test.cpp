@@ -7,6 +7,7 @@
 
 #include <QLabel>
 #include <QListWidget>
+#include <QPushButton>
 #include <QRadioButton>
 
 using testing::ElementsAre;
@@ -95,6 +96,16 @@ TEST_F(U3VWizardTest, WhoMayNotInstallLearnsWhatToType) {
         EXPECT_EQ(wizard->currentPage()->title(), "USB3 Vision Camera Selection");
         EXPECT_EQ(devices()->selectedItems().size(), 1);
     }
+}
+
+TEST_F(U3VWizardTest, TheQuestionForThePasswordCanBeCancelled) {
+    asRoot = QStringList{"sh", "-c", "exec sleep 30", "u3vsetup"};
+    start("m_install");
+    selectAll();
+    QTimer::singleShot(100, [] { QApplication::activeModalWidget()->findChild<QPushButton*>()->click(); });
+    wizard->next();
+    EXPECT_EQ(wizard->currentPage()->title(), "USB3 Vision Camera Selection");
+    EXPECT_FALSE(QApplication::activeModalWidget());
 }
 
 TEST_F(U3VWizardTest, TellsWhyAnInstallationFailed) {

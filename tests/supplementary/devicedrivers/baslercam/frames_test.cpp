@@ -16,7 +16,7 @@ class PylonFrames : public PylonTest {
 protected:
     /// Frames full of their numbers, each 5,000,000 ticks after the one before. One lacks its first packet.
     void sendDamagedFrames() {
-        peer->onAcquisition = [this](bool isStarted) {
+        peer->onAcquisition([this](bool isStarted) {
             if (!isStarted)
                 return;
             PacketSender sender(QHostAddress("10.78.0.3"),
@@ -30,7 +30,7 @@ protected:
                     packets.erase(packets.begin() + 1);
                 sender.send(packets);
             }
-        };
+        });
     }
 };
 
@@ -65,7 +65,7 @@ TEST_F(PylonFrames, BearTheCamerasTimesAndArriveWholeOrWithGaps) {
 }
 
 TEST_F(PylonFrames, AreMissedOnlyForSoLong) {
-    peer->onAcquisition = [](bool) {};
+    peer->onAcquisition([](bool) {});
     PylonDriverConfig config = configFor("7");
     config.timeout = 300;
     open(config);

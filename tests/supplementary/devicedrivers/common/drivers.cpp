@@ -120,7 +120,7 @@ StoredCamera pylonCamera(int number) {
             cameras.back()->set(CameraPeer::Width, key == 3 ? largerWidth : usualWidth);
         }
         // The last one never sends.
-        cameras.back()->onAcquisition = [](bool) {};
+        cameras.back()->onAcquisition([](bool) {});
         return cameras;
     }();
     StoredCamera camera{.model = "Basler pylon"};

@@ -354,9 +354,15 @@ void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
 void CameraPeer::tellAcquisition() {
     std::unique_lock lock(m_mutex);
     const bool isAcquiring = m_isAcquiring;
+    const auto act = m_onAcquisition;
     lock.unlock();
     if (std::exchange(m_isAcquisitionTold, isAcquiring) != isAcquiring)
-        onAcquisition(isAcquiring);
+        act(isAcquiring);
+}
+
+void CameraPeer::onAcquisition(std::function<void(bool isStarted)> action) {
+    const std::lock_guard lock(m_mutex);
+    m_onAcquisition = std::move(action);
 }
 
 void CameraPeer::startStream() {
@@ -368,7 +374,7 @@ void CameraPeer::startStream() {
         block.image[at] = char(at);
     block.payload = int(get(StreamPacketSize) & 0xffff) - headers;
     const auto port = std::uint16_t(get(StreamPort));
-    if (port == 0 || block.payload <= 0 || awaitsTrigger)
+    if (port == 0 || block.payload <= 0)
         return;
     // Made here, in the cameras' network.
     const auto sender = std::make_shared<PacketSender>(m_address, QHostAddress(get(StreamDestination)), port,

@@ -67,12 +67,8 @@ public:
     std::atomic<bool> announcesDelay = false;
     std::atomic<bool> isSilent = false;
 
-    /// It sends nothing by itself.
-    std::atomic<bool> awaitsTrigger = false;
     /// It starts or stops to send. In its own thread; instead of what it does otherwise.
-    std::function<void(bool isStarted)> onAcquisition = [this](bool isStarted) {
-        isStarted ? startStream() : stopStream();
-    };
+    void onAcquisition(std::function<void(bool isStarted)> action);
 
 private:
     struct Caller {
@@ -110,6 +106,9 @@ private:
     Caller m_controller;
     std::chrono::steady_clock::time_point m_lastCommand;
     bool m_isAcquiring = false;
+    std::function<void(bool isStarted)> m_onAcquisition = [this](bool isStarted) {
+        isStarted ? startStream() : stopStream();
+    };
 
     // The camera's own thread's
     bool m_isAcquisitionTold = false;

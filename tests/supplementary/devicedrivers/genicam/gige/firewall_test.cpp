@@ -91,7 +91,7 @@ TEST_F(FirewallTest, IsPassedByThePacketFilter) {
 }
 
 TEST_F(FirewallTest, IsntSuspectedWhenTheCameraWasOnlyLate) {
-    camera->awaitsTrigger = true;
+    camera->onAcquisition([](bool) {});
     ASSERT_TRUE(device.arm());
     ASSERT_TRUE(waitFor(isFilterAtWork)) << device.services.takeMessages().join('\n').toStdString();
     std::thread trigger([this] {
