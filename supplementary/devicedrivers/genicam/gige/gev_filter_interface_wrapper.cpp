@@ -41,7 +41,8 @@ QByteArray named(const Record& record, const QByteArray& name) {
 
 GEVFilterInterfaceWrapper::Connection::Connection()
     : m_handle(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    constexpr timeval patience{.tv_sec = 1, .tv_usec = 0};
+    // A busy computer may take its time to find a ring's memory.
+    constexpr timeval patience{.tv_sec = 5, .tv_usec = 0};
     sockaddr_un place{};
     place.sun_family = AF_UNIX;
     std::strncpy(place.sun_path, PacketFilter::socketPath, sizeof place.sun_path - 1);

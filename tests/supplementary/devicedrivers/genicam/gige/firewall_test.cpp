@@ -93,7 +93,7 @@ TEST_F(FirewallTest, IsPassedByThePacketFilter) {
 TEST_F(FirewallTest, IsntSuspectedWhenTheCameraWasOnlyLate) {
     camera->onAcquisition([](bool) {});
     ASSERT_TRUE(device.arm());
-    ASSERT_TRUE(waitFor(isFilterAtWork));
+    ASSERT_TRUE(waitFor(isFilterAtWork)) << device.services.takeMessages().join('\n').toStdString();
     std::thread trigger([this] {
         CameraNetwork::instance()->enterCameraSide();
         const auto size = int(camera->get(CameraPeer::Width) * camera->get(CameraPeer::Height));
