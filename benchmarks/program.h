@@ -32,6 +32,7 @@ inline int measureProgram(int argc, char** argv, const std::function<void(const 
     const QTemporaryDir home(argc > 1 ? QString(argv[1]) + "/XXXXXX" : QString());
     qputenv("HOME", home.path().toLocal8Bit());
     QApplication application(argc, argv);
+    nameApplication();
     theApplication = boost::make_shared<Application>();
     initialise();
     measure(home.path());

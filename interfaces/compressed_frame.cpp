@@ -41,6 +41,11 @@ std::optional<CompressedFrame> CompressedFrame::read(std::span<const std::uint8_
                                            header.pictureParametersSize)};
 }
 
+std::optional<CompressedFrame> CompressedFrame::read(const Common::Frame& frame) {
+    const Common::BufferHandle buffer = frame.getBuffer();
+    return buffer ? read({buffer->getData(), buffer->getSize()}) : std::nullopt;
+}
+
 std::uint64_t CompressedFrame::recordSize() const {
     return headerSize + picture.size() + sequenceParameters.size() + pictureParameters.size();
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "common/data/frame.h"
+
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -24,6 +26,8 @@ struct CompressedFrame {
 
     /// The parts within `bytes`; empty unless these begin with a whole, sound record.
     static std::optional<CompressedFrame> read(std::span<const std::uint8_t> bytes);
+    /// The same within the frame's buffer, which must outlive them.
+    static std::optional<CompressedFrame> read(const Common::Frame& frame);
 
     std::uint64_t recordSize() const;
     /// Writes `recordSize` bytes, which can be 4 GiB at most. The picture may stand in its place already.

@@ -3,8 +3,10 @@
 line. It ends with its standard input."""
 
 import argparse
+import math
 import sys
 import threading
+import time
 
 import gi
 
@@ -18,7 +20,10 @@ options.add_argument("--size", default="640x480")
 options.add_argument("--rate", type=int, default=25, help="pictures a second")
 options.add_argument("--gop", type=int, default=50, help="pictures from one key frame to the next")
 options.add_argument("--pattern", default="red", help="of videotestsrc, or a number: pictures with "
-                     "their numbers from there on, as tests/clip_number.h reads them")
+                     "their numbers from there on, as tests/clip_number.h reads them; \"clock\": "
+                     "in place of these the milliseconds of the time at which each is sent")
+options.add_argument("--moving", action="store_true", help="numbers over a scene that moves: as much "
+                     "work for a decoder as a camera's pictures")
 options.add_argument("--encoder", default="", help="further properties of x264enc")
 options.add_argument("--payloader", default="", help="further properties of rtph264pay")
 options.add_argument("--user", default="viewer")
@@ -33,10 +38,23 @@ options = options.parse_args()
 
 Gst.init(None)
 width, height = map(int, options.size.split("x"))
-is_numbered = options.pattern.isdigit()
+is_clock = options.pattern == "clock"
+is_numbered = options.pattern.isdigit() or is_clock
 
 
-def picture(number):
+# A scene wider than the picture, which passes by.
+scene = [bytes(int(96 + 50 * math.sin(x * math.tau / 64) * math.sin(y / 11) + 30 * math.sin(y * x % 97))
+               for x in range(64)) * (width // 64 + 2) for y in range(height)] if options.moving else []
+
+
+def background(first, last, time):
+    if not scene:
+        return b"\x60" * width * (last - first)
+    begin = 3 * time % 64
+    return b"".join(row[begin:begin + width] for row in scene[first:last])
+
+
+def picture(number, time):
     """In grey, with the squares of TestClip (supplementary/devicedrivers/virtcam/test_clip/clip_layout.h)."""
     row = bytearray(b"\x60" * width)
     for square in range(11):
@@ -44,8 +62,8 @@ def picture(number):
         left, right = (((24 + 40 * (square + end)) * width + 639) // 640 for end in (0, 1))
         row[left:right] = (b"\xeb" if is_white else b"\x10") * (right - left)
     top, bottom = 360 * height // 480, 400 * height // 480
-    grey = b"\x60" * width
-    return grey * top + bytes(row) * (bottom - top) + grey * (height - bottom) + b"\x80" * (width * height // 2)
+    return (background(0, top, time) + bytes(row) * (bottom - top) + background(bottom, height, time) +
+            b"\x80" * (width * height // 2))
 
 
 class Numbers:
@@ -54,14 +72,18 @@ class Numbers:
     pictures = []
 
     def __init__(self):
-        self.next = int(options.pattern)
+        self.next = 0 if is_clock else int(options.pattern)
 
     def configure(self, media):
         self.count = 0
+        self.start = time.monotonic()
         media.get_element().get_child_by_name("numbers").connect("need-data", self.push)
 
     def push(self, source, _):
-        buffer = Gst.Buffer.new_wrapped(picture(self.next % 300))
+        if is_clock:
+            time.sleep(max(0, self.start + self.count / options.rate - time.monotonic()))
+            self.next = int(time.time() * 1000)
+        buffer = Gst.Buffer.new_wrapped(picture(self.next % 300, self.count))
         buffer.pts = self.count * Gst.SECOND // options.rate
         buffer.duration = Gst.SECOND // options.rate
         self.next += 1
@@ -70,7 +92,7 @@ class Numbers:
 
 
 caps = f"video/x-raw,format=I420,width={width},height={height},framerate={options.rate}/1"
-source = (f"appsrc name=numbers format=time is-live=true block=true max-bytes=1 caps={caps} ! identity sync=true"
+source = (f"appsrc name=numbers format=time is-live=true block=true max-bytes=1 caps={caps}{'' if is_clock else ' ! identity sync=true'}"
           if is_numbered else f"videotestsrc is-live=true pattern={options.pattern} ! {caps}")
 coder = (f"x264enc tune=zerolatency speed-preset=ultrafast key-int-max={options.gop} option-string=scenecut=0 {options.encoder} ! "
          f"rtph264pay name=pay0 pt=96 {options.payloader}" if options.codec == "h264" else

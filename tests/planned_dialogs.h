@@ -6,13 +6,14 @@
 #include <QApplication>
 #include <QDialog>
 #include <QMessageBox>
+#include <QProgressDialog>
 #include <QTimer>
 
 #include <deque>
 #include <functional>
 
 /// Whatever dialog opens meets the next of the planned actions; one that nobody expects is rejected,
-/// or answered.
+/// or answered. Those that show progress are left alone.
 class PlannedDialogs {
 public:
     using Action = std::function<void(QDialog&)>;
@@ -53,7 +54,7 @@ private:
         QTimer::singleShot(0, &m_context, [this] {
             await();
             auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            if (!dialog)
+            if (!dialog || qobject_cast<QProgressDialog*>(dialog))
                 return;
             if (m_actions.empty())
                 return press(*dialog, m_unexpected);

@@ -9,11 +9,13 @@
 #include <cstring>
 
 /// Settings of a virtual camera that plays a clip: the test clip beside the program, if no other.
-inline Ostrel::Camera::Settings virtualCameraSettings(const QString& name, QString clip = {}) {
+inline Ostrel::Camera::Settings virtualCameraSettings(const QString& name, QString clip = {},
+                                                      int pixelFormat = 0) {
     if (clip.isEmpty())
         clip = QCoreApplication::applicationDirPath() + "/data/fox.avi";
     VirtualCamera::CameraConfig config{};
     Common::toWide(clip.toUtf8().constData(), config.path, std::size(config.path));
+    config.pixelFormat = pixelFormat;
     config.useFileRate = true;
     Ostrel::Camera::Settings settings;
     settings.Name = name;

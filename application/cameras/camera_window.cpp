@@ -2,6 +2,7 @@
 
 #include "application/cameras/camera_window_impl.h"
 #include "application/cameras/video_area.h"
+#include "application/engine/hosting/decoding_step.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
@@ -25,6 +26,9 @@ CameraWindow::CameraWindow(CameraKey key, VideoArea* area) : QFrame(area) {
     m_impl.reset(new Impl(*this, *area, theApplication->cameraManager()->camera(key)));
     connect(
         this, &CameraWindow::sigFrameReady, this, [this] { m_impl->onFrameReady(); }, Qt::QueuedConnection);
+    connect(
+        this, &CameraWindow::sigDecoded, this,
+        [this](const Common::FrameHandle& picture) { m_impl->onDecoded(picture); }, Qt::QueuedConnection);
 }
 
 CameraWindow::~CameraWindow() {
@@ -81,32 +85,59 @@ void CameraWindow::showEvent(QShowEvent* event) {
     if (theApplication->isRecordPerspective())
         clearDisplay(false);
     m_impl->displayRate.reset();
-    m_impl->queue.unblock();
+    window()->installEventFilter(this);
+    m_impl->setTakesFrames(true);
     theApplication->operationManager()->addFrameListener(m_impl->key, this);
 }
 
 void CameraWindow::hideEvent(QHideEvent* event) {
     QFrame::hideEvent(event);
+    // Minimised: the frames that come meanwhile are needed for those that come later.
+    if (event->spontaneous() && m_impl->decoder.isNeeded())
+        return;
     m_impl->stopFrames();
     disconnectSignals();
 }
 
+bool CameraWindow::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::WindowStateChange)
+        m_impl->updateSeen();
+    return QFrame::eventFilter(object, event);
+}
+
 void CameraWindow::Impl::stopFrames() {
-    queue.block();
+    setTakesFrames(false);
     if (theApplication && theApplication->operationManager())
         theApplication->operationManager()->removeFrameListener(key, &window);
+    decoder.clear();
+}
+
+void CameraWindow::Impl::setTakesFrames(bool takes) {
+    takesFrames = takes;
+    takes ? queue.unblock() : queue.block();
+    updateSeen();
+}
+
+void CameraWindow::Impl::updateSeen() {
+    decoder.setSeen(takesFrames && !window.window()->isMinimized());
 }
 
 void CameraWindow::Impl::onCameraChanged() {
     window.setToolTip(camera->name());
-    conversion.refresh();
+    refreshConversion();
     updateRates();
 }
 
 void CameraWindow::Impl::onConversionChanged(const Common::Conversion::Sequence& steps) {
-    conversion.refresh();
+    refreshConversion();
     if (theApplication->isReviewPerspective())
         theApplication->operationManager()->notifyReviewConversionSequenceChanged(key, steps);
+}
+
+void CameraWindow::Impl::refreshConversion() {
+    const SplitConversion steps(camera->conversion());
+    decoder.setSteps(steps.decoding);
+    conversion.refresh(steps.others);
 }
 
 void CameraWindow::Impl::updateRates() {
@@ -117,9 +148,14 @@ void CameraWindow::Impl::updateRates() {
 // Frames
 
 bool CameraWindow::notifyFrame(CameraFrame::Handle frame) {
-    const DisplayQueue::Answer answer = m_impl->queue.offer(frame);
+    const bool isDecoded = frame->source() != CameraFrame::Export && m_impl->decoder.isNeeded();
+    return isDecoded ? m_impl->decoder.add(frame) : m_impl->offer(frame);
+}
+
+bool CameraWindow::Impl::offer(const CameraFrame::Handle& frame) {
+    const DisplayQueue::Answer answer = queue.offer(frame);
     if (answer.wakesUp)
-        emit sigFrameReady({});
+        emit window.sigFrameReady({});
     return answer.isTaken;
 }
 
@@ -176,7 +212,11 @@ void CameraWindow::Impl::setMessage(const QString& text) {
 }
 
 void CameraWindow::setFrame(const Common::FrameHandle& frame, bool force) {
-    if (frame) {
+    m_impl->awaited.reset();
+    if (frame && m_impl->decoder.isNeeded()) {
+        m_impl->awaited = frame;
+        m_impl->decoder.choose(frame);
+    } else if (frame) {
         m_impl->showFrame(frame, force);
     } else {
         m_impl->display({});
@@ -184,6 +224,14 @@ void CameraWindow::setFrame(const Common::FrameHandle& frame, bool force) {
         m_impl->framesRecorded.reset();
     }
     m_impl->refreshBars();
+}
+
+void CameraWindow::Impl::onDecoded(const Common::FrameHandle& picture) {
+    if (!awaited || awaited->getTimestamp() != picture->getTimestamp())
+        return;
+    awaited.reset();
+    showFrame(picture, true);
+    refreshBars();
 }
 
 void CameraWindow::clearDisplay(bool resetView) {
@@ -198,7 +246,7 @@ bool CameraWindow::isShown() const {
 }
 
 void CameraWindow::blockFrames() {
-    m_impl->queue.block();
+    m_impl->setTakesFrames(false);
 }
 
 void CameraWindow::onRecordStatus(CameraKey camera, std::uint64_t frames) {
@@ -229,7 +277,7 @@ void CameraWindow::onStartOperation(Operation operation, CameraKey camera) {
         return;
     m_impl->conversion.restart();
     if (isVisible())
-        m_impl->queue.unblock();
+        m_impl->setTakesFrames(true);
     switch (operation) {
     case Operation::Live:
         m_impl->lastTime.reset();

@@ -30,7 +30,8 @@ public:
     std::optional<Common::Timestamp> displayedTimestamp() const;
 
     /// Shows the frame, converted by the camera's conversion. Without `force` not when its time
-    /// is that of the last one. Empty: none.
+    /// is that of the last one. Empty: none. One that has to be decoded appears when that is done,
+    /// unless another has been set meanwhile.
     void setFrame(const Common::FrameHandle& frame, bool force);
     void clearFrame() { setFrame({}, false); }
     /// Without forgetting what was shown; `resetView` scrolls to the origin.
@@ -65,10 +66,13 @@ signals:
     void sigFrameReceived(Ostrel::CameraKey camera, Common::FrameHandle frame, Ostrel::Operation operation);
     /// Emitted by whoever delivers the frames.
     void sigFrameReady(QPrivateSignal);
+    /// Emitted by the decoder.
+    void sigDecoded(Common::FrameHandle picture, QPrivateSignal);
 
 protected:
     void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
 
 private:
     struct Impl;

@@ -30,7 +30,10 @@ CameraWindow::Impl::Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHa
       histogram(new CommonQt::VideoViewer(nullptr, Common::Log::instance(), false, Qt::black, false, 10, 1,
                                           false)),
       bottomBar(new CameraStatusBarBottom),
-      conversion(itsCamera) {
+      conversion(itsCamera),
+      decoder(
+          itsCamera, [this](const CameraFrame::Handle& picture) { return offer(picture); },
+          [this](const Common::FrameHandle& picture) { emit window.sigDecoded(picture, {}); }) {
     auto* layout = new QVBoxLayout(&window);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
@@ -228,7 +231,8 @@ void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
     const std::uint64_t count = recordedFrameCount();
     if (count == 0)
         return;
-    const Common::FrameHandle frame = view->currentFrame();
+    // Steps that come faster than pictures count all the same.
+    const Common::FrameHandle frame = awaited ? awaited : view->currentFrame();
     std::optional<std::uint64_t> number = frame ? frame->getFrameNumber() : 0;
     if (step == Bar::First)
         number = 0;

@@ -7,6 +7,7 @@
 #include "application/cameras/display_conversion.h"
 #include "application/cameras/display_queue.h"
 #include "application/cameras/display_rate.h"
+#include "application/cameras/picture_decoder.h"
 #include "application/engine/settings.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/window_cameras.h"
@@ -16,7 +17,7 @@
 
 namespace Ostrel {
 
-/// A camera window's parts. All but the queue is used in the main thread only.
+/// A camera window's parts. All but queue and decoder is used in the main thread only.
 struct CameraWindow::Impl {
     Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHandle& itsCamera);
 
@@ -37,7 +38,11 @@ struct CameraWindow::Impl {
     // Its frames: camera_window.cpp
 
     DisplayQueue queue;
+    /// Of what comes from the decoder, if it is needed.
     DisplayConversion conversion;
+    /// Chosen, but not decoded yet.
+    Common::FrameHandle awaited;
+    bool takesFrames = false;
     DisplayRate displayRate;
     /// Of the last frame that came to be shown.
     std::optional<Common::Timestamp> lastTime;
@@ -49,16 +54,23 @@ struct CameraWindow::Impl {
     Common::FrameHandle frameBeforeExport;
 
     void stopFrames();
+    void setTakesFrames(bool takes);
+    /// Nothing is decoded for a window that nobody sees.
+    void updateSeen();
+    /// On any thread; false when it is to be offered again.
+    bool offer(const CameraFrame::Handle& frame);
     void onFrameReady();
     /// Both viewers; null: only the message.
     void display(const Common::FrameHandle& frame);
     void setMessage(const QString& text);
+    void onDecoded(const Common::FrameHandle& picture);
     /// False for one that was shown before, or that the conversion takes away.
     bool showFrame(const Common::FrameHandle& frame, bool force);
     void startExport();
     void showExportProgress(std::uint64_t frameNumber);
     void endExport();
     void onCameraChanged();
+    void refreshConversion();
     void onConversionChanged(const Common::Conversion::Sequence& steps);
     void updateRates();
 
@@ -93,6 +105,9 @@ struct CameraWindow::Impl {
     /// Of this window, or of all in the video window.
     void chooseBackgroundColor(bool forAll);
     std::vector<CameraView*> allViews() const;
+
+    /// Ends before what its thread uses goes.
+    PictureDecoder decoder;
 };
 
 } // namespace Ostrel

@@ -8,8 +8,13 @@
 
 namespace Ostrel {
 
+void DisplayConversion::refresh(const Common::Conversion::Sequence& steps) {
+    m_steps = steps;
+    m_sequence.reset();
+}
+
 void DisplayConversion::restart() {
-    refresh();
+    m_sequence.reset();
     m_told.clear();
 }
 
@@ -18,7 +23,7 @@ Common::FrameHandle DisplayConversion::convert(Common::FrameHandle frame, Common
         if (!m_sequence) {
             void* const context = reinterpret_cast<void*>(m_camera->key());
             m_sequence.reset(new Bastra::DataConversionWrapper::Sequence(
-                m_camera->conversion(), Application::directory(Application::ConversionFilters),
+                m_steps, Application::directory(Application::ConversionFilters),
                 boost::make_shared<GenericConversionFilterImpl>(context), context));
             if (!m_sequence->missingFilters().empty())
                 tell(m_sequence->missingFilters());

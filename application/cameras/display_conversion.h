@@ -7,14 +7,15 @@
 
 namespace Ostrel {
 
-/// The camera's conversion, as one window runs it over the frames that it shows.
+/// A part of the camera's conversion, as one window runs it over the frames that it shows. Used by one
+/// thread.
 class DisplayConversion {
 public:
     explicit DisplayConversion(CameraHandle camera) : m_camera(std::move(camera)) {}
 
     /// The camera or its conversion has changed.
-    void refresh() { m_sequence.reset(); }
-    /// As `refresh`; what goes wrong from now on is told even if it was told before.
+    void refresh(const Common::Conversion::Sequence& steps);
+    /// What goes wrong from now on is told even if it was told before.
     void restart();
 
     /// What can't be converted is told to the user once and comes back as it is. Empty when a
@@ -25,6 +26,7 @@ private:
     void tell(const std::string& failure);
 
     const CameraHandle m_camera;
+    Common::Conversion::Sequence m_steps;
     boost::shared_ptr<Bastra::DataConversionWrapper::Sequence> m_sequence;
     std::set<std::string> m_told;
 };

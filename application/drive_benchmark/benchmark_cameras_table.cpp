@@ -1,6 +1,7 @@
 #include "application/drive_benchmark/benchmark_cameras_table.h"
 
 #include "application/widgets/tree_widget_control.h"
+#include "common/common_qt/wheel_filter.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -50,6 +51,7 @@ void BenchmarkCamerasTable::addRow(const BenchmarkCamera& camera) {
     setItem(row, Name, new QTableWidgetItem(camera.name));
     const auto add = [&](Column column, TreeWidgetControl* control, const QString& toolTip) {
         control->setToolTip(toolTip);
+        CommonQt::WheelFilter::install(control->control());
         connect(control, &TreeWidgetControl::sigValueChanged, this, [this](int changed) {
             // The row may be gone meanwhile.
             if (changed >= rowCount())

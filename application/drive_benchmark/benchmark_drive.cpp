@@ -167,9 +167,9 @@ void BenchmarkDrive::run(TestFile& file, const QString& folder, Space space,
     } while (isWritten && !m_isStopping && written + m_blockSize <= end);
     if (!isWritten || !file.sync())
         emit sigBenchmarkError(position(), "Failed to write to benchmark file");
-    const double speed = average(), filled = position();
+    emit sigBenchmarkComplete(minimum, maximum, average(), position());
     file.close();
-    emit sigBenchmarkComplete(minimum, maximum, speed, filled);
+    emit sigDriveCleared();
 }
 
 } // namespace Ostrel

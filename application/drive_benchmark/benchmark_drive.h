@@ -47,6 +47,8 @@ signals:
     void sigBenchmarkComplete(double minSpeedMB, double maxSpeedMB, double avgSpeedMB,
                               double percentComplete);
     void sigBenchmarkError(double percentComplete, QString errorText);
+    /// After the completion: the drive has its room back. A large file takes seconds.
+    void sigDriveCleared();
 
 private:
     class TestFile;

@@ -10,6 +10,7 @@
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "common/common_qt/line_graph_widget.h"
+#include "common/common_qt/wheel_filter.h"
 #include "common/data/pack_type.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
@@ -21,6 +22,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScrollArea>
 #include <QSpinBox>
 #include <QTextEdit>
 
@@ -84,6 +86,8 @@ struct BenchmarkWidget::Impl {
     BenchmarkWidget& page;
     std::unique_ptr<BenchmarkDrive> run;
     bool isRunning = false;
+    /// Until then another run would measure how fast the drive forgets.
+    bool isDriveCleared = true;
     /// Whose speeds are shown, whatever drive is chosen since.
     QString measuredDrive;
     double maximumSpeed = 0;
@@ -138,7 +142,8 @@ struct BenchmarkWidget::Impl {
 };
 
 BenchmarkWidget::BenchmarkWidget() : m_impl(new Impl(*this)) {
-    auto* layout = new QFormLayout(this);
+    auto* contents = new QWidget;
+    auto* layout = new QFormLayout(contents);
     layout->setSpacing(10);
     layout->addRow(m_impl->buildDrive());
     layout->addRow(m_impl->buildCameras());
@@ -147,6 +152,18 @@ BenchmarkWidget::BenchmarkWidget() : m_impl(new Impl(*this)) {
     m_impl->buildGraph();
     layout->addRow(m_impl->graph);
     layout->addRow(m_impl->buildResults());
+    // Higher than the windows of small screens
+    auto* scrollArea = new QScrollArea;
+    scrollArea->setWidgetResizable(true);
+    scrollArea->setFrameShape(QFrame::NoFrame);
+    scrollArea->setWidget(contents);
+    for (QWidget* control :
+         std::initializer_list<QWidget*>{m_impl->drive, m_impl->mode, m_impl->block, m_impl->memoryLimit})
+        CommonQt::WheelFilter::install(control);
+    auto* page = new QVBoxLayout(this);
+    page->setContentsMargins(0, 0, 0, 0);
+    page->addWidget(scrollArea);
+
     m_impl->listDrives(driveOf(recordingsFolder()));
     m_impl->cameras->setCameras(liveCameras());
     m_impl->updateControls();
@@ -268,7 +285,8 @@ QGroupBox* BenchmarkWidget::Impl::buildResults() {
     row->addStretch();
     results->setToolTip("Benchmark results");
     results->setReadOnly(true);
-    results->setMinimumWidth(100);
+    // The longest verdict
+    results->setMinimumSize(100, 8 * results->fontMetrics().lineSpacing());
     auto* box = new QGroupBox("Results");
     auto* column = new QVBoxLayout(box);
     column->addLayout(row);
@@ -283,8 +301,9 @@ void BenchmarkWidget::Impl::listDrives(const QString& preferred) {
 }
 
 void BenchmarkWidget::Impl::updateControls() {
-    for (QWidget* control : std::initializer_list<QWidget*>{drive, start, load, save, mode, block})
+    for (QWidget* control : std::initializer_list<QWidget*>{drive, load, save, mode, block})
         control->setEnabled(!isRunning);
+    start->setEnabled(!isRunning && isDriveCleared);
     stop->setEnabled(isRunning);
 }
 
@@ -347,6 +366,10 @@ void BenchmarkWidget::Impl::startRun() {
             });
     connect(run.get(), &BenchmarkDrive::sigBenchmarkComplete, &page,
             [this](double, double, double avgSpeed, double filled) { onComplete(avgSpeed, filled); });
+    connect(run.get(), &BenchmarkDrive::sigDriveCleared, &page, [this] {
+        isDriveCleared = true;
+        updateControls();
+    });
     connect(run.get(), &BenchmarkDrive::sigBenchmarkError, &page, [](double filled, const QString& text) {
         Questions::instance().warn("Benchmark failed at drive position: " + QString::number(filled, 'f', 1),
                                    text);
@@ -354,6 +377,7 @@ void BenchmarkWidget::Impl::startRun() {
     try {
         run->start(folderToTest(measuredDrive, recordingsFolder()), std::chrono::seconds(2));
         isRunning = true;
+        isDriveCleared = false;
     } catch (...) {
         Questions::instance().warn("Unable to start benchmark",
                                    QString::fromStdString(Common::currentExceptionText()));

@@ -96,7 +96,11 @@ void ExportSpace::start(const ExportSettings& request) {
     std::vector<SpaceRequiredUpdater::Stream> streams;
     for (const CameraKey key : request.cameras) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(key);
-        streams.push_back({camera, request.filter->bytesPerFrame(camera->recordedDataType(isConverted))});
+        // Of what was compressed the type doesn't tell it.
+        const bool isMeasured = !isConverted && !camera->compressionFilterModule().isEmpty();
+        streams.push_back({camera, isMeasured ? 0
+                                              : request.filter->bytesPerFrame(
+                                                    camera->recordedDataType(isConverted))});
     }
     const auto withinRecording = [&](Common::Timestamp time, Common::Timestamp otherwise) {
         return time >= recording->start && time <= recording->stop ? time : otherwise;

@@ -308,7 +308,7 @@ void ExportWidget::Impl::onStopOperation(Operation operation, CameraKey camera) 
     Questions& questions = Questions::instance();
     const QString title = QCoreApplication::applicationName();
     if (operations.exportFailed())
-        questions.warn(title, "Export failed!\n\nCheck the log for more details.");
+        questions.complain(title, "Export failed!\n\nCheck the log for more details.");
     else if (!operations.exportCancelled() &&
              questions.ask(title, "Export complete!\n\nWould you like to open the export directory?", true))
         folder->open();

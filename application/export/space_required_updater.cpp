@@ -2,7 +2,31 @@
 
 #include "common/system/raise.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace Ostrel {
+
+namespace {
+
+/// Of frames here and there: key frames, which come regularly, are much larger than others.
+std::uint64_t recordedBytesPerFrame(Camera& camera, std::uint64_t first, std::uint64_t count) {
+    constexpr std::uint64_t samples = 200;
+    const std::uint64_t read = std::min(count, samples);
+    constexpr double goldenRatio = 0.6180339887498949;
+    std::uint64_t bytes = 0;
+    for (std::uint64_t i = 0; i < read; ++i) {
+        const double place = std::fmod(double(i) * goldenRatio, 1);
+        const std::uint64_t offset = count <= samples ? i : std::uint64_t(place * double(count));
+        const Common::FrameHandle frame = camera.readFrame(first + offset, false);
+        if (!frame)
+            Common::raiseUnlogged(Common::text("Frame ", first + offset + 1, " can't be read."));
+        bytes += frame->getBuffer()->getSize();
+    }
+    return bytes / read;
+}
+
+} // namespace
 
 SpaceRequiredUpdater::SpaceRequiredUpdater(const std::vector<Stream>& streams, Common::Timestamp start,
                                            Common::Timestamp stop)
@@ -48,7 +72,9 @@ std::uint64_t SpaceRequiredUpdater::requiredBytes(const Stream& stream) const {
         Common::raise("Can't determine export start frame");
     if (!stream.camera->frameNumberAtTime(m_stop, &last, nullptr))
         Common::raise("Can't determine export end frame");
-    return stream.bytesPerFrame * (last > first ? last - first + 1 : 1);
+    const std::uint64_t count = last > first ? last - first + 1 : 1;
+    return count *
+           (stream.bytesPerFrame ? stream.bytesPerFrame : recordedBytesPerFrame(*stream.camera, first, count));
 }
 
 } // namespace Ostrel

@@ -15,6 +15,7 @@ class SpaceRequiredUpdater : public QObject {
 public:
     struct Stream {
         CameraHandle camera;
+        /// 0: as much as the recorded ones have.
         std::uint64_t bytesPerFrame = 0;
     };
     /// The times of the first and the last frame.

@@ -3,6 +3,7 @@
 #include "application/engine/application.h"
 #include "application/engine/questions.h"
 #include "application/engine/review/recordings_manager.h"
+#include "common/system/raise.h"
 
 #include <QAbstractItemView>
 
@@ -12,6 +13,14 @@ namespace {
 
 RecordingsManager& manager() {
     return *theApplication->recordingsManager();
+}
+
+bool isKnown(const RecordingKey& key, const char* change) {
+    if (manager().containsRecording(key))
+        return true;
+    Common::report(Common::Log::Warning, Common::text("Bottom pane told that recording ", change,
+                                                      " with non-existent key: ", key.toStdString()));
+    return false;
 }
 
 } // namespace
@@ -69,7 +78,8 @@ void RecordingComboBox::onActivated() {
 }
 
 void RecordingComboBox::onAdded(const RecordingKey& key) {
-    insertItem(1, manager().recordingName(key), key);
+    if (isKnown(key, "added"))
+        insertItem(1, manager().recordingName(key), key);
 }
 
 void RecordingComboBox::onDeleted(const RecordingKeySet& keys) {
@@ -80,6 +90,8 @@ void RecordingComboBox::onDeleted(const RecordingKeySet& keys) {
 }
 
 void RecordingComboBox::onChanged(const RecordingKey& key) {
+    if (!isKnown(key, "changed"))
+        return;
     if (const int item = findData(key); item >= 0)
         setItemText(item, manager().recordingName(key));
 }

@@ -39,7 +39,7 @@ QWidget* makeGeneralSettings(SettingsControls& controls) {
     layout->addLayout(row);
     layout->addStretch();
 
-    // The overview itself has a box for it.
+    // Another control window may have changed it.
     QObject::connect(theApplication.get(), &Application::sigSettingsChanged, overview, [overview] {
         const QSignalBlocker quiet(overview);
         overview->setChecked(theApplication->settings().ShowOverviewWizard);

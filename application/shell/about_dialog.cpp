@@ -1,15 +1,37 @@
 #include "application/shell/about_dialog.h"
 
 #include "application/engine/questions.h"
+#include "application/widgets/help_filter.h"
 
 #include <QCoreApplication>
 #include <QDate>
+#include <QDir>
 #include <QFileInfo>
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QProcess>
 #include <QPushButton>
 
+#include <algorithm>
+
 namespace Ostrel {
+
+namespace {
+
+void openDocument(const QString& path) {
+    if (!Questions::instance().openDocument(path))
+        Questions::instance().warn(QCoreApplication::applicationName(),
+                                   "Your desktop has no program that shows \"" + path + "\".");
+}
+
+bool isRunning(const QString& program) {
+    const QStringList processes = QDir("/proc").entryList(QDir::Dirs);
+    return std::ranges::any_of(processes, [&](const QString& process) {
+        return QFile::symLinkTarget("/proc/" + process + "/exe") == program;
+    });
+}
+
+} // namespace
 
 AboutDialog::AboutDialog(QWidget* parent) : QDialog(parent, Qt::WindowTitleHint | Qt::WindowCloseButtonHint) {
     const QString program = QCoreApplication::applicationName();
@@ -41,21 +63,27 @@ AboutDialog::AboutDialog(QWidget* parent) : QDialog(parent, Qt::WindowTitleHint 
     top->addWidget(text, 1);
     auto* buttons = new QHBoxLayout;
     buttons->addStretch();
-    const auto addButton = [&](const QString& label, const QString& toolTip, const QString& file) {
+    const auto addButton = [&](const QString& label, const QString& toolTip, auto open) {
         auto* button = new QPushButton(label);
         button->setToolTip(toolTip);
-        const QString path = QCoreApplication::applicationDirPath() + "/" + file;
-        button->setEnabled(QFileInfo::exists(path));
-        connect(button, &QPushButton::clicked, this, [this, path] {
-            Questions::instance().openDocument(path);
+        connect(button, &QPushButton::clicked, this, [this, open] {
             accept();
+            open();
         });
         buttons->addWidget(button);
     };
-    addButton("User Guide", "Open on-line software user guide", "Docs/main.qhc");
-    addButton("Release Notes", "View release notes", "Docs/release_notes.pdf");
-    addButton("Licenses", "View 3rd-party software license information", "Legal");
-    addButton("Check For Updates", "Check for a software update", "Ostrel_Updater");
+    const QString folder = QCoreApplication::applicationDirPath();
+    addButton("User Guide", "Open on-line software user guide", [] { showHelp("Main"); });
+    addButton("Release Notes", "View release notes",
+              [=] { openDocument(folder + "/Docs/release_notes.pdf"); });
+    addButton("Licenses", "View 3rd-party software license information",
+              [=] { openDocument(folder + "/Legal"); });
+    const QString updater = folder + "/Ostrel_Updater";
+    if (QFileInfo(updater).isExecutable())
+        addButton("Check For Updates", "Check for a software update", [=] {
+            if (!isRunning(updater) && !isRunning(updater + "_Assist"))
+                QProcess::startDetached(updater, {});
+        });
 
     auto* layout = new QVBoxLayout(this);
     layout->addLayout(top);

@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// What this program is, and the documents that come with it. A button whose file isn't there
-/// is disabled.
+/// What this program is, and the documents that come with it. Updates are offered where an
+/// updater lies beside the program.
 class AboutDialog : public QDialog {
     Q_OBJECT
 

@@ -214,6 +214,8 @@ void BottomPane::Impl::onStartOperation(Operation operation) {
 void BottomPane::Impl::onStopOperation(Operation operation) {
     if ((operation == Operation::Record || operation == Operation::StoppingRecord) &&
         std::exchange(isRecording, false))
+        recordPage->recordingStops();
+    if (operation == Operation::Record && !theApplication->operationManager()->isRecording(0))
         recordPage->recordingStopped();
     pane.updateControls();
 }

@@ -8,6 +8,7 @@
 #include "application/engine/settings.h"
 #include "application/shell/camera_record_page.h"
 #include "application/shell/camera_type_page.h"
+#include "application/shell/first_steps.h"
 #include "application/shell/name_page.h"
 #include "application/shell/wizard_window.h"
 
@@ -89,7 +90,9 @@ NewCameraWizard::NewCameraWizard(bool startedAtStartup) : m_wizard(new Wizard(st
 NewCameraWizard::~NewCameraWizard() = default;
 
 CameraKey NewCameraWizard::exec() {
-    if (m_wizard->exec() != QDialog::Accepted)
+    const bool isAccepted = m_wizard->exec() == QDialog::Accepted;
+    setNewCameraWizardShown();
+    if (!isAccepted)
         return 0;
     const WaitCursor wait;
     const Camera::Settings settings = m_wizard->cameraSettings();

@@ -1,5 +1,6 @@
 #include "application/shell/open_dialogs.h"
 
+#include "application/shell/overview_wizard.h"
 #include "application/shell/splash_screen.h"
 
 #include <QApplication>
@@ -9,11 +10,9 @@ namespace Ostrel {
 
 namespace {
 
-SplashScreen* visibleSplash() {
-    for (QWidget* window : QApplication::topLevelWidgets())
-        if (auto* splash = qobject_cast<SplashScreen*>(window); splash && splash->isVisible())
-            return splash;
-    return nullptr;
+/// Whether the window stays on top of dialogs, where it would hide them.
+bool isInTheWay(const QObject* window) {
+    return qobject_cast<const SplashScreen*>(window) || qobject_cast<const OverviewWizard*>(window);
 }
 
 } // namespace
@@ -29,7 +28,8 @@ OpenDialogs::~OpenDialogs() {
 
 bool OpenDialogs::eventFilter(QObject* object, QEvent* event) {
     // A dialog that was only minimised is open all the time.
-    if (event->type() == QEvent::Show && !event->spontaneous() && qobject_cast<QDialog*>(object))
+    if (event->type() == QEvent::Show && !event->spontaneous() && qobject_cast<QDialog*>(object) &&
+        !isInTheWay(object))
         open(object);
     else if (event->type() == QEvent::Hide && !event->spontaneous())
         close(object);
@@ -43,10 +43,11 @@ void OpenDialogs::open(QObject* dialog) {
         return;
     if (wasBusy)
         QGuiApplication::setOverrideCursor(Qt::ArrowCursor);
-    if (SplashScreen* splash = visibleSplash()) {
-        splash->hide();
-        m_splash = splash;
-    }
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (isInTheWay(window) && window->isVisible()) {
+            window->hide();
+            m_hidden.emplace_back(window);
+        }
 }
 
 void OpenDialogs::close(QObject* dialog) {
@@ -56,8 +57,11 @@ void OpenDialogs::close(QObject* dialog) {
     if (found->second)
         QGuiApplication::restoreOverrideCursor();
     m_dialogs.erase(found);
-    if (m_dialogs.empty() && m_splash)
-        std::exchange(m_splash, nullptr)->show();
+    if (!m_dialogs.empty())
+        return;
+    for (const QPointer<QWidget>& window : std::exchange(m_hidden, {}))
+        if (window)
+            window->show();
 }
 
 } // namespace Ostrel

@@ -2,15 +2,15 @@
 
 #include <QObject>
 #include <QPointer>
+#include <QWidget>
 
 #include <map>
+#include <vector>
 
 namespace Ostrel {
 
-class SplashScreen;
-
 /// Watches for dialogs, whoever shows them, camera drivers and filters too: while one is open,
-/// the splash screen doesn't hide it, and the cursor is ready to click.
+/// neither the splash screen nor the overview hides it, and the cursor is ready to click.
 class OpenDialogs : public QObject {
     Q_OBJECT
 
@@ -24,8 +24,8 @@ private:
     void open(QObject* dialog);
     void close(QObject* dialog);
 
-    /// Hidden for the dialogs.
-    QPointer<SplashScreen> m_splash;
+    /// Windows, for the dialogs.
+    std::vector<QPointer<QWidget>> m_hidden;
     /// With whether the cursor was changed for it.
     std::map<QObject*, bool> m_dialogs;
 };

@@ -6,6 +6,7 @@
 #include "application/shell/hide_pane_button.h"
 #include "application/shell/status_icon.h"
 #include "application/shell/storage_meter.h"
+#include "interfaces/native_format.h"
 
 #include <QGridLayout>
 #include <QLabel>
@@ -92,12 +93,15 @@ void RecordPage::recordingStarted(bool supportsEvents) {
     m_eventCount->clear();
 }
 
+void RecordPage::recordingStops() {
+    m_recordingTime.stop();
+    m_addEvent->hide();
+    m_eventCount->hide();
+}
+
 void RecordPage::recordingStopped() {
     for (TimeClock* clock : {m_start, m_elapsed, m_remaining})
         clock->clear();
-    m_recordingTime.reset();
-    m_addEvent->hide();
-    m_eventCount->hide();
 }
 
 void RecordPage::showState(int recording, int paused) {
@@ -151,7 +155,9 @@ void RecordPage::sampleDrive() {
         std::filesystem::space(formats.front().destination.toStdString(), error);
     if (error || drive.capacity == 0)
         return;
-    m_remainingTime.addSample(drive.available, Common::Timestamp::now());
+    const bool isNative = formats.front().format == Lumetra::nativeFormatLabel;
+    m_remainingTime.addSample(drive.available, isNative ? Lumetra::nativeFormatKeptFree : 0,
+                              Common::Timestamp::now());
     m_drive->setUsedFraction(1 - double(drive.available) / double(drive.capacity));
 }
 

@@ -31,6 +31,8 @@ public:
     void applySettings(const Application::Settings& settings);
 
     void recordingStarted(bool supportsEvents);
+    /// No frame is added any more. The clocks stand still while the last ones are written.
+    void recordingStops();
     void recordingStopped();
     /// How many cameras do so; none of either: nothing is recorded.
     void showState(int recording, int paused);

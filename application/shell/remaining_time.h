@@ -2,6 +2,7 @@
 
 #include "common/system/timestamp.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace Ostrel {
@@ -13,7 +14,9 @@ public:
     /// A new recording.
     void begin() { m_consumed = m_seconds = 0; }
 
-    void addSample(std::uint64_t available, Common::Timestamp now) {
+    /// Of the space that is available the recording leaves so much free.
+    void addSample(std::uint64_t available, std::uint64_t keptFree, Common::Timestamp now) {
+        available -= std::min(available, keptFree);
         if (m_time != Common::Timestamp() && now > m_time) {
             // It grows when another program makes room.
             m_consumed += double(m_available) - double(available);

@@ -10,6 +10,7 @@
 #include "application/settings/settings_viewer.h"
 #include "application/settings/window_actions.h"
 #include "application/shell/about_dialog.h"
+#include "application/shell/first_steps.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/status_tool_bar.h"
 #include "application/shell/window_manager.h"
@@ -22,6 +23,7 @@
 #include <QKeyEvent>
 #include <QStackedWidget>
 #include <QVBoxLayout>
+#include <QWhatsThis>
 
 namespace Ostrel {
 
@@ -86,7 +88,6 @@ void RightPane::Impl::buildToolBar() {
         shownPage->addAction(action);
         return action;
     };
-    const auto notYet = [] {};
     showVideo =
         addPage("Windows", "video_window.ico", "Video windows (Ctrl+W)", [this] { onVideoClicked(); });
     showSettings = addPage("Settings", "config.ico", "Application settings (Ctrl+A)",
@@ -98,14 +99,12 @@ void RightPane::Impl::buildToolBar() {
     showRecordings = addPage("Recordings", "recordings.ico", "View recordings (Ctrl+J)",
                              [this] { onRecordingsClicked(); });
     toolBar->addStretch();
-    toolBar
-        ->add("What's This?", "help.ico",
-              "Open Ostrel User Guide\nClick to begin then click anywhere in Ostrel", &pane, notYet)
-        ->setEnabled(false);
-    toolBar
-        ->add("Launch Overview Wizard", "overview_wizard.ico",
-              "Launch Overview Wizard to learn how to use basic features of " + program, &pane, notYet)
-        ->setEnabled(false);
+    toolBar->add("What's This?", "help.ico",
+                 "Open Ostrel User Guide\nClick to begin then click anywhere in Ostrel", &pane,
+                 [] { QWhatsThis::enterWhatsThisMode(); });
+    toolBar->add("Launch Overview Wizard", "overview_wizard.ico",
+                 "Launch Overview Wizard to learn how to use basic features of " + program, &pane,
+                 [] { showOverviewWizard(false); });
     toolBar->add("About " + program, "about.ico", "About " + program, &pane,
                  [this] { AboutDialog(&window).exec(); });
     const auto quit = [] { theApplication->windowManager()->closeAllWindows(); };

@@ -4,14 +4,16 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
+#include "application/shell/first_steps.h"
+#include "application/shell/help_viewer.h"
 #include "application/shell/message_boxes.h"
-#include "application/shell/new_camera_wizard.h"
 #include "application/shell/open_dialogs.h"
 #include "application/shell/recordings_access.h"
 #include "application/shell/single_application.h"
 #include "application/shell/splash_screen.h"
 #include "application/shell/window_displays.h"
 #include "application/shell/window_manager.h"
+#include "application/widgets/help_filter.h"
 #include "application/widgets/theme_style.h"
 #include "common/system/raise.h"
 
@@ -34,13 +36,6 @@ void raisePriority() {
     setpriority(PRIO_PROCESS, 0, high);
 }
 
-void nameApplication() {
-    QCoreApplication::setOrganizationName("Ventrock Inc.");
-    QCoreApplication::setOrganizationDomain("ventrock.example");
-    QCoreApplication::setApplicationName("Ostrel");
-    QCoreApplication::setApplicationVersion("2.0.5.8");
-}
-
 /// False when another process runs the program; its window is in front now.
 bool becomeTheOne(SingleApplication& application) {
     if (!application.isRunning())
@@ -53,15 +48,6 @@ bool becomeTheOne(SingleApplication& application) {
     while (application.isRunning() && !deadline.hasExpired())
         QThread::msleep(50);
     return true;
-}
-
-void offerFirstCamera() {
-    Application::Settings settings = theApplication->settings();
-    settings.FirstApplicationRun = false;
-    theApplication->setSettings(settings);
-    if (settings.UseCameraWizard && theApplication->isRecordPerspective() &&
-        theApplication->cameraManager()->cameraCount(false) == 0)
-        NewCameraWizard(true).exec();
 }
 
 int run(SingleApplication& application) {
@@ -81,12 +67,28 @@ int run(SingleApplication& application) {
         if (theApplication->recordSettings().FileSinkSettings.isEmpty())
             theApplication->setDefaultRecordFormat();
     }
-    if (!application.hasFailed())
-        offerFirstCamera();
+    if (!application.hasFailed()) {
+        showOverviewWizard(true);
+        if (!isOverviewWizardOpen())
+            offerFirstCamera();
+    }
     return application.hasFailed() ? -1 : application.exec();
 }
 
 } // namespace
+
+void nameApplication() {
+    QCoreApplication::setOrganizationName("Ventrock Inc.");
+    QCoreApplication::setOrganizationDomain("ventrock.example");
+    QCoreApplication::setApplicationName("Ostrel");
+    QCoreApplication::setApplicationVersion("2.0.5.8");
+
+    // The icons are made for a light ground, whatever the desktop's colours.
+    QApplication::setStyle(new ThemeStyle);
+    QApplication::setPalette(QApplication::style()->standardPalette());
+    QApplication::setWindowIcon(QIcon(":/images/icons/ostrel.ico"));
+    QFont::insertSubstitution("TimesNewRoman", "Liberation Sans");
+}
 
 void initialise() {
     theApplication->startLog();
@@ -95,6 +97,8 @@ void initialise() {
     Displays::install(std::make_unique<WindowDisplays>(*managers.window));
     theApplication->createManagers();
     Recordings::install(std::make_unique<RecordingsAccess>());
+    installHelp(
+        [viewer = std::make_shared<HelpViewer>()](const QString& helpId) { viewer->showHelp(helpId); });
 
     managers.camera->restore();
     managers.window->restoreWindows();
@@ -107,6 +111,7 @@ void initialise() {
 
 void shutDown() {
     theApplication->close();
+    installHelp({});
     Recordings::install(nullptr);
     Displays::install(nullptr);
     Questions::install(nullptr);
@@ -120,11 +125,6 @@ int runApplication(int argc, char** argv) {
     SingleApplication application(argc, argv);
     const OpenDialogs openDialogs;
     nameApplication();
-    // The icons are made for a light ground, whatever the desktop's colours.
-    QApplication::setStyle(new ThemeStyle);
-    QApplication::setPalette(QApplication::style()->standardPalette());
-    QApplication::setWindowIcon(QIcon(":/images/icons/ostrel.ico"));
-    QFont::insertSubstitution("TimesNewRoman", "Liberation Sans");
 
     theApplication = boost::make_shared<Application>();
     int result = 0;

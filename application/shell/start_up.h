@@ -6,7 +6,12 @@ namespace Ostrel {
 /// the front instead, unless an argument is "-restart".
 int runApplication(int argc, char** argv);
 
-// Parts of that, with `theApplication` there.
+// Parts of that
+
+/// Its look, too.
+void nameApplication();
+
+// With `theApplication` there:
 
 /// Makes what everything else stands on, then restores cameras and windows.
 void initialise();

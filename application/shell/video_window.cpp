@@ -351,7 +351,10 @@ bool VideoWindow::event(QEvent* event) {
 
 void VideoWindow::keyPressEvent(QKeyEvent* event) {
     emit sigHotkeys(event);
-    QMainWindow::keyPressEvent(event);
+    if (event->key() == Qt::Key_F1 && event->modifiers() == Qt::NoModifier)
+        showHelp("Main");
+    else
+        QMainWindow::keyPressEvent(event);
 }
 
 void VideoWindow::moveEvent(QMoveEvent* event) {

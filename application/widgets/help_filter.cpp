@@ -1,12 +1,23 @@
 #include "application/widgets/help_filter.h"
 
-#include "common/system/log.h"
-
 #include <QHelpEvent>
 #include <QWhatsThis>
 #include <QWidget>
 
 namespace Ostrel {
+
+namespace {
+std::function<void(const QString&)> showPage;
+}
+
+void showHelp(const QString& helpId) {
+    if (showPage)
+        showPage(helpId);
+}
+
+void installHelp(std::function<void(const QString&)> show) {
+    showPage = std::move(show);
+}
 
 void HelpFilter::addHelp(QObject* object, const QString& helpId) {
     auto* widget = qobject_cast<QWidget*>(object);
@@ -19,7 +30,7 @@ void HelpFilter::addHelp(QObject* object, const QString& helpId) {
 bool HelpFilter::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::WhatsThis)
         return QObject::eventFilter(watched, event);
-    // Else Qt would show the page's id.
+    showHelp(qobject_cast<QWidget*>(watched)->whatsThis());
     QWhatsThis::leaveWhatsThisMode();
     return true;
 }

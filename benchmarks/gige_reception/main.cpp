@@ -1,12 +1,15 @@
 // GigE Vision cameras received by the built module and, by turns in the same run, by Aravis: on its socket
 // and on its packet ring, without resending. The cameras are our own, at the other end of a network cable
-// that exists only here. As an administrator, as both sides then get what they ask of the system.
+// that exists only here. As an administrator, as both sides then get what they ask of the system. Behind a
+// firewall the module has its pictures from the packet filter, whose processor time counts, too.
 //     benchmark_gige_reception [pairs]
 
 #include "benchmarks/gige_reception/receivers.h"
 #include "benchmarks/gige_reception/sending_camera.h"
 #include "common/system/raise.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
+#include "tests/supplementary/gevfilter/service/filter_service.h"
+#include "tests/supplementary/gevfilter/service/filter_socket.h"
 
 #include <QApplication>
 #include <QProcess>
@@ -37,6 +40,7 @@ constexpr Run runs[] = {
 struct Receiver {
     const char* name;
     Reception (*receive)(const Transmission&);
+    bool isBehindFirewall = false;
 };
 constexpr Receiver receivers[] = {
     {"Ostrel", receiveWithOstrel},
@@ -44,6 +48,7 @@ constexpr Receiver receivers[] = {
      [](const Transmission& from) { return receiveWithAravis(from, AravisSource::Socket); }},
     {"Aravis, ring",
      [](const Transmission& from) { return receiveWithAravis(from, AravisSource::PacketRing); }},
+    {"Ostrel, filter", receiveWithOstrel, true},
 };
 
 struct Sum {
@@ -56,6 +61,17 @@ struct Sum {
         std::ranges::sort(sorted);
         return sorted[sorted.size() / 2];
     }
+};
+
+/// Holds back the pictures, and nothing else.
+class Firewall {
+public:
+    Firewall() {
+        if (std::system("nft 'table inet closed { chain arriving { type filter hook input priority 0; "
+                        "iifname ve0 udp dport 57979-58999 drop; }; }'") != 0)
+            Common::raise("There is no firewall.");
+    }
+    ~Firewall() { std::system("nft delete table inet closed"); }
 };
 
 /// In a process of its own, whose processor time is the receiver's alone.
@@ -76,6 +92,14 @@ void receiveHere(std::size_t receiver, std::size_t run) {
     std::printf("%llu %f", static_cast<unsigned long long>(reception.images), reception.processorSeconds);
 }
 
+Reception receiveBehindFirewall(std::size_t receiver, std::size_t run) {
+    const Firewall firewall;
+    const FilterService filter;
+    Reception reception = receiveElsewhere(receiver, run);
+    reception.processorSeconds += filter.processorSeconds();
+    return reception;
+}
+
 void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
     const Transmission& transmission = runs[run].transmission;
     Sum sums[std::size(receivers)];
@@ -83,9 +107,13 @@ void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
         for (std::size_t receiver = 0; receiver < std::size(receivers); ++receiver) {
             const auto images =
                 std::uint64_t(secondsOfSending * transmission.gigabitsPerSecond / gigabitsOfImage);
-            for (SendingCamera& camera : cameras)
+            const bool isBehindFirewall = receivers[receiver].isBehindFirewall;
+            for (SendingCamera& camera : cameras) {
                 camera.setUp(images, transmission.gigabitsPerSecond);
-            const Reception reception = receiveElsewhere(receiver, run);
+                camera.awaitFilter(isBehindFirewall);
+            }
+            const Reception reception =
+                isBehindFirewall ? receiveBehindFirewall(receiver, run) : receiveElsewhere(receiver, run);
             std::uint64_t sent = 0;
             for (const SendingCamera& camera : cameras)
                 sent += camera.sentImages();
@@ -100,7 +128,9 @@ void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
         std::printf("  %-15s %5llu images sent, %5llu complete, %.3f processor seconds a Gbit",
                     receivers[receiver].name, static_cast<unsigned long long>(sum.sent),
                     static_cast<unsigned long long>(sum.complete), sum.median());
-        if (receiver > 0)
+        if (receivers[receiver].isBehindFirewall)
+            std::printf(", %.2f times the socket's  (at most 2.5)", sum.median() / sums[0].median());
+        else if (receiver > 0)
             std::printf(", ratio %.2f%s", sums[0].median() / sum.median(),
                         receiver == 1 ? "  (at most 0.6)" : "");
         std::printf("\n");
@@ -122,7 +152,7 @@ int main(int argc, char** argv) {
         }
         const CameraNetwork network;
         if (!network.problem().isEmpty() || std::system("ip link set ve0 mtu 9000") != 0 ||
-            !network.runAtCameraSide("ip link set ve1 mtu 9000"))
+            !network.runAtCameraSide("ip link set ve1 mtu 9000") || !makeFilterRoom())
             Common::raise("There is no network: " + network.problem().toStdString());
         const QCoreApplication application(argc, argv);
         std::deque<SendingCamera> cameras;

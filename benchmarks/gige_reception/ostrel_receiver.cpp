@@ -30,8 +30,11 @@ Reception receiveWithOstrel(const Transmission& transmission) {
     std::vector<std::thread> threads;
     for (const auto& device : devices)
         threads.emplace_back([&] {
-            while (device->recordFrame(false))
-                meter.countImage();
+            // Behind a firewall the first one is late.
+            if (device->recordFrame(false) || device->recordFrame(false))
+                do
+                    meter.countImage();
+                while (device->recordFrame(false));
         });
     for (std::thread& thread : threads)
         thread.join();

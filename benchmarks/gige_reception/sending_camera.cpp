@@ -5,10 +5,22 @@
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/packet_sender.h"
 
+#include <QFile>
+
+#include <chrono>
+
+using namespace std::chrono_literals;
+
 namespace {
 
 /// Aravis asks for it.
 constexpr std::uint32_t numberOfStreams = 0x0904;
+
+/// In the computer's network, that of the main thread. Each packet socket has a line, below the heading.
+bool isFilterListening() {
+    QFile sockets("/proc/self/net/packet");
+    return sockets.open(QIODevice::ReadOnly) && sockets.readAll().count('\n') > 1;
+}
 
 } // namespace
 
@@ -18,7 +30,7 @@ SendingCamera::SendingCamera(int number)
     m_peer.set(CameraPeer::Width, Transmission::width);
     m_peer.set(CameraPeer::Height, Transmission::height);
     m_peer.set(numberOfStreams, 1);
-    m_peer.onAcquisition = [this](bool isStarted) { isStarted ? start() : end(); };
+    m_peer.onAcquisition([this](bool isStarted) { isStarted ? start() : end(); });
 }
 
 SendingCamera::~SendingCamera() {
@@ -52,5 +64,11 @@ void SendingCamera::send() {
     block.image = QByteArray(Transmission::width * Transmission::height, 'x');
     block.payload = int((m_peer.get(GigeRegister::StreamPacketSize) & sizeBits) - GvspHeader::networkHeaders -
                         GvspHeader::plainSize);
+    if (m_awaitsFilter) {
+        while (!m_isEnding && !isFilterListening())
+            std::this_thread::sleep_for(10ms);
+        // For each camera
+        std::this_thread::sleep_for(300ms);
+    }
     m_sentImages += sender.stream(block, m_gigabitsPerSecond, m_images, m_isEnding);
 }

@@ -13,6 +13,8 @@ public:
     ~SendingCamera();
 
     void setUp(std::uint64_t images, double gigabitsPerSecond);
+    /// It begins when the packet filter listens.
+    void awaitFilter(bool doesWait) { m_awaitsFilter = doesWait; }
     /// Since it was set up.
     std::uint64_t sentImages() const { return m_sentImages; }
 
@@ -23,6 +25,7 @@ private:
 
     std::uint64_t m_images = 0;
     double m_gigabitsPerSecond = 1;
+    bool m_awaitsFilter = false;
     std::atomic<std::uint64_t> m_sentImages = 0;
     std::atomic<bool> m_isEnding = false;
     std::thread m_thread;

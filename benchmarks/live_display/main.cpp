@@ -3,6 +3,7 @@
 //     benchmark_live_display [folder to record to]
 // Without a screen it makes one with xvfb-run.
 
+#include "application/cameras/camera_view.h"
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/camera_manager.h"
@@ -13,6 +14,8 @@
 #include "application/shell/window_manager.h"
 #include "application/widgets/serve_events.h"
 #include "benchmarks/program.h"
+#include "benchmarks/tireless_cameras.h"
+#include "common/data/video_data_type.h"
 #include "tests/clip_number.h"
 #include "tests/virtual_camera.h"
 
@@ -68,6 +71,48 @@ void changeSettings() {
     theApplication->cameraManager()->save(true);
 }
 
+void showHistograms(VideoWindow& window) {
+    for (const auto& [key, cameraWindow] : window.rightPane()->videoArea()->cameraWindows())
+        cameraWindow->view().set(&CameraViewSettings::secondaryViewer, true);
+}
+
+template <CameraViewSettings::DisplayMode mode>
+void showAs(VideoWindow& window) {
+    for (const auto& [key, cameraWindow] : window.rightPane()->videoArea()->cameraWindows())
+        cameraWindow->view().set(&CameraViewSettings::displayMode, unsigned(mode));
+}
+
+/// 1920 x 1080 in colour at 60 pictures a second, all of them shown.
+Camera::Settings fastCamera(const QString& name) {
+    constexpr unsigned width = 1920, height = 1080, stride = 3 * width;
+    tirelessCameras.dataType =
+        Common::VideoDataType::create(24, width, stride, height, Common::VideoFormat::Rgb24);
+    tirelessCameras.images.clear();
+    for (unsigned image = 0; image < 8; ++image) {
+        const Common::BufferHandle buffer = Common::Buffer::create(std::uint64_t(stride) * height);
+        for (std::uint64_t i = 0; i < buffer->getSize(); ++i)
+            buffer->getData()[i] = std::uint8_t(i % 7 + i / stride / 8 + 9 * image);
+        tirelessCameras.images.push_back(buffer);
+    }
+    tirelessCameras.frames = UINT64_MAX;
+    tirelessCameras.interval = std::chrono::microseconds(1'000'000 / 60);
+    Camera::Settings settings;
+    settings.Name = name;
+    settings.DriverModule = "tireless_camera.dll";
+    settings.MaxDisplayFrameRate = 0;
+    return settings;
+}
+
+constexpr Run fastRun(const char* name, void (*switchOn)(VideoWindow&)) {
+    return {.name = name,
+            .cameras = 1,
+            .camera = fastCamera,
+            .picturesPerSecond = 60,
+            .isRecorded = false,
+            .switchOn = switchOn,
+            .clickWaits = 50};
+}
+
 constexpr Run runs[] = {
     {.name = "8 cameras, watched and recorded"},
     {.name = "8 cameras, watched and recorded, while settings change",
@@ -78,6 +123,11 @@ constexpr Run runs[] = {
      .isRecorded = false,
      .switchOn = convertPictures,
      .shown = 0.9},
+    {.name = "8 cameras with histograms below", .isRecorded = false, .switchOn = showHistograms},
+    fastRun("1 camera, 60 pictures a second", [](VideoWindow&) {}),
+    fastRun("1 camera, 60 histograms a second", showAs<CameraViewSettings::Histogram>),
+    fastRun("1 camera, 60 tables of pixel values a second", showAs<CameraViewSettings::PixelValues>),
+    fastRun("1 camera, 60 waterfalls a second", showAs<CameraViewSettings::Waterfall>),
 };
 
 constexpr int seconds = 10;

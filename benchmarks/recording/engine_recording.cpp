@@ -10,7 +10,7 @@
 #include "application/engine/settings.h"
 #include "benchmarks/recording/clip_frames.h"
 #include "benchmarks/recording/module_recording.h"
-#include "benchmarks/recording/tireless_cameras.h"
+#include "benchmarks/tireless_cameras.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
 #include "common/system/stopwatch.h"

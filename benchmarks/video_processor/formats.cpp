@@ -2,6 +2,7 @@
 #include "common/data/video_data_type.h"
 #include "common/video_processor/bit_depth.h"
 #include "common/video_processor/convert_to_format.h"
+#include "common/video_processor/count_values.h"
 #include "common/video_processor/unpack.h"
 #include "common/video_processor/yuv_422.h"
 
@@ -40,6 +41,18 @@ std::vector<Comparison> formatComparisons() {
         return [=, result = cv::Mat()]() mutable { cv::cvtColor(matrix, result, code); };
     };
 
+    const auto counting = [](const FrameHandle& frame, unsigned colors, unsigned bits) {
+        return [=] { countValues(frame, colors, bits); };
+    };
+    const auto theirCounting = [](const cv::Mat& matrix, int levels) {
+        return [=, result = cv::Mat()]() mutable {
+            const float range[] = {0, float(levels)};
+            const float* ranges[] = {range};
+            for (int channel = 0; channel < matrix.channels(); ++channel)
+                cv::calcHist(&matrix, 1, &channel, cv::Mat(), result, 1, &levels, ranges);
+        };
+    };
+
     const FrameHandle gray8 = noiseFrame(VideoFormat::Monochrome, 8, width);
     const FrameHandle gray12 = noiseFrame(VideoFormat::Monochrome, 12, 2 * width);
     const FrameHandle yuv = noiseFrame(VideoFormat::YCbCr422Bt601, 8, 2 * width);
@@ -56,6 +69,10 @@ std::vector<Comparison> formatComparisons() {
          theirDepth(cvGray8, CV_16U, 1)},
         {"shift 12 bits and reduce to 8", "convertTo 16 to 8 bits", 1, [=] { reduceTo8Bit(gray12); },
          theirDepth(cvGray12, CV_8U, 1.0 / 16)},
+        {"count values of 8 bits", "calcHist", 1.2, counting(gray8, 1, 8), theirCounting(cvGray8, 256)},
+        {"count values of 12 bits", "calcHist", 0.5, counting(gray12, 1, 12), theirCounting(cvGray12, 4096)},
+        {"count values of RGB24", "calcHist, each colour", 1.2, counting(rgb, 3, 8),
+         theirCounting(cvRgb, 256)},
         {"4:2:2 to RGB, full range", "cvtColor YUY2", 1, [=] { convertYuvToRgb(yuv); },
          theirColor(cvYuv, cv::COLOR_YUV2RGB_YUY2)},
         {"RGB to 4:2:0", "cvtColor I420", 1, converting(rgb, VideoFormat::Yuv420SemiPlanar),

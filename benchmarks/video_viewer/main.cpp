@@ -1,5 +1,6 @@
 // What it costs to show 1920 x 1080 at 60 frames a second, beside a widget that draws a ready
-// image, as large as the view and in the screen's own pixels: the least that Qt can do.
+// image, as large as the view and in the screen's own pixels: the least that Qt can do. And what
+// the other display modes cost beside the picture.
 
 #include "common/common_qt/video_viewer.h"
 #include "common/data/video_data_type.h"
@@ -8,10 +9,12 @@
 #include <QPainter>
 #include <QWindow>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <ctime>
 #include <functional>
+#include <vector>
 
 using namespace Common;
 
@@ -36,8 +39,7 @@ struct Cost {
     double milliseconds; ///< for which a frame keeps the GUI thread
 };
 
-Cost costOf(const QWidget& window, const std::function<void()>& showNext) {
-    constexpr int frames = 100;
+Cost costOf(const QWidget& window, const std::function<void()>& showNext, int frames = 100) {
     while (!window.windowHandle()->isExposed())
         QApplication::processEvents();
     showNext();
@@ -59,6 +61,41 @@ FrameHandle gradient(VideoFormat format, unsigned depth, unsigned pixelBytes) {
         buffer->getData()[i] = std::uint8_t(i % 7 + i / stride / 8);
     return Frame::create(VideoDataType::create(depth, width, stride, height, format), buffer,
                          Timestamp::now(), 1);
+}
+
+/// The modes take turns, so that what else the machine does meets all alike.
+void compareModes(const char* name, const FrameHandle& frame) {
+    using Mode = CommonQt::VideoViewer::DisplayMode;
+    static constexpr struct {
+        Mode mode;
+        const char* name;
+        double limit;
+    } modes[] = {{Mode::Image, "picture", 1},
+                 {Mode::Histogram, "histogram", 2},
+                 {Mode::PixelValue, "pixel values, small", 1.5},
+                 {Mode::Waterfall, "waterfall", 1.2}};
+    constexpr int rounds = 15, framesPerRound = 20;
+    std::uint64_t number = 0;
+    CommonQt::VideoViewer viewer(nullptr, {}, false, Qt::black, false, 10, 0, true);
+    viewer.resize(width, height);
+    viewer.show();
+    std::vector<double> costs[std::size(modes)], ratios[std::size(modes)];
+    for (int round = 0; round < rounds; ++round)
+        for (std::size_t i = 0; i < std::size(modes); ++i) {
+            viewer.setDisplayMode(modes[i].mode);
+            const auto showNext = [&] {
+                viewer.setFrame(Frame::create(frame->getDataType(), frame->getBuffer(), {}, ++number));
+            };
+            costs[i].push_back(costOf(viewer, showNext, framesPerRound).milliseconds);
+            ratios[i].push_back(costs[i].back() / costs[0].back());
+        }
+    const auto median = [](std::vector<double>& values) {
+        std::ranges::sort(values);
+        return values[values.size() / 2];
+    };
+    for (std::size_t i = 0; i < std::size(modes); ++i)
+        std::printf("%-18s %-20s %6.1f ms %6.2f  (at most %.1f)\n", name, modes[i].name, median(costs[i]),
+                    median(ratios[i]), modes[i].limit);
 }
 
 } // namespace
@@ -88,7 +125,12 @@ int main(int argc, char** argv) {
                  {{1920, 1080}, 1.5},
                  {{3840, 2160}, 2}};
 
-    std::printf("Processor cores at 60 frames a second, and milliseconds of the GUI thread for each frame\n"
+    std::printf("Milliseconds of the GUI thread for each frame, in a view of %u x %u, beside the picture\n", width,
+                height);
+    compareModes("RGB24", gradient(VideoFormat::Rgb24, 24, 3));
+    compareModes("Monochrome 12-bit", gradient(VideoFormat::Monochrome, 12, 2));
+
+    std::printf("\nProcessor cores at 60 frames a second, and milliseconds of the GUI thread for each frame\n"
                 "%-18s %-13s %5s %15s %15s %15s %8s\n",
                 "frames", "view", "zoom", "Ostrel", "smooth", "least", "ratio");
     for (const auto& [size, zoom] : views) {

@@ -14,6 +14,9 @@ namespace CommonQt {
 VideoViewer::Impl::ImageViewer::ImageViewer(Impl& impl)
     : PictureViewer(impl), m_picture(new CustomFrameItem(m_painter)) {
     scene()->addItem(m_picture);
+    // The view paints its background itself.
+    viewport()->setAutoFillBackground(false);
+    viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
     setDragMode(ScrollHandDrag);
     setBackgroundBrush(impl.backgroundColor);
     updateRenderHints();

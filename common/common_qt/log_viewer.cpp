@@ -9,7 +9,9 @@
 #include <QCoreApplication>
 #include <QDesktopServices>
 #include <QFile>
+#include <QFileInfo>
 #include <QHeaderView>
+#include <QLabel>
 #include <QMessageBox>
 #include <QPointer>
 #include <QToolBar>
@@ -18,6 +20,18 @@
 #include <QVBoxLayout>
 
 namespace CommonQt {
+
+namespace {
+
+/// Nobody could write a log there.
+bool isInReadOnlyFolder(const QString& path) {
+    QFileInfo folder(QFileInfo(path).absolutePath());
+    while (!folder.exists() && !folder.isRoot())
+        folder.setFile(folder.path());
+    return !folder.isWritable();
+}
+
+} // namespace
 
 class LogViewer::Impl {
 public:
@@ -42,6 +56,8 @@ public:
     const bool newIcons;
 
     QTreeWidget* table = nullptr;
+    /// Why records are missing
+    QLabel* problem = nullptr;
     QAction* findAction = nullptr;
     QAction* clearAction = nullptr;
     QComboBox* sourceFilter = nullptr;
@@ -56,7 +72,7 @@ private:
     int typeColumn() const { return hasSources ? 2 : 1; }
     int descriptionColumn() const { return typeColumn() + 1; }
     QStringList chosenFiles() const;
-    void readFile(const QString& path, QList<QTreeWidgetItem*>& items) const;
+    QString readFile(const QString& path, QList<QTreeWidgetItem*>& items) const;
     void enableActions();
     int showMessage(QMessageBox::Icon icon, int iconSize, const QString& text,
                     QMessageBox::StandardButtons buttons = QMessageBox::Ok);
@@ -100,10 +116,17 @@ void LogViewer::Impl::build() {
     QObject::connect(table, &QTreeWidget::itemDoubleClicked, owner,
                      [this](const QTreeWidgetItem* item) { showRecord(*item); });
 
+    problem = new QLabel;
+    problem->setTextFormat(Qt::PlainText);
+    problem->setWordWrap(true);
+    problem->setMargin(5);
+    problem->hide();
+
     auto* layout = new QVBoxLayout(owner);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     layout->addWidget(tools);
+    layout->addWidget(problem);
     layout->addWidget(table);
     enableActions();
 }
@@ -124,8 +147,12 @@ void LogViewer::Impl::load() {
     table->clear();
     table->setSortingEnabled(false);
     QList<QTreeWidgetItem*> items;
+    QStringList problems;
     for (const QString& path : chosenFiles())
-        readFile(path, items);
+        if (const QString reason = readFile(path, items); !reason.isEmpty())
+            problems += "Cannot open log file \"" + path + "\". " + reason + '.';
+    problem->setText(problems.join('\n'));
+    problem->setVisible(!problems.isEmpty());
     table->addTopLevelItems(items);
     enableActions();
     if (!items.isEmpty()) {
@@ -137,11 +164,12 @@ void LogViewer::Impl::load() {
     emit owner->sigRefreshed();
 }
 
-void LogViewer::Impl::readFile(const QString& path, QList<QTreeWidgetItem*>& items) const {
+/// Answers why it can't.
+QString LogViewer::Impl::readFile(const QString& path, QList<QTreeWidgetItem*>& items) const {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly | QIODevice::Text)) {
         Common::report(Common::Log::Warning, "Cannot open log file. " + file.errorString().toStdString());
-        return;
+        return !file.exists() && isInReadOnlyFolder(path) ? "Its folder is read-only" : file.errorString();
     }
     QFont bold = table->font();
     bold.setBold(true);
@@ -167,6 +195,7 @@ void LogViewer::Impl::readFile(const QString& path, QList<QTreeWidgetItem*>& ite
             item->setToolTip(column, parts[column]);
         items << item;
     }
+    return {};
 }
 
 void LogViewer::Impl::showFindDialog() {

@@ -9,7 +9,7 @@ namespace CommonQt {
 /// with them.
 class VideoViewer::Impl::PictureViewer : public FrameView<QGraphicsView> {
 public:
-    void updateScrollBars();
+    virtual void updateScrollBars();
 
 protected:
     explicit PictureViewer(Impl& impl);

@@ -5,7 +5,6 @@
 #include <QPainter>
 
 #include <algorithm>
-#include <cmath>
 
 namespace CommonQt {
 
@@ -21,12 +20,12 @@ PixelText::PixelText(const QFont& font) : m_font(QRawFont::fromFont(font)) {
     m_ascent = metrics.ascent();
 }
 
-void PixelText::add(std::string_view text, const QRectF& cell) {
+void PixelText::add(std::string_view text, const QRect& cell) {
     int width = 0;
     for (const char character : text)
         width += m_glyphs[std::size_t(character)].width;
-    QPointF place(std::round(cell.x() + (cell.width() - width) / 2),
-                  std::round(cell.y() + (cell.height() - m_lineHeight) / 2) + m_ascent);
+    QPointF place(cell.x() + (cell.width() - width) / 2,
+                  cell.y() + (cell.height() - m_lineHeight) / 2 + m_ascent);
     for (const char character : text) {
         const Glyph& glyph = m_glyphs[std::size_t(character)];
         m_indexes.push_back(glyph.index);

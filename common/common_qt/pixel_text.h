@@ -21,7 +21,7 @@ public:
     int lineHeight() const { return m_lineHeight; }
 
     /// In the middle of the cell.
-    void add(std::string_view text, const QRectF& cell);
+    void add(std::string_view text, const QRect& cell);
     /// All of it; then there is none.
     void draw(QPainter& painter);
 

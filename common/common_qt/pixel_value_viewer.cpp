@@ -10,7 +10,6 @@
 #include <QScrollBar>
 
 #include <algorithm>
-#include <cmath>
 
 namespace CommonQt {
 
@@ -80,8 +79,8 @@ void VideoViewer::Impl::PixelValueViewer::layOut() {
     const int columnWidth = std::max(headerWidth(width), characters * m_text.digitWidth() + margin);
     m_columns = std::max(1, int(size.width() - m_headerWidth) / columnWidth);
     m_rows = std::max(1, size.height() / (m_text.lineHeight() + margin) - 1);
-    m_columnWidth = (size.width() - m_headerWidth) / m_columns;
-    m_rowHeight = double(size.height()) / (m_rows + 1);
+    m_columnWidth = std::max(1.0, (size.width() - m_headerWidth) / m_columns);
+    m_rowHeight = std::max(1.0, double(size.height()) / (m_rows + 1));
 
     horizontalScrollBar()->setPageStep(m_columns);
     horizontalScrollBar()->setRange(0, std::max(0, width - m_columns));
@@ -90,9 +89,10 @@ void VideoViewer::Impl::PixelValueViewer::layOut() {
     viewport()->update();
 }
 
-QRectF VideoViewer::Impl::PixelValueViewer::cell(int column, int row) const {
-    const double left = column ? m_headerWidth + (column - 1) * m_columnWidth : 0;
-    return {left, row * m_rowHeight, column ? m_columnWidth : m_headerWidth, m_rowHeight};
+QRect VideoViewer::Impl::PixelValueViewer::cell(int column, int row) const {
+    const auto left = [this](int of) { return of ? int(m_headerWidth + (of - 1) * m_columnWidth) : 0; };
+    return {QPoint(left(column), int(row * m_rowHeight)),
+            QPoint(left(column + 1), int((row + 1) * m_rowHeight)) - QPoint(1, 1)};
 }
 
 void VideoViewer::Impl::PixelValueViewer::paintEvent(QPaintEvent*) {
@@ -111,18 +111,17 @@ void VideoViewer::Impl::PixelValueViewer::paintEvent(QPaintEvent*) {
     drawHeaders(painter, columns, rows);
     drawValues(painter, columns, rows);
 
-    painter.setPen(Qt::white);
-    const QPointF end = cell(columns, rows).bottomRight();
+    const QPoint end = cell(columns + 1, rows + 1).topLeft();
     for (int row = 0; row <= rows + 1; ++row)
-        painter.drawLine(QPointF(0, cell(0, row).y()), QPointF(end.x(), cell(0, row).y()));
+        painter.fillRect(0, cell(0, row).y(), end.x(), 1, Qt::white);
     for (int column = 0; column <= columns + 1; ++column)
-        painter.drawLine(QPointF(cell(column, 0).x(), 0), QPointF(cell(column, 0).x(), end.y()));
+        painter.fillRect(cell(column, 0).x(), 0, 1, end.y(), Qt::white);
 }
 
 void VideoViewer::Impl::PixelValueViewer::drawHeaders(QPainter& painter, int columns, int rows) const {
     painter.setPen(Qt::black);
     painter.setFont(bold(font()));
-    const auto drawHeader = [&](const QRectF& cell, int number, bool isHovered) {
+    const auto drawHeader = [&](const QRect& cell, int number, bool isHovered) {
         painter.fillRect(cell, isHovered ? Qt::darkGray : Qt::lightGray);
         painter.drawText(cell, Qt::AlignCenter, QString::number(number));
     };
@@ -146,7 +145,7 @@ void VideoViewer::Impl::PixelValueViewer::drawValues(QPainter& painter, int colu
             for (int column = int(startColumn); column < columns; column += int(step)) {
                 const std::uint8_t* pixel =
                     pixels.row(std::size_t(first.y() + row)) + std::size_t(first.x() + column) * pixelBytes;
-                const QRectF place = cell(column + 1, row + 1);
+                const QRect place = cell(column + 1, row + 1);
                 if (hasUnderlay) {
                     const std::uint64_t value = m_samples.read(pixel, 0);
                     const int gray = int((bits >= 8 ? value >> (bits - 8) : value << (8 - bits)) & 0xFF);
@@ -163,7 +162,8 @@ void VideoViewer::Impl::PixelValueViewer::drawValues(QPainter& painter, int colu
         return;
     }
     // The colour of the filter before each pixel.
-    const auto red = Common::VideoProcessor::redSample(format).behind(unsigned(first.x()), unsigned(first.y()));
+    const auto red =
+        Common::VideoProcessor::redSample(format).behind(unsigned(first.x()), unsigned(first.y()));
     const auto draw = [&](Qt::GlobalColor color) {
         painter.setPen(color);
         m_text.draw(painter);

@@ -33,7 +33,7 @@ protected:
 private:
     void layOut();
     /// Column 0 and row 0 hold the headers.
-    QRectF cell(int column, int row) const;
+    QRect cell(int column, int row) const;
     void drawHeaders(QPainter& painter, int columns, int rows) const;
     void drawValues(QPainter& painter, int columns, int rows);
 

@@ -190,11 +190,15 @@ void VideoViewer::setPixelValueBase(int base) {
 }
 
 void VideoViewer::setPixelValueTextSize(int size) {
+    if (size == m_impl->pixelValueTextSize)
+        return;
     m_impl->pixelValueTextSize = size;
     m_impl->updateLook();
 }
 
 void VideoViewer::setImageUnderlay(bool on) {
+    if (on == m_impl->imageUnderlay)
+        return;
     m_impl->imageUnderlay = on;
     m_impl->updateLook();
 }

@@ -14,7 +14,12 @@ VideoViewer::Impl::WaterfallViewer::WaterfallViewer(Impl& impl) : PictureViewer(
     setBackgroundBrush(Qt::black);
     setAlignment(Qt::AlignHCenter | Qt::AlignTop);
     setTransformationAnchor(NoAnchor);
-    updateScrollBars();
+    WaterfallViewer::updateScrollBars();
+}
+
+void VideoViewer::Impl::WaterfallViewer::updateScrollBars() {
+    PictureViewer::updateScrollBars();
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff); // there is never more than fits
 }
 
 void VideoViewer::Impl::WaterfallViewer::showFrame() {
@@ -26,7 +31,7 @@ void VideoViewer::Impl::WaterfallViewer::showFrame() {
     if (height == 0 || width == 0)
         Common::raiseUnlogged("No video available");
 
-    const double scale = m_impl.fit ? double(viewport()->width()) / width : m_impl.zoom;
+    const double scale = m_impl.fit ? std::max(viewport()->width(), 1) / double(width) : m_impl.zoom;
     const double limit = viewport()->height() / scale;
     std::vector<Strip> strips;
     double y = 0;

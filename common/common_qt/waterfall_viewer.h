@@ -13,6 +13,8 @@ class VideoViewer::Impl::WaterfallViewer : public PictureViewer {
 public:
     explicit WaterfallViewer(Impl& impl);
 
+    void updateScrollBars() override;
+
 protected:
     void showFrame() override;
     void releaseFrame() override;

@@ -17,22 +17,24 @@ namespace {
 /// other: they often have the same value, and would wait for each other's count.
 template <typename Sample, unsigned step, unsigned tables>
 void countRow(const std::uint8_t* row, std::size_t width, unsigned bits, std::uint32_t* counts) {
-    constexpr unsigned colors = std::min(step, 3u);
+    constexpr unsigned colors = std::min(step, 3u), pixelBytes = step * sizeof(Sample);
+    if (sizeof(Sample) == 1)
+        bits = 8; // as the compiler now knows
     const std::uint32_t highest = (1u << bits) - 1;
-    const auto count = [&](const std::uint8_t* pixel, unsigned table) {
+    const auto countPixel = [&](std::size_t x, unsigned table) {
         for (unsigned color = 0; color < colors; ++color) {
             Sample value;
-            std::memcpy(&value, pixel + color * sizeof value, sizeof value);
+            std::memcpy(&value, row + x * pixelBytes + color * sizeof value, sizeof value);
             ++counts[((table * colors + color) << bits) + (value & highest)];
         }
     };
-    constexpr std::size_t pixelBytes = step * sizeof(Sample);
     std::size_t x = 0;
     for (; x + tables <= width; x += tables)
+#pragma GCC unroll 8
         for (unsigned table = 0; table < tables; ++table)
-            count(row + (x + table) * pixelBytes, table);
+            countPixel(x + table, table);
     for (; x < width; ++x)
-        count(row + x * pixelBytes, 0);
+        countPixel(x, 0);
 }
 
 struct Counter {

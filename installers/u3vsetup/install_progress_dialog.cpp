@@ -20,7 +20,11 @@ InstallProgressDialog::Result InstallProgressDialog::run(const QStringList& comm
     process.setProcessChannelMode(QProcess::MergedChannels);
     QEventLoop events;
     connect(&process, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &events, &QEventLoop::quit);
-    connect(this, &QProgressDialog::canceled, &process, &QProcess::terminate);
+    connect(this, &QProgressDialog::canceled, &process, [&] {
+        process.terminate();
+        // What runs as root goes on, and nothing else may begin meanwhile.
+        show();
+    });
     process.start(command[0], command.mid(1));
     if (!process.waitForStarted())
         return Refused;
@@ -28,8 +32,6 @@ InstallProgressDialog::Result InstallProgressDialog::run(const QStringList& comm
     if (process.state() != QProcess::NotRunning)
         events.exec();
     const bool isCancelled = wasCanceled();
-    // Else it would count as cancelled now.
-    disconnect(this, &QProgressDialog::canceled, nullptr, nullptr);
     reset();
     m_output = QString::fromLocal8Bit(process.readAll()).trimmed();
     // What `pkexec` says when it may not start the program.

@@ -68,6 +68,7 @@ SelectU3VDevicePage::SelectU3VDevicePage(const DeviceManager& manager, const Int
 
 void SelectU3VDevicePage::initializePage() {
     m_instructions->setText(m_intro.isUninstall() ? uninstallInstructions : installInstructions);
+    m_deviceList->clear();
     refreshList();
 }
 
@@ -86,11 +87,21 @@ bool SelectU3VDevicePage::validatePage() {
 
 // The list
 
+/// What is selected stays so.
 void SelectU3VDevicePage::refreshList() {
+    const std::vector<DeviceManager::Camera> before = selected();
     m_deviceList->clear();
     m_cameras.clear();
     addHeader("USB3 Vision Cameras");
     m_intro.isUninstall() ? listInstalled() : listPluggedIn();
+    for (int row = 0; row < m_deviceList->count(); ++row) {
+        QListWidgetItem* const item = m_deviceList->item(row);
+        const QVariant number = item->data(Qt::UserRole);
+        item->setSelected(number.isValid() &&
+                          std::any_of(before.begin(), before.end(), [&](const auto& camera) {
+                              return camera.model == m_cameras[number.toInt()].model;
+                          }));
+    }
 }
 
 /// Whether plugged in or not.
@@ -112,19 +123,23 @@ void SelectU3VDevicePage::listPluggedIn() {
             others.append(device.description + label);
     }
     addHeader("Other USB Detected Devices");
+    addText(
+        "If your USB3 Vision camera is in this list, please connect it to a USB3 port and refresh the list");
     // Nobody is to get the right to read a keyboard.
-    others.prepend("If your USB3 Vision camera is in this list, please connect it to a USB3 port and refresh "
-                   "the list");
     for (const QString& text : others)
-        (new QListWidgetItem(text, m_deviceList))->setFlags(Qt::NoItemFlags);
+        addText(text)->setFlags(Qt::NoItemFlags);
+}
+
+QListWidgetItem* SelectU3VDevicePage::addText(const QString& text) {
+    auto* const item = new QListWidgetItem(text, m_deviceList);
+    item->setFlags(Qt::ItemIsEnabled);
+    return item;
 }
 
 void SelectU3VDevicePage::addHeader(const QString& text) {
-    auto* const item = new QListWidgetItem(text, m_deviceList);
-    item->setFlags(Qt::ItemIsEnabled);
     QFont font = m_deviceList->font();
     font.setBold(true);
-    item->setFont(font);
+    addText(text)->setFont(font);
 }
 
 void SelectU3VDevicePage::addCamera(const DeviceManager::Camera& camera, const QString& label) {

@@ -21,6 +21,7 @@ private:
     void refreshList();
     void listPluggedIn();
     void listInstalled();
+    QListWidgetItem* addText(const QString& text);
     void addHeader(const QString& text);
     void addCamera(const DeviceManager::Camera& camera, const QString& label);
     std::vector<DeviceManager::Camera> selected() const;

@@ -24,6 +24,7 @@ void SuccessPage::initializePage() {
     const QStringList unusable = m_manager.unusable();
     if (!unusable.isEmpty())
         text += "\nUnplug these cameras and plug them in again:\n" + unusable.join('\n') +
-                "\n\nWho isn't logged in at this computer itself must belong to the group \"video\".";
+                "\n\nShould that not help: whoever isn't logged in at this computer itself must belong to "
+                "the group \"video\".";
     m_text->setText(text);
 }

@@ -13,6 +13,7 @@ U3VWizard::U3VWizard(const DeviceManager& manager) {
     setWizardStyle(ModernStyle);
     resize(680, 600);
     setOption(HaveCustomButton1);
+    setOption(NoCancelButtonOnLastPage);
     setButtonText(CustomButton1, "About");
     connect(this, &QWizard::customButtonClicked, this, &U3VWizard::showAbout);
 

@@ -31,7 +31,11 @@ iovec part(Ring::Bytes bytes) {
 
 } // namespace
 
-Client::Client(int connection) : m_socket(connection), m_process(processBehind(connection)) {}
+Client::Client(int connection) : m_socket(connection), m_process(processBehind(connection)) {
+    // The more is on its way, the less one end waits for the other. The system grants what it allows.
+    constexpr int wanted = 4 << 20;
+    setsockopt(connection, SOL_SOCKET, SO_SNDBUF, &wanted, sizeof wanted);
+}
 
 Client::~Client() {
     if (m_ring)

@@ -3,8 +3,10 @@
 #include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <iterator>
 #include <optional>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 #include <arpa/inet.h>
@@ -48,20 +50,28 @@ constexpr std::uint16_t loadWord = BPF_LD | BPF_W | BPF_ABS, loadHalf = BPF_LD |
                         loadByte = BPF_LD | BPF_B | BPF_ABS, answer = BPF_RET | BPF_K;
 constexpr std::uint32_t whole = 0xFFFFFFFF;
 
-/// A field with a value.
-struct Condition {
+struct Field {
     std::uint16_t load;
     std::uint32_t offset;
+};
+/// Loaded once: otherwise 64 entries take more memory than some systems grant a filter.
+constexpr Field matched[] = {{loadWord, SourceAddress},
+                             {loadWord, DestinationAddress},
+                             {loadHalf, SourcePort},
+                             {loadHalf, DestinationPort}};
+
+struct Condition {
+    /// Among the matched
+    std::uint32_t field;
     std::uint32_t value;
 };
 
 std::vector<Condition> conditions(const FilterEntry& entry) {
-    std::vector<Condition> result{{loadWord, SourceAddress, ntohl(entry.sourceAddress)},
-                                  {loadWord, DestinationAddress, ntohl(entry.destinationAddress)}};
+    std::vector<Condition> result{{0, ntohl(entry.sourceAddress)}, {1, ntohl(entry.destinationAddress)}};
     if (entry.sourcePort != 0)
-        result.push_back({loadHalf, SourcePort, entry.sourcePort});
+        result.push_back({2, entry.sourcePort});
     if (entry.destinationPort != 0)
-        result.push_back({loadHalf, DestinationPort, entry.destinationPort});
+        result.push_back({3, entry.destinationPort});
     return result;
 }
 
@@ -75,19 +85,24 @@ std::vector<sock_filter> program(std::span<const FilterEntry> entries) {
         BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, fragmentBits, 0, 1),
         BPF_STMT(answer, 0),
     };
-    for (const Condition& each : {Condition{loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_VLAN_TAG_PRESENT), 0},
-                                  {loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_PROTOCOL), ETH_P_IP},
-                                  {loadByte, VersionAndHeaderSize, plainHeader},
-                                  {loadByte, Protocol, IPPROTO_UDP}}) {
-        code.push_back(BPF_STMT(each.load, each.offset));
-        code.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, each.value, 1, 0));
+    for (const auto& [field, value] :
+         {std::pair<Field, std::uint32_t>{{loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_VLAN_TAG_PRESENT)}, 0},
+          {{loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_PROTOCOL)}, ETH_P_IP},
+          {{loadByte, VersionAndHeaderSize}, plainHeader},
+          {{loadByte, Protocol}, IPPROTO_UDP}}) {
+        code.push_back(BPF_STMT(field.load, field.offset));
+        code.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, value, 1, 0));
         code.push_back(BPF_STMT(answer, 0));
+    }
+    for (std::uint32_t i = 0; i < std::size(matched); ++i) {
+        code.push_back(BPF_STMT(matched[i].load, matched[i].offset));
+        code.push_back(BPF_STMT(BPF_ST, i));
     }
     for (const FilterEntry& entry : entries) {
         const std::vector<Condition> all = conditions(entry);
         for (std::size_t i = 0; i < all.size(); ++i) {
             const auto toNextEntry = std::uint8_t(2 * (all.size() - i - 1) + 1);
-            code.push_back(BPF_STMT(all[i].load, all[i].offset));
+            code.push_back(BPF_STMT(BPF_LD | BPF_MEM, all[i].field));
             code.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, all[i].value, 0, toNextEntry));
         }
         code.push_back(BPF_STMT(answer, whole));

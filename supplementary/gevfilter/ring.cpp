@@ -7,7 +7,8 @@
 static_assert(std::endian::native == std::endian::little, "Clients read the lengths as they lie.");
 
 Ring::Ring(std::uint32_t capacity, pid_t owner)
-    : m_owner(owner), m_capacity(capacity), m_storage(new std::uint8_t[capacity]) {}
+    // Written once: memory that is only now looked for would hold up the first packets.
+    : m_owner(owner), m_capacity(capacity), m_storage(std::make_unique<std::uint8_t[]>(capacity)) {}
 
 void Ring::store(Bytes datagram) {
     const auto length = std::uint32_t(datagram.size());

@@ -13,7 +13,8 @@ CameraKey cameraKey(void* context) {
 }
 } // namespace
 
-GenericConversionFilterImpl::GenericConversionFilterImpl(void*) {}
+GenericConversionFilterImpl::GenericConversionFilterImpl(void*, bool alwaysLive)
+    : m_isAlwaysLive(alwaysLive) {}
 
 Common::BufferAllocator GenericConversionFilterImpl::bufferAllocator() {
     return [](std::uint64_t size) { return Common::Buffer::create(size); };
@@ -30,7 +31,7 @@ Common::FrameHandle GenericConversionFilterImpl::cameraFrame(void* context, std:
 }
 
 bool GenericConversionFilterImpl::isLive(void*) {
-    return CameraServices::instance().isLive();
+    return m_isAlwaysLive || CameraServices::instance().isLive();
 }
 
 std::string GenericConversionFilterImpl::applicationDirectory() {

@@ -9,8 +9,9 @@ namespace Ostrel {
 class GenericConversionFilterImpl final : public Common::GenericConversionFilter {
 public:
     /// The key of the camera whose frames are converted, or null. Filters hand the same
-    /// value back with each call that needs it.
-    explicit GenericConversionFilterImpl(void* camera);
+    /// value back with each call that needs it. Frames are taken for live ones while the program
+    /// shows live cameras; `alwaysLive` is for a recorder, which may write for longer.
+    explicit GenericConversionFilterImpl(void* camera, bool alwaysLive = false);
 
     Common::BufferAllocator bufferAllocator() override;
     /// Empty unless a recording with that frame is reviewed.
@@ -23,6 +24,9 @@ public:
     /// Raises for a camera that isn't there.
     int controlCamera(void* context, std::uint16_t code, int value, std::intptr_t, std::intptr_t,
                       std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t) override;
+
+private:
+    const bool m_isAlwaysLive;
 };
 
 } // namespace Ostrel

@@ -111,7 +111,8 @@ double Camera::frameRate(bool reported) const {
 }
 
 double Camera::Impl::measuredFrameRate() const {
-    return device ? device->measuredFrameRate(nullptr) / (std::max(0, settings.FrameSkip) + 1) : 0;
+    const int skip = cannotSkip ? 0 : std::max(0, settings.FrameSkip);
+    return device ? device->measuredFrameRate(nullptr) / (skip + 1) : 0;
 }
 
 void Camera::Impl::checkInput() {

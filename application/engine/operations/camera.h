@@ -70,10 +70,12 @@ public:
 
     /// Of the frames as they come, or as the camera's conversion makes them; may be empty.
     Common::DataTypeHandle dataType(bool converted) const;
-    /// The same of a recorded stream with its export conversion.
+    /// The same of a recorded stream, as it came or as formats that store pictures get it.
     Common::DataTypeHandle recordedDataType(bool converted) const;
     Common::Conversion::Sequence conversion() const;
     Common::Conversion::Sequence exportConversion() const;
+    /// The same for a format that stores pictures: what a camera has compressed is always decoded.
+    Common::Conversion::Sequence pictureConversion() const;
     Common::Conversion::Sequence defaultConversion() const;
     static Common::Conversion::Sequence defaultConversionFor(const Common::DataTypeHandle& dataType,
                                                              const QStringList& driverFilters);

@@ -2,6 +2,7 @@
 #include "application/engine/operations/camera_impl.h"
 #include "application/engine/operations/file_sink.h"
 #include "application/engine/settings.h"
+#include "interfaces/compressed_frame.h"
 
 #include <algorithm>
 #include <chrono>
@@ -88,14 +89,9 @@ Common::FrameHandle Camera::nextFrame() {
     }
     m_impl->sinceLastFrame.restart();
     m_impl->checkDrops(*frame);
-
-    const int skip = m_impl->frameSkip;
-    if (skip > 0) {
-        const bool isSkipped = m_impl->skipped != 0;
-        m_impl->skipped = m_impl->skipped < skip ? m_impl->skipped + 1 : 0;
-        if (isSkipped)
-            return {};
-    }
+    m_impl->measureSize(*frame);
+    if (m_impl->isSkipped(*frame))
+        return {};
     emit sigFrame(frame);
     return frame;
 }
@@ -104,6 +100,29 @@ void Camera::Impl::pauseAcquisition() const {
     // Some drivers don't wait for a frame: asking them goes on at a small part of its distance.
     const std::chrono::duration<double, std::milli> idle(sinceLastFrame.elapsedMilliseconds());
     std::this_thread::sleep_for(std::min(idle / 8, decltype(idle)(1)));
+}
+
+bool Camera::Impl::isSkipped(const Common::Frame& frame) {
+    const int skip = frameSkip;
+    if (skip <= 0)
+        return false;
+    const auto compressed = CompressedFrame::read(frame);
+    const bool isNeeded = compressed && compressed->codec == CompressedFrame::Codec::H264;
+    if (!cannotSkip.exchange(isNeeded) && isNeeded)
+        announce(Common::Log::Warning,
+                 Common::text("Camera ", camera.name().toStdString(),
+                              " sends H.264, whose pictures need each other. \"Frame skip\" is ignored."));
+    if (isNeeded)
+        return false;
+    const bool isSkipped = skipped != 0;
+    skipped = skipped < skip ? skipped + 1 : 0;
+    return isSkipped;
+}
+
+void Camera::Impl::measureSize(const Common::Frame& frame) {
+    const Common::BufferHandle bytes = frame.getBuffer();
+    const double size = bytes ? double(bytes->getSize()) : 0, mean = meanFrameSize;
+    meanFrameSize = mean == 0 ? size : mean + (size - mean) / 50;
 }
 
 void Camera::Impl::checkDrops(const Common::Frame& frame) {

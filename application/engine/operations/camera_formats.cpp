@@ -1,6 +1,7 @@
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/operations/camera_impl.h"
 #include "application/engine/operations/file_sink.h"
@@ -38,7 +39,7 @@ Common::DataTypeHandle Camera::dataType(bool converted) const {
 
 Common::DataTypeHandle Camera::recordedDataType(bool converted) const {
     const Common::DataTypeHandle plain = m_impl->stream ? m_impl->stream->dataType : nullptr;
-    return converted && plain ? m_impl->convertedType(plain, m_impl->settings.ExportConversion) : plain;
+    return converted && plain ? m_impl->convertedType(plain, pictureConversion()) : plain;
 }
 
 Common::DataTypeHandle Camera::Impl::convertedType(const Common::DataTypeHandle& dataType,
@@ -51,8 +52,7 @@ Common::DataTypeHandle Camera::Impl::convertedType(const Common::DataTypeHandle&
 }
 
 double Camera::bytesPerSecond() const {
-    const Common::DataTypeHandle type = dataType(false);
-    return type ? type->getSize(true) * frameRate(true) : 0;
+    return m_impl->meanFrameSize * frameRate(true);
 }
 
 Lumetra::ExportFilter::CameraData Camera::description() const {
@@ -75,6 +75,10 @@ Common::Conversion::Sequence Camera::conversion() const {
 
 Common::Conversion::Sequence Camera::exportConversion() const {
     return m_impl->settings.ExportConversion;
+}
+
+Common::Conversion::Sequence Camera::pictureConversion() const {
+    return decodedFirst(m_impl->settings.ExportConversion, m_impl->settings.Conversion);
 }
 
 Common::Conversion::Sequence Camera::defaultConversion() const {

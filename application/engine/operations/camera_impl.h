@@ -42,6 +42,8 @@ struct Camera::Impl {
     mutable std::mutex nameMutex;
     /// Of `settings`, for the acquisition thread.
     std::atomic<int> frameSkip;
+    /// Each frame needs those before it.
+    std::atomic<bool> cannotSkip = false;
 
     void openDevice();
     void openCompression();
@@ -92,9 +94,14 @@ struct Camera::Impl {
     FrameDropCheck drops;
     bool isDropReported = false;
     int skipped = 0;
+    /// Over the last 50 frames or so; for any thread.
+    std::atomic<double> meanFrameSize = 0;
     Common::Stopwatch sinceLastFrame{true};
 
     void checkDrops(const Common::Frame& frame);
+    void measureSize(const Common::Frame& frame);
+    /// As the user's "Frame skip" asks for.
+    bool isSkipped(const Common::Frame& frame);
     /// After a call that brought no frame.
     void pauseAcquisition() const;
 };

@@ -9,6 +9,7 @@
 
 #include <boost/make_shared.hpp>
 
+#include <QCoreApplication>
 #include <QTimer>
 
 #include <algorithm>
@@ -79,6 +80,7 @@ struct CameraManager::Impl {
     void follow(const CameraGroup::Handle& group);
 
     void restoreCameras(const ConfigurationFile& file);
+    void askToRemoveUnreadable();
     void restoreGroups(const ConfigurationFile& file);
     void saveCameras(ConfigurationFile& file) const;
     void saveGroups(ConfigurationFile& file) const;
@@ -147,6 +149,21 @@ void CameraManager::Impl::restoreCameras(const ConfigurationFile& file) {
         announce(Common::Log::Error,
                  Common::text("Failed to restore local camera (key: ", std::hex, key, ")"));
     }
+    if (!unreadableCameras.isEmpty())
+        askToRemoveUnreadable();
+}
+
+/// Else they would be reported at each start.
+void CameraManager::Impl::askToRemoveUnreadable() {
+    const int count = unreadableCameras.size();
+    const QString text =
+        count == 1 ? QStringLiteral("A stored camera could not be restored. Remove it?")
+                   : QStringLiteral("%1 stored cameras could not be restored. Remove them?").arg(count);
+    if (!Questions::instance().ask(QCoreApplication::applicationName(), text, false))
+        return;
+    unreadableCameras.clear();
+    isModified = true;
+    saveSoon.start();
 }
 
 void CameraManager::Impl::restoreGroups(const ConfigurationFile& file) {

@@ -10,6 +10,7 @@
 #include "application/engine/operations/export_queue.h"
 #include "application/engine/operations/frame_receivers.h"
 #include "application/engine/review/recordings_manager.h"
+#include "interfaces/compressed_frame.h"
 
 #include <boost/make_shared.hpp>
 
@@ -33,13 +34,15 @@ struct Export::Impl {
     const bool timestampsOnly;
     /// Frames go into the native format as they were recorded.
     const bool isNative;
-    std::uint64_t firstFrame = 0;
+    /// Set once more by the thread that reads, before its first frame.
+    std::atomic<std::uint64_t> firstFrame = 0;
     std::uint64_t lastFrame = 0;
 
     // Of the thread that reads
     std::thread reader;
     std::unique_ptr<ConversionSequence> conversion;
     void read();
+    std::uint64_t firstNeeded() const;
     ExportedFrame readFrame(std::uint64_t number);
 
     ExportQueue queue;
@@ -73,16 +76,19 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
         Common::text("Unable to start export for camera \"", stream.name.toStdString(), '"');
     const Common::Timestamp start = request.startTime.ticks() ? request.startTime : stream.firstTime;
     const Common::Timestamp stop = request.stopTime.ticks() ? request.stopTime : stream.lastTime;
-    if (!camera->frameNumberAtTime(start, &firstFrame, nullptr) ||
+    std::uint64_t first = 0;
+    if (!camera->frameNumberAtTime(start, &first, nullptr) ||
         !camera->frameNumberAtTime(stop, &lastFrame, nullptr))
         Common::raiseUnlogged(failure + ". Its frames can't be found.");
-    lastFrame = std::max(firstFrame, lastFrame);
+    firstFrame = first;
+    lastFrame = std::max(first, lastFrame);
 
     const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
-    if (!isNative && !timestampsOnly && !camera->exportConversion().empty()) {
+    const Common::Conversion::Sequence steps = camera->pictureConversion();
+    if (!isNative && !timestampsOnly && !steps.empty()) {
         void* const context = reinterpret_cast<void*>(key);
         conversion = std::make_unique<ConversionSequence>(
-            camera->exportConversion(), Application::directory(Application::ConversionFilters),
+            steps, Application::directory(Application::ConversionFilters),
             boost::make_shared<GenericConversionFilterImpl>(context), context);
         conversion->setRecordingStart(recording->start);
         conversion->outputDataType(camera->recordedDataType(false));
@@ -152,6 +158,8 @@ std::uint64_t Export::lastFrame() const {
 
 void Export::Impl::read() {
     try {
+        if (isNative && !timestampsOnly)
+            firstFrame = firstNeeded();
         std::uint64_t number = firstFrame;
         while (queue.push(readFrame(number)) && number < lastFrame)
             ++number;
@@ -159,6 +167,25 @@ void Export::Impl::read() {
         fail();
     }
     queue.close();
+}
+
+/// The native format keeps H.264 as it is, whose pictures can only be shown from a key frame on.
+std::uint64_t Export::Impl::firstNeeded() const {
+    std::uint64_t number = firstFrame;
+    std::optional<std::uint64_t> next;
+    for (;; --number) {
+        const Common::FrameHandle frame = camera->readFrame(number, false);
+        const auto compressed = frame ? CompressedFrame::read(*frame) : std::nullopt;
+        // Where the recording was interrupted, nothing before helps.
+        if (!compressed || compressed->codec != CompressedFrame::Codec::H264 ||
+            (next && compressed->counter + 1 != *next))
+            return firstFrame;
+        if (compressed->isKeyFrame)
+            return number;
+        if (number == 0)
+            return firstFrame;
+        next = compressed->counter;
+    }
 }
 
 ExportedFrame Export::Impl::readFrame(std::uint64_t number) {

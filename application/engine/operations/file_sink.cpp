@@ -4,6 +4,7 @@
 #include "application/engine/application.h"
 #include "application/engine/hosting/compression_filter.h"
 #include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/hosting/export_filter_wrapper.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
@@ -77,10 +78,12 @@ ExportFilterWrapper::Handle openFilter(const QString& format, Operation operatio
 std::unique_ptr<ConversionSequence> makeConversion(CameraKey camera,
                                                    const Common::Conversion::Sequence& steps,
                                                    Common::Timestamp recordingStart) {
+    if (steps.empty())
+        return nullptr;
     void* const context = reinterpret_cast<void*>(camera);
     auto conversion = std::make_unique<ConversionSequence>(
         steps, Application::directory(Application::ConversionFilters),
-        boost::make_shared<GenericConversionFilterImpl>(context), context);
+        boost::make_shared<GenericConversionFilterImpl>(context, true), context);
     conversion->setRecordingStart(recordingStart);
     return conversion;
 }
@@ -102,8 +105,8 @@ struct FileSink::Impl {
     RecordingFolder folder;
     ExportFilterWrapper::Handle filter;
     bool oneFramePerFile = false;
-    /// The frames as the camera's conversion makes them; the native format stores them plain,
-    /// with the conversion beside them.
+    /// The frames as the camera's conversion makes them, else only decoded. The native format stores
+    /// them plain, with the conversion beside them.
     bool appliesConversion = false;
     std::atomic<bool> isReading = false;
     bool isRecording = false;
@@ -191,12 +194,16 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
     }
     fileNames = fileNameComponents(fileNames);
 
+    const bool isNative = ExportFilterManager::isNativeFormat(settings.format);
     streams.clear();
     for (const auto& [key, camera] : cameras) {
         const int number = int(streams.size());
         Stream& stream = streams[key];
+        const Common::Conversion::Sequence chosen =
+            appliesConversion ? camera.conversion : Common::Conversion::Sequence();
         stream = {number, camera.name, fileNames[number],
-                  appliesConversion ? makeConversion(key, camera.conversion, startTime) : nullptr};
+                  isNative ? nullptr
+                           : makeConversion(key, decodedFirst(chosen, camera.conversion), startTime)};
         if (const auto compressor = compressors.find(key); compressor != compressors.end()) {
             stream.compressor = std::move(compressor->second);
             stream.dataType = camera.dataType;

@@ -26,9 +26,10 @@ struct QueuedFrame {
     std::uint64_t size = 0;
 };
 
+/// Cameras that compress their frames announce far larger ones.
 std::uint64_t sizeOf(const Common::Frame& frame) {
-    const Common::DataTypeHandle type = frame.getDataType();
-    return type ? type->getSize(true) : 0;
+    const Common::BufferHandle bytes = frame.getBuffer();
+    return bytes ? bytes->getSize() : 0;
 }
 
 Application::RecordSettings currentSettings() {

@@ -87,11 +87,17 @@ std::uint64_t Review::frameNumber(const ReviewManager::Turn& turn) const {
     if (turn.kind == Turn::Next && turn.time == Common::Timestamp())
         return m_next;
     if (turn.kind == Turn::Next)
-        return std::max(m_next, firstFrameFrom(turn.time));
+        // However late it is, the span's last frame is shown.
+        return std::max(m_next, std::min(firstFrameFrom(turn.time), frameAt(m_clock->spanStop())));
     if (turn.kind == Turn::From)
         return firstFrameFrom(turn.time);
+    return frameAt(turn.time);
+}
+
+/// The one that the recording has at that time.
+std::uint64_t Review::frameAt(Common::Timestamp time) const {
     std::uint64_t number = 0;
-    return m_camera->frameNumberAtTime(turn.time, &number, nullptr) ? number : 0;
+    return m_camera->frameNumberAtTime(time, &number, nullptr) ? number : 0;
 }
 
 /// Or the last one.

@@ -37,6 +37,7 @@ private:
     void run(const std::stop_token& stop);
     bool play(const ReviewManager::Turn& turn, const std::stop_token& stop);
     std::uint64_t frameNumber(const ReviewManager::Turn& turn) const;
+    std::uint64_t frameAt(Common::Timestamp time) const;
     std::uint64_t firstFrameFrom(Common::Timestamp time) const;
     Common::FrameHandle takeFrame(std::uint64_t number);
     void readAhead(std::uint64_t number);

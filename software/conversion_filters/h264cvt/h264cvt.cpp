@@ -76,6 +76,9 @@ private:
         if (m_width != 0) {
             setWidth(*type, m_width);
             setHeight(*type, m_height);
+            // What was announced is no picture's.
+            setOriginalWidth(*type, m_width);
+            setOriginalHeight(*type, m_height);
         }
         setStride(*type, getWidth(type) * pixels.bytes());
         return type;

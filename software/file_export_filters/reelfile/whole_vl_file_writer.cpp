@@ -1,6 +1,7 @@
 #include "software/file_export_filters/reelfile/whole_vl_file_writer.h"
 
 #include "common/system/raise.h"
+#include "interfaces/native_format.h"
 #include "software/file_export_filters/reelfile/unclosed_recording.h"
 
 #include <QFileInfo>
@@ -13,9 +14,8 @@ using namespace FileLayout;
 namespace {
 
 std::uint64_t reservedSpace(const QString& path) {
-    constexpr std::uint64_t mebibyte = 1 << 20;
     const bool isInSystemFolder = QFileInfo(path).absolutePath() == "/";
-    return (isInSystemFolder ? 300 : 100) * mebibyte;
+    return (isInSystemFolder ? 3 : 1) * Lumetra::nativeFormatKeptFree;
 }
 
 } // namespace

@@ -2,12 +2,15 @@
 
 #include "supplementary/devicedrivers/genicam/config_block.h"
 
+#include <QList>
 #include <QString>
 
 #include <cstdint>
 #include <functional>
 
 class GenICamOptionsWidget;
+class QFormLayout;
+class QWidget;
 
 /// What a person may set for all cameras of a driver, in its genicam.ini.
 struct GenicamSettings {
@@ -55,6 +58,9 @@ public:
     /// returns. With `renewWidget` it asks for a new settings page, too. False, with a message for the
     /// person: the format can't be used.
     virtual bool reportConfiguration(bool renewWidget) = 0;
+    /// The driver's own, on the page below the choice of the camera. Returns their controls, which are off
+    /// while the camera is live.
+    virtual QList<QWidget*> addSettings(QFormLayout& /*form*/) { return {}; }
     /// The dialog's or the page's; null while there is none.
     virtual GenICamOptionsWidget* optionsWidget() const = 0;
 

@@ -1,6 +1,7 @@
 #include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
 
 #include <mutex>
+#include <utility>
 
 struct GenicamCamerasInUse {
     std::mutex mutex;
@@ -16,6 +17,11 @@ GenicamCameraManager::~GenicamCameraManager() = default;
 void GenicamCameraManager::logToHost(CameraServices::Severity severity, const QString& title,
                                      const QString& text) {
     m_services.logToHost(severity, title, text);
+}
+
+void GenicamCameraManager::tellFailure(const QString& title, const QString& text) {
+    if (std::exchange(m_failure, text) != text)
+        logToHost(CameraServices::Warning, title, text);
 }
 
 std::int64_t GenicamCameraManager::startupUserSet() const {

@@ -37,6 +37,11 @@ public:
     /// Their identifiers, and on request the names that people know them by, in the same order. From
     /// any thread.
     virtual QStringList deviceList(QStringList* displayNames = nullptr) = 0;
+    struct Identity {
+        QString manufacturer, model, serial;
+    };
+    /// Of one that `deviceList` has found last.
+    virtual Identity identity(const QString& identifier) = 0;
 
     // The one in use. `settings` is the transport's part of the configuration block, `GigeConfig`
     // or `U3VConfig`, or null for the block's own.
@@ -64,6 +69,8 @@ public:
 
     virtual bool isGigeVision() const { return false; }
     virtual bool isUsb3Vision() const { return false; }
+    /// Both, as pylon shows them: the page leaves out the transport's settings, and some features.
+    virtual bool isPylon() const { return false; }
     /// The largest transfer that the camera's transport takes, in bytes; 0: it knows none.
     virtual int cameraBufferSize() const { return 0; }
 
@@ -87,6 +94,8 @@ public:
 
     CameraServices& services() const { return m_services; }
     void logToHost(CameraServices::Severity severity, const QString& title, const QString& text);
+    /// Why the camera couldn't be connected the last time; empty: it could. In the main thread.
+    const QString& failure() const { return m_failure; }
     bool isDriverOpenFinished() const { return m_services.isDriverOpenFinished(); }
     bool streamingDebugEnabled() const { return m_services.settings().streamingDebug; }
 
@@ -109,6 +118,8 @@ public:
     static void registerCameraInUse(const QString& identifier, GigeConfig* settings);
     static void unregisterCameraInUse(const QString& identifier);
     static bool isCameraInUse(const QString& identifier);
+    /// Of the cameras that this manager lists.
+    virtual bool isInUse(const QString& identifier) const { return isCameraInUse(identifier); }
     static std::map<QString, GigeConfig*> camerasInUse(bool usb3VisionOnly);
 
 signals:
@@ -135,8 +146,13 @@ protected:
         GenicamCameraManager& m_manager;
     };
 
+    /// The same failure again and again is told once.
+    void tellFailure(const QString& title, const QString& text);
+    void forgetFailure() { m_failure.clear(); }
+
 private:
     CameraServices& m_services;
+    QString m_failure;
     int m_lastTabIndex = -1;
     QString m_lastFeature;
     bool m_networkSettingsPending = false;

@@ -33,9 +33,10 @@ struct GenICamOptionsWidget::Impl {
     QComboBox* const cameras = new QComboBox;
     QPushButton* const rescan = new QPushButton("Reconnect/Rescan");
     QPlainTextEdit* const information = new QPlainTextEdit;
-    // The transport's own.
+    // The transport's own; neither for pylon.
     std::unique_ptr<GigeOptions> gige;
     std::unique_ptr<Usb3Options> usb3;
+    QList<QWidget*> driverSettings;
     /// Null without a camera.
     std::unique_ptr<FeaturePages> features;
 
@@ -110,7 +111,7 @@ GenICamOptionsWidget::Impl::Impl(GenICamOptionsWidget& itsPage,
     const GenicamConfigBlock& config = manager->services().config();
     if (manager->isUsb3Vision())
         usb3 = std::make_unique<Usb3Options>(*manager, config.usb3);
-    else
+    else if (!manager->isPylon())
         gige = std::make_unique<GigeOptions>(*manager, config.gige);
 }
 
@@ -121,17 +122,19 @@ QWidget* GenICamOptionsWidget::Impl::makeConnectPage() {
     if (!selectionOnly && gige) {
         column->addWidget(gige->makeMulticastGroup());
         column->addWidget(gige->makeForceIpGroup());
-    } else if (!selectionOnly) {
+    } else if (!selectionOnly && usb3) {
         column->addWidget(usb3->makeAdvancedGroup());
     }
 
-    auto* miscellaneous = new QGroupBox("Miscellaneous");
-    auto* form = new QFormLayout(miscellaneous);
-    if (gige)
-        gige->addMiscellaneous(*form);
-    else
-        usb3->addMiscellaneous(*form, selectionOnly);
-    column->addWidget(miscellaneous);
+    if (gige || usb3) {
+        auto* miscellaneous = new QGroupBox("Miscellaneous");
+        auto* form = new QFormLayout(miscellaneous);
+        if (gige)
+            gige->addMiscellaneous(*form);
+        else
+            usb3->addMiscellaneous(*form, selectionOnly);
+        column->addWidget(miscellaneous);
+    }
 
     auto* device = new QGroupBox("Device Information");
     constexpr int height = 100;
@@ -142,7 +145,7 @@ QWidget* GenICamOptionsWidget::Impl::makeConnectPage() {
     column->addStretch();
     if (gige)
         connectGige();
-    else
+    else if (usb3)
         connectUsb3();
     return connectPage;
 }
@@ -162,6 +165,7 @@ QGroupBox* GenICamOptionsWidget::Impl::makeCameraGroup() {
     form->addRow("Camera", cameras);
     if (gige)
         gige->addConnection(*form);
+    driverSettings = manager->services().addSettings(*form);
     form->addRow(rescan);
     // Not from within the controls: the host may delete them.
     connect(cameras, qOverload<int>(&QComboBox::activated), &page, [this](int index) {
@@ -291,9 +295,9 @@ void GenICamOptionsWidget::Impl::searchOnce() {
 }
 
 void GenICamOptionsWidget::Impl::chooseFreeCamera() {
-    const auto free = std::find_if_not(identifiers.begin(), identifiers.end(), [](const QString& identifier) {
-        return GenicamCameraManager::isCameraInUse(identifier);
-    });
+    const auto free =
+        std::find_if_not(identifiers.begin(), identifiers.end(),
+                         [this](const QString& identifier) { return manager->isInUse(identifier); });
     if (free == identifiers.end())
         return;
     chosen = *free;
@@ -305,7 +309,7 @@ void GenICamOptionsWidget::Impl::onCameraChosen(const QString& identifier) {
     chosen = identifier;
     if (!isOther && (identifier.isEmpty() || isCurrentThere()))
         return;
-    if (isOther && GenicamCameraManager::isCameraInUse(identifier)) {
+    if (isOther && manager->isInUse(identifier)) {
         // A new device's dialog says so at its end.
         if (selectionOnly)
             return;
@@ -339,11 +343,11 @@ void GenICamOptionsWidget::Impl::applySettings(const QString& identifier, bool r
     // They outlive the page.
     GigeConfig gigeSettings;
     U3VConfig usb3Settings;
+    void* settings = nullptr;
     if (gige)
-        gigeSettings = gige->config();
-    else
-        usb3Settings = usb3->config();
-    void* const settings = gige ? static_cast<void*>(&gigeSettings) : &usb3Settings;
+        settings = &(gigeSettings = gige->config());
+    else if (usb3)
+        settings = &(usb3Settings = usb3->config());
     const std::shared_ptr<GenicamCameraManager> itsManager = manager;
     perform([&, this] {
         if (selectionOnly)
@@ -360,13 +364,13 @@ void GenICamOptionsWidget::Impl::showAll() {
     if (gige) {
         gige->show(config.gige);
         gige->setCameraLive(isLive);
-    } else {
+    } else if (usb3) {
         // A new device's are stored once it has its camera.
         usb3->show(selectionOnly ? usb3->config() : config.usb3);
         usb3->setCameraLive(isLive);
     }
-    cameras->setEnabled(!isLive);
-    rescan->setEnabled(!isLive);
+    for (QWidget* control : QList<QWidget*>{cameras, rescan} + driverSettings)
+        control->setEnabled(!isLive);
     showCameras();
     showInformation();
     showFeatures();
@@ -378,7 +382,7 @@ void GenICamOptionsWidget::Impl::showCameras() {
     cameras->clear();
     cameras->addItem("None");
     for (int i = 0; i < identifiers.size(); ++i) {
-        const bool isInUse = GenicamCameraManager::isCameraInUse(identifiers[i]);
+        const bool isInUse = manager->isInUse(identifiers[i]);
         cameras->addItem(names.value(i) + (identifiers[i] == own ? ownSuffix
                                            : isInUse             ? " (in use)"
                                                                  : ""),

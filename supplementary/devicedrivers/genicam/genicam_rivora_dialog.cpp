@@ -18,9 +18,18 @@ GenicamRivoraDialog::GenicamRivoraDialog(QWidget* parent, std::shared_ptr<Genica
     ok->setObjectName("ok");
     ok->setDefault(true);
     connect(ok, &QPushButton::clicked, this, &GenicamRivoraDialog::accept);
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(ok);
+    if (m_manager->isPylon()) {
+        auto* cancel = new QPushButton("Cancel");
+        connect(cancel, &QPushButton::clicked, this, &GenicamRivoraDialog::reject);
+        buttons->addWidget(cancel);
+    }
+    buttons->addStretch();
     auto* column = new QVBoxLayout(this);
     column->addWidget(m_options);
-    column->addWidget(ok, 0, Qt::AlignHCenter);
+    column->addLayout(buttons);
 }
 
 GenicamRivoraDialog::~GenicamRivoraDialog() = default;

@@ -72,9 +72,17 @@ const Common::DataTypeHandle& GenicamStream::dataType() const {
     return m_dataType;
 }
 
+void GenicamStream::setHandOver(const HandOver& wanted) {
+    m_handOver = wanted;
+}
+
 void GenicamStream::pushHandedOver(Received received) {
     const std::lock_guard lock(m_mutex);
     m_handedOver.push_back(std::move(received));
+    if (m_handOver.mostWaiting != 0 && m_handedOver.size() > m_handOver.mostWaiting) {
+        m_handedOver.pop_front();
+        countLostFrames(1);
+    }
     m_lastFrame = Clock::now();
     m_changed.notify_all();
 }
@@ -96,13 +104,14 @@ void GenicamStream::dropOldestHandedOver() {
         m_handedOver.pop_front();
 }
 
-GenicamStream::Received GenicamStream::takeHandedOver() {
+GenicamStream::Received GenicamStream::takeHandedOver(std::chrono::milliseconds longest) {
     std::unique_lock lock(m_mutex);
-    m_changed.wait_for(lock, hostWait, [this] { return m_isStopped || !m_handedOver.empty(); });
+    m_changed.wait_for(lock, longest, [this] { return m_isStopped || !m_handedOver.empty(); });
     if (m_isStopped || m_handedOver.empty())
         return {};
     Received received = std::move(m_handedOver.front());
     m_handedOver.pop_front();
+    received.lostFrames = m_lostFrames;
     return received;
 }
 

@@ -5,6 +5,7 @@
 
 #include <QObject>
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -27,6 +28,17 @@ public:
         /// The camera's own clock; 0: it told none.
         std::uint64_t cameraTicks = 0;
         bool isComplete = true;
+        /// So many were lost up to this one, since the last `takeLostFrames`.
+        std::uint64_t lostFrames = 0;
+
+        explicit operator bool() const { return frame != nullptr; }
+    };
+    /// What a driver may want otherwise.
+    struct HandOver {
+        /// Of more that wait the oldest are lost. 0: as many wait as there is memory for.
+        std::size_t mostWaiting = 0;
+        /// Frames that didn't come whole, too: what is missing is 0.
+        bool includesIncomplete = false;
     };
 
     GenicamStream();
@@ -68,6 +80,9 @@ public:
 
     void setDataType(const Common::DataTypeHandle& dataType);
     bool isHandOverMode() const;
+    /// From the next arming on.
+    void setHandOver(const HandOver& wanted);
+    const HandOver& handOver() const { return m_handOver; }
     const Common::DataTypeHandle& dataType() const;
     void pushHandedOver(Received received);
     bool handedOverEmpty() const;
@@ -75,7 +90,7 @@ public:
     bool handedOverBacklog() const;
     void dropOldestHandedOver();
     /// Without a frame: none came in time.
-    Received takeHandedOver();
+    Received takeHandedOver(std::chrono::milliseconds longest = hostWait);
 
     // Both
 
@@ -83,6 +98,10 @@ public:
     int bufferSize() const;
     /// What the camera announces for one picture.
     int payloadSize() const;
+    /// They never reach the host. From any thread.
+    void countLostFrames(std::uint64_t count) { m_lostFrames += count; }
+    /// Since the last call.
+    std::uint64_t takeLostFrames() { return m_lostFrames.exchange(0); }
     /// Drops what waits.
     void clear();
     void reset();
@@ -112,6 +131,8 @@ private:
     /// None: the clock is held.
     std::optional<Clock::time_point> m_lastFrame = Clock::now();
 
+    std::atomic<std::uint64_t> m_lostFrames = 0;
+
     // Set before the thread starts.
     void** m_hostBuffers = nullptr;
     int m_ringSize = 1;
@@ -119,4 +140,5 @@ private:
     int m_bufferSize = 0;
     int m_payloadSize = 0;
     Common::DataTypeHandle m_dataType;
+    HandOver m_handOver;
 };

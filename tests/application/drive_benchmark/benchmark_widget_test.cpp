@@ -11,6 +11,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QAction>
 #include <QDir>
 #include <QFile>
 #include <QLineEdit>
@@ -87,6 +88,39 @@ TEST_F(BenchmarkWidgetTest, RunsUntilTheDriveIsNeededElsewhere) {
     }
     EXPECT_TRUE(theApplication->operationManager()->isRecording(0));
     EXPECT_THAT(program.questions.heard, IsEmpty());
+}
+
+TEST_F(BenchmarkWidgetTest, OpensFromAReviewUnlessThatIsRefused) {
+    program.control().rightPane()->setPage(RightPane::Video);
+    Application::Settings settings = theApplication->settings();
+    settings.Record.UseMemoryRecording = true;
+    theApplication->setSettings(settings);
+    OperationManager& operations = *theApplication->operationManager();
+    operations.startRecording();
+    ASSERT_TRUE(waitFor([] {
+        FakeCamera& camera = fakeCamera("A");
+        const std::lock_guard lock(camera.mutex);
+        return camera.nextValue > 10;
+    }));
+    operations.stop(false);
+    ASSERT_TRUE(waitFor([] { return theApplication->isReviewPerspective(); }));
+    const auto isChecked = [this](const QString& page) {
+        for (const QAction* action : program.control().rightPane()->findChildren<QAction*>())
+            if (action->text() == page)
+                return action->isChecked();
+        return false;
+    };
+    // The recording in memory would be lost.
+    program.questions.answer = false;
+    QTest::keyClick(&program.control(), Qt::Key_M, Qt::ControlModifier);
+    EXPECT_TRUE(theApplication->isReviewPerspective());
+    EXPECT_FALSE(page->isVisible());
+    EXPECT_TRUE(isChecked("Windows"));
+    program.questions.answer = true;
+    QTest::keyClick(&program.control(), Qt::Key_M, Qt::ControlModifier);
+    EXPECT_TRUE(theApplication->isRecordPerspective());
+    EXPECT_TRUE(page->isVisible());
+    EXPECT_TRUE(isChecked("Benchmark"));
 }
 
 TEST_F(BenchmarkWidgetTest, KeepsALoadedResultWhole) {

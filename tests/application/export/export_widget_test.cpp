@@ -283,7 +283,7 @@ TEST_F(ExportWidgetTest, ExportsWhatWasChosenAndStoresIt) {
 TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
     chooseFolder(folder.path());
     fakeExportFilter.results["writeFrame"] = false;
-    EXPECT_EQ(exportAll(), "Export failed!\n\nCheck the log for more details.");
+    EXPECT_EQ(exportAll(), "Critical: Export failed!\n\nCheck the log for more details.");
     fakeExportFilter.results.clear();
 
     fakeExportFilter.onCall = [](const std::string& call) {

@@ -149,6 +149,35 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_THAT(usable(), ElementsAre("Record"));
 }
 
+TEST_F(RecordingPaneTest, ClocksStandStillUntilTheLastFrameIsWritten) {
+    const auto startClock = [this] {
+        for (QWidget* widget : pane.findChildren<QWidget*>())
+            if (widget->toolTip() == "Record start time")
+                return widget->grab().toImage();
+        return QImage();
+    };
+    const QImage empty = startClock();
+    std::atomic<bool> isSlow = true, isWriting = false;
+    fakeExportFilter.onCall = [&](const std::string& call) {
+        isWriting = isWriting || call.starts_with("writeFrame");
+        while (isSlow && isWriting)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    button("Record").click();
+    QCoreApplication::processEvents();
+    const QImage recording = startClock();
+    EXPECT_NE(recording, empty);
+    ASSERT_TRUE(waitFor([&] { return isWriting.load(); }));
+    press(Qt::Key_S);
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(operations.isRecording(0));
+    EXPECT_EQ(startClock(), recording);
+    isSlow = false;
+    ASSERT_TRUE(waitFor([this] { return !operations.isRecording(0); }));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(startClock(), empty);
+}
+
 TEST_F(RecordingPaneTest, NoKeyLeadsAwayFromTheRecording) {
     const RightPane& pages = *program.control().rightPane();
     button("Record").click();
@@ -202,6 +231,11 @@ TEST_F(BottomPaneTest, ListFollowsTheRecordings) {
     EXPECT_THAT(usable(), ElementsAre("Review"));
     recordings.openRecording("2026-01");
     EXPECT_EQ(box.currentText(), "2026-01");
+    // Unknown ones
+    const QStringList before = listed();
+    emit recordings.sigRecordingAdded("lost");
+    emit recordings.sigRecordingChanged("lost");
+    EXPECT_EQ(listed(), before);
     // One that can't be opened isn't shown as the open one.
     recordings.recordingInfo("2026-03")->path = "/nowhere";
     choose(1);
@@ -253,17 +287,22 @@ TEST(RemainingTime, NeedsADriveThatFillsUp) {
         return Common::Timestamp(1'000'000'000 + seconds * Common::Timestamp::ticksPerSecond);
     };
     RemainingTime remaining;
-    remaining.addSample(5000, at(0));
+    remaining.addSample(5000, 0, at(0));
     remaining.begin();
     EXPECT_EQ(remaining.seconds(), std::nullopt);
-    remaining.addSample(5000, at(1));
+    remaining.addSample(5000, 0, at(1));
     EXPECT_EQ(remaining.seconds(), std::nullopt);
-    remaining.addSample(4000, at(2));
+    remaining.addSample(4000, 0, at(2));
     EXPECT_EQ(remaining.seconds(), 8);
     // Somebody makes room, more than was used.
-    remaining.addSample(9000, at(3));
+    remaining.addSample(9000, 0, at(3));
     EXPECT_EQ(remaining.seconds(), std::nullopt);
     remaining.begin();
-    remaining.addSample(8000, at(4));
+    remaining.addSample(8000, 0, at(4));
     EXPECT_EQ(remaining.seconds(), 8);
+    // The format leaves room for others.
+    remaining.begin();
+    remaining.addSample(7000, 0, at(5));
+    remaining.addSample(6000, 0, at(6));
+    EXPECT_EQ(remaining.seconds(), 6);
 }

@@ -8,7 +8,6 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
-#include <QDir>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMouseEvent>
@@ -62,11 +61,16 @@ TEST(WindowSettingsPage, TakesOnlyANameOfTheWindowsOwn) {
     EXPECT_EQ(RunningProgram::stored("Windows/1/Name"), "Wall 2");
 }
 
-TEST(AboutDialog, OffersTheDocumentsThatAreThere) {
-    QDir folder(QCoreApplication::applicationDirPath());
-    ASSERT_TRUE(folder.mkdir("Legal"));
+TEST(AboutDialog, OpensTheDocumentsBesideTheProgram) {
+    RunningProgram program;
     AboutDialog dialog(nullptr);
-    for (const QPushButton* button : dialog.findChildren<QPushButton*>())
-        EXPECT_EQ(button->isEnabled(), button->text() == "Licenses") << button->text().toStdString();
-    folder.rmdir("Legal");
+    QStringList buttons;
+    for (QPushButton* button : dialog.findChildren<QPushButton*>()) {
+        buttons += button->text();
+        button->click();
+    }
+    const QString folder = QCoreApplication::applicationDirPath();
+    EXPECT_EQ(buttons, QStringList({"User Guide", "Release Notes", "Licenses"})) << "There is no updater.";
+    EXPECT_EQ(program.questions.heard, QStringList({"The help file wasn't installed correctly.",
+                                                    folder + "/Docs/release_notes.pdf", folder + "/Legal"}));
 }

@@ -31,6 +31,7 @@ public:
         return m_script.answer;
     }
     void warn(const QString&, const QString& text) override { m_script.heard += text; }
+    void complain(const QString&, const QString& text) override { m_script.heard += "Critical: " + text; }
     std::optional<QString> enterText(const QString&, const QString& label, const QString&) override {
         m_script.heard += label;
         return m_script.text;

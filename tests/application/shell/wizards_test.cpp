@@ -88,7 +88,7 @@ TEST(NewCameraWizard, MakesTheCameraThatTheUserDescribes) {
 
     EXPECT_THAT(models, ElementsAre("Basic", "Zoom"));
     EXPECT_THAT(program.questions.heard, ElementsAre(testing::Truly([](const QString& text) {
-                    return text.startsWith("Driver fake_frame_camera.dll failed to load!") &&
+                    return text.startsWith("Critical: Driver fake_frame_camera.dll failed to load!") &&
                            text.endsWith("sdOpen throws.");
                 })));
     ASSERT_NE(key, 0);

@@ -9,6 +9,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFile>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QTemporaryDir>
@@ -97,6 +98,14 @@ TEST_F(LogViewerTest, TellsOfAMissingFile) {
     EXPECT_THAT(log.take(), ElementsAre("WRN Cannot open log file. No such file or directory"));
     EXPECT_FALSE(action(viewer, "Find").isEnabled());
     EXPECT_FALSE(action(viewer, "Clear").isEnabled());
+    // The page says so, too, until there is one.
+    const auto* problem = viewer.findChild<QLabel*>();
+    EXPECT_FALSE(problem->isHidden());
+    EXPECT_EQ(problem->text(),
+              "Cannot open log file \"" + folder.filePath("missing") + "\". No such file or directory.");
+    file("missing", "");
+    viewer.refresh();
+    EXPECT_TRUE(problem->isHidden());
 }
 
 TEST_F(LogViewerTest, ShowsAndErasesTheChosenSource) {

@@ -8,6 +8,7 @@
 
 #include <csignal>
 #include <cstring>
+#include <fstream>
 #include <functional>
 #include <optional>
 #include <thread>
@@ -224,6 +225,8 @@ TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
 }
 
 TEST_F(PacketFilterServiceTest, AnAdapterHas64Entries) {
+    // Many systems grant filters so much memory. Newer ones let each network have its own limit.
+    std::ofstream("/proc/sys/net/core/optmem_max") << 20480;
     allocate(0, 1);
     for (std::uint16_t i = 1; i <= entriesPerInstance + 1; ++i)
         EXPECT_EQ(client->ask(AddFilter, entry(0, port + i)).status, Success);

@@ -44,6 +44,7 @@ public:
                          QWidget* parent);
 
     bool hasSeparateLabel() const override { return false; }
+    bool isAwaitingEnd() const override { return m_polling.isActive(); }
 
 private:
     void readFeature() override {}

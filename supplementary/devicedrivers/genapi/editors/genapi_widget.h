@@ -52,6 +52,8 @@ public:
     virtual bool isChangePending() { return false; }
     /// Now: asks the camera.
     bool isWritable();
+    /// The camera is still at what it was told: `written` or `error` follows.
+    virtual bool isAwaitingEnd() const { return false; }
 
     /// What went wrong when the camera was asked last; empty: nothing.
     const QString& problem() const { return m_problem; }

@@ -1,11 +1,15 @@
 #include "supplementary/devicedrivers/genicam/driver/genicam_driver_context.h"
+#include "supplementary/devicedrivers/genicam/driver/transports.h"
 
 namespace DeviceDriver {
 
 const char* const label = "GenICam Compliant Device";
 
 std::unique_ptr<Device> openDevice(const Host& host, const Opening& opening) {
-    auto context = std::make_unique<GenicamDriverContext>(host, opening.model);
+    auto context =
+        std::make_unique<GenicamDriverContext>(host, [model = opening.model](CameraServices& services) {
+            return makeCameraManager(model, services);
+        });
     if (!context->open(opening))
         return {};
     return context;

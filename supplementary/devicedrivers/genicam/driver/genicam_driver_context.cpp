@@ -4,13 +4,13 @@
 #include "supplementary/devicedrivers/genicam/driver/exposure.h"
 #include "supplementary/devicedrivers/genicam/driver/legacy_conversion.h"
 #include "supplementary/devicedrivers/genicam/driver/settings_file.h"
-#include "supplementary/devicedrivers/genicam/driver/transports.h"
 #include "supplementary/devicedrivers/genicam/driver/usb_setup.h"
 #include "supplementary/devicedrivers/genicam/genicam_rivora_dialog.h"
 
 #include <QApplication>
 #include <QScopedValueRollback>
 
+#include <array>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -21,18 +21,15 @@ namespace {
 
 constexpr FrameFormat defaultFormat{{0x01080001, Common::VideoFormat::Monochrome, 8}, 640, 480};
 
-constexpr char cannotInitialize[] = "Unable to initialize camera";
-constexpr char cannotFind[] = "Cannot find the camera.  Check the camera connection.";
-
 } // namespace
 
-GenicamDriverContext::GenicamDriverContext(const DeviceDriver::Host& host, const std::string& model)
+GenicamDriverContext::GenicamDriverContext(const DeviceDriver::Host& host, MakeManager makeManager)
     : Device(host),
-      m_model(model),
+      m_makeManager(std::move(makeManager)),
       m_settings(readGenicamSettings()),
       m_streamingDeviceId(host.cameraNumber()),
       m_format(defaultFormat),
-      m_manager(makeCameraManager(model, *this)),
+      m_manager(m_makeManager(*this)),
       m_search({.missingCamera = [this] { return missingCamera(); },
                 .findCameras = [this] { return m_manager->deviceList(); },
                 .connectCamera =
@@ -43,6 +40,10 @@ GenicamDriverContext::GenicamDriverContext(const DeviceDriver::Host& host, const
                     }}) {}
 
 GenicamDriverContext::~GenicamDriverContext() noexcept(false) {
+    letGoOfCamera();
+}
+
+void GenicamDriverContext::letGoOfCamera() {
     m_isOpen = false;
     m_search.stop();
     delete m_optionsWidget;
@@ -67,7 +68,7 @@ bool GenicamDriverContext::open(const DeviceDriver::Opening& opening) {
     if (!isUsable)
         tellUnusableFormat();
     else if (m_formatState == FormatState::Unknown)
-        tellRefusal(Error, cannotInitialize, cannotFind);
+        tellMissingCamera(Error);
     if (isUsable && m_isNew && host().needsConversionEntries())
         describeLegacyConversion(m_format, host().programFolder(), opening);
 
@@ -114,7 +115,9 @@ bool GenicamDriverContext::reportConfiguration(bool renewWidget) {
     if (m_isOpen && !m_isDialogShown) {
         const auto info = std::make_unique<StreamingDeviceInfo>();
         m_format.describe(*info);
-        host().tellChange(m_config, info.get(), renewWidget);
+        std::array<std::uint8_t, StreamingDeviceInfo::configSize> block{};
+        getConfig(block.data());
+        host().tellChange(block, info.get(), renewWidget);
     }
     return true;
 }
@@ -158,13 +161,12 @@ void GenicamDriverContext::loadStartupUserSet() {
     }
 }
 
-/// Tells why there is nothing to choose from.
 void GenicamDriverContext::checkForNewCameras() {
     QStringList cameras = m_manager->deviceList();
     if (m_manager->isUsb3Vision()) {
         const auto inUse = GenicamCameraManager::camerasInUse(true).size();
-        if (cameras.size() <= int(inUse) && runUsbSetup(host().programFolder())) {
-            m_manager = makeCameraManager(m_model, *this);
+        if (cameras.size() <= int(inUse) && runUsbSetup()) {
+            m_manager = m_makeManager(*this);
             cameras = m_manager->deviceList();
         }
     }
@@ -270,26 +272,34 @@ void GenicamDriverContext::tellUnusableFormat() {
 // Frames
 
 /// Once: the host tries again and again.
-void GenicamDriverContext::tellRefusal(Severity severity, const char* title, const QString& text) {
+void GenicamDriverContext::tellRefusal(Severity severity, const QString& title, const QString& text) {
     if (std::exchange(m_toldRefusal, text) != text)
         logToHost(severity, title, text);
 }
 
+Problem GenicamDriverContext::missingCameraProblem() const {
+    return {"Cannot find the camera.  Check the camera connection.", "Unable to initialize camera"};
+}
+
+Problem GenicamDriverContext::tellMissingCamera(Severity severity) {
+    const Problem problem = missingCameraProblem();
+    tellRefusal(severity, QString::fromStdString(problem.title), QString::fromStdString(problem.text));
+    return problem;
+}
+
 /// Throws what hinders the camera.
 void GenicamDriverContext::checkReadiness() {
-    const auto refuse = [this](Severity severity, const char* title, const QString& text) {
-        tellRefusal(severity, title, text);
-        throw Problem{text.toStdString()};
-    };
     if (m_formatState == FormatState::Unusable)
         throw Problem{"The camera cannot start streaming because it has an invalid pixel format."};
     if (m_formatState == FormatState::Unknown)
-        refuse(Warning, cannotInitialize, cannotFind);
-    if (const std::uint32_t multiple = m_format.missedWidthMultiple())
-        refuse(
-            Error, "Unable to handle packed format.",
+        throw tellMissingCamera(Warning);
+    if (const std::uint32_t multiple = m_format.missedWidthMultiple()) {
+        const QString text =
             QString("In order to use the selected packed format, the image width must be a multiple of %1.")
-                .arg(multiple));
+                .arg(multiple);
+        tellRefusal(Error, "Unable to handle packed format.", text);
+        throw Problem{text.toStdString()};
+    }
     if (m_manager->networkSettingsPending())
         logToHost(Warning, "Unsaved camera settings.",
                   "There are still unsaved camera settings; camera is streaming without changes");
@@ -348,8 +358,12 @@ std::optional<GenicamDriverContext::Filled> GenicamDriverContext::recordFrame(vo
 }
 
 Common::FrameHandle GenicamDriverContext::recordFrame(bool) {
-    return awaitFrame<Common::FrameHandle>(
-        [](GenicamStream& stream) { return stream.takeHandedOver().frame; });
+    return awaitReceived(GenicamStream::hostWait).frame;
+}
+
+GenicamStream::Received GenicamDriverContext::awaitReceived(std::chrono::milliseconds longest) {
+    return awaitFrame<GenicamStream::Received>(
+        [=](GenicamStream& stream) { return stream.takeHandedOver(longest); });
 }
 
 void GenicamDriverContext::stop() {

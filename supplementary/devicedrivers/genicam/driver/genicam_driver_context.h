@@ -15,15 +15,16 @@
 #include <QPointer>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <string>
 
-/// One GigE Vision or USB3 Vision camera of the host. Its transport's manager finds and connects it;
-/// what belongs to no transport is here: the configuration, the format, the search for a missing
-/// camera.
+/// One GigE Vision or USB3 Vision camera of the host. Its manager finds and connects it; what belongs to
+/// no transport is here: the configuration, the format, the search for a missing camera. Another driver
+/// of such cameras derives from it.
 class GenicamDriverContext : public DeviceDriver::Device,
                              public DeviceDriver::HostFrames,
                              public DeviceDriver::OwnFrames,
@@ -31,7 +32,8 @@ class GenicamDriverContext : public DeviceDriver::Device,
                              public DeviceDriver::GeneralControl,
                              public CameraServices {
 public:
-    GenicamDriverContext(const DeviceDriver::Host& host, const std::string& model);
+    using MakeManager = std::function<std::shared_ptr<GenicamCameraManager>(CameraServices&)>;
+    GenicamDriverContext(const DeviceDriver::Host& host, MakeManager makeManager);
     ~GenicamDriverContext() noexcept(false) override;
 
     /// False: the user chose no new camera.
@@ -64,6 +66,19 @@ public:
     bool reportConfiguration(bool renewWidget) override;
     GenICamOptionsWidget* optionsWidget() const override { return m_optionsWidget; }
 
+protected:
+    /// Whoever derives does so first in its destructor: until then other threads ask for its services.
+    void letGoOfCamera();
+    const GenicamConfigBlock& config() const { return m_config; }
+    GenicamCameraManager& manager() const { return *m_manager; }
+    const FrameFormat& format() const { return m_format; }
+
+    /// Tells why there is nothing to choose from.
+    virtual void checkForNewCameras();
+    virtual DeviceDriver::Problem missingCameraProblem() const;
+    /// The next frame that is handed over, in the host's acquisition thread.
+    GenicamStream::Received awaitReceived(std::chrono::milliseconds longest);
+
 private:
     static constexpr int hostBufferCount = 10;
     enum class FormatState { Unknown, Unusable, Usable };
@@ -74,7 +89,6 @@ private:
     void loadStartupUserSet();
     /// False: the user cancelled.
     bool chooseCamera();
-    void checkForNewCameras();
 
     // Its loss and return
     QString missingCamera() const;
@@ -86,14 +100,15 @@ private:
     bool readFormat();
     void tellUnusableFormat();
 
-    void tellRefusal(Severity severity, const char* title, const QString& text);
+    void tellRefusal(Severity severity, const QString& title, const QString& text);
+    DeviceDriver::Problem tellMissingCamera(Severity severity);
     void checkReadiness();
     template <typename Prepare>
     void arm(Prepare prepare);
     template <typename Frame, typename Take>
     Frame awaitFrame(Take take);
 
-    const std::string m_model;
+    const MakeManager m_makeManager;
     const GenicamSettings m_settings;
     const int m_streamingDeviceId;
     std::atomic<bool> m_isOpen = false;

@@ -51,8 +51,7 @@ void AdvancedPage::choose(const QTreeWidgetItem& item) {
     if (!node)
         return;
     m_state.manager.setLastFeature(name);
-    if (m_editor)
-        m_selected->removeRow(m_editor->editorWidget());
+    removeEditor();
     m_problem->hide();
     m_editor = makeFeatureEditor(m_state, node, QString::fromStdString(node->GetDisplayName()), nullptr);
     if (!m_editor) {
@@ -75,6 +74,22 @@ void AdvancedPage::choose(const QTreeWidgetItem& item) {
     });
     connect(m_editor.get(), &GenApiWidget::valueChanged, m_editor.get(), &GenApiWidget::apply);
     connect(m_editor.get(), &GenApiWidget::written, this, &AdvancedPage::onWritten);
+}
+
+void AdvancedPage::removeEditor() {
+    if (!m_editor)
+        return;
+    if (!m_editor->isAwaitingEnd()) {
+        m_selected->removeRow(m_editor->editorWidget());
+        return m_editor.reset();
+    }
+    // Unseen it stays until then: others want to hear of it.
+    GenApiWidget* const ending = m_editor.release();
+    delete m_selected->takeRow(ending->editorWidget()).fieldItem;
+    ending->editorWidget()->hide();
+    ending->setParent(this);
+    connect(ending, &GenApiWidget::written, ending, &QObject::deleteLater);
+    connect(ending, &GenApiWidget::error, ending, &QObject::deleteLater);
 }
 
 void AdvancedPage::refresh() {

@@ -30,6 +30,7 @@ signals:
 private:
     void listFeatures(GenApi::INode& root);
     void choose(const QTreeWidgetItem& item);
+    void removeEditor();
     void onWritten(GenApiWidget* editor);
     void showProblem(const QString& text);
 

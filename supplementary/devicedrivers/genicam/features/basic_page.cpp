@@ -24,6 +24,7 @@ struct BasicPage::Feature {
     EInterfaceType kind;
     /// Off while the camera is live.
     bool isDeferred = false;
+    enum Source { Any, Genicam, Pylon } source = Any;
 };
 
 namespace {
@@ -106,15 +107,15 @@ void BasicPage::addEditors() {
         {Format, "Pixel Format", "PixelFormat", intfIEnumeration, true},
         {Format, "Width", "Width", intfIInteger, true},
         {Format, "Height", "Height", intfIInteger, true},
-        {Format, "Binning Horizontal", "BinningHorizontal", intfIInteger, true},
-        {Format, "Binning Vertical", "BinningVertical", intfIInteger, true},
+        {Format, "Binning Horizontal", "BinningHorizontal", intfIInteger, true, Feature::Genicam},
+        {Format, "Binning Vertical", "BinningVertical", intfIInteger, true, Feature::Genicam},
         {Format, "Digitization Taps", "SensorDigitizationTaps", intfIEnumeration, true},
 
         {Display, "Test Pattern", "TestPattern", intfIEnumeration},
         {Display, "Auto Exposure", "ExposureAuto", intfIEnumeration},
         {Display, "Exposure Mode", "ExposureMode", intfIEnumeration},
         {Display, "Exposure Time", "ExposureTime", intfIFloat},
-        {Display, "Exposure Time", "ExposureTime", intfIInteger},
+        {Display, "Exposure Time", "ExposureTime", intfIInteger, false, Feature::Genicam},
         {Display, "Exposure Time", "ExposureTimeAbs", intfIFloat},
         {Display, "Exposure Time", "ExposureTimeRaw", intfIInteger},
         {Display, "Acquisition Mode", "AcquisitionMode", intfIEnumeration, true},
@@ -127,9 +128,16 @@ void BasicPage::addEditors() {
         {UserSet, "Load", "UserSetLoad", intfICommand, true},
         {UserSet, "Save", "UserSetSave", intfICommand, true},
 
-        {Bandwidth, "Device Link Throughput Limit Mode", "DeviceLinkThroughputLimitMode", intfIEnumeration},
-        {Bandwidth, "Device Link Throughput Limit", "DeviceLinkThroughputLimit", intfIInteger},
+        {Bandwidth, "Device Link Throughput Limit Mode", "DeviceLinkThroughputLimitMode", intfIEnumeration,
+         false, Feature::Genicam},
+        {Bandwidth, "Device Link Throughput Limit", "DeviceLinkThroughputLimit", intfIInteger, false,
+         Feature::Genicam},
+        {Bandwidth, "Device Link Through Put Limit Mode", "DeviceLinkThroughputLimitMode", intfIEnumeration,
+         false, Feature::Pylon},
+        {Bandwidth, "Device Link Through Put Limit", "DeviceLinkThroughputLimit", intfIInteger, false,
+         Feature::Pylon},
     };
+    const bool isPylon = m_state.manager.isPylon();
     std::map<std::string, GenApiWidget*> made;
     GenApiWidget* exposure = nullptr;
     // As a whole number "ExposureTime" is a coarse one, mostly beside one of the others.
@@ -137,7 +145,8 @@ void BasicPage::addEditors() {
     for (const Feature& feature : features) {
         const std::string name = feature.name;
         const bool isExposure = name.starts_with("ExposureTime");
-        const bool isCovered = (isExposure && exposure && !isCoarse) ||
+        const bool isElsewhere = feature.source == (isPylon ? Feature::Genicam : Feature::Pylon);
+        const bool isCovered = isElsewhere || (isExposure && exposure && !isCoarse) ||
                                (name == "UserSetDefault" && made.contains("UserSetDefaultSelector")) ||
                                (name == "GainSelector" && !made.contains("GainRaw"));
         if (isCovered)
@@ -160,7 +169,9 @@ void BasicPage::addEditors() {
     link("ExposureAuto", exposure);
     link("ExposureMode", exposure);
     link("GainSelector", made["GainRaw"]);
-    if (const auto* selector = qobject_cast<GenApiEnumerationControl*>(made["UserSetSelector"]))
+    // A pylon camera's settings have no place for it.
+    const auto* selector = qobject_cast<GenApiEnumerationControl*>(made["UserSetSelector"]);
+    if (selector && !isPylon)
         addStartupUserSets(*selector);
     for (const Group group : {UserSet, Bandwidth})
         m_groups[group]->parentWidget()->setHidden(m_groups[group]->rowCount() == 0);

@@ -25,9 +25,6 @@ constexpr std::uint32_t mebibytesOfRing = 16;
 struct RequestHeader {
     std::uint32_t code, inputSize, mostOutput;
 };
-struct AnswerHeader {
-    std::uint32_t status, size;
-};
 
 [[noreturn]] void fail(int reason) {
     throw std::system_error(reason, std::generic_category(), "The packet filter doesn't answer");
@@ -69,26 +66,37 @@ void GEVFilterInterfaceWrapper::Connection::ask(Request request, const QByteArra
         fail(errno);
 }
 
-void GEVFilterInterfaceWrapper::Connection::receive(void* bytes, std::size_t size) const {
-    if (recv(m_handle, bytes, size, MSG_WAITALL) != ssize_t(size))
+std::size_t GEVFilterInterfaceWrapper::Connection::receive(void* bytes, std::size_t size, int flags) const {
+    const ssize_t count = recv(m_handle, bytes, size, flags);
+    if (count <= 0 || (flags & MSG_WAITALL && std::size_t(count) < size))
         fail(errno);
+    return std::size_t(count);
+}
+
+GEVFilterInterfaceWrapper::Connection::AnswerHeader
+GEVFilterInterfaceWrapper::Connection::takeHeader() const {
+    AnswerHeader header;
+    receive(&header, sizeof header, MSG_WAITALL);
+    return header;
 }
 
 bool GEVFilterInterfaceWrapper::Connection::takeAnswer(std::uint32_t mostOutput,
                                                        std::vector<std::uint8_t>& output) const {
-    AnswerHeader header;
-    receive(&header, sizeof header);
+    const AnswerHeader header = takeHeader();
     const std::size_t size = std::min(header.size, mostOutput), before = output.size();
     output.resize(before + size);
     if (size != 0)
-        receive(output.data() + before, size);
+        receive(output.data() + before, size, MSG_WAITALL);
     return header.status == 0;
 }
 
 // The ring
 
-GEVFilterInterfaceWrapper::GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress)
-    : m_status(open(adapterHardwareAddress)) {}
+GEVFilterInterfaceWrapper::GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress,
+                                                     const QString& adapterName)
+    : m_status(open(QByteArray::fromHex(adapterHardwareAddress.toLatin1()),
+                    QByteArray(reinterpret_cast<const char*>(adapterName.utf16()), 2 * adapterName.size()))) {
+}
 
 GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
     if (m_status != Ready)
@@ -102,17 +110,19 @@ GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
     }
 }
 
-GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QString& adapterHardwareAddress) {
+GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArray& hardwareAddress,
+                                                                  const QByteArray& name) {
     if (!m_requests.isOpen() || !m_waits.isOpen())
         return NoService;
     try {
-        const QByteArray address = QByteArray::fromHex(adapterHardwareAddress.toLatin1());
         const std::vector<QByteArray> addresses = list(Request::ListMacAddresses);
         const std::vector<QByteArray> names = list(Request::ListInstances);
-        const auto instance = std::size_t(std::ranges::find(addresses, address) - addresses.begin());
-        if (instance >= std::min(addresses.size(), names.size()))
+        // Virtual adapters have the address of the one below them.
+        for (std::size_t i = 0; i < std::min(addresses.size(), names.size()); ++i)
+            if (addresses[i] == hardwareAddress && (m_name.isEmpty() || names[i] == name))
+                m_name = names[i];
+        if (m_name.isEmpty())
             return NoInstance;
-        m_name = names[instance];
 
         const std::lock_guard lock(packetFilterRings);
         for (std::uint32_t refused = PacketFilter::noRing;; refused = m_ring) {
@@ -168,28 +178,40 @@ void GEVFilterInterfaceWrapper::waitForData(std::uint32_t bytes, std::chrono::mi
 }
 
 int GEVFilterInterfaceWrapper::receive(ImageAssembler& images) {
-    constexpr std::uint32_t most = 10 << 20, largestDatagram = 65535;
-    const std::size_t before = m_records.size();
-    exchange(Request::Read, ringRequest(most), most, m_records);
-    m_receivedBytes += m_records.size() - before;
+    constexpr std::uint32_t most = 10 << 20;
+    m_requests.ask(Request::Read, ringRequest(most), most);
+    int count = 0;
+    for (std::size_t left = std::min(m_requests.takeHeader().size, most); left > 0;) {
+        const std::size_t bytes =
+            m_requests.receive(&m_records[m_recordBytes], std::min(left, m_records.size() - m_recordBytes));
+        left -= bytes;
+        m_recordBytes += bytes;
+        m_receivedBytes += bytes;
+        count += handOnPackets(images);
+    }
+    return count;
+}
 
+int GEVFilterInterfaceWrapper::handOnPackets(ImageAssembler& images) {
+    constexpr std::uint32_t largestDatagram = 65535;
     const auto arrival = std::chrono::system_clock::now();
     int count = 0;
     std::size_t at = 0;
-    while (m_records.size() - at > sizeof(std::uint32_t)) {
+    while (m_recordBytes - at > sizeof(std::uint32_t)) {
         const std::size_t size = qFromLittleEndian<std::uint32_t>(&m_records[at]);
         if (size > largestDatagram)
             fail(EBADMSG);
         const std::uint8_t* const packet = &m_records[at] + sizeof(std::uint32_t);
-        // The next read brings the rest.
-        if (size > m_records.size() - at - sizeof(std::uint32_t))
+        // The next bytes bring the rest.
+        if (size > m_recordBytes - at - sizeof(std::uint32_t))
             break;
         if (const auto header = GvspHeader::read(packet, size))
             images.take(*header, packet + header->size(), size - header->size(), arrival);
         at += sizeof(std::uint32_t) + size;
         ++count;
     }
-    m_records.erase(m_records.begin(), m_records.begin() + std::ptrdiff_t(at));
+    m_recordBytes -= at;
+    std::memmove(m_records.data(), m_records.data() + at, m_recordBytes);
     return count;
 }
 

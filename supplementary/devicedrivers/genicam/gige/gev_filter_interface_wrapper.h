@@ -26,7 +26,7 @@ public:
         NoRing = -4,
     };
 
-    explicit GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress);
+    GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress, const QString& adapterName);
     GEVFilterInterfaceWrapper(const GEVFilterInterfaceWrapper&) = delete;
     GEVFilterInterfaceWrapper& operator=(const GEVFilterInterfaceWrapper&) = delete;
     /// Leaves nothing of it in the filter.
@@ -56,13 +56,20 @@ private:
         /// Appends the output; false: the filter refuses.
         bool takeAnswer(std::uint32_t mostOutput, std::vector<std::uint8_t>& output) const;
 
-    private:
-        void receive(void* bytes, std::size_t size) const;
+        // Or piece by piece
 
+        struct AnswerHeader {
+            std::uint32_t status, size;
+        };
+        AnswerHeader takeHeader() const;
+        /// What is there of it, at least a byte; with `MSG_WAITALL` all of it.
+        std::size_t receive(void* bytes, std::size_t size, int flags = 0) const;
+
+    private:
         int m_handle;
     };
 
-    Status open(const QString& adapterHardwareAddress);
+    Status open(const QByteArray& hardwareAddress, const QByteArray& name);
     std::vector<QByteArray> list(PacketFilter::Request request) const;
     QByteArray ringRequest(std::uint32_t value) const;
     QByteArray filterEntry(const QHostAddress& source, const QHostAddress& destination,
@@ -71,6 +78,8 @@ private:
                   std::vector<std::uint8_t>& output) const;
     bool exchange(PacketFilter::Request request, const QByteArray& input) const;
 
+    int handOnPackets(ImageAssembler& images);
+
     const Connection m_requests;
     const Connection m_waits;
     bool m_isWaiting = false;
@@ -78,7 +87,9 @@ private:
     QByteArray m_name;
     std::uint32_t m_ring = 0;
     const Status m_status;
-    /// What was read and isn't handed on: the beginning of a packet, at most.
-    std::vector<std::uint8_t> m_records;
+    /// Small enough to stay near the processor.
+    std::vector<std::uint8_t> m_records = std::vector<std::uint8_t>(512 << 10);
+    /// So much of them is there, and isn't handed on: the beginning of a packet, at most.
+    std::size_t m_recordBytes = 0;
     std::uint64_t m_receivedBytes = 0;
 };

@@ -1,11 +1,11 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_camera_manager.h"
 
+#include "supplementary/devicedrivers/common/serve_events.h"
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/camera_description.h"
 #include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_camera.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
-#include "supplementary/devicedrivers/common/serve_events.h"
 
 #include <utility>
 
@@ -57,6 +57,16 @@ std::optional<gige_device_info_t> GigeCameraManager::findDevice(const QString& i
     return found != devices.end() ? std::optional(found->second) : std::nullopt;
 }
 
+GenicamCameraManager::Identity GigeCameraManager::identity(const QString& identifier) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_devices.find(identifier.toULongLong());
+    if (found == m_devices.end())
+        return {};
+    const gige_device_info_t& device = found->second;
+    return {device.manufacturer, device.model,
+            device.serial.isEmpty() ? macAddressText(device.key) : device.serial};
+}
+
 // The connection
 
 GenicamCameraHandle GigeCameraManager::connectCamera(const QString& identifier, const void* settings) {
@@ -86,7 +96,7 @@ GenicamCameraHandle GigeCameraManager::connectCamera(const QString& identifier, 
         const std::lock_guard lock(m_mutex);
         m_camera = camera;
         m_isLost = false;
-        m_toldFailure.clear();
+        forgetFailure();
     } catch (const GenICam_3_1::RuntimeException& problem) {
         services().logVerbose(QString("VRQ: ") + problem.what());
         tellFailure(
@@ -146,12 +156,6 @@ void GigeCameraManager::release() {
         camera->disconnect();
     unregisterCameraInUse(std::exchange(m_identifier, {}));
     m_device.reset();
-}
-
-/// The same failure again and again is told once.
-void GigeCameraManager::tellFailure(const QString& title, const QString& text) {
-    if (std::exchange(m_toldFailure, text) != text)
-        logToHost(CameraServices::Warning, title, text);
 }
 
 void GigeCameraManager::onStartReconnectThread(QString /*cameraIdentifier*/, bool /*isStartingUp*/) {

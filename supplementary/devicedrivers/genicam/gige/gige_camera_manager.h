@@ -23,6 +23,7 @@ public:
 
     /// Those that can't be reached with their present address come last.
     QStringList deviceList(QStringList* displayNames = nullptr) override;
+    Identity identity(const QString& identifier) override;
 
     GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
@@ -71,7 +72,6 @@ private:
     void takeSettings(const GigeConfig* settings);
     void release();
     std::shared_ptr<GigeCamera> makeCamera(const gige_device_info_t& device);
-    void tellFailure(const QString& title, const QString& text);
     std::shared_ptr<GigeCamera> camera() const;
 
     // What the user has changed
@@ -86,7 +86,6 @@ private:
     std::optional<gige_device_info_t> m_device;
     /// Stays for the next connection: the camera knows by it who controls it.
     std::shared_ptr<GigePort> m_port;
-    QString m_toldFailure;
     bool m_isAddressWarningTold = false;
 
     std::atomic<bool> m_isLost = true;

@@ -143,7 +143,8 @@ void forceAddress(const gige_device_info_t& camera, const QHostAddress& address,
 } // namespace GigeDiscovery
 
 std::optional<gige_device_info_t> parseDiscoveryAck(const QByteArray& payload) {
-    constexpr int size = 248, manufacturerLength = 32, modelLength = 32, versionLength = 32;
+    constexpr int size = 248, manufacturerLength = 32, modelLength = 32, versionLength = 32,
+                  informationLength = 48, serialLength = 16;
     if (payload.size() < size)
         return {};
     gige_device_info_t camera;
@@ -174,6 +175,8 @@ std::optional<gige_device_info_t> parseDiscoveryAck(const QByteArray& payload) {
     camera.manufacturer = text(manufacturerLength);
     camera.model = text(modelLength);
     camera.deviceVersion = text(versionLength);
+    fields.skipRawData(informationLength);
+    camera.serial = text(serialLength);
     return camera;
 }
 

@@ -21,6 +21,8 @@ struct gige_device_info_t {
     QString manufacturer;
     QString model;
     QString deviceVersion;
+    /// Not every camera has one.
+    QString serial;
     GigeConnection connection;
     /// Its address belongs to the subnet of the interface that heard it.
     bool isReachable = false;

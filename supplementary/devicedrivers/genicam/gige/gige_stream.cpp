@@ -40,13 +40,13 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
         : stream(stream), port(std::move(port)), connection(connection), services(services) {}
 
     std::uint8_t* beginImage() override;
-    void endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks) override;
+    void endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) override;
     void loseImages(std::uint64_t count) override;
 
     QHostAddress destination() const;
     void greetCamera();
     void openSocket();
-    void handOver(std::uint64_t time, std::uint64_t cameraTicks);
+    void handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isWhole);
     void fillNextBuffer(std::uint64_t time);
     void receiveFromSocket();
     void askFilter();
@@ -177,7 +177,8 @@ bool GigeStream::start() {
     impl.cameraName = impl.services.config().displayName;
     impl.packetSize = impl.settings.packetSize;
     impl.openSocket();
-    impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize);
+    impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize,
+                        isHandOverMode() && handOver().includesIncomplete);
     impl.lostImages = impl.discardedImages = 0;
     impl.isSlowHostTold = impl.isSilenceTold = false;
     impl.silentSince = Impl::Clock::now();
@@ -236,7 +237,7 @@ void GigeStream::Impl::receiveFromSocket() {
 /// A firewall may hold back from the socket what the filter still sees. It costs twice as much.
 void GigeStream::Impl::askFilter() {
     silentSince = filterSince = Clock::now();
-    filter.emplace(connection.interfaceHardwareAddress);
+    filter.emplace(connection.interfaceHardwareAddress, connection.interfaceName);
     isFilterMissing = filter->status() == GEVFilterInterfaceWrapper::NoService;
     if (filter->status() == GEVFilterInterfaceWrapper::Ready) {
         filter->addFilter(connection.camera, destination(), streamPort);
@@ -251,7 +252,8 @@ void GigeStream::Impl::receiveFromFilter() {
     if (isUndecided)
         stopped.awaitReadable(socket->handle(), 20ms);
     else
-        filter->waitForData(std::uint32_t(stream.bufferSize()) / 4, 200ms, stopped);
+        // An image's end may be less than that, and has the time at which it is read.
+        filter->waitForData(std::uint32_t(stream.bufferSize()) / 4, 10ms, stopped);
     if (filter->receive(*images) > 0)
         silentSince.reset();
     // Perhaps the camera has only just begun: then the socket does. What came by both ways counts once.
@@ -288,17 +290,17 @@ std::uint8_t* GigeStream::Impl::beginImage() {
     return buffer->getData();
 }
 
-void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks) {
+void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) {
     using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, Common::Timestamp::ticksPerSecond>>;
     const auto age = std::chrono::duration_cast<Ticks>(std::chrono::system_clock::now() - arrival);
     const std::uint64_t time = services.hostTime() - std::uint64_t(std::max<std::int64_t>(age.count(), 0));
     if (stream.isHandOverMode())
-        handOver(time, cameraTicks);
+        handOver(time, cameraTicks, isWhole);
     else
         fillNextBuffer(time);
 }
 
-void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks) {
+void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isWhole) {
     const auto frame = Common::Frame::create(stream.dataType()->clone(), std::exchange(buffer, nullptr),
                                              Common::Timestamp(std::int64_t(time)), 0);
     if (!services.isMemoryAvailable() && stream.handedOverBacklog()) {
@@ -306,7 +308,7 @@ void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks) {
         loseImages(1);
         ++discardedImages;
     }
-    stream.pushHandedOver({frame, cameraTicks});
+    stream.pushHandedOver({frame, cameraTicks, isWhole});
 }
 
 void GigeStream::Impl::fillNextBuffer(std::uint64_t time) {
@@ -326,6 +328,7 @@ void GigeStream::Impl::loseImages(std::uint64_t count) {
                            "At least one frame was dropped during acquisition.  The total frame drops will "
                            "be logged at the end of acquisition.");
     lostImages += count;
+    stream.countLostFrames(count);
 }
 
 void GigeStream::Impl::reportLoss() {

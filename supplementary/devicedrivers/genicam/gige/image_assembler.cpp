@@ -2,10 +2,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 ImageAssembler::ImageAssembler(Receiver& receiver, std::size_t imageSize,
-                               const std::atomic<std::size_t>& packetSize)
-    : m_receiver(receiver), m_imageSize(imageSize), m_packetSize(packetSize) {}
+                               const std::atomic<std::size_t>& packetSize, bool keepsIncomplete)
+    : m_receiver(receiver),
+      m_imageSize(imageSize),
+      m_packetSize(packetSize),
+      m_keepsIncomplete(keepsIncomplete) {}
 
 void ImageAssembler::take(const GvspHeader& header, const std::uint8_t* payload, std::size_t size,
                           Time arrival) {
@@ -55,9 +59,19 @@ void ImageAssembler::begin(const GvspHeader& header) {
 }
 
 void ImageAssembler::end() {
-    if (m_isOpen)
-        m_receiver.loseImages(1);
-    m_isOpen = false;
+    if (!std::exchange(m_isOpen, false))
+        return;
+    if (!m_keepsIncomplete || m_isReceived.empty())
+        return m_receiver.loseImages(1);
+    clearMissing();
+    m_receiver.endImage(m_hasTrailer ? m_arrival : Time::clock::now(), m_hasLeader ? m_cameraTicks : 0,
+                        false);
+}
+
+void ImageAssembler::clearMissing() {
+    for (std::size_t packet = 1; packet < m_isReceived.size(); ++packet)
+        if (const Place place = placeOf(std::uint32_t(packet)); place.data && !m_isReceived[packet])
+            std::memset(place.data, 0, place.size);
 }
 
 void ImageAssembler::finish() {
@@ -71,7 +85,7 @@ void ImageAssembler::endIfWhole() {
     if (m_missingBytes != 0 || !m_hasLeader || !m_hasTrailer || !m_image)
         return;
     m_isOpen = false;
-    m_receiver.endImage(m_arrival, m_cameraTicks);
+    m_receiver.endImage(m_arrival, m_cameraTicks, true);
 }
 
 // Payload

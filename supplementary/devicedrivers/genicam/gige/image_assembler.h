@@ -22,14 +22,16 @@ public:
         virtual ~Receiver() = default;
         /// Room for the next image; null: there is none, and it gets lost.
         virtual std::uint8_t* beginImage() = 0;
-        /// It is whole. `arrival` is its trailer's.
-        virtual void endImage(Time arrival, std::uint64_t cameraTicks) = 0;
+        /// `arrival` is its trailer's.
+        virtual void endImage(Time arrival, std::uint64_t cameraTicks, bool isWhole) = 0;
         virtual void loseImages(std::uint64_t count) = 0;
     };
 
     /// `packetSize` is what the camera says of it, if anything, and holds until a packet came that
-    /// isn't the last of its image: they tell it themselves.
-    ImageAssembler(Receiver& receiver, std::size_t imageSize, const std::atomic<std::size_t>& packetSize);
+    /// isn't the last of its image: they tell it themselves. With `keepsIncomplete` an image isn't lost
+    /// as long as a piece of it has come: the others are 0.
+    ImageAssembler(Receiver& receiver, std::size_t imageSize, const std::atomic<std::size_t>& packetSize,
+                   bool keepsIncomplete = false);
 
     void take(const GvspHeader& header, const std::uint8_t* payload, std::size_t size, Time arrival);
     /// The stream has ended.
@@ -57,8 +59,9 @@ public:
 
 private:
     void begin(const GvspHeader& header);
-    /// Loses the image unless it is whole.
+    /// Loses the image unless it is whole, or enough.
     void end();
+    void clearMissing();
     void takeLeader(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
     void takePayload(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
     void learnPayloadSize(const GvspHeader& header, std::size_t size);
@@ -69,6 +72,7 @@ private:
     Receiver& m_receiver;
     const std::size_t m_imageSize;
     const std::atomic<std::size_t>& m_packetSize;
+    const bool m_keepsIncomplete;
     /// Of each packet but the last of an image; 0: not known yet.
     std::size_t m_payloadSize = 0;
 

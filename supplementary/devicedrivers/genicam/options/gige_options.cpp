@@ -168,17 +168,22 @@ void GigeOptions::addMiscellaneous(QFormLayout& form) {
 
 // Network settings
 
-void GigeOptions::onNetworkEdited(const NetworkGroup& group, const char* hint) {
-    group.hint->setText(hint);
-    group.hint->show();
-    m_manager.setNetworkSettingsPending(true);
+void GigeOptions::setEdited(NetworkGroup& group, bool isEdited) {
+    group.isEdited = isEdited;
+    m_manager.setNetworkSettingsPending(m_multicast.isEdited || m_forceIp.isEdited);
 }
 
-bool GigeOptions::beginApplying(const NetworkGroup& group, bool isComplete, const char* problem) {
+void GigeOptions::onNetworkEdited(NetworkGroup& group, const char* hint) {
+    group.hint->setText(hint);
+    group.hint->show();
+    setEdited(group, true);
+}
+
+bool GigeOptions::beginApplying(NetworkGroup& group, bool isComplete, const char* problem) {
     group.hint->setText(isComplete ? "" : problem);
     group.hint->setVisible(!isComplete);
     if (isComplete)
-        m_manager.setNetworkSettingsPending(false);
+        setEdited(group, false);
     return isComplete;
 }
 

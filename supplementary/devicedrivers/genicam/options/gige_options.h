@@ -59,12 +59,14 @@ private:
         QPushButton* apply = nullptr;
         QLabel* hint = nullptr;
         IPCtrl* address = nullptr;
+        bool isEdited = false;
     };
 
     QFormLayout* makeGroup(NetworkGroup& group, const QString& title, const QString& toolTip);
-    void onNetworkEdited(const NetworkGroup& group, const char* hint);
+    void setEdited(NetworkGroup& group, bool isEdited);
+    void onNetworkEdited(NetworkGroup& group, const char* hint);
     /// False: the hint says what is missing.
-    bool beginApplying(const NetworkGroup& group, bool isComplete, const char* problem);
+    bool beginApplying(NetworkGroup& group, bool isComplete, const char* problem);
     void updateEnabled();
 
     GenicamCameraManager& m_manager;

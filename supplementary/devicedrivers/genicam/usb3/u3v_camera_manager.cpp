@@ -1,9 +1,9 @@
 #include "supplementary/devicedrivers/genicam/usb3/u3v_camera_manager.h"
 
+#include "supplementary/devicedrivers/common/serve_events.h"
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/camera_description.h"
 #include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
-#include "supplementary/devicedrivers/common/serve_events.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_camera.h"
 
 #include <algorithm>
@@ -19,6 +19,11 @@ U3VCameraManager::~U3VCameraManager() {
 
 QStringList U3VCameraManager::deviceList(QStringList* displayNames) {
     return awaitServingEvents([&] { return m_devices.enumerateDeviceList(displayNames); });
+}
+
+GenicamCameraManager::Identity U3VCameraManager::identity(const QString& identifier) {
+    const std::shared_ptr<USBDevice> device = m_devices.device(identifier);
+    return device ? Identity{device->manufacturer, device->model, device->serial} : Identity();
 }
 
 // The connection
@@ -39,15 +44,13 @@ GenicamCameraHandle U3VCameraManager::connectCamera(const QString& identifier, c
         displayName(camera->device()->label());
         setConfigText(services().config().cameraIdentifier, identifier.toStdString());
         setConfigText(services().config().displayName, m_displayName.toStdString());
-        m_toldFailure.clear();
+        forgetFailure();
         m_isLost = false;
         const std::lock_guard lock(m_mutex);
         m_camera = camera;
     } catch (const std::exception& problem) {
         release();
-        // The same again and again is told once.
-        if (std::exchange(m_toldFailure, problem.what()) != problem.what())
-            logToHost(CameraServices::Warning, "Failed to connect to camera", problem.what());
+        tellFailure("Failed to connect to camera", problem.what());
     }
     return currentCamera();
 }

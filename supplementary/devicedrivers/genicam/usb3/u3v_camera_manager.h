@@ -20,6 +20,7 @@ public:
     ~U3VCameraManager() override;
 
     QStringList deviceList(QStringList* displayNames = nullptr) override;
+    Identity identity(const QString& identifier) override;
 
     GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
@@ -71,7 +72,6 @@ private:
     // The main thread's own.
     QString m_identifier;
     QString m_displayName;
-    QString m_toldFailure;
     /// A new start of the acquisition, in a thread of its own.
     std::future<void> m_restart;
 

@@ -5,6 +5,7 @@
 #include <QThread>
 
 #include <algorithm>
+#include <chrono>
 
 using namespace U3VRegister;
 
@@ -23,8 +24,6 @@ U3VEvents::U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes)
     U3VRegister::write<std::uint32_t>(*m_port, m_registers + EventControl, 1);
 
     m_telling = std::async(std::launch::async, [this] { tellMessages(); });
-    const std::lock_guard lock(m_mutex);
-    submit();
 }
 
 U3VEvents::~U3VEvents() {
@@ -61,6 +60,8 @@ void U3VEvents::submit() {
     libusb_fill_bulk_transfer(m_transfer.get(), m_port->device()->handle(),
                               m_port->device()->endpoints().event, m_buffer.data(), int(m_buffer.size()),
                               onTransferEnd, this, 0);
+    // Unless it ends otherwise.
+    m_transfer->status = LIBUSB_TRANSFER_ERROR;
     m_isInFlight = libusb_submit_transfer(m_transfer.get()) == 0;
 }
 
@@ -68,20 +69,35 @@ void U3VEvents::onTransferEnd(libusb_transfer* transfer) {
     auto& events = *static_cast<U3VEvents*>(transfer->user_data);
     const std::lock_guard lock(events.m_mutex);
     events.m_isInFlight = false;
-    events.m_hasMessage = transfer->status == LIBUSB_TRANSFER_COMPLETED;
     events.m_changed.notify_all();
+}
+
+/// False: no more messages come, or nobody wants them.
+bool U3VEvents::awaitRecovery(std::unique_lock<std::mutex>& lock) {
+    constexpr std::chrono::milliseconds pause{100};
+    const std::shared_ptr<USBDevice>& device = m_port->device();
+    if (m_transfer->status == LIBUSB_TRANSFER_STALL)
+        libusb_clear_halt(device->handle(), device->endpoints().event);
+    const bool isLost = m_transfer->status == LIBUSB_TRANSFER_NO_DEVICE || device->isLost();
+    return !isLost && !m_changed.wait_for(lock, pause, [this] { return m_isStopping; });
 }
 
 void U3VEvents::tellMessages() {
     constexpr int headerSize = 24, idOffset = 14;
     QThread::currentThread()->setObjectName("U3V Event Grabber Thread");
     std::unique_lock lock(m_mutex);
+    submit();
     for (;;) {
-        m_changed.wait(lock, [this] { return m_isStopping || m_hasMessage; });
+        m_changed.wait(lock, [this] { return m_isStopping || !m_isInFlight; });
         if (m_isStopping)
             return;
+        if (m_transfer->status != LIBUSB_TRANSFER_COMPLETED) {
+            if (!awaitRecovery(lock))
+                return;
+            submit();
+            continue;
+        }
         const QByteArray message(reinterpret_cast<const char*>(m_buffer.data()), m_transfer->actual_length);
-        m_hasMessage = false;
         submit();
         lock.unlock();
         try {

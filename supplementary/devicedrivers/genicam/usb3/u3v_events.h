@@ -21,6 +21,7 @@ public:
 private:
     static void LIBUSB_CALL onTransferEnd(libusb_transfer* transfer);
     void tellMessages();
+    bool awaitRecovery(std::unique_lock<std::mutex>& lock);
     void switchOff();
     /// `m_mutex` is held.
     void submit();
@@ -38,8 +39,6 @@ private:
     // Guarded by `m_mutex`.
     bool m_isStopping = false;
     bool m_isInFlight = false;
-    /// In the buffer, and not yet told.
-    bool m_hasMessage = false;
 
     std::future<void> m_telling;
 };

@@ -2,6 +2,7 @@
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/buffer_aligned.h"
+#include "supplementary/devicedrivers/genicam/usb3/usb_setup_program.h"
 
 #include <boost/make_shared.hpp>
 
@@ -219,7 +220,7 @@ void U3VStream::deliver(const Block& block) {
         pushHandedOver(
             {Common::Frame::create(dataType(), block.image, Common::Timestamp(std::int64_t(block.hostTime)),
                                    m_frameNumber++),
-             block.cameraTicks, true});
+             block.cameraTicks, !block.isDamaged});
         return;
     }
     std::memcpy(currentBuffer(), block.image->getData(), size);
@@ -317,9 +318,10 @@ void U3VStream::handleRefusal(int problem) {
         if (m_inFlight.empty() && !std::exchange(m_isLackTold, true))
             sendLogMessage(CameraServices::Error, "The system has no room for the camera's pictures.",
                            QString("A picture takes %1 MB, and the system's limit for all USB devices is too "
-                                   "low. To raise it, run as root: echo 1000 > "
-                                   "/sys/module/usbcore/parameters/usbfs_memory_mb")
-                               .arg((m_blockSize >> 20) + 1));
+                                   "low. %2 raises it to 1000 MB when it installs a camera. For more, run as "
+                                   "root: echo 2000 > /sys/module/usbcore/parameters/usbfs_memory_mb")
+                               .arg((m_blockSize >> 20) + 1)
+                               .arg(usbSetupProgram()));
     } else {
         m_services.logVerbose(QString("VRQ: ERROR firing off async transfer call! : %1 : %2")
                                   .arg(problem)
@@ -367,11 +369,16 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
         break;
     case Kind::Payload: {
         const std::uint64_t wanted = std::min<std::uint64_t>(transfer.step.offset + usb.length, bufferSize());
-        block.isDamaged |= transfer.step.offset + size < wanted;
+        const std::uint64_t end = transfer.step.offset + size;
+        if (end >= wanted)
+            break;
+        block.isDamaged = true;
+        if (handOver().includesIncomplete)
+            std::memset(block.image->getData(end), 0, wanted - end);
         break;
     }
     case Kind::Trailer:
-        if (block.isDamaged)
+        if (block.isDamaged && !(isHandOverMode() && handOver().includesIncomplete))
             countDrops(1);
         else
             m_complete.push_back(transfer.block);
@@ -419,6 +426,7 @@ void U3VStream::countDrops(std::uint64_t count) {
         sendLogMessage(CameraServices::Warning, "At least one frame has been dropped. ",
                        "Total frame drops will be displayed when streaming is stopped.");
     m_problems.droppedFrames += count;
+    countLostFrames(count);
 }
 
 void U3VStream::beginRestart() {

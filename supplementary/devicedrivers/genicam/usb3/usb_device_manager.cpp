@@ -2,6 +2,7 @@
 
 #include "supplementary/devicedrivers/genicam/usb3/u3v_port.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_registers.h"
+#include "supplementary/devicedrivers/genicam/usb3/usb_setup_program.h"
 
 #include <algorithm>
 #include <cstring>
@@ -124,10 +125,8 @@ void USBDeviceManager::tellForbidden(libusb_device* device) {
     libusb_get_device_descriptor(device, &descriptor);
     const auto number = [](int value) { return QString("%1").arg(value, 4, 16, QChar('0')); };
     m_services.logToHost(CameraServices::Warning, "A USB3 Vision camera may not be opened.",
-                         QString("It is the USB device %1:%2 on bus %3. To allow it, write this line into "
-                                 "/etc/udev/rules.d/60-cameras.rules, as root, and plug the camera in again: "
-                                 "SUBSYSTEM==\"usb\", ENV{ID_USB_INTERFACES}==\"*:ef0500:*\", MODE=\"0660\", "
-                                 "GROUP=\"video\", TAG+=\"uaccess\"")
+                         QString("It is the USB device %1:%2 on bus %3. To allow it, start %4.")
                              .arg(number(descriptor.idVendor), number(descriptor.idProduct))
-                             .arg(bus));
+                             .arg(bus)
+                             .arg(usbSetupProgram()));
 }

@@ -3,6 +3,7 @@
 #include "tests/application/engine/operations/live_camera.h"
 #include "tests/application/engine/running_application.h"
 #include "tests/application/engine/stored_setting.h"
+#include "tests/application/engine/test_person.h"
 #include "tests/print_qt.h"
 #include "tests/raised_text.h"
 
@@ -77,6 +78,14 @@ TEST_F(Cameras, ThatCannotBeReadStayStored) {
     EXPECT_EQ(stored("Local_Camera_Groups"), "garbage");
     next.removeCameraGroup(next.addCameraGroup("New", {}));
     EXPECT_NE(stored("Local_Camera_Groups"), "garbage");
+
+    // Unless the user has enough of them. The other one was only there twice.
+    Questions::install(std::make_unique<TestPerson>());
+    next.restore();
+    next.save(false);
+    Questions::install(nullptr);
+    EXPECT_EQ(stored("Local_Cameras/size"), 1);
+    EXPECT_EQ(stored("Local_Cameras/1/Key"), qulonglong(readable));
 }
 
 TEST_F(Cameras, KeepTheirSettingsWithoutTheirModules) {

@@ -322,6 +322,16 @@ TEST_F(ReviewTest, RealTimeFollowsTheSpeedAndSkipsFrames) {
     EXPECT_EQ(review.screen.framesOf(1).back(), 2000);
 }
 
+TEST_F(ReviewTest, RealTimeShowsTheLastFrameOfASelection) {
+    change([](Settings& settings) { settings.Mode = Settings::RealTime; });
+    // At its stop each one is still busy with an earlier frame.
+    TestReview review({every(10, 0, 1000)}, 0, 205, 0);
+    review.windows.at(1).effort = std::chrono::milliseconds(45);
+    review.watchAll();
+    ASSERT_TRUE(review.waitForEnd());
+    EXPECT_EQ(review.screen.framesOf(1).back(), 200);
+}
+
 TEST_F(ReviewTest, LongGapIsCutShortOnceNoCameraHasFrames) {
     change([](Settings& settings) {
         settings.Mode = Settings::RealTime;

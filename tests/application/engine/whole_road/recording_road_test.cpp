@@ -2,12 +2,10 @@
 #include "application/engine/operations/live_cameras.h"
 #include "tests/application/engine/operations/operations_test.h"
 #include "tests/clip_number.h"
+#include "tests/read_tiff.h"
 #include "tests/virtual_camera.h"
 
 #include <QDir>
-#include <QImage>
-
-#include <tiffio.h>
 
 using namespace Ostrel;
 using namespace std::chrono_literals;
@@ -44,20 +42,6 @@ int fillGap(std::vector<int>& numbers) {
         ++missing;
     }
     return missing;
-}
-
-/// Qt reads no TIFF.
-QImage readTiff(const QString& path) {
-    TIFFSetWarningHandler(nullptr);
-    const std::unique_ptr<TIFF, decltype(&TIFFClose)> file(TIFFOpen(path.toLocal8Bit(), "r"), &TIFFClose);
-    std::uint32_t width = 0, height = 0;
-    if (!file || !TIFFGetField(file.get(), TIFFTAG_IMAGEWIDTH, &width) ||
-        !TIFFGetField(file.get(), TIFFTAG_IMAGELENGTH, &height))
-        return {};
-    QImage image(int(width), int(height), QImage::Format_RGBA8888);
-    TIFFReadRGBAImageOriented(file.get(), width, height, reinterpret_cast<std::uint32_t*>(image.bits()),
-                              ORIENTATION_TOPLEFT, true);
-    return image;
 }
 
 int clipNumberIn(const QString& path) {

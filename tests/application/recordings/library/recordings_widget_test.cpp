@@ -163,7 +163,8 @@ TEST_F(RecordingsWidgetTest, FolderThatIsGoneIsNotShown) {
     QDir(path("Library/D")).removeRecursively();
     action("Open Recording Folder").trigger();
     const QString gone = path("Library/D/E");
-    EXPECT_THAT(program.questions.heard, ElementsAre(gone, "Folder \"" + gone + "\" does not exist!"));
+    EXPECT_THAT(program.questions.heard,
+                ElementsAre(gone, "Critical: Folder \"" + gone + "\" does not exist!"));
 }
 
 TEST_F(RecordingsWidgetTest, DeletesWhatTheUserHasConfirmed) {

@@ -21,6 +21,11 @@ namespace {
 /// What every driver must do for the program's host.
 class ADriver : public TestWithParam<TestedDriver> {
 protected:
+    void SetUp() override {
+        if (const std::string obstacle = GetParam().obstacle(); !obstacle.empty())
+            GTEST_SKIP() << "Not tested: " << obstacle;
+    }
+
     using DeviceHandle = std::unique_ptr<StreamingDevice>;
 
     static DeviceHandle open(int number = 0) { return open(GetParam().camera(number), number); }

@@ -1,12 +1,15 @@
 #include "tests/supplementary/devicedrivers/common/drivers.h"
 
+#include "supplementary/devicedrivers/baslercam/pylon_driver_config.h"
 #include "supplementary/devicedrivers/dshowcam/direct_show_config.h"
 #include "supplementary/devicedrivers/genicam/config_block.h"
 #include "supplementary/devicedrivers/rtspcam/camera_config.h"
 #include "tests/network_camera.h"
 #include "tests/supplementary/devicedrivers/common/sample_camera/sample_config.h"
-#include "tests/supplementary/devicedrivers/rtspcam/scripted_camera.h"
 #include "tests/supplementary/devicedrivers/dshowcam/simulation/simulated_webcam.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/camera_peer.h"
+#include "tests/supplementary/devicedrivers/rtspcam/scripted_camera.h"
 #include "tests/supplementary/devicedrivers/virtcam/avi_file.h"
 #include "tests/virtual_camera.h"
 
@@ -102,6 +105,34 @@ void chooseLargerCamera(StreamingDevice& device) {
     device.showDialog();
 }
 
+/// Made before `main`, while there is one thread.
+const CameraNetwork network;
+std::string networkProblem() {
+    return network.problem().toStdString();
+}
+StoredCamera pylonCamera(int number) {
+    static const auto peers = [] {
+        constexpr std::uint32_t usualWidth = 320, largerWidth = 400;
+        std::vector<std::unique_ptr<CameraPeer>> cameras;
+        for (const std::uint64_t key : {1, 2, 3, 4}) {
+            cameras.push_back(std::make_unique<CameraPeer>(
+                CameraPeer::Setup{.key = key, .address = QHostAddress(quint32(0x0A4E0002 + key))}));
+            cameras.back()->set(CameraPeer::Width, key == 3 ? largerWidth : usualWidth);
+        }
+        // The last one never sends.
+        cameras.back()->onAcquisition([](bool) {});
+        return cameras;
+    }();
+    StoredCamera camera{.model = "Basler pylon"};
+    auto* const config = new (camera.config.data()) PylonDriverConfig;
+    setConfigText(config->serialNumber, std::to_string(number + 1));
+    config->timeout = 600'000;
+    return camera;
+}
+StoredCamera silentPylonCamera() {
+    return pylonCamera(3);
+}
+
 StoredCamera networkCamera(const QByteArray& url) {
     StoredCamera camera;
     auto* const config = new (camera.config.data()) IpCameraConfig;
@@ -143,6 +174,7 @@ void halveFrames(StreamingDevice& device) {
 } // namespace
 
 const std::vector<TestedDriver> testedDrivers{
+    {"baslercam", pylonCamera, silentPylonCamera, chooseLargerCamera, networkProblem},
     {"dshowcam", webcam, silentWebcam, chooseMonochrome},
     {"genicam", genicamCamera, silentGenicamCamera, chooseLargerCamera},
     {"rtspcam", networkCamera, silentNetworkCamera, raiseImageBufferSize},

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <ostream>
+#include <string>
 #include <vector>
 
 /// A stored camera, as its driver is told of it.
@@ -21,6 +22,8 @@ struct TestedDriver {
     StoredCamera (*silentCamera)();
     /// As the user does it, in the main thread.
     void (*changeFormat)(StreamingDevice& device);
+    /// Why this machine can't test it; empty: it can.
+    std::string (*obstacle)() = [] { return std::string(); };
 };
 
 inline void PrintTo(const TestedDriver& driver, std::ostream* stream) {

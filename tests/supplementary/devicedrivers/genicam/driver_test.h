@@ -1,44 +1,11 @@
 #pragma once
 
-#include "common/system/text.h"
-#include "interfaces/device_data_type.h"
-#include "interfaces/device_driver.h"
 #include "supplementary/devicedrivers/genicam/config_block.h"
+#include "tests/supplementary/devicedrivers/genicam/driver_host.h"
 #include "tests/supplementary/devicedrivers/genicam/stub_camera/stub_camera.h"
 
-#include <gmock/gmock.h>
-
-#include <array>
-#include <cstring>
-#include <functional>
-#include <memory>
-#include <string>
-#include <vector>
-
-// As the module exports them.
-extern "C" {
-void* sdOpen(DeviceDriver::HostHandle, int, StreamingDeviceInfo*, const void*, void*,
-             DeviceDriver::HostCallback, int*, const char16_t*, char16_t*, char16_t*, char16_t*);
-int sdClose(void*);
-int sdGetConfig(void*, void*);
-int sdSetConfig(void*, const void*);
-int sdPrepareRecord(void*, void**, void*, int, int);
-int sdPrepareRecordEx(void*, Common::DataTypeHandle, int, int);
-int sdRecordFrame(void*, void**, int*, void*, std::uint64_t*, int);
-int sdRecordFrameEx(void*, Common::FrameHandle*, int*, int);
-int sdEndRecord(void*);
-int sdNotify(void*, int, DeviceDriver::Argument, DeviceDriver::Argument, DeviceDriver::Argument,
-             DeviceDriver::Argument, DeviceDriver::Argument, DeviceDriver::Argument, DeviceDriver::Argument,
-             DeviceDriver::Argument);
-int sdGeneralControl(void*, int, DeviceDriver::Argument, DeviceDriver::Argument, DeviceDriver::Argument,
-                     DeviceDriver::Argument, DeviceDriver::Argument, DeviceDriver::Argument,
-                     DeviceDriver::Argument, DeviceDriver::Argument);
-void* sdEmbedDialog(void*, int);
-void qvGetErrorString(void*, char16_t*);
-}
-
-/// A host with one camera at a time, and fresh cameras on its network: "1" has 64 x 48 pixels.
-class DriverTest : public testing::Test {
+/// With fresh cameras on the host's network: "1" has 64 x 48 pixels.
+class DriverTest : public DriverHost<GenicamConfigBlock> {
 protected:
     DriverTest() {
         stubNetwork.devices = {{"1", std::make_shared<StubDevice>()}};
@@ -51,73 +18,4 @@ protected:
         setConfigText(config.cameraIdentifier, identifier);
         return config;
     }
-    void open(const GenicamConfigBlock& config) { openBlock(&config); }
-    void openNew() { openBlock(nullptr); }
-    void close() {
-        if (driver)
-            sdClose(std::exchange(driver, nullptr));
-    }
-    GenicamConfigBlock config() const {
-        GenicamConfigBlock block;
-        sdGetConfig(driver, &block);
-        return block;
-    }
-
-    bool arm() { return sdPrepareRecordEx(driver, dataTypeFromInfo(info), 0, 0); }
-    Common::FrameHandle nextFrame() const {
-        Common::FrameHandle frame;
-        int hasTimestamp = 0;
-        sdRecordFrameEx(driver, &frame, &hasTimestamp, 0);
-        return frame;
-    }
-    void stop() const { sdNotify(driver, DeviceDriver::Stop, 0, 0, 0, 0, 0, 0, 0, 0); }
-    std::string error() const {
-        char16_t text[256];
-        qvGetErrorString(driver, text);
-        return Common::toUtf8(text);
-    }
-
-    void* driver = nullptr;
-    StreamingDeviceInfo info{};
-    /// "Title text"
-    std::vector<std::string> messages;
-    /// Called when the driver reports a change: with whether it asks for a new widget.
-    std::function<void(bool)> onChange = [](bool) {};
-    bool isLegacyHost = false;
-
-private:
-    void openBlock(const void* config) {
-        texts = {};
-        driver = sdOpen(reinterpret_cast<DeviceDriver::HostHandle>(this), !config, &info, config, nullptr,
-                        answer, nullptr, u"GigE Vision", nullptr, texts[0].data(), texts[1].data());
-    }
-
-    static int answer(int code, DeviceDriver::HostHandle handle, int, int, int, std::int64_t flag, void* p1,
-                      void* p2, void* p3, int) {
-        auto& test = *reinterpret_cast<DriverTest*>(handle);
-        switch (code) {
-        case DeviceDriver::CameraName:
-            Common::toWide("Left", static_cast<char16_t*>(p1), 256);
-            return 1;
-        case DeviceDriver::ProgramFolder:
-            Common::toWide("/program", static_cast<char16_t*>(p1), 256);
-            return 1;
-        case DeviceDriver::ShowMessage:
-            test.messages.push_back(Common::toUtf8(static_cast<const char16_t*>(p2)) + ' ' +
-                                    Common::toUtf8(static_cast<const char16_t*>(p3)));
-            return 1;
-        case DeviceDriver::ConfigurationChanged:
-            copyFormat(*static_cast<const StreamingDeviceInfo*>(p2), test.info);
-            test.onChange(flag == 1);
-            return 1;
-        case DeviceDriver::NeedsNoConversionEntries:
-            return !test.isLegacyHost;
-        default:
-            return 1;
-        }
-    }
-
-protected:
-    /// The settings of the older conversion modules.
-    std::array<std::array<char16_t, DeviceDriver::textBufferSize / 2>, 2> texts{};
 };

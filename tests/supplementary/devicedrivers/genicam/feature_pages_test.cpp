@@ -243,11 +243,12 @@ TEST_F(TheFeaturePages, ShowTheExposureAsTheCameraHasIt) {
 TEST_F(TheFeaturePages, FindAnyFeatureByTyping) {
     camera.integer("Width", 512, size)
         .integer("PayloadSize", 262144, "<Min>0</Min><Max>1000000</Max>")
+        .command("UserSetLoad")
         .more(R"(
         <Category Name="Root"><pFeature>Format</pFeature><pFeature>Transport</pFeature></Category>
         <Category Name="Format"><pFeature>Width</pFeature><pFeature>Root</pFeature></Category>
         <Category Name="Transport"><pFeature>PayloadSize</pFeature><pFeature>Hidden</pFeature>
-            <pFeature>Table</pFeature></Category>
+            <pFeature>Table</pFeature><pFeature>UserSetLoad</pFeature></Category>
         <Integer Name="Hidden"><Visibility>Invisible</Visibility><Value>1</Value></Integer>
         <Register Name="Table"><Address>0</Address><Length>8</Length><AccessMode>RW</AccessMode>
             <pPort>Device</pPort></Register>)");
@@ -275,6 +276,16 @@ TEST_F(TheFeaturePages, FindAnyFeatureByTyping) {
 
     tree->setCurrentItem(tree->findItems("Table", Qt::MatchRecursive)[0]);
     EXPECT_EQ(problems(page), QStringList("This kind of feature can't be edited."));
+
+    // A command goes on when another feature is chosen.
+    tree->setCurrentItem(tree->findItems("UserSetLoad", Qt::MatchRecursive)[0]);
+    page->findChild<QPushButton*>()->click();
+    tree->setCurrentItem(tree->findItems("Table", Qt::MatchRecursive)[0]);
+    EXPECT_FALSE(page->findChild<QPushButton*>()->isVisible());
+    camera.set("UserSetLoad", 0);
+    settle();
+    EXPECT_EQ(takeSignals(), QStringList("user set"));
+    EXPECT_FALSE(page->findChild<QPushButton*>());
 
     // The next page opens at the same feature.
     open();

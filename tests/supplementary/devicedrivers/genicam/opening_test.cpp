@@ -1,10 +1,13 @@
+#include "tests/planned_dialogs.h"
 #include "tests/supplementary/devicedrivers/genicam/driver_test.h"
 #include "tests/wait_for.h"
 
 #include <QApplication>
 #include <QDialog>
+#include <QDir>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QTemporaryDir>
 #include <QTimer>
 
 using namespace testing;
@@ -158,6 +161,26 @@ TEST_F(Opening, AnEmptyListSaysSo) {
     EXPECT_FALSE(driver);
     EXPECT_EQ(title.toStdString(), "No Cameras Available");
     EXPECT_THAT(text.toStdString(), HasSubstr("No cameras plugged in or detected."));
+}
+
+TEST_F(Opening, WithoutAUsb3CameraTheirSetupIsOffered) {
+    stubNetwork.devices.clear();
+    stubNetwork.largestTransfer = 1;
+    const QTemporaryDir installation;
+    QDir(installation.path()).mkdir("usb3");
+    QFile program(installation.filePath("usb3/u3vsetup"));
+    ASSERT_TRUE(program.open(QFile::WriteOnly));
+    program.write("#!/bin/sh\ntouch \"$0.started\"\n");
+    program.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+    program.close();
+    qputenv("GENICAM_PATH", installation.path().toLocal8Bit());
+    PlannedDialogs dialogs;
+    dialogs.planMessage("Would you like to run the Ventrock USB3 Vision driver installer?", QMessageBox::Yes);
+    dialogs.planMessage("No cameras plugged in or detected.");
+    openNew();
+    EXPECT_FALSE(driver);
+    EXPECT_TRUE(QFile::exists(program.fileName() + ".started"));
+    qunsetenv("GENICAM_PATH");
 }
 
 TEST_F(Opening, AnOlderHostIsToldHowToConvert) {

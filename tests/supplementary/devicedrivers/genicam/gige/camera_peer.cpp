@@ -51,6 +51,7 @@ enum Bootstrap : std::uint32_t {
     Manufacturer = 0x0048,
     Model = 0x0068,
     DeviceVersion = 0x0088,
+    Serial = 0x00D8,
     FirstUrl = 0x0200,
     Capabilities = 0x0934,
     HeartbeatTimeout = 0x0938,
@@ -108,6 +109,7 @@ CameraPeer::CameraPeer(const Setup& setup) : m_setup(setup), m_memory(memorySize
     put(Manufacturer, "Ostrel");
     put(Model, setup.model);
     put(DeviceVersion, "1.0");
+    put(Serial, QByteArray::number(qulonglong(setup.key)));
     store(Version, 0x00020001);
     put(Mac, bytes(std::uint32_t(setup.key >> 16)) + bytes(std::uint32_t(setup.key << 16)).left(2));
     store(Subnet, 0xffffff00);
@@ -139,8 +141,9 @@ CameraPeer::~CameraPeer() {
     close(m_broadcasts);
     close(m_socket);
     if (!m_address.isLoopback())
+        // With the first address of a network the others go, too.
         CameraNetwork::instance()->runAtCameraSide("ip address del " + m_address.toString().toLatin1() +
-                                                   "/24 dev ve1");
+                                                   "/24 dev ve1 2>/dev/null");
 }
 
 // Its memory
@@ -351,9 +354,15 @@ void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
 void CameraPeer::tellAcquisition() {
     std::unique_lock lock(m_mutex);
     const bool isAcquiring = m_isAcquiring;
+    const auto act = m_onAcquisition;
     lock.unlock();
     if (std::exchange(m_isAcquisitionTold, isAcquiring) != isAcquiring)
-        onAcquisition(isAcquiring);
+        act(isAcquiring);
+}
+
+void CameraPeer::onAcquisition(std::function<void(bool isStarted)> action) {
+    const std::lock_guard lock(m_mutex);
+    m_onAcquisition = std::move(action);
 }
 
 void CameraPeer::startStream() {

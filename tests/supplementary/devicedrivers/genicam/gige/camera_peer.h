@@ -19,7 +19,7 @@
 class CameraPeer {
 public:
     struct Setup {
-        /// Its hardware address.
+        /// Its hardware address, and its serial number.
         std::uint64_t key = 0x001b210a0b0d;
         /// On loopback one such as 127.0.0.2 is there already.
         QHostAddress address{"10.78.0.3"};
@@ -32,6 +32,7 @@ public:
     };
     enum Address : std::uint32_t {
         CurrentAddress = 0x0024,
+        TickFrequency = 0x0940,
         Width = 0xA000,
         Height = 0xA004,
         PixelFormat = 0xA008,
@@ -67,9 +68,7 @@ public:
     std::atomic<bool> isSilent = false;
 
     /// It starts or stops to send. In its own thread; instead of what it does otherwise.
-    std::function<void(bool isStarted)> onAcquisition = [this](bool isStarted) {
-        isStarted ? startStream() : stopStream();
-    };
+    void onAcquisition(std::function<void(bool isStarted)> action);
 
 private:
     struct Caller {
@@ -107,6 +106,9 @@ private:
     Caller m_controller;
     std::chrono::steady_clock::time_point m_lastCommand;
     bool m_isAcquiring = false;
+    std::function<void(bool isStarted)> m_onAcquisition = [this](bool isStarted) {
+        isStarted ? startStream() : stopStream();
+    };
 
     // The camera's own thread's
     bool m_isAcquisitionTold = false;

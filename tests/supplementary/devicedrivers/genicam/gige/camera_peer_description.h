@@ -131,6 +131,11 @@ constexpr char cameraPeerDescription[] = R"xml(<?xml version="1.0" encoding="UTF
     <Sign>Unsigned</Sign><Endianess>BigEndian</Endianess>
 </IntReg>
 
+<IntReg Name="GevTimestampTickFrequency">
+    <Address>0x0940</Address><Length>4</Length><AccessMode>RO</AccessMode><pPort>Device</pPort>
+    <Sign>Unsigned</Sign><Endianess>BigEndian</Endianess>
+</IntReg>
+
 <Port Name="Device"/>
 
 </RegisterDescription>

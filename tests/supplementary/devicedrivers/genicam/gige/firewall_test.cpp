@@ -58,6 +58,14 @@ protected:
 
 } // namespace
 
+/// As the driver's notes tell.
+TEST_F(FirewallTest, HidesCamerasUntilItLetsTheirAnswersIn) {
+    ASSERT_TRUE(closeFirewall());
+    EXPECT_TRUE(device.manager.deviceList().isEmpty());
+    ASSERT_EQ(std::system("nft insert rule inet closed arriving udp sport 3956 accept"), 0);
+    EXPECT_EQ(device.manager.deviceList().size(), 1);
+}
+
 TEST_F(FirewallTest, LetsInWhatLooksLikeAnAnswer) {
     camera->set(GigeRegister::StreamSourcePort, 50'000);
     ASSERT_TRUE(closeFirewall());
@@ -83,7 +91,7 @@ TEST_F(FirewallTest, IsPassedByThePacketFilter) {
 }
 
 TEST_F(FirewallTest, IsntSuspectedWhenTheCameraWasOnlyLate) {
-    camera->onAcquisition = [](bool) {};
+    camera->onAcquisition([](bool) {});
     ASSERT_TRUE(device.arm());
     ASSERT_TRUE(waitFor(isFilterAtWork));
     std::thread trigger([this] {

@@ -115,13 +115,19 @@ TEST_F(GigeOptionsTest, AnAddressIsForcedOnceItIsComplete) {
     EXPECT_FALSE(isOn.isChecked());
 }
 
-TEST_F(GigeOptionsTest, MulticastThatIsSwitchedOffLeavesNothingToApply) {
-    const auto group =
-        &find<QGroupBox>(*page, [](const QGroupBox& box) { return box.title() == "Multicast"; });
-    auto& isOn = *group->findChild<QCheckBox*>();
-    isOn.click();
-    emit group->findChild<IPCtrl*>()->textEdited("239.1.2.3");
+TEST_F(GigeOptionsTest, AGroupThatIsSwitchedOffLeavesNothingOfItsOwnToApply) {
+    const auto groupOf = [this](const char* title) {
+        return &find<QGroupBox>(*page, [=](const QGroupBox& box) { return box.title() == title; });
+    };
+    const auto* multicast = groupOf("Multicast");
+    auto& isMulticast = *multicast->findChild<QCheckBox*>();
+    auto& isIpForced = *groupOf("Force IP")->findChild<QCheckBox*>();
+    isMulticast.click();
+    emit multicast->findChild<IPCtrl*>()->textEdited("239.1.2.3");
+    isIpForced.click();
     EXPECT_TRUE(manager->networkSettingsPending());
-    isOn.click();
+    isMulticast.click();
+    EXPECT_TRUE(manager->networkSettingsPending());
+    isIpForced.click();
     EXPECT_FALSE(manager->networkSettingsPending());
 }

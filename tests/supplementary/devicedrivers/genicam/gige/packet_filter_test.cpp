@@ -19,8 +19,9 @@ protected:
         static const bool hasRoom = makeFilterRoom();
         if (!hasRoom)
             GTEST_SKIP() << "Not tested: this machine allows no folders of one's own.";
-        filter.emplace(std::vector<PacketFilterPeer::Adapter>{{"other", QByteArray::fromHex("0000000000ff")},
-                                                              {"ours", QByteArray::fromHex("001b210a0b0c")}});
+        const QByteArray address = QByteArray::fromHex("001b210a0b0c");
+        filter.emplace(std::vector<PacketFilterPeer::Adapter>{
+            {"other", QByteArray::fromHex("0000000000ff")}, {"virtual", address}, {ours, address}});
     }
     bool isAsked() const {
         return waitFor([this] { return !filter->entries().empty(); });
@@ -29,6 +30,7 @@ protected:
         return packetsOf({.id = id, .image = testImage(imageSize, id)});
     }
 
+    const QByteArray ours{"l\0o\0", 4};
     std::optional<PacketFilterPeer> filter;
 };
 
@@ -39,7 +41,7 @@ TEST_F(PacketFilterTest, BringsWhatTheSocketDoesntHear) {
     start(imageSize);
     ASSERT_TRUE(isAsked());
     const PacketFilterPeer::Entry entry = filter->entries().front();
-    EXPECT_EQ(entry.adapter, "ours");
+    EXPECT_EQ(entry.adapter, ours);
     EXPECT_EQ(qFromBigEndian(entry.sourceAddress), 0x7F000002u);
     EXPECT_EQ(qFromBigEndian(entry.destinationAddress), 0x7F000001u);
     EXPECT_EQ(entry.destinationPort, get(GigeRegister::StreamPort));
@@ -81,14 +83,14 @@ TEST_F(PacketFilterTest, MayEndWhileItIsNeeded) {
 
 TEST_F(PacketFilterTest, TellsWhyItCantBeUsed) {
     using Status = GEVFilterInterfaceWrapper::Status;
-    EXPECT_EQ(GEVFilterInterfaceWrapper("00:00:00:00:00:01").status(), Status::NoInstance);
+    EXPECT_EQ(GEVFilterInterfaceWrapper("00:00:00:00:00:01", "lo").status(), Status::NoInstance);
     {
         std::deque<GEVFilterInterfaceWrapper> rings;
         for (std::uint32_t i = 0; i < PacketFilter::ringCount; ++i)
-            EXPECT_EQ(rings.emplace_back("00:1b:21:0a:0b:0c").status(), Status::Ready);
-        EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c").status(), Status::NoRing);
+            EXPECT_EQ(rings.emplace_back("00:1b:21:0a:0b:0c", "lo").status(), Status::Ready);
+        EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo").status(), Status::NoRing);
     }
     EXPECT_EQ(filter->ringsInUse(), 0);
     filter.reset();
-    EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c").status(), Status::NoService);
+    EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo").status(), Status::NoService);
 }

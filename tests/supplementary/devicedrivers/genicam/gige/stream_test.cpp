@@ -278,6 +278,19 @@ TEST_F(StreamTest, AFramesTimeIsItsTrailersArrival) {
     EXPECT_LE(received.frame->getTimestamp(), after + clocksApart);
 }
 
+TEST_F(StreamTest, KeepsTheLatestFramesOfADriverThatWantsNoMore) {
+    stream->setHandOver({.mostWaiting = 10});
+    start(imageSize);
+    PacketSender camera = this->camera();
+    for (std::uint64_t id = 1; id <= 12; ++id)
+        camera.send(packetsOf(block(id)));
+    std::uint64_t lost = 0;
+    ASSERT_TRUE(waitFor([&] { return (lost += stream->takeLostFrames()) == 2; }));
+    for (std::uint64_t number = 3; number <= 12; ++number)
+        EXPECT_EQ(takeImage(), testImage(imageSize, number)) << number;
+    EXPECT_TRUE(stream->handedOverEmpty());
+}
+
 TEST_F(StreamTest, FillsTheHostsBuffersInTurn) {
     constexpr int count = 10, written = 8;
     std::vector<QByteArray> storage(count, QByteArray(imageSize, 0));

@@ -90,6 +90,7 @@ public:
     inline static StubManager* latest = nullptr;
 
     QStringList deviceList(QStringList* displayNames) override;
+    Identity identity(const QString& identifier) override { return {{}, {}, identifier}; }
     GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override {
         return connectCamera(identifier, settings);

@@ -126,6 +126,7 @@ TEST_F(Usb3Test, BringsTheCamerasEventsToItsFeatures) {
     packet[idOffset] = 0x40;
     packet[idOffset + 1] = 0x9C;
     device->sendEvent(std::vector<std::uint8_t>(8));
+    device->sendEvent({}, LIBUSB_TRANSFER_ERROR);
     for (std::uint8_t frame : {7, 8}) {
         packet[dataOffset] = frame;
         device->sendEvent(packet);

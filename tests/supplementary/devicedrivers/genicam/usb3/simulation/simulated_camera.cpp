@@ -249,11 +249,11 @@ bool SimulatedCamera::send(Lock& lock, const std::uint8_t* bytes, std::size_t le
     return true;
 }
 
-void SimulatedCamera::sendEvent(Bytes packet) {
+void SimulatedCamera::sendEvent(Bytes packet, libusb_transfer_status status) {
     Lock lock(bus().mutex);
     bus().changed.wait(lock, [this] { return !eventQueue.empty(); });
     libusb_transfer* const transfer = eventQueue.front();
     eventQueue.pop_front();
     std::copy(packet.begin(), packet.end(), transfer->buffer);
-    bus().complete(transfer, LIBUSB_TRANSFER_COMPLETED, int(packet.size()));
+    bus().complete(transfer, status, int(packet.size()));
 }

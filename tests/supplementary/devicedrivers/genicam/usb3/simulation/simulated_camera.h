@@ -63,7 +63,8 @@ public:
     }
     std::vector<Command> takeCommands();
     /// As soon as something listens.
-    void sendEvent(std::vector<std::uint8_t> packet);
+    void sendEvent(std::vector<std::uint8_t> packet,
+                   libusb_transfer_status status = LIBUSB_TRANSFER_COMPLETED);
 
     // Guarded by the bus' mutex, or set before the camera is plugged in.
 

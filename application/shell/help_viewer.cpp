@@ -1,0 +1,84 @@
+#include "application/shell/help_viewer.h"
+
+#include "application/engine/application.h"
+#include "application/engine/questions.h"
+#include "common/system/raise.h"
+
+#include <QCoreApplication>
+#include <QFileInfo>
+#include <QHelpEngineCore>
+#include <QHelpLink>
+#include <QProcess>
+#include <QWhatsThis>
+
+#include <algorithm>
+
+namespace Ostrel {
+
+namespace {
+
+constexpr char mainPage[] = "Ostrel.html";
+/// In milliseconds.
+constexpr int viewerTimeout = 30000;
+
+void logForDevelopers(const QString& text) {
+    if (const auto log = Common::Log::instance(); log && log->debugEnabled())
+        Common::report(Common::Log::Information, text.toStdString());
+}
+
+} // namespace
+
+HelpViewer::HelpViewer() : m_helpCollectionFile(Application::directory(Application::Docs) + "/main.qhc") {}
+
+HelpViewer::~HelpViewer() {
+    closeHelpViewer();
+}
+
+void HelpViewer::showHelp(const QString& helpId) {
+    try {
+        const QUrl url = helpId.isEmpty() || helpId == "Main" ? QUrl(mainPage) : helpUrl(helpId);
+        startHelpViewer();
+        m_helpProcess->write("setSource " + url.toString().toUtf8() + '\0');
+    } catch (...) {
+        QWhatsThis::leaveWhatsThisMode();
+        Questions::instance().complain(QCoreApplication::applicationName(),
+                                       QString::fromStdString(Common::currentExceptionText()));
+    }
+}
+
+QUrl HelpViewer::helpUrl(const QString& helpId) {
+    if (!m_helpEngine)
+        m_helpEngine = std::make_unique<QHelpEngineCore>(m_helpCollectionFile);
+    const QList<QHelpLink> pages = m_helpEngine->documentsForIdentifier(helpId);
+    if (pages.isEmpty()) {
+        logForDevelopers("Warning: No help URL exists for ID \"" + helpId + '"');
+        const QString collection = m_helpEngine->registeredDocumentations().value(0);
+        return "qthelp://" + collection + "/doc/" + mainPage;
+    }
+    if (pages.size() > 1)
+        logForDevelopers("Warning: Multiple URLs exist for ID \"" + helpId + '"');
+    return std::ranges::min_element(pages, {}, &QHelpLink::title)->url;
+}
+
+void HelpViewer::closeHelpViewer() {
+    if (!m_helpProcess)
+        return;
+    m_helpProcess->kill();
+    m_helpProcess->waitForFinished(viewerTimeout);
+}
+
+void HelpViewer::startHelpViewer() {
+    if (!QFileInfo::exists(m_helpCollectionFile))
+        Common::raise("The help file wasn't installed correctly.");
+    closeHelpViewer();
+    const QString viewer = QCoreApplication::applicationDirPath() + "/assistant";
+    if (!QFileInfo::exists(viewer))
+        Common::raise(Common::text("The on-line help viewer \"", viewer.toStdString(),
+                                   "\" is missing. Please re-install the Pellix software."));
+    m_helpProcess = std::make_unique<QProcess>();
+    m_helpProcess->start(viewer, {"-collectionFile", m_helpCollectionFile, "-enableRemoteControl"});
+    if (!m_helpProcess->waitForStarted(viewerTimeout))
+        Common::raise(Common::text("The help viewer \"", viewer.toStdString(), "\" failed to open!"));
+}
+
+} // namespace Ostrel

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "supplementary/devicedrivers/baslercam/pylon/device.h"
+
+#include <vector>
+
+namespace Pylon {
+
+using DeviceInfoList = std::vector<CDeviceInfo>;
+
+/// Finds the cameras of all transports, whoever made them.
+class CTlFactory {
+public:
+    using Transports = std::vector<std::shared_ptr<GenicamCameraManager>>;
+
+    explicit CTlFactory(Transports transports) : m_transports(std::move(transports)) {}
+
+    /// From any thread.
+    DeviceInfoList EnumerateDevices() const;
+    std::shared_ptr<IPylonDevice> CreateDevice(const CDeviceInfo& info) const;
+
+private:
+    const Transports m_transports;
+};
+
+} // namespace Pylon

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "supplementary/devicedrivers/baslercam/pylon/tl_factory.h"
+#include "supplementary/devicedrivers/common/problem.h"
+#include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
+
+#include <memory>
+#include <mutex>
+#include <optional>
+
+/// The cameras that pylon finds, and the one of them that a device uses. A camera's identifier is its
+/// serial number.
+class PylonCameraRegistry : public GenicamCameraManager {
+    Q_OBJECT
+
+public:
+    explicit PylonCameraRegistry(CameraServices& services);
+    ~PylonCameraRegistry() override;
+
+    QStringList deviceList(QStringList* displayNames = nullptr) override;
+    Identity identity(const QString& identifier) override;
+    bool isInUse(const QString& identifier) const override;
+    bool isPylon() const override { return true; }
+
+    GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
+    GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
+    GenicamCameraHandle currentCamera(void* settings = nullptr) const override;
+    QString currentIdentifier(Description* description = nullptr) const override;
+    QString displayName(const QString& name) override;
+    /// Why the configured camera isn't there. In the main thread.
+    DeviceDriver::Problem problem() const;
+
+    void forceIP(const QString&, const QString&, std::uint64_t) override {}
+    void multicast(const QString&, const QString&) override {}
+    /// It is looked for as long as it is missing.
+    void forceReconnection(const QString&) override {}
+    void settingsDialogCreated(bool created) override;
+
+    bool canStartStreaming() const override;
+    /// The host's buffers are filled by the driver.
+    bool prepareRecord(void**, int, int) override { return false; }
+    bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
+    bool endRecord() override;
+    void notifyStop() override;
+
+public slots:
+    void onStartReconnectThread(QString, bool) override {}
+
+private:
+    using Device = std::shared_ptr<Pylon::IPylonDevice>;
+
+    std::optional<Pylon::CDeviceInfo> find(const QString& serial) const;
+    void exchangeDevice(Device device);
+    Device device() const;
+    void onCameraSettingsChanged(const QString& identifier, bool restartsAcquisition, bool isOtherCamera);
+
+    const Pylon::CTlFactory m_factory;
+    /// The main thread's own.
+    QString m_displayName;
+    /// What the camera or its transport said when it wasn't opened.
+    QString m_refusal;
+
+    mutable std::mutex m_mutex;
+    // Guarded by `m_mutex`.
+    Pylon::DeviceInfoList m_devices;
+    Device m_device;
+};

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "supplementary/devicedrivers/baslercam/camera_clock.h"
+#include "supplementary/devicedrivers/baslercam/pylon_driver_config.h"
+#include "supplementary/devicedrivers/genicam/driver/genicam_driver_context.h"
+
+#include <atomic>
+#include <chrono>
+
+/// One camera of the host that was set up under pylon: a GenICam camera with settings, a clock and a queue
+/// of its own.
+class PylonDriverDevice : public GenicamDriverContext {
+public:
+    explicit PylonDriverDevice(const DeviceDriver::Host& host);
+    ~PylonDriverDevice() noexcept(false) override;
+
+    void getConfig(void* block) const override;
+    void setConfig(const void* block) override;
+
+    int bufferCount() const override { return hostBufferCount; }
+    void prepareRecord(void* const* buffers, bool liveOnly) override;
+    std::optional<Filled> recordFrame(void* const* buffers, bool liveOnly) override;
+    void prepareRecord(const Common::DataTypeHandle& dataType, bool liveOnly) override;
+    Common::FrameHandle recordFrame(bool liveOnly) override;
+    void endRecord() override;
+
+    QList<QWidget*> addSettings(QFormLayout& form) override;
+
+private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr int hostBufferCount = 2;
+
+    void checkForNewCameras() override;
+    DeviceDriver::Problem missingCameraProblem() const override;
+    void tellGap(std::uint64_t lostFrames);
+
+    // The page changes them while frames are waited for.
+    std::atomic<int> m_timeout = PylonDriverConfig().timeout;
+    std::atomic<bool> m_discardsPartialFrames = PylonDriverConfig().discardsPartialFrames;
+    std::atomic<PylonDriverConfig::Logging> m_logging = PylonDriverConfig().logging;
+
+    // Set before frames come, then the acquisition thread's own.
+    CameraClock m_clock;
+    int m_bufferIndex = 0;
+    std::uint64_t m_toldLostFrames = 0;
+    Clock::time_point m_lastTold;
+};

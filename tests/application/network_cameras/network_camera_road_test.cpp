@@ -1,0 +1,202 @@
+#include "application/cameras/camera_view.h"
+#include "application/cameras/camera_window.h"
+#include "application/cameras/video_area.h"
+#include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/operations/operation_manager.h"
+#include "application/engine/review/recordings_manager.h"
+#include "application/shell/right_pane.h"
+#include "application/widgets/serve_events.h"
+#include "interfaces/compressed_frame.h"
+#include "tests/application/shell/running_program.h"
+#include "tests/clip_number.h"
+#include "tests/network_camera.h"
+#include "tests/network_camera_settings.h"
+#include "tests/print_qt.h"
+#include "tests/read_tiff.h"
+#include "tests/wait_for.h"
+
+#include <gmock/gmock.h>
+
+#include <QAction>
+#include <QDirIterator>
+#include <QTemporaryDir>
+
+using namespace Ostrel;
+using namespace testing;
+
+namespace {
+
+/// The program with one camera, whose pictures carry their numbers. All but those of each key frame need
+/// the ones before them.
+class NetworkCameraRoad : public Test {
+protected:
+    explicit NetworkCameraRoad(int keyFrames = 1000)
+        : server(
+              {"--pattern", "0", "--rate", "50", "--size", "320x240", "--gop", QString::number(keyFrames)}) {
+        Application::Settings settings = theApplication->settings();
+        settings.Record.FileSinkSettings = {{nativeFormat, folder.path()}};
+        settings.Record.FileSinkSettings += {"tiff", folder.path(), 0, false, true};
+        theApplication->setSettings(settings);
+        QObject::connect(theApplication.get(), &Application::sigMessageLogged,
+                         [this](Application::Status, const QString& text) { messages += text; });
+    }
+
+    CameraKey addCamera(const std::function<void(Camera::Settings&)>& change = [](Camera::Settings&) {}) {
+        Camera::Settings settings = networkCameraSettings("Gate", server.url());
+        change(settings);
+        return program.cameras().addCamera(settings);
+    }
+    CameraWindow& window(CameraKey key) {
+        return *program.control().rightPane()->videoArea()->cameraWindow(key);
+    }
+    static int numberOf(const Common::FrameHandle& picture) { return picture ? clipNumber(*picture) : -1; }
+
+    const QString nativeFormat = ExportFilterManager::nativeFormatName();
+    const TestNetworkCamera server;
+    const QTemporaryDir folder;
+    RunningProgram program;
+    OperationManager& operations = *theApplication->operationManager();
+    QStringList messages;
+};
+
+TEST_F(NetworkCameraRoad, EveryPictureOnTheScreenIsWhole) {
+    const CameraKey key = addCamera([](Camera::Settings& settings) {
+        settings.MaxDisplayFrameRate = 10;
+        settings.FrameSkip = 3;
+    });
+    std::vector<int> shown;
+    QObject::connect(
+        &window(key), &CameraWindow::sigFrameReceived,
+        [&](CameraKey, const Common::FrameHandle& picture) { shown.push_back(numberOf(picture)); });
+    ASSERT_TRUE(waitFor([&] { return shown.size() >= 20; }));
+    EXPECT_EQ(messages.filter("\"Frame skip\" is ignored").size(), 1) << messages.join('\n').toStdString();
+
+    // Nobody sees it now. Afterwards it doesn't wait for the next key frame.
+    program.control().showMinimized();
+    serveEvents(200);
+    const std::size_t before = shown.size();
+    serveEvents(500);
+    EXPECT_EQ(shown.size(), before);
+    program.control().showNormal();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return shown.size() >= before + 10; }, 8000));
+
+    EXPECT_THAT(shown, Each(Ge(0)));
+}
+
+class RecordedNetworkCamera : public NetworkCameraRoad {
+protected:
+    RecordedNetworkCamera() : NetworkCameraRoad(50) {}
+
+    void SetUp() override {
+        const CameraKey live = addCamera();
+        std::uint64_t written = 0;
+        QObject counter;
+        QObject::connect(
+            operations.recordFileSink(nativeFormat).get(), &FileSink::sigRecordStatus, &counter,
+            [&](CameraKey, std::uint64_t frames) { written = frames; }, Qt::QueuedConnection);
+        operations.startRecording();
+        ASSERT_TRUE(waitFor([&] { return written >= 135; }));
+        operations.togglePause({live});
+        serveEvents(600);
+        operations.togglePause({live});
+        ASSERT_TRUE(waitFor([&] { return written >= 220; }));
+        operations.stop(false);
+        ASSERT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
+        theApplication->setPerspective(Application::ReviewPerspective, false);
+        camera = program.cameras().reviewCamera(1);
+
+        bool isWhole = false;
+        std::uint64_t last = 0;
+        for (std::uint64_t number = 0; number < camera->description().frameCount; ++number) {
+            const Common::FrameHandle frame = camera->readFrame(number, true);
+            const auto record = CompressedFrame::read(*frame);
+            ASSERT_TRUE(record);
+            isWhole = record->isKeyFrame || (isWhole && record->counter == last + 1);
+            last = record->counter;
+            counters.push_back(isWhole ? std::optional(int(last)) : std::nullopt);
+        }
+        EXPECT_THAT(counters, Contains(std::nullopt));
+    }
+    /// Whether it is the right one. The camera numbers them on from one acquisition to the next.
+    bool isPicture(std::uint64_t frame, int number) {
+        if (!counters.at(frame) || number < 0)
+            return !counters.at(frame) && number < 0;
+        const int distance =
+            (number - *counters[frame] + 3 * TestClip::pictureCount) % TestClip::pictureCount;
+        return distance == firstNumber.value_or(distance) && (firstNumber = distance, true);
+    }
+    void click(const QString& text) {
+        for (QAction* action : window(1).findChildren<QAction*>())
+            if (action->text() == text)
+                action->trigger();
+    }
+
+    CameraHandle camera;
+    /// Of its records that can be shown: after the pause there is none until the next key frame.
+    std::vector<std::optional<int>> counters;
+    std::optional<int> firstNumber;
+};
+
+TEST_F(RecordedNetworkCamera, GoesBackPictureByPicture) {
+    const CameraView& view = window(1).view();
+    click("Last frame");
+    for (std::uint64_t number = counters.size(); number-- > 0; click("Previous frame")) {
+        ASSERT_TRUE(waitFor([&] {
+            return view.currentFrame() && view.currentFrame()->getFrameNumber() == number;
+        })) << number;
+        ASSERT_TRUE(isPicture(number, numberOf(view.currentFrame()))) << number;
+    }
+
+    // Steps that come faster than their pictures.
+    click("Last frame");
+    for (int step = 0; step < 10; ++step)
+        click("Previous frame");
+    EXPECT_TRUE(waitFor([&] { return view.currentFrame()->getFrameNumber() == counters.size() - 11; }));
+
+    operations.startReview(true);
+    ASSERT_TRUE(waitFor([&] { return !operations.isReviewing(0); }));
+    EXPECT_EQ(view.currentFrame()->getFrameNumber(), counters.size() - 1);
+}
+
+TEST_F(RecordedNetworkCamera, OtherFormatsGetPictures) {
+    QDirIterator files(folder.path(), {"*.tif"}, QDir::Files, QDirIterator::Subdirectories);
+    std::size_t count = 0;
+    for (; files.hasNext(); ++count) {
+        const QImage picture = readTiff(files.next()).convertToFormat(QImage::Format_Grayscale8);
+        const int number = files.fileName().section('_', 1).section('.', 0, 0).toInt();
+        ASSERT_EQ(picture.size(), QSize(320, 240));
+        ASSERT_TRUE(isPicture(std::uint64_t(number) - 1, clipNumber(picture.constBits(), 320, 240,
+                                                                    std::size_t(picture.bytesPerLine()), 1)))
+            << number;
+    }
+    EXPECT_EQ(count, counters.size());
+
+    EXPECT_THAT(camera->recordedDataType(true)->toString().c_str(), HasSubstr("320x240"));
+    camera->setExportConversion({});
+    EXPECT_THAT(camera->recordedDataType(true)->toString().c_str(), HasSubstr("320x240"));
+}
+
+TEST_F(RecordedNetworkCamera, ANativeExportBeginsWithAKeyFrame) {
+    const QTemporaryDir exports;
+    const auto request = boost::make_shared<ExportSettings>();
+    request->format = nativeFormat;
+    request->filter = boost::make_shared<ExportFilterWrapper>(
+        nativeFormat, theApplication->exportFilterManager()->modulePath(nativeFormat), theApplication.get(),
+        Operation::Export);
+    request->folder = exports.path();
+    request->cameras = {1};
+    ASSERT_TRUE(camera->frameTime(70, &request->startTime));
+    ASSERT_TRUE(camera->frameTime(130, &request->stopTime));
+    operations.startExport(request);
+    ASSERT_TRUE(waitFor([&] { return !operations.isExporting(0); }));
+    ASSERT_FALSE(operations.exportFailed());
+
+    ASSERT_TRUE(
+        request->filter->openForReading(QDir(exports.path()).entryInfoList(QDir::Files)[0].filePath()));
+    EXPECT_EQ(request->filter->cameraData()->front()->frameCount, 81u);
+    const Common::FrameHandle first = request->filter->readFrame(0, 0);
+    EXPECT_TRUE(CompressedFrame::read(*first)->isKeyFrame);
+    EXPECT_EQ(first->getTimestamp(), camera->readFrame(50, false)->getTimestamp());
+}
+
+} // namespace

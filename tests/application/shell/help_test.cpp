@@ -1,0 +1,119 @@
+#include "application/shell/right_pane.h"
+#include "application/widgets/help_filter.h"
+#include "tests/application/shell/running_program.h"
+#include "tests/program_folder_lock.h"
+#include "tests/wait_for.h"
+
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QHelpEngineCore>
+#include <QHelpEvent>
+#include <QHelpLink>
+#include <QRegularExpression>
+#include <QTemporaryDir>
+
+using namespace Ostrel;
+
+namespace {
+
+const QString programFolder = QFileInfo(OSTREL_PROGRAM).path();
+
+/// The help beside the test, with a viewer that writes down what it is told.
+class TestHelp {
+public:
+    TestHelp() {
+        QFile::link(programFolder + "/Docs", m_folder + "/Docs");
+        QFile viewer(m_folder + "/assistant");
+        EXPECT_TRUE(viewer.open(QFile::WriteOnly));
+        viewer.write("#!/bin/sh\necho \"$@\" > " + told("arguments").toUtf8() + "\nexec cat > " +
+                     told("commands").toUtf8() + "\n");
+        viewer.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+    ~TestHelp() {
+        QFile::remove(m_folder + "/Docs");
+        QFile::remove(m_folder + "/assistant");
+    }
+
+    /// Whether the viewer is told to show that page, and nothing else.
+    bool shows(const char* url) const {
+        const std::string command = std::string("setSource ") + url + '\0';
+        return waitFor([&] { return read("commands").toStdString() == command; });
+    }
+    QByteArray read(const QString& name) const {
+        QFile file(told(name));
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    }
+
+private:
+    QString told(const QString& name) const { return m_notes.filePath(name); }
+
+    const ProgramFolderLock m_lock;
+    const QString m_folder = QCoreApplication::applicationDirPath();
+    const QTemporaryDir m_notes;
+};
+
+/// As "What's This?" does.
+void clickForHelp(QWidget& widget) {
+    QHelpEvent event(QEvent::WhatsThis, widget.rect().center(), {});
+    QApplication::sendEvent(&widget, &event);
+}
+
+} // namespace
+
+TEST(Help, ShowsThePageOfWhatIsClicked) {
+    const TestHelp help;
+    RunningProgram program;
+    program.control().rightPane()->setPage(RightPane::Log);
+    QWidget* log = nullptr;
+    for (QWidget* widget : program.control().findChildren<QWidget*>())
+        if (widget->whatsThis() == "Log Viewer")
+            log = widget;
+    ASSERT_TRUE(log);
+    clickForHelp(*log);
+    EXPECT_TRUE(help.shows("qthelp://example.ventrock.ostrel/doc/log_viewer.html"));
+    EXPECT_EQ(help.read("arguments"), "-collectionFile " + QCoreApplication::applicationDirPath().toUtf8() +
+                                          "/Docs/main.qhc -enableRemoteControl\n");
+
+    showHelp("Main");
+    EXPECT_TRUE(help.shows("Ostrel.html"));
+    showHelp("No such page");
+    EXPECT_TRUE(help.shows("qthelp://example.ventrock.ostrel/doc/Ostrel.html"));
+    EXPECT_TRUE(program.questions.heard.isEmpty());
+}
+
+TEST(Help, TellsWhatIsMissing) {
+    const ProgramFolderLock withoutHelp;
+    RunningProgram program;
+    showHelp("Main");
+    ASSERT_EQ(program.questions.heard.size(), 1);
+    EXPECT_EQ(program.questions.heard[0], "The help file wasn't installed correctly.");
+}
+
+TEST(Help, HasAllPagesAndPicturesThatAreNamed) {
+    QHelpEngineCore help(programFolder + "/Docs/main.qhc");
+    QStringList ids{"Main", "Control Panel Control", "Bottom Pane Review", "Benchmark"};
+    {
+        RunningProgram program;
+        program.addCamera("Camera");
+        for (const auto page : {RightPane::ApplicationSettings, RightPane::Log, RightPane::Recordings})
+            program.control().rightPane()->setPage(page);
+        for (const QWidget* widget : program.control().findChildren<QWidget*>())
+            ids += widget->whatsThis();
+    }
+    ids.removeAll({});
+    ids.removeDuplicates();
+    EXPECT_GT(ids.size(), 15);
+    for (const QString& id : ids)
+        EXPECT_EQ(help.documentsForIdentifier(id).size(), 1) << id.toStdString();
+
+    const QString collection = help.registeredDocumentations().value(0);
+    const QList<QUrl> files = help.files(collection, QString());
+    static const QRegularExpression reference("(?:src|href)=\"([^\"#]+)");
+    for (const QUrl& page : files)
+        for (auto found = reference.globalMatch(QString::fromUtf8(help.fileData(page))); found.hasNext();) {
+            const QUrl named = page.resolved(found.next().captured(1));
+            EXPECT_TRUE(files.contains(named))
+                << page.fileName().toStdString() << " names " << named.toString().toStdString();
+        }
+}
