@@ -31,15 +31,6 @@ int openOwn(const std::string& name) {
     fail(name, "it belongs to another user.");
 }
 
-sem_t* openEvent(const std::string& name) {
-    sem_t* const semaphore = sem_open(('/' + name).c_str(), O_CREAT, 0600, 0);
-    if (semaphore == SEM_FAILED)
-        fail(name, std::strerror(errno));
-    // Semaphores are files beside the blocks.
-    close(openOwn("sem." + name));
-    return semaphore;
-}
-
 } // namespace
 
 bool SharedBlock::exists(const std::string& name) {
@@ -76,16 +67,19 @@ void SharedBlock::write(const void* from, std::size_t size, off_t to) const {
         throw std::runtime_error("The shared memory can't be written.");
 }
 
-SharedEvent::SharedEvent(const std::string& name) : m_semaphore(openEvent(name)) {}
-
-SharedEvent::~SharedEvent() {
-    sem_close(m_semaphore);
+SharedEvent::SharedEvent(const std::string& name) {
+    sem_t* const semaphore = sem_open(('/' + name).c_str(), O_CREAT, 0600, 0);
+    if (semaphore == SEM_FAILED)
+        fail(name, std::strerror(errno));
+    m_semaphore.reset(semaphore);
+    // Semaphores are files beside the blocks.
+    close(openOwn("sem." + name));
 }
 
 void SharedEvent::set() {
     int value = 0;
-    if (sem_getvalue(m_semaphore, &value) == 0 && value == 0)
-        sem_post(m_semaphore);
+    if (sem_getvalue(m_semaphore.get(), &value) == 0 && value == 0)
+        sem_post(m_semaphore.get());
 }
 
 void SharedEvent::release() {
@@ -100,7 +94,7 @@ bool SharedEvent::wait(std::chrono::milliseconds limit) {
     const auto nanoseconds = end.tv_nsec + std::chrono::nanoseconds(limit).count();
     end.tv_sec += nanoseconds / 1'000'000'000;
     end.tv_nsec = nanoseconds % 1'000'000'000;
-    while (sem_clockwait(m_semaphore, CLOCK_MONOTONIC, &end) != 0)
+    while (sem_clockwait(m_semaphore.get(), CLOCK_MONOTONIC, &end) != 0)
         if (errno != EINTR)
             return false;
     return true;

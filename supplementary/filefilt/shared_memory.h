@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include <semaphore.h>
@@ -33,9 +34,6 @@ class SharedEvent {
 public:
     /// Makes it when there is none. Raises `std::runtime_error`.
     explicit SharedEvent(const std::string& name);
-    SharedEvent(const SharedEvent&) = delete;
-    SharedEvent& operator=(const SharedEvent&) = delete;
-    ~SharedEvent();
 
     void set();
     /// Lets go on who waits for it just now; nobody else will find it set.
@@ -44,5 +42,8 @@ public:
     bool wait(std::chrono::milliseconds limit);
 
 private:
-    sem_t* const m_semaphore;
+    struct Close {
+        void operator()(sem_t* semaphore) const { sem_close(semaphore); }
+    };
+    std::unique_ptr<sem_t, Close> m_semaphore;
 };

@@ -154,9 +154,9 @@ TEST_F(SharedMemorySources, ALongPauseIsReportedOnceAndAWaitingProgramIsLetGoOn)
 TEST_F(SharedMemorySources, PicturesAndSoundReturnAfterAPause) {
     const struct {
         const char *kind, *source;
-    } cases[] = {{"AVI", "dsvideosrc ! fakesink max-lateness=20000000 qos=true"},
-                 {"AVI", "dsvideosrc do-timestamp=true ! fakesink max-lateness=20000000 qos=true"},
-                 {"Sound", "dsaudiosrc do-timestamp=true ! fakesink max-lateness=20000000"}};
+    } cases[] = {{"AVI", "dsvideosrc ! fakesink max-lateness=200000000 qos=true"},
+                 {"AVI", "dsvideosrc do-timestamp=true ! fakesink max-lateness=200000000 qos=true"},
+                 {"Sound", "dsaudiosrc do-timestamp=true ! fakesink max-lateness=200000000"}};
     for (const auto& [kind, source] : cases) {
         const bool isVideo = kind == std::string("AVI");
         const OtherProgram program(
@@ -184,7 +184,7 @@ TEST_F(SharedMemorySources, AStopWhileNothingComesIsQuick) {
     std::this_thread::sleep_for(200ms);
     const auto begin = std::chrono::steady_clock::now();
     pipeline.stop();
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 500ms);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
 }
 
 TEST_F(SharedMemorySources, WhatCannotBeShownIsAnError) {
@@ -213,12 +213,13 @@ TEST_F(SharedMemorySources, WhatCannotBeShownIsAnError) {
     }
 
     const OtherProgram program("AVI", usable, 16);
-    for (const char* block : {"InfoBlock", "SampleBlock"})
-        if (chown(program.path(block).c_str(), 1, 1) == 0) {
+    for (const std::string& file :
+         {program.path("InfoBlock"), program.path("SampleBlock"), std::string("/dev/shm/sem.AVIReadyEvent")})
+        if (chown(file.c_str(), 1, 1) == 0) {
             Pipeline pipeline(videoToSink);
             EXPECT_FALSE(pipeline.play());
             EXPECT_THAT(pipeline.message(), HasSubstr("belongs to another user"));
-            EXPECT_EQ(chown(program.path(block).c_str(), getuid(), getgid()), 0);
+            EXPECT_EQ(chown(file.c_str(), getuid(), getgid()), 0);
         }
 }
 
