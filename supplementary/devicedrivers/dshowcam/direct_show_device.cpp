@@ -292,9 +292,13 @@ void DirectShowDevice::tellNewFormat() {
 
 void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
     const DirectShowConfig settings = config().settings;
-    if (!liveOnly && settings.sendsText && !sendText(settings))
-        setError("Unable to open " +
-                 std::string(settings.port, strnlen(settings.port, sizeof settings.port)));
+    if (!liveOnly && settings.sendsText && !sendText(settings)) {
+        const std::string problem =
+            "Unable to open " + std::string(settings.port, strnlen(settings.port, sizeof settings.port));
+        setError(problem);
+        // The recording begins all the same: nobody asks for the error.
+        host().tellProblem({problem});
+    }
     {
         const Exchange exchange(*this);
         if (!m_source || !m_source->isConnected())
