@@ -292,13 +292,10 @@ void DirectShowDevice::tellNewFormat() {
 
 void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
     const DirectShowConfig settings = config().settings;
-    if (!liveOnly && settings.sendsText && !sendText(settings)) {
-        const std::string problem =
-            "Unable to open " + std::string(settings.port, strnlen(settings.port, sizeof settings.port));
-        setError(problem);
-        // The recording begins all the same: nobody asks for the error.
-        host().tellProblem({problem});
-    }
+    const bool isTextLost = !liveOnly && settings.sendsText && !sendText(settings);
+    if (isTextLost)
+        setError("Unable to open " +
+                 std::string(settings.port, strnlen(settings.port, sizeof settings.port)));
     {
         const Exchange exchange(*this);
         if (!m_source || !m_source->isConnected())
@@ -308,6 +305,9 @@ void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
             m_preparedFormat = m_describedFormat;
             m_hasBegun = false;
             m_nextBuffer = 0;
+            // The recording begins all the same: nobody asks for the error.
+            if (isTextLost)
+                host().tellProblem({errorText()});
             return;
         }
     }
