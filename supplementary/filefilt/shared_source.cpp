@@ -86,12 +86,12 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
     while (!m_isInterrupted) {
         const bool hadNothing = hasNothing();
         if (ready.wait(100ms)) {
-            const bool isEmpty = hasNothing();
-            if (!isEmpty)
-                buffer = readSample();
-            complete.set();
-            if (isEmpty)
+            // The other program gets its answer even when this fails.
+            const auto answer = [](SharedEvent* event) { event->set(); };
+            const std::unique_ptr<SharedEvent, decltype(answer)> answered(&complete, answer);
+            if (hasNothing())
                 continue;
+            buffer = readSample();
             setTimes(buffer);
             return GST_FLOW_OK;
         }

@@ -233,6 +233,7 @@ TEST_F(SharedMemorySources, ABlockThatIsCutShortWhilePlayingIsAnError) {
     std::filesystem::resize_file(program.path("SampleBlock"), 5000);
     program.handOver("x");
     EXPECT_EQ(pipeline.message(), "The shared memory ends too early.");
+    EXPECT_TRUE(program.isTaken());
 }
 
 TEST_F(SharedMemorySources, WildBlocksDoNoHarm) {
