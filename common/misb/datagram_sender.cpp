@@ -6,6 +6,8 @@
 using namespace boost::asio;
 
 void DatagramSender::open(const char* localAddress, const char* destinationAddress, int port) {
+    if (port <= 0 || port > 0xFFFF)
+        throw boost::system::system_error(error::invalid_argument, "port");
     const ip::address local = ip::make_address(localAddress);
     const ip::udp::endpoint destination(ip::make_address(destinationAddress), std::uint16_t(port));
     if (isOpen())
