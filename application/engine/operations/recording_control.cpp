@@ -269,8 +269,14 @@ void RecordingControl::showProgress() {
     if (record == m_records.end())
         return;
 
+    int total = (*record)->framesAtStop();
+    int done = total - (*record)->queuedFrames();
     QString text = "Writing out frames stored in memory to disk.";
-    if (!m_isInMemory) {
+    if (done >= total) {
+        // Nobody knows how long a drive takes for what lies in its and the system's caches.
+        text = "All frames are written. Waiting for the destination disk to store them safely.";
+        done = total = 0;
+    } else if (!m_isInMemory) {
         const QString cameras = m_cameras.size() == 1 ? m_cameras.begin()->second->name()
                                                       : QStringLiteral("%1 cameras").arg(m_cameras.size());
         text = QStringLiteral("Destination disk speed exceeded during recording.  Writing out frames that "
@@ -279,8 +285,6 @@ void RecordingControl::showProgress() {
                               "decrease speed of the cameras being recorded.")
                    .arg(cameras);
     }
-    const int total = (*record)->framesAtStop();
-    const int done = total - (*record)->queuedFrames();
     if (!m_progress)
         m_progress = Questions::instance().showProgress(QCoreApplication::applicationName(), "Abort");
     // A dialog may serve events, among them the end of the recording.

@@ -8,7 +8,10 @@
 struct TestPerson : Ostrel::Questions {
     struct Dialog : Progress {
         explicit Dialog(TestPerson& person) : person(person) {}
-        void update(const QString& text, int, int) override { person.progress = text; }
+        void update(const QString& text, int, int) override {
+            if (!person.progress.contains(text))
+                person.progress += text;
+        }
         bool isCancelled() const override { return person.aborts; }
         TestPerson& person;
     };
@@ -32,5 +35,6 @@ struct TestPerson : Ostrel::Questions {
     bool aborts = false;
     std::optional<QString> entry;
     QStringList asked;
+    /// All that it told.
     QString progress;
 };

@@ -40,6 +40,8 @@ protected:
         fakeExportFilter.onCall = [](const std::string& call) {
             if (call.rfind("writeFrame", 0) == 0)
                 QThread::msleep(10);
+            else if (call.rfind("clearInstances", 0) == 0)
+                QThread::msleep(500);
         };
     }
     bool awaitEnd() {
@@ -135,7 +137,8 @@ TEST_F(RecordingControl, QuittingWaitsUntilAllIsWritten) {
     application->close();
     EXPECT_EQ(recordedFolders.size(), 1);
     EXPECT_GE(recorded(0).size(), 200u);
-    EXPECT_THAT(person->progress.toStdString(), HasSubstr("for 2 cameras."));
+    EXPECT_THAT(person->progress.toStdString(),
+                AllOf(HasSubstr("for 2 cameras."), HasSubstr("All frames are written.")));
     operations = nullptr;
 }
 
