@@ -2,6 +2,7 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/meta_types.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -130,7 +131,9 @@ public:
 
 private:
     Store() {
-        // What Qt keeps of such files must outlive this object, so it is made first.
+        // What Qt keeps of such files and of their values' types must outlive this object, so it is made
+        // first.
+        registerMetaTypes();
         read(Application::configurationFilePath());
         m_thread = std::thread([this] { run(); });
     }

@@ -92,9 +92,8 @@ constexpr Page pages[] = {
         .title = "Done",
         .text = "<p align=center><img src=\":/images/icons/check.png\" align=center></p>"
                 "<br>You are ready to record from USB3 Vision, GigE Vision and network cameras.<br><br>"
-                "This overview is shown again by <img src=\":/images/icons/overview_wizard.ico\" "
-                "align=center> at "
-                "the top right of the program.<br><br>"
+                "This overview is shown again by <img src=\":/images/icons/overview_wizard.ico\"> at the top "
+                "right of the program.<br><br>"
                 "Questions and comments are welcome: <a href=\"https://www.%1/support\">www.%1/support</a>, "
                 "<a href=\"mailto:support@%1\">support@%1</a>",
         .textHeight = 450,

@@ -94,8 +94,8 @@ void RightPane::Impl::buildToolBar() {
                            [this] { pane.setPage(ApplicationSettings); });
     showLog = addPage("View log", "log.ico", "View log (Ctrl+L)", [this] { pane.setPage(Log); });
     toolBar->setStatusAction(showLog);
-    showBenchmark = addPage("Benchmark", "benchmark.ico", "Benchmark Drives (Ctrl+M)",
-                            [this] { onBenchmarkClicked(); });
+    showBenchmark =
+        addPage("Benchmark", "benchmark.ico", "Benchmark Drives (Ctrl+M)", [this] { onBenchmarkClicked(); });
     showRecordings = addPage("Recordings", "recordings.ico", "View recordings (Ctrl+J)",
                              [this] { onRecordingsClicked(); });
     toolBar->addStretch();
@@ -275,12 +275,11 @@ SettingsViewer* RightPane::settingsViewer() const {
 void RightPane::Impl::onKeyPressEvent(const QKeyEvent& event) {
     if (event.modifiers() != Qt::ControlModifier || !toolBar)
         return;
-    const std::pair<int, QAction*> keys[] = {
-        {Qt::Key_A, showSettings},
-        {Qt::Key_J, showRecordings},
-        {Qt::Key_L, showLog},
-        {Qt::Key_M, showBenchmark},
-        {Qt::Key_W, showVideo}};
+    const std::pair<int, QAction*> keys[] = {{Qt::Key_A, showSettings},
+                                             {Qt::Key_J, showRecordings},
+                                             {Qt::Key_L, showLog},
+                                             {Qt::Key_M, showBenchmark},
+                                             {Qt::Key_W, showVideo}};
     for (const auto& [key, action] : keys)
         // A disabled action could still be triggered.
         if (event.key() == key && action->isEnabled())

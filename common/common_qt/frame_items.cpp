@@ -14,8 +14,8 @@ namespace CommonQt {
 void CustomFrameItem::setFrame(Common::FrameHandle frame, int firstRow) {
     boost::shared_ptr<QImage> image = frameToImage(frame);
     if (image && firstRow > 0)
-        image = boost::make_shared<QImage>(
-            image->copy(0, firstRow, image->width(), image->height() - firstRow));
+        image =
+            boost::make_shared<QImage>(image->copy(0, firstRow, image->width(), image->height() - firstRow));
     prepareGeometryChange();
     m_image = image;
     update();

@@ -54,9 +54,7 @@ protected:
         Widget::leaveEvent(event);
         forgetPoint();
     }
-    void mouseDoubleClickEvent(QMouseEvent* event) override {
-        emit m_impl.owner->sigMouseDoubleClick(event);
-    }
+    void mouseDoubleClickEvent(QMouseEvent* event) override { emit m_impl.owner->sigMouseDoubleClick(event); }
 
     Impl& m_impl;
 

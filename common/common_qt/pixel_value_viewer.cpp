@@ -10,6 +10,7 @@
 #include <QScrollBar>
 
 #include <algorithm>
+#include <utility>
 
 namespace CommonQt {
 
@@ -188,13 +189,15 @@ void VideoViewer::Impl::PixelValueViewer::wheelEvent(QWheelEvent* event) {
 
 void VideoViewer::Impl::PixelValueViewer::mouseMoveEvent(QMouseEvent* event) {
     const double x = event->x() - m_headerWidth, y = event->y() - m_rowHeight;
-    m_hovered = {x < 0 ? -1 : int(x / m_columnWidth), y < 0 ? -1 : int(y / m_rowHeight)};
+    const QPoint hovered(x < 0 ? -1 : int(x / m_columnWidth), y < 0 ? -1 : int(y / m_rowHeight));
+    // A whole table is drawn for each change.
+    if (hovered != std::exchange(m_hovered, hovered))
+        viewport()->update();
     boost::optional<QPointF> point;
     if (m_frame && m_hovered.x() >= 0 && m_hovered.y() >= 0)
         point = firstPixel() + m_hovered;
     if (point != m_told)
         emit m_impl.owner->sigNewCursorPoint(m_told = point);
-    viewport()->update();
 }
 
 bool VideoViewer::Impl::PixelValueViewer::viewportEvent(QEvent* event) {

@@ -43,7 +43,7 @@ private:
 
     // The table: as many cells as there is room for, headers apart.
     int m_columns = 1, m_rows = 1;
-    double m_headerWidth = 0, m_columnWidth = 0, m_rowHeight = 0;
+    double m_headerWidth = 0, m_columnWidth = 1, m_rowHeight = 1;
     /// Under the cursor, from 0; -1 for headers, too.
     QPoint m_hovered{-1, -1};
     boost::optional<QPointF> m_told;

@@ -1,5 +1,6 @@
 #include "common/system/profile_file.h"
 #include "common/system/text.h"
+#include "interfaces/compressed_frame.h"
 #include "interfaces/compression_filter.h"
 
 #include <QCheckBox>
@@ -22,8 +23,8 @@ struct PassThroughConfig {
 };
 static_assert(sizeof(PassThroughConfig) == 8);
 
-/// Stores what a camera compressed itself: such a frame begins with the number of its bytes, and
-/// the rest of its buffer has no meaning.
+/// Stores what a camera compressed itself: a record, `CompressedFrame`. The rest of its buffer has no
+/// meaning. Of a camera that sends pixels nothing is left out.
 struct PassThroughState {
     std::uint32_t frameSize = 0;
     /// 1: that rest is cleared when a frame is restored. The dialog changes it while frames pass.
@@ -78,9 +79,9 @@ Q_DECL_EXPORT int comfSetDataType(void* filter, const StreamingDeviceInfo* info)
 
 Q_DECL_EXPORT int comfCompress(void* filter, const void* source, void* destination, int* length,
                                std::uint64_t, std::uint64_t) {
-    std::uint32_t size;
-    std::memcpy(&size, source, sizeof size);
-    size = std::min(size, state(filter).frameSize);
+    const std::uint32_t frameSize = state(filter).frameSize;
+    const auto record = CompressedFrame::read({static_cast<const std::uint8_t*>(source), frameSize});
+    const std::size_t size = record ? record->recordSize() : frameSize;
     std::memcpy(destination, source, size);
     *length = static_cast<int>(size);
     return 1;

@@ -132,7 +132,8 @@ public:
             return false;
         if (!output->waiting.empty())
             writeWaiting(*output);
-        attempt("Failed to export frame. ", [&] { output->file->finish(); });
+        // Without it, later frames are refused: nobody would write them.
+        attempt("Failed to export frame. ", [&] { std::exchange(output->file, nullptr)->finish(); });
         return true;
     }
 

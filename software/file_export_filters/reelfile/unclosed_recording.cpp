@@ -1,5 +1,6 @@
 #include "software/file_export_filters/reelfile/unclosed_recording.h"
 
+#include "common/system/raise.h"
 #include "software/file_export_filters/reelfile/file_layout.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 
@@ -118,6 +119,10 @@ std::unique_ptr<RecordingStructure> findFramesWithoutIndex(VideoLibraryFile& fil
                                                            std::vector<RecordingStructure::Stream> streams) {
     auto structure = std::make_unique<RecordingStructure>(file, std::move(streams));
     structure->index().holdAll();
-    addWholeBlocks(file, *structure, false);
+    try {
+        addWholeBlocks(file, *structure, false);
+    } catch (const Common::GeneralException&) {
+        // What lies before the place that the drive can't read is whole.
+    }
     return structure->hasFrames() ? std::move(structure) : nullptr;
 }

@@ -31,8 +31,9 @@ bool WholeVLFileReader::open() {
     if (header->endOfData != 0) {
         try {
             load(*header);
-            if (!m_lookup.isWhole())
-                loadWholeFrames(header->streamCount, frameCount());
+            if (!m_lookup.isWhole() && !loadWholeFrames(header->streamCount, frameCount()))
+                m_warning = Common::text("Recording \"", m_file.path().toStdString(),
+                                         "\" is damaged. Not all of its frames can be reviewed.");
         } catch (const Common::GeneralException&) {
             if (!loadWholeFrames(header->streamCount, 1))
                 throw;

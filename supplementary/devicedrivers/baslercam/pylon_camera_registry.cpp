@@ -124,8 +124,8 @@ DeviceDriver::Problem PylonCameraRegistry::problem() const {
     if (!m_refusal.isEmpty()) {
         const QString reason = m_refusal.endsWith('.') ? m_refusal.chopped(1) : m_refusal;
         return {"Error: " + reason.toStdString() +
-                    ".  Please ensure that your camera is actually supported by Pylon.  If it does not work "
-                    "in the Pylon Viewer then it will not work in Rivora 5.",
+                    ".  Please ensure that no other program uses your camera.  The driver notes tell what "
+                    "this computer may need for it.",
                 "Failed to open camera"};
     }
     if (isInUse(identifier))

@@ -292,7 +292,8 @@ void DirectShowDevice::tellNewFormat() {
 
 void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
     const DirectShowConfig settings = config().settings;
-    if (!liveOnly && settings.sendsText && !sendText(settings))
+    const bool isTextLost = !liveOnly && settings.sendsText && !sendText(settings);
+    if (isTextLost)
         setError("Unable to open " +
                  std::string(settings.port, strnlen(settings.port, sizeof settings.port)));
     {
@@ -304,6 +305,9 @@ void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
             m_preparedFormat = m_describedFormat;
             m_hasBegun = false;
             m_nextBuffer = 0;
+            // The recording begins all the same: nobody asks for the error.
+            if (isTextLost)
+                host().tellProblem({errorText()});
             return;
         }
     }

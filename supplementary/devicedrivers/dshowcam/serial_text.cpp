@@ -44,18 +44,17 @@ bool sendText(const DirectShowConfig& config) {
     const int port = open(portPath(name).c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
     if (port < 0)
         return false;
+    bool isSent = false;
     // Anything else would be a file of the user's.
-    const bool isTerminal = isatty(port);
-    if (isTerminal) {
+    if (isatty(port)) {
         const auto last = static_cast<std::int32_t>(baudRates.size()) - 1;
         setUp(port, baudRates[std::clamp(config.baudRate, 0, last)]);
         const std::string line(config.text, strnlen(config.text, sizeof config.text));
-        const bool isSent = write(port, (line + "\r\n").c_str(), line.size() + 2) > 0;
-        static_cast<void>(isSent);
+        isSent = write(port, (line + "\r\n").c_str(), line.size() + 2) > 0;
     }
     // Closing waits until all of it is on the line.
     close(port);
-    return isTerminal;
+    return isSent;
 }
 
 } // namespace DirectShow

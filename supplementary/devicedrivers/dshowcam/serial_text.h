@@ -4,7 +4,8 @@
 
 namespace DirectShow {
 
-/// Sends the camera's text and an end of line to its COM port; false when that can't be opened.
+/// Sends the camera's text and an end of line to its COM port; false when that can't be opened
+/// or takes nothing.
 bool sendText(const DirectShowConfig& config);
 
 } // namespace DirectShow

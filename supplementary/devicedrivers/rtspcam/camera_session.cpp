@@ -92,7 +92,7 @@ void CameraSession::beginLocked(const Settings& settings) {
         endLocked();
         m_settings = settings;
         m_failure.clear();
-        m_nextAttempt = m_lastAsked = {};
+        m_nextAttempt = {};
     }
     if (now - m_lastAsked > forgottenAfter)
         m_patienceEnd = now + livePatience;
@@ -130,6 +130,7 @@ void CameraSession::end() {
 void CameraSession::endLocked() {
     ++m_number;
     m_isUsed = false;
+    m_lastAsked = {}; // whoever asks again is as patient as at first
     m_phase = Phase::Idle;
     m_changed.notify_all();
 }

@@ -114,6 +114,7 @@ void NetworkCamera::notify(DeviceDriver::Notification notification) {
 
 void NetworkCamera::prepare(bool liveOnly) {
     awaitServingEvents([&] { m_session.awaitStream(sessionSettings(), liveOnly); });
+    m_session.frames().takeOverflow(); // what came while others were waited for isn't missed
     const std::lock_guard lock(m_mutex);
     m_cache.clear();
     m_counter = 0;

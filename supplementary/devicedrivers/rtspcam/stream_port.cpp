@@ -25,12 +25,14 @@ StreamPort::~StreamPort() {
 }
 
 bool StreamPort::bind(int number) {
-    // A key frame comes in one burst.
-    constexpr int bufferSize = 400'000;
+    // Key frames come in one burst, and on a busy computer nobody reads for a while.
+    constexpr int bufferSize = 4 * 1024 * 1024;
     if (m_handle >= 0)
         close(m_handle);
     m_handle = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    setsockopt(m_handle, SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
+    // The first is for administrators, the second goes as far as the system allows.
+    if (setsockopt(m_handle, SOL_SOCKET, SO_RCVBUFFORCE, &bufferSize, sizeof bufferSize) < 0)
+        setsockopt(m_handle, SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
     sockaddr_in place{};
     place.sin_family = AF_INET;
     place.sin_port = qToBigEndian(std::uint16_t(number));
@@ -43,6 +45,9 @@ void StreamPort::listenTo(const RtspTransport& transport) {
         Common::raise(Common::text("The camera sends its pictures to port ", transport.clientPort,
                                    ", which is taken: ", std::strerror(errno)));
     m_sender = qToBigEndian(transport.sender.toIPv4Address());
+    // A busy camera goes on with the stream before for a while: what has come so far is of that one.
+    while (recv(m_handle, nullptr, 0, 0) >= 0) {
+    }
     if (transport.group.isNull())
         return;
     ip_mreq group{};

@@ -39,9 +39,7 @@ protected:
 
     QWidget& seen() { return *viewer.findChild<QStackedWidget*>()->currentWidget(); }
     QAbstractScrollArea& area() { return dynamic_cast<QAbstractScrollArea&>(seen()); }
-    QPoint scrolled() {
-        return {area().horizontalScrollBar()->value(), area().verticalScrollBar()->value()};
-    }
+    QPoint scrolled() { return {area().horizontalScrollBar()->value(), area().verticalScrollBar()->value()}; }
     void moveMouse(QWidget& widget, QPoint position) {
         QMouseEvent event(QEvent::MouseMove, position, Qt::NoButton, {}, {});
         QApplication::sendEvent(&widget, &event);

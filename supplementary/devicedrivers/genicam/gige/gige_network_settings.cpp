@@ -1,6 +1,6 @@
+#include "supplementary/devicedrivers/common/serve_events.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_camera.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_camera_manager.h"
-#include "supplementary/devicedrivers/common/serve_events.h"
 
 #include <QApplication>
 #include <QMessageBox>

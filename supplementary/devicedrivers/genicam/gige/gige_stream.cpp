@@ -1,6 +1,6 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
-#include "common/system/wake_up.h"
 
+#include "common/system/wake_up.h"
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/gige/gev_filter_interface_wrapper.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"

@@ -58,6 +58,7 @@ protected:
         Ostrel::Questions::install(std::unique_ptr<Ostrel::Questions>(person = new TestPerson));
         changeSettings([this](Ostrel::Application::Settings& settings) {
             settings.Record.FileSinkSettings = {format(formatName)};
+            settings.Record.MemoryLimit = 100; // others use the machine, too
         });
         application->createManagers();
         application->setInitialized();

@@ -2,6 +2,7 @@
 
 #include "common/data/video_data_type.h"
 #include "common/system/profile_file.h"
+#include "interfaces/compressed_frame.h"
 #include "interfaces/streaming_device_info.h"
 
 #include <gmock/gmock.h>
@@ -17,14 +18,24 @@ namespace {
 
 constexpr std::uint32_t frameSize = 64 * 48;
 
-/// A frame whose first bytes tell how many of them count.
-Common::FrameHandle frame(std::uint32_t length) {
+/// Pixels that begin with this number.
+Common::FrameHandle frame(std::uint32_t firstPixels) {
     const Common::BufferHandle buffer = Common::Buffer::create(frameSize);
     std::memset(buffer->getData(), 7, frameSize);
-    std::memcpy(buffer->getData(), &length, sizeof length);
+    std::memcpy(buffer->getData(), &firstPixels, sizeof firstPixels);
     return Common::Frame::create(
         Common::VideoDataType::create(8, 64, 64, 48, Common::VideoFormat::Monochrome), buffer,
         Common::Timestamp(77), 5);
+}
+
+/// With a record of so many bytes at its head.
+Common::FrameHandle compressedFrame(std::uint32_t length) {
+    const Common::FrameHandle result = frame(0);
+    std::uint8_t* const bytes = result->getBuffer()->getData();
+    CompressedFrame record;
+    record.picture = {bytes + CompressedFrame::headerSize, length - CompressedFrame::headerSize};
+    record.write(bytes);
+    return result;
 }
 
 /// A block of settings: its tag, then whether unused bytes are cleared.
@@ -40,13 +51,16 @@ CompressionFilter open(const char* config = nullptr) {
     return filter;
 }
 
-TEST(Ccdata, StoresWhatTheFrameSaysAndNoMore) {
+TEST(Ccdata, StoresARecordAndNoMore) {
     CompressionFilter filter = open();
     EXPECT_EQ(filter.label(), "ccdata");
-    const std::pair<std::uint32_t, std::uint32_t> lengths[] = {
-        {0, 0}, {1279, 1279}, {frameSize, frameSize}, {frameSize + 1, frameSize}, {0xffffffff, frameSize}};
-    for (const auto& [told, stored] : lengths) {
-        const Common::FrameHandle in = frame(told);
+    const std::pair<Common::FrameHandle, std::uint32_t> frames[] = {{compressedFrame(1279), 1279},
+                                                                    {compressedFrame(frameSize), frameSize},
+                                                                    // Cameras that send pixels
+                                                                    {frame(0), frameSize},
+                                                                    {frame(1279), frameSize},
+                                                                    {frame(0xffffffff), frameSize}};
+    for (const auto& [in, stored] : frames) {
         const Common::FrameHandle compressed = filter.compress(in, true, nullptr);
         ASSERT_EQ(compressed->getBuffer()->getSize(), stored);
         const Common::FrameHandle restored = filter.decompress(compressed);
@@ -57,7 +71,8 @@ TEST(Ccdata, StoresWhatTheFrameSaysAndNoMore) {
 
 TEST(Ccdata, ClearsTheRestWhenItIsTold) {
     CompressionFilter filter = open("379fe3a401000000");
-    const Common::FrameHandle restored = filter.decompress(filter.compress(frame(1000), false, nullptr));
+    const Common::FrameHandle restored =
+        filter.decompress(filter.compress(compressedFrame(1000), false, nullptr));
     const std::uint8_t* bytes = restored->getBuffer()->getData();
     EXPECT_EQ(bytes[999], 7);
     EXPECT_THAT(std::vector(bytes + 1000, bytes + frameSize), testing::Each(0));

@@ -260,6 +260,7 @@ TEST_F(Mp4Test, RefusesFramesOfAnotherSizeButTakesOtherPixels) {
     EXPECT_EQ(raisedText([&] { filter->writeFrame({}, frame(gray(32, 24)), 0); }),
               "Failed to export frame. The pictures have changed from 64 x 48 to 32 x 24.");
     EXPECT_TRUE(filter->closeInstance(0));
+    EXPECT_FALSE(filter->writeFrame({}, frame(gray()), 0)) << "the film is complete";
     const QByteArray shown = Film(path("film.mp4")).grays();
     EXPECT_EQ(shown.size(), 2 * 64 * 48);
     EXPECT_THAT(levels(shown), Each(AllOf(Ge(98), Le(102))));

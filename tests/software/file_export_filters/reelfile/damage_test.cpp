@@ -4,11 +4,14 @@
 
 #include <QDir>
 
+#include <atomic>
+#include <cerrno>
 #include <optional>
 #include <random>
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -17,6 +20,24 @@ namespace {
 using std::uint64_t;
 
 constexpr uint64_t endOfData = 0x0C;
+
+/// Where the drive can't read a file; 0 for nowhere.
+std::atomic<uint64_t> unreadablePlace = 0;
+
+} // namespace
+
+/// Stands before the system's for the filter too.
+extern "C" __attribute__((visibility("default"))) ssize_t pread(int descriptor, void* data, size_t size,
+                                                                off_t position) {
+    const uint64_t begin = uint64_t(position);
+    if (unreadablePlace != 0 && begin <= unreadablePlace && unreadablePlace < begin + size) {
+        errno = EIO;
+        return -1;
+    }
+    return syscall(SYS_pread64, descriptor, data, size, position);
+}
+
+namespace {
 
 void overwrite(const QString& path, uint64_t position, const QByteArray& bytes) {
     QFile file(path);
@@ -252,6 +273,34 @@ TEST_F(ReelfileTest, ADamagedIndexLosesNoFrame) {
         EXPECT_TRUE(filter->closeReading());
         EXPECT_TRUE(read(file) == damaged);
     }
+}
+
+TEST_F(ReelfileTest, ADamagedTableAndAFrameCostOnlyThose) {
+    constexpr uint64_t frames = 7000, tableHead = 44, frame = framesBegin + 100 * 8192;
+    ASSERT_TRUE(record(frames));
+    QByteArray damaged = read(file);
+    const auto flip = [&](uint64_t place) { damaged[int(place)] = char(damaged[int(place)] ^ 0x10); };
+    flip(framesBegin + 3274 * 8192 + tableHead + 20 * 1000 + 1);
+    const auto expectWarning = [&] {
+        reports.clear();
+        ASSERT_TRUE(filter->openForReading(file));
+        EXPECT_EQ(reports, QStringList("1 Ostrel Video Library: Recording \"" + file +
+                                       "\" is damaged. Not all of its frames can be reviewed."));
+        EXPECT_EQ(filter->cameraData()->front()->frameCount, frames);
+        EXPECT_TRUE(filter->readFrame(0, 99));
+        EXPECT_FALSE(filter->readFrame(0, 100));
+        EXPECT_TRUE(filter->readFrame(0, frames - 1));
+        EXPECT_TRUE(filter->closeReading());
+    };
+    overwrite(file, 0, damaged);
+    unreadablePlace = frame;
+    expectWarning();
+    unreadablePlace = 0;
+
+    flip(frame);
+    overwrite(file, 0, damaged);
+    expectWarning();
+    EXPECT_TRUE(read(file) == damaged);
 }
 
 /// Calls whatever reads the file.

@@ -225,6 +225,9 @@ TEST_F(WebcamFrames, BeginWithATextWhenTheyAreRecorded) {
     close(mkstemp(file));
     std::strcpy(config.port, file);
     EXPECT_TRUE(open(config)->prepareRecord(false));
+    EXPECT_TRUE(std::any_of(messages.begin(), messages.end(), [&](const std::string& message) {
+        return message.find(std::string("Unable to open ") + file) != std::string::npos;
+    })) << "The user waits for a device that has heard nothing.";
     std::string content(10, '\0');
     const int descriptor = ::open(file, O_RDONLY);
     EXPECT_EQ(read(descriptor, content.data(), content.size()), 0);

@@ -218,6 +218,18 @@ TEST_F(TheDriver, WaitsOnceForACameraThatDoesNotAnswer) {
     EXPECT_EQ(silent.requests().size(), 1u);
 }
 
+TEST_F(TheDriver, StartsAgainAfterAShortRecording) {
+    const TestNetworkCamera camera;
+    const DeviceHandle device = open(camera.url());
+    Common::FrameHandle frame;
+    ASSERT_TRUE(device->prepareRecord(false));
+    // Longer than live pictures are waited for.
+    for (const auto begin = Clock::now(); Clock::now() - begin < 2100ms;)
+        ASSERT_TRUE(nextRecord(*device, frame));
+    device->endRecord();
+    EXPECT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
+}
+
 TEST_F(TheDriver, GoesOnWhenItsCameraIsBack) {
     TestNetworkCamera camera;
     const DeviceHandle device = open(camera.url());
