@@ -160,8 +160,8 @@ PacketSocket::PacketSocket(int adapterIndex, std::span<const FilterEntry> entrie
     check(bind(handle(), reinterpret_cast<const sockaddr*>(&place), sizeof place));
 }
 
-PacketSocket::~PacketSocket() {
-    munmap(m_blocks, blockSize * blockCount);
+void PacketSocket::Unmap::operator()(std::byte* blocks) const {
+    munmap(blocks, blockSize * blockCount);
 }
 
 void PacketSocket::setEntries(std::span<const FilterEntry> entries) {
@@ -185,13 +185,13 @@ void PacketSocket::makeRing() {
         mmap(nullptr, blockSize * blockCount, PROT_READ | PROT_WRITE, MAP_SHARED, handle(), 0);
     if (blocks == MAP_FAILED)
         check(-1);
-    m_blocks = static_cast<std::byte*>(blocks);
+    m_blocks.reset(static_cast<std::byte*>(blocks));
 }
 
 void PacketSocket::receive(const std::function<void(const Datagram&)>& take) {
     // No more than there are: whoever else waits has a turn, too.
     for (std::size_t i = 0; i < blockCount; ++i) {
-        std::byte* const block = m_blocks + m_nextBlock * blockSize;
+        std::byte* const block = m_blocks.get() + m_nextBlock * blockSize;
         tpacket_hdr_v1& header = reinterpret_cast<tpacket_block_desc*>(block)->hdr.bh1;
         const std::atomic_ref status(header.block_status);
         if (!(status.load(std::memory_order_acquire) & TP_STATUS_USER))

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <span>
 
 /// What a network adapter receives, before any firewall: of that the datagrams which match an entry.
@@ -22,9 +23,6 @@ public:
 
     /// Raises `std::system_error`, as `setEntries` does.
     PacketSocket(int adapterIndex, std::span<const PacketFilter::FilterEntry> entries);
-    PacketSocket(const PacketSocket&) = delete;
-    PacketSocket& operator=(const PacketSocket&) = delete;
-    ~PacketSocket();
 
     int handle() const { return m_socket.number(); }
     void setEntries(std::span<const PacketFilter::FilterEntry> entries);
@@ -32,9 +30,13 @@ public:
     void receive(const std::function<void(const Datagram&)>& take);
 
 private:
+    struct Unmap {
+        void operator()(std::byte* blocks) const;
+    };
+
     void makeRing();
 
     const FileHandle m_socket;
-    std::byte* m_blocks = nullptr;
+    std::unique_ptr<std::byte, Unmap> m_blocks;
     std::size_t m_nextBlock = 0;
 };

@@ -98,6 +98,8 @@ TEST(InstalledCameras, AFailureLeavesNothingBehind) {
 }
 
 TEST(InstalledCameras, UdevLetsTheGroupUseThem) {
+    if (!canBeRoot())
+        GTEST_SKIP() << "Not tested: this machine allows no users and folders of one's own.";
     UsbComputer computer;
     InstalledCameras::install(computer, camera);
     computer.write("/camera", "P: /devices/usb2/2-1\n"

@@ -59,6 +59,8 @@ protected:
 };
 
 TEST_F(U3VWizardTest, InstallsAndUninstallsTheSelectedCameras) {
+    if (!canBeRoot())
+        GTEST_SKIP() << "Not tested: this machine allows no users and folders of one's own.";
     start("m_install");
     EXPECT_THAT(list(), testing::IsSupersetOf({QString("Test Camera [Ready To Be Installed]"),
                                                QString("Slow <b>Camera</b> [Connected to a USB2 Port]"),
@@ -109,6 +111,8 @@ TEST_F(U3VWizardTest, TheQuestionForThePasswordCanBeCancelled) {
 }
 
 TEST_F(U3VWizardTest, TellsWhyAnInstallationFailed) {
+    if (!canBeRoot())
+        GTEST_SKIP() << "Not tested: this machine allows no users and folders of one's own.";
     computer.write("/bin/udevadm", "#!/bin/sh\necho no udev here; exit 1\n", true);
     start("m_install");
     selectAll();

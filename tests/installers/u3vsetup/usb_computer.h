@@ -3,6 +3,14 @@
 #include "installers/u3vsetup/usb_model.h"
 #include "tests/installers/test_computer.h"
 
+#include <QProcess>
+
+/// Can a test be root in a world of its own? It changes nothing of this machine.
+inline bool canBeRoot() {
+    static const bool result = QProcess::execute("unshare", {"-rm", "mount", "--bind", "/etc", "/etc"}) == 0;
+    return result;
+}
+
 /// One with USB devices, as the kernel shows them.
 class UsbComputer : public TestComputer {
 public:

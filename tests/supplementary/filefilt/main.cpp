@@ -1,7 +1,8 @@
+#include "tests/supplementary/filefilt/other_program.h"
+
 #include <gmock/gmock.h>
 #include <gst/gst.h>
 
-#include <cstdio>
 #include <fstream>
 
 #include <sched.h>
@@ -38,10 +39,7 @@ int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     if (testing::GTEST_FLAG(list_tests))
         return RUN_ALL_TESTS();
-    if (!makeOwnSharedMemory()) {
-        std::perror("This machine allows no shared memory of one's own");
-        return 1;
-    }
+    OtherProgram::isPossible = makeOwnSharedMemory();
     gst_init(nullptr, nullptr);
     for (const char* source : {"/dsvideo.so", "/dsaudio.so"})
         if (!gst_plugin_load_file((SOURCES_FOLDER + std::string(source)).c_str(), nullptr))

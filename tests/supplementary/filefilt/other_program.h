@@ -13,6 +13,9 @@
 /// Hands over pictures (`kind` "AVI") or sound ("Sound").
 class OtherProgram {
 public:
+    /// The tests have shared memory of their own.
+    static inline bool isPossible = false;
+
     /// `numbers` describe the samples.
     OtherProgram(const std::string& kind, const std::string& numbers, std::uint32_t sampleSize,
                  std::uint32_t startDelay = 0)

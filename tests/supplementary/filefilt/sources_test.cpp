@@ -30,6 +30,8 @@ class SharedMemorySources : public Test {
 protected:
     /// What earlier tests have left there. It belongs to this process alone.
     void SetUp() override {
+        if (!OtherProgram::isPossible)
+            GTEST_SKIP() << "Not tested: this machine allows no shared memory of one's own.";
         for (const auto& file : std::filesystem::directory_iterator("/dev/shm"))
             std::filesystem::remove(file);
     }

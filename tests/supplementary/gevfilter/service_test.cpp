@@ -83,6 +83,7 @@ protected:
             GTEST_SKIP() << "Not tested: this machine allows no networks or folders of one's own.";
         service.emplace();
         client.emplace();
+        listener.emplace(QHostAddress(here), QHostAddress(camera), 1, port);
     }
     void TearDown() override {
         client.reset();
@@ -155,7 +156,7 @@ protected:
     std::optional<FilterService> service;
     std::optional<FilterClient> client;
     /// Otherwise senders hear that nobody listens.
-    const PacketSender listener{QHostAddress(here), QHostAddress(camera), 1, port};
+    std::optional<PacketSender> listener;
 };
 
 } // namespace

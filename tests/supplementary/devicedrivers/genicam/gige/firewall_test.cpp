@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <optional>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -20,16 +21,17 @@ namespace {
 class FirewallTest : public testing::Test {
 protected:
     void SetUp() override {
-        static const bool hasRoom = CameraNetwork::instance()->problem().isEmpty() && makeFilterRoom();
-        if (!hasRoom)
-            GTEST_SKIP() << "Not tested: this machine allows no networks or folders of one's own.";
+        static const bool isPossible = CameraNetwork::instance()->problem().isEmpty() && makeFilterRoom() &&
+                                       closeFirewall() && openFirewall();
+        if (!isPossible)
+            GTEST_SKIP() << "Not tested: this machine allows no networks, folders or firewalls of one's own.";
         service.emplace();
         camera.emplace(CameraPeer::Setup{});
         ASSERT_TRUE(device.manager.connectCamera(device.manager.deviceList().value(0), nullptr));
     }
     void TearDown() override {
         device.manager.endRecord();
-        EXPECT_TRUE(!isClosed || std::system("nft delete table inet closed") == 0);
+        EXPECT_TRUE(openFirewall());
         EXPECT_TRUE(!service || service->end() == 0);
     }
 
@@ -39,6 +41,9 @@ protected:
             std::system("nft 'table inet closed { chain arriving { type filter hook input priority 0; "
                         "iifname ve0 ct state established,related accept; iifname ve0 drop; }; }'") == 0;
         return isClosed;
+    }
+    bool openFirewall() {
+        return !std::exchange(isClosed, false) || std::system("nft delete table inet closed") == 0;
     }
     bool receivesPicture() {
         return waitFor([this] { return device.receivesPicture(); });

@@ -18,6 +18,7 @@
 #include <QtTest/QTest>
 
 #include <cstring>
+#include <optional>
 
 using namespace testing;
 
@@ -29,6 +30,7 @@ struct GigeOptionsTest : Test {
         const QByteArray& problem = CameraNetwork::instance()->problem();
         if (!problem.isEmpty())
             GTEST_SKIP() << "Not tested: " << problem.constData();
+        peer.emplace(CameraPeer::Setup{});
         ASSERT_TRUE(manager->connectCamera(manager->deviceList().value(0), nullptr));
         openPage();
     }
@@ -64,7 +66,7 @@ struct GigeOptionsTest : Test {
         return value;
     }
 
-    const CameraPeer peer{{}};
+    std::optional<CameraPeer> peer;
     TestServices services;
     const std::shared_ptr<GigeCameraManager> manager = std::make_shared<GigeCameraManager>(services);
     std::unique_ptr<GenICamOptionsWidget> page;
