@@ -4,6 +4,7 @@
 #include "common/video_processor/worker_pool.h"
 
 #include <QPainter>
+#include <QtEndian>
 
 #include <algorithm>
 #include <cstring>
@@ -37,6 +38,19 @@ QRgb redLowest30(const uchar* pixel) {
     return qRgb(value >> 2 & 0xFF, value >> 12 & 0xFF, value >> 22 & 0xFF);
 }
 
+/// The most usual format, in a single step for each pixel but the row's last: nothing may lie behind that.
+void sampleBgr(const uchar* row, const std::vector<int>& offsets, QRgb* out) {
+    const int last = std::max(offsets.front(), offsets.back());
+    for (const int offset : offsets) {
+        QRgb color;
+        if (offset == last)
+            color = blueFirst(row + offset);
+        else
+            color = qFromLittleEndian<QRgb>(row + offset) | 0xFF000000;
+        *out++ = color;
+    }
+}
+
 SampleRow samplerFor(QImage::Format format) {
     switch (format) {
     case QImage::Format_Grayscale8:
@@ -45,7 +59,7 @@ SampleRow samplerFor(QImage::Format format) {
     case QImage::Format_RGBX8888:
         return sampleRow<redFirst>;
     case QImage::Format_BGR888:
-        return sampleRow<blueFirst>;
+        return sampleBgr;
     case QImage::Format_BGR30:
         return sampleRow<redLowest30>;
     default:
