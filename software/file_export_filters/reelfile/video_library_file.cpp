@@ -73,6 +73,12 @@ std::uint64_t VideoLibraryFile::availableSpace() const {
 }
 
 bool VideoLibraryFile::read(std::uint64_t position, void* data, std::uint64_t size) const {
+    // On its own the system reads ahead only forwards: steps back would wait for the drive each time.
+    constexpr std::uint64_t stretchSize = 4 * 1024 * 1024;
+    const std::uint64_t stretch = position / stretchSize;
+    if (m_lastStretch.exchange(stretch) == stretch + 1)
+        ::posix_fadvise(m_descriptor, off_t(stretch * stretchSize), stretchSize, POSIX_FADV_WILLNEED);
+
     auto* next = static_cast<char*>(data);
     while (size > 0) {
         const ssize_t count = ::pread(m_descriptor, next, size, off_t(position));

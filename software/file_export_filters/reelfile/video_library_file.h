@@ -68,4 +68,6 @@ private:
     int m_descriptor = -1;
     bool m_isWritable = false;
     std::atomic<bool> m_isDirect = false;
+    /// Where in the file was read last.
+    mutable std::atomic<std::uint64_t> m_lastStretch = 0;
 };
