@@ -74,12 +74,15 @@ QString speedFor(const QString& codec, const QString& speed) {
     return speed;
 }
 
+bool isHardwareCodec(const QString& codec) {
+    return isQuickSyncCodec(codec) || isNvidiaCodec(codec);
+}
+
 /// The hardware knows fewer profiles than x264.
 QString profileFor(const QString& codec, const QString& profile) {
     if (isH265Codec(codec))
         return "main";
-    const bool isHardware = isQuickSyncCodec(codec) || isNvidiaCodec(codec);
-    return isHardware && profile != "baseline" && profile != "main" ? "high" : profile;
+    return isHardwareCodec(codec) && profile != "baseline" && profile != "main" ? "high" : profile;
 }
 
 void setOption(AVCodecContext& encoder, const char* name, const QString& value) {
@@ -138,7 +141,8 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     if (settings.value(setSpeed).toBool()) {
         const QString chosen = settings.value(speed).toString();
         setOption(encoder, "preset", speedFor(codec, chosen));
-        if (speeds().mid(0, 3).contains(chosen))
+        // The fastest speed has none, and some hardware refuses any.
+        if (!isHardwareCodec(codec) && (chosen == "superfast" || chosen == "veryfast"))
             spareBPictures(encoder);
     }
     if (settings.value(setProfile).toBool())
