@@ -133,11 +133,17 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
         return;
 
     const QString level = settings.value(encoderLevel).toString();
-    if (level != "Auto")
+    if (level != "Auto") {
         encoder.level = int(level.toDouble() * 10 + 0.5);
+        // NVIDIA's have an option of their own instead. H.265 lacks some of the levels.
+        if (av_opt_find(encoder.priv_data, level.toLatin1(), "level", 0, 0))
+            setOption(encoder, "level", level);
+    }
     const bool hasGroups = settings.value(useGroups).toBool();
     encoder.keyint_min = hasGroups ? 25 : 1;
     encoder.gop_size = hasGroups ? 250 : 1;
+    if (!hasGroups)
+        encoder.max_b_frames = 0; // else some hardware refuses so short a group
     if (settings.value(setSpeed).toBool()) {
         const QString chosen = settings.value(speed).toString();
         setOption(encoder, "preset", speedFor(codec, chosen));
