@@ -87,7 +87,7 @@ bool IniFile::read(std::istream& file) {
                 .second;
         isComplete = isComplete && isNew;
     }
-    return isComplete && comment.empty();
+    return isComplete && comment.empty() && !file.bad();
 }
 
 std::string IniFile::text() const {
