@@ -1,6 +1,7 @@
 #include "supplementary/gevfilter/adapter.h"
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 #include <ifaddrs.h>
@@ -68,10 +69,15 @@ void Adapter::addEntry(const FilterEntry& entry) {
 void Adapter::removeEntries(std::uint32_t ring) {
     if (std::erase_if(m_entries, [&](const FilterEntry& entry) { return entry.ring == ring; }) == 0)
         return;
-    if (m_entries.empty())
+    if (m_entries.empty()) {
         m_socket.reset();
-    else
+        return;
+    }
+    try {
         m_socket->setEntries(m_entries);
+    } catch (const std::system_error&) {
+        // The kernel keeps the earlier ones: what comes in for them is ignored.
+    }
 }
 
 void Adapter::receive() {

@@ -152,6 +152,11 @@ protected:
         client->ask(AllocateRing, onRing(markerRing));
     }
 
+    /// So much memory. Newer systems let each network have its own limit.
+    static void grantFilters(int bytes) { std::ofstream("/proc/sys/net/core/optmem_max") << bytes; }
+    /// By many systems
+    static constexpr int usualGrant = 20480;
+
     static inline bool isPossible = false;
     std::optional<FilterService> service;
     std::optional<FilterClient> client;
@@ -226,8 +231,7 @@ TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
 }
 
 TEST_F(PacketFilterServiceTest, AnAdapterHas64Entries) {
-    // Many systems grant filters so much memory. Newer ones let each network have its own limit.
-    std::ofstream("/proc/sys/net/core/optmem_max") << 20480;
+    grantFilters(usualGrant);
     allocate(0, 1);
     for (std::uint16_t i = 1; i <= entriesPerInstance + 1; ++i)
         EXPECT_EQ(client->ask(AddFilter, entry(0, port + i)).status, Success);
@@ -235,6 +239,19 @@ TEST_F(PacketFilterServiceTest, AnAdapterHas64Entries) {
     send(1, 64, port + 64);
     client->ask(Wait, onRing(0, 1));
     EXPECT_THAT(sizes(read(0)), ElementsAre(64));
+}
+
+TEST_F(PacketFilterServiceTest, EntriesGoEvenWhenTheKernelTakesNoOtherFilter) {
+    listen(0, 1);
+    listen(1, 1, port + 1);
+    grantFilters(1);
+    client->ask(RemoveFilters, entry(0));
+    grantFilters(usualGrant);
+    send(1, 10);
+    send(1, 20, port + 1);
+    settle();
+    EXPECT_THAT(read(0), IsEmpty());
+    EXPECT_THAT(sizes(read(1)), ElementsAre(20));
 }
 
 TEST_F(PacketFilterServiceTest, AWaitEndsWithTheDataTheRingOrItsConnection) {

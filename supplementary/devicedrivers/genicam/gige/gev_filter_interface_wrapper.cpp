@@ -21,6 +21,7 @@ inline __attribute__((visibility("default"))) std::mutex packetFilterRings;
 namespace {
 
 constexpr std::uint32_t mebibytesOfRing = 16;
+constexpr std::uint32_t mostOfList = 65536;
 
 struct RequestHeader {
     std::uint32_t code, inputSize, mostOutput;
@@ -94,10 +95,11 @@ bool GEVFilterInterfaceWrapper::Connection::takeAnswer(std::uint32_t mostOutput,
 // The ring
 
 GEVFilterInterfaceWrapper::GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress,
-                                                     const QString& adapterName)
+                                                     const QString& adapterName,
+                                                     const std::function<bool(int handle)>& awaitAnswer)
     : m_status(open(QByteArray::fromHex(adapterHardwareAddress.toLatin1()),
-                    QByteArray(reinterpret_cast<const char*>(adapterName.utf16()), 2 * adapterName.size()))) {
-}
+                    QByteArray(reinterpret_cast<const char*>(adapterName.utf16()), 2 * adapterName.size()),
+                    awaitAnswer)) {}
 
 GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
     if (m_status != Ready)
@@ -111,13 +113,18 @@ GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
     }
 }
 
-GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArray& hardwareAddress,
-                                                                  const QByteArray& name) {
+GEVFilterInterfaceWrapper::Status
+GEVFilterInterfaceWrapper::open(const QByteArray& hardwareAddress, const QByteArray& name,
+                                const std::function<bool(int handle)>& awaitAnswer) {
     if (!m_requests.isOpen() || !m_waits.isOpen())
         return NoService;
     try {
-        const std::vector<QByteArray> addresses = list(Request::ListMacAddresses);
-        const std::vector<QByteArray> names = list(Request::ListInstances);
+        askForList(Request::ListMacAddresses);
+        if (!awaitAnswer(m_requests.handle()))
+            return NoService;
+        const std::vector<QByteArray> addresses = takeList();
+        askForList(Request::ListInstances);
+        const std::vector<QByteArray> names = takeList();
         // Virtual adapters have the address of the one below them.
         for (std::size_t i = 0; i < std::min(addresses.size(), names.size()); ++i)
             if (addresses[i] == hardwareAddress && (m_name.isEmpty() || names[i] == name))
@@ -145,10 +152,13 @@ GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArr
     }
 }
 
-std::vector<QByteArray> GEVFilterInterfaceWrapper::list(Request request) const {
-    constexpr std::uint32_t most = 65536;
+void GEVFilterInterfaceWrapper::askForList(Request request) const {
+    m_requests.ask(request, {}, mostOfList);
+}
+
+std::vector<QByteArray> GEVFilterInterfaceWrapper::takeList() const {
     std::vector<std::uint8_t> records;
-    exchange(request, {}, most, records);
+    m_requests.takeAnswer(mostOfList, records);
     std::vector<QByteArray> result;
     for (std::size_t at = 0; at + 2 <= records.size();) {
         const std::size_t length = qFromLittleEndian<std::uint16_t>(&records[at]);

@@ -11,6 +11,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 /// A ring of the packet filter, in which it gathers what a camera sends to one network adapter. Used by
@@ -26,7 +27,10 @@ public:
         NoRing = -4,
     };
 
-    GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress, const QString& adapterName);
+    /// The filter may have to be started first. `awaitAnswer` gets what can be read once it answers, and
+    /// returns false to do without it.
+    GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress, const QString& adapterName,
+                              const std::function<bool(int handle)>& awaitAnswer);
     GEVFilterInterfaceWrapper(const GEVFilterInterfaceWrapper&) = delete;
     GEVFilterInterfaceWrapper& operator=(const GEVFilterInterfaceWrapper&) = delete;
     /// Leaves nothing of it in the filter.
@@ -69,8 +73,10 @@ private:
         int m_handle;
     };
 
-    Status open(const QByteArray& hardwareAddress, const QByteArray& name);
-    std::vector<QByteArray> list(PacketFilter::Request request) const;
+    Status open(const QByteArray& hardwareAddress, const QByteArray& name,
+                const std::function<bool(int handle)>& awaitAnswer);
+    void askForList(PacketFilter::Request request) const;
+    std::vector<QByteArray> takeList() const;
     QByteArray ringRequest(std::uint32_t value) const;
     QByteArray filterEntry(const QHostAddress& source, const QHostAddress& destination,
                            std::uint16_t port) const;

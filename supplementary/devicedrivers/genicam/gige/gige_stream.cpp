@@ -50,6 +50,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     void fillNextBuffer(std::uint64_t time);
     void receiveFromSocket();
     void askFilter();
+    bool awaitFilter(int answer);
     void receiveFromFilter();
     bool isSilent() const;
     void reportFilter();
@@ -237,14 +238,30 @@ void GigeStream::Impl::receiveFromSocket() {
 /// A firewall may hold back from the socket what the filter still sees. It costs twice as much.
 void GigeStream::Impl::askFilter() {
     silentSince = filterSince = Clock::now();
-    filter.emplace(connection.interfaceHardwareAddress, connection.interfaceName);
+    filter.emplace(connection.interfaceHardwareAddress, connection.interfaceName,
+                   [this](int answer) { return awaitFilter(answer); });
     isFilterMissing = filter->status() == GEVFilterInterfaceWrapper::NoService;
     if (filter->status() == GEVFilterInterfaceWrapper::Ready) {
         filter->addFilter(connection.camera, destination(), streamPort);
     } else {
         filter.reset();
-        reportSilence();
+        if (silentSince)
+            reportSilence();
     }
+}
+
+/// Meanwhile the camera may begin, or be stopped: then there is no need for the filter.
+bool GigeStream::Impl::awaitFilter(int answer) {
+    constexpr auto patience = 5s;
+    while (!stopped.awaitReadable(answer, 20ms)) {
+        if (isStopped || socket->receive(*images) > 0) {
+            silentSince.reset();
+            return false;
+        }
+        if (Clock::now() - filterSince >= patience)
+            return false;
+    }
+    return true;
 }
 
 void GigeStream::Impl::receiveFromFilter() {

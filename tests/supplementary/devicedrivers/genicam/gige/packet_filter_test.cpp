@@ -6,6 +6,9 @@
 
 #include <deque>
 
+#include <poll.h>
+#include <unistd.h>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -81,16 +84,37 @@ TEST_F(PacketFilterTest, MayEndWhileItIsNeeded) {
     EXPECT_EQ(takeImage(), testImage(imageSize, 2));
 }
 
+TEST_F(PacketFilterTest, HoldsUpNeitherPicturesNorAStopWhenItDoesntAnswer) {
+    filter.reset();
+    for (const bool hasPicture : {true, false}) {
+        const int silent = openFilterSocket();
+        start(imageSize);
+        pollfd call{silent, POLLIN, 0};
+        ASSERT_EQ(poll(&call, 1, 20'000), 1);
+        const auto begin = std::chrono::steady_clock::now();
+        if (hasPicture) {
+            camera().send(packets(1));
+            EXPECT_EQ(takeImage(), testImage(imageSize, 1));
+        }
+        stop();
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
+        EXPECT_TRUE(services.takeMessages().isEmpty());
+        close(silent);
+    }
+    unlink(PacketFilter::socketPath);
+}
+
 TEST_F(PacketFilterTest, TellsWhyItCantBeUsed) {
     using Status = GEVFilterInterfaceWrapper::Status;
-    EXPECT_EQ(GEVFilterInterfaceWrapper("00:00:00:00:00:01", "lo").status(), Status::NoInstance);
+    const auto awaitAnswer = [](int) { return true; };
+    EXPECT_EQ(GEVFilterInterfaceWrapper("00:00:00:00:00:01", "lo", awaitAnswer).status(), Status::NoInstance);
     {
         std::deque<GEVFilterInterfaceWrapper> rings;
         for (std::uint32_t i = 0; i < PacketFilter::ringCount; ++i)
-            EXPECT_EQ(rings.emplace_back("00:1b:21:0a:0b:0c", "lo").status(), Status::Ready);
-        EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo").status(), Status::NoRing);
+            EXPECT_EQ(rings.emplace_back("00:1b:21:0a:0b:0c", "lo", awaitAnswer).status(), Status::Ready);
+        EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo", awaitAnswer).status(), Status::NoRing);
     }
     EXPECT_EQ(filter->ringsInUse(), 0);
     filter.reset();
-    EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo").status(), Status::NoService);
+    EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo", awaitAnswer).status(), Status::NoService);
 }
