@@ -1,4 +1,5 @@
 #include "benchmarks/comparison.h"
+#include "benchmarks/median.h"
 
 #include "common/data/video_data_type.h"
 #include "common/video_processor/worker_pool.h"
@@ -25,12 +26,6 @@ void measureRound(const std::function<void()>& side, std::vector<double>& millis
         side();
         milliseconds.push_back(std::chrono::duration<double, std::milli>(Clock::now() - start).count());
     }
-}
-
-double median(std::vector<double>& values) {
-    const auto middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
 }
 
 void measure(const Comparison& comparison) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "benchmarks/median.h"
 #include "common/system/raise.h"
 
 #include <QFile>
@@ -61,9 +62,4 @@ inline QString runFfmpeg(const QStringList& arguments) {
     if (process.exitCode() != 0)
         Common::raise(messages.toStdString());
     return messages;
-}
-
-inline double median(std::vector<double> values) {
-    std::sort(values.begin(), values.end());
-    return values[values.size() / 2];
 }

@@ -3,6 +3,7 @@
 //     benchmark_drive [folder on the drive]
 
 #include "application/drive_benchmark/benchmark_drive.h"
+#include "benchmarks/median.h"
 #include "common/system/raise.h"
 #include "common/system/stopwatch.h"
 
@@ -74,11 +75,6 @@ double measureDd(const QString& folder, std::uint64_t size) {
     const double seconds = stopwatch.elapsedSeconds();
     QFile::remove(path);
     return double(size / megabyte) / seconds;
-}
-
-double median(std::vector<double> values) {
-    std::ranges::sort(values);
-    return values[values.size() / 2];
 }
 
 } // namespace

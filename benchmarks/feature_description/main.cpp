@@ -1,5 +1,6 @@
 // How long it takes from a camera's description to its first value, beside Aravis, by turns.
 
+#include "benchmarks/median.h"
 #include "supplementary/devicedrivers/genapi/node_map.h"
 #include "tests/supplementary/devicedrivers/genapi/aravis_map.h"
 #include "tests/supplementary/devicedrivers/genapi/many_features.h"
@@ -16,11 +17,6 @@ double milliseconds(Work work) {
     const auto start = std::chrono::steady_clock::now();
     work();
     return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-double median(std::vector<double> values) {
-    std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
-    return values[values.size() / 2];
 }
 
 } // namespace

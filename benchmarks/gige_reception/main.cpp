@@ -6,6 +6,7 @@
 
 #include "benchmarks/gige_reception/receivers.h"
 #include "benchmarks/gige_reception/sending_camera.h"
+#include "benchmarks/median.h"
 #include "common/system/raise.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/gevfilter/service/filter_service.h"
@@ -56,11 +57,7 @@ struct Sum {
     std::uint64_t complete = 0;
     std::vector<double> secondsPerGigabit;
 
-    double median() const {
-        std::vector<double> sorted = secondsPerGigabit;
-        std::ranges::sort(sorted);
-        return sorted[sorted.size() / 2];
-    }
+    double typical() const { return median(secondsPerGigabit); }
 };
 
 /// Holds back the pictures, and nothing else.
@@ -127,11 +124,11 @@ void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
         const Sum& sum = sums[receiver];
         std::printf("  %-15s %5llu images sent, %5llu complete, %.3f processor seconds a Gbit",
                     receivers[receiver].name, static_cast<unsigned long long>(sum.sent),
-                    static_cast<unsigned long long>(sum.complete), sum.median());
+                    static_cast<unsigned long long>(sum.complete), sum.typical());
         if (receivers[receiver].isBehindFirewall)
-            std::printf(", %.2f times the socket's  (at most 2.5)", sum.median() / sums[0].median());
+            std::printf(", %.2f times the socket's  (at most 2.5)", sum.typical() / sums[0].typical());
         else if (receiver > 0)
-            std::printf(", ratio %.2f%s", sums[0].median() / sum.median(),
+            std::printf(", ratio %.2f%s", sums[0].typical() / sum.typical(),
                         receiver == 1 ? "  (at most 0.6)" : "");
         std::printf("\n");
     }

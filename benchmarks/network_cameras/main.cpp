@@ -4,6 +4,7 @@
 //     benchmark_network_cameras
 // Without a screen it makes one with xvfb-run.
 
+#include "benchmarks/median.h"
 #include "benchmarks/network_cameras/pipelines.h"
 #include "benchmarks/network_cameras/program_cameras.h"
 #include "benchmarks/program.h"
@@ -29,11 +30,6 @@ std::vector<double> measure(const char* what, const QByteArray& url, int cameras
         figures.push_back(figure.toDouble());
     figures.resize(5);
     return figures;
-}
-
-double median(std::vector<double> values) {
-    std::ranges::sort(values);
-    return values[values.size() / 2];
 }
 
 void compare(int cameras) {

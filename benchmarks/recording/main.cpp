@@ -3,6 +3,7 @@
 // module, and beside the codec when it compresses.
 //     benchmark_recording [folder on the drive]
 
+#include "benchmarks/median.h"
 #include "benchmarks/recording/bare_writer.h"
 #include "benchmarks/recording/clip_frames.h"
 #include "benchmarks/recording/engine_recording.h"
@@ -78,11 +79,6 @@ constexpr Run runs[] = {
 };
 
 constexpr int pairs = 5;
-
-double median(std::vector<double> values) {
-    std::ranges::sort(values);
-    return values[values.size() / 2];
-}
 
 /// In GB/s.
 double speed(const Writer& writer, const RandomData& data, const std::string& parent, const Video& video) {

@@ -2,6 +2,7 @@
 // image, as large as the view and in the screen's own pixels: the least that Qt can do. And what
 // the other display modes cost beside the picture.
 
+#include "benchmarks/median.h"
 #include "common/common_qt/video_viewer.h"
 #include "common/data/video_data_type.h"
 
@@ -89,10 +90,6 @@ void compareModes(const char* name, const FrameHandle& frame) {
             costs[i].push_back(costOf(viewer, showNext, framesPerRound).milliseconds);
             ratios[i].push_back(costs[i].back() / costs[0].back());
         }
-    const auto median = [](std::vector<double>& values) {
-        std::ranges::sort(values);
-        return values[values.size() / 2];
-    };
     for (std::size_t i = 0; i < std::size(modes); ++i)
         std::printf("%-18s %-20s %6.1f ms %6.2f  (at most %.1f)\n", name, modes[i].name, median(costs[i]),
                     median(ratios[i]), modes[i].limit);

@@ -1,5 +1,6 @@
 // The wavelet codec beside FFV1, on the same pictures by turns, and on several threads beside one.
 
+#include "benchmarks/median.h"
 #include "benchmarks/wavelet/clip_pictures.h"
 #include "benchmarks/wavelet/ffv1.h"
 #include "common/system/raise.h"
@@ -35,10 +36,6 @@ double best(const std::vector<double>& values) {
 struct Measurement {
     std::vector<double> compressing, restoring, sizes;
 
-    static double median(std::vector<double> values) {
-        std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
-        return values[values.size() / 2];
-    }
     double size() const {
         return std::accumulate(sizes.begin(), sizes.end(), 0.0) / sizes.size() / (width * height);
     }
@@ -98,8 +95,8 @@ double plainWork(unsigned threads) {
 }
 
 void print(const char* name, const Measurement& result) {
-    std::printf("%-34s %8.2f %8.2f %8.3f\n", name, Measurement::median(result.compressing),
-                Measurement::median(result.restoring), result.size());
+    std::printf("%-34s %8.2f %8.2f %8.3f\n", name, median(result.compressing), median(result.restoring),
+                result.size());
 }
 
 } // namespace
@@ -125,8 +122,8 @@ int main() {
     print("Wavelet, lossless, 8 threads", eightThreads.result());
     print("Wavelet, quality 4, 1 thread", lossy.result());
 
-    const auto compressing = [](const Measurement& side) { return Measurement::median(side.compressing); };
-    const auto restoring = [](const Measurement& side) { return Measurement::median(side.restoring); };
+    const auto compressing = [](const Measurement& side) { return median(side.compressing); };
+    const auto restoring = [](const Measurement& side) { return median(side.restoring); };
     const Measurement &one = oneThread.result(), &eight = eightThreads.result();
     std::printf("\n%-34s %8s\n", "", "ratio");
     std::printf("%-34s %8.2f  (at most 0.20)\n", "time to compress beside FFV1",
