@@ -5,7 +5,8 @@
 #include <cstdint>
 #include <string>
 
-/// Random bytes in a file in memory, which is gone with this program: `dd` copies the file, and frames lie in its pages.
+/// Random bytes in a file in memory, which is gone with this program: `dd` copies the file, and frames lie in
+/// its pages.
 class RandomData {
 public:
     explicit RandomData(std::uint64_t size);

@@ -69,7 +69,7 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording,
         Displays::instance().showFrames(key, *m_acquisitions[key].frames);
     // A recording needs the first one: with H.264 nothing can be shown without it.
     if (refused.empty() && m_attachRecordings)
-        m_attachRecordings();
+        m_attachRecordings(keysOf(cameras));
     for (const auto& [key, camera] : cameras)
         m_acquisitions[key].frames->release();
 

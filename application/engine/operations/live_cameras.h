@@ -23,8 +23,9 @@ public:
     LiveCameras(const LiveCameras&) = delete;
     LiveCameras& operator=(const LiveCameras&) = delete;
 
-    /// Makes the running recordings receivers of the cameras that acquire. Called before the first frame.
-    void setAttachRecordings(std::function<void()> attach) { m_attachRecordings = std::move(attach); }
+    using AttachRecordings = std::function<void(const std::set<CameraKey>& started)>;
+    /// Makes the recording a receiver of these cameras. Called before their first frame.
+    void setAttachRecordings(AttachRecordings attach) { m_attachRecordings = std::move(attach); }
 
     /// Camera 0 stands for any.
     bool isAcquiring(CameraKey camera) const;
@@ -58,7 +59,7 @@ private:
     };
 
     OperationManager& m_manager;
-    std::function<void()> m_attachRecordings;
+    AttachRecordings m_attachRecordings;
     std::map<CameraKey, Acquisition> m_acquisitions;
     QTimer m_retry;
     /// While cameras are being started: those that an event has stopped.

@@ -27,7 +27,7 @@ void awaitEvents(Condition condition) {
 struct OperationManager::Impl {
     explicit Impl(OperationManager& manager)
         : live(manager), recording(manager, live), review(manager), exports(manager) {
-        live.setAttachRecordings([this] { recording.attach(); });
+        live.setAttachRecordings([this](const auto& started) { recording.attach(started); });
     }
 
     LiveCameras live;
@@ -156,7 +156,7 @@ bool OperationManager::startAcquisition(bool forRecording, const std::set<Camera
         return true;
     }
     const bool started = m_impl->live.start(keys, forRecording);
-    m_impl->recording.attach();
+    m_impl->recording.attach(keys);
     return started;
 }
 

@@ -172,10 +172,10 @@ void RecordingControl::announceStart() {
             counts->changed[camera] = frames;
         },
         Qt::DirectConnection);
-    // First, for only then do the cameras deliver every frame.
+    // First, for only then do those cameras deliver every frame that were live already.
     for (const auto& [key, camera] : m_cameras)
         emit m_manager.sigStartOperation(Operation::Record, key);
-    attach();
+    attach(keysOf(m_cameras));
     m_elapsed.start();
     m_tick.start();
 }
@@ -196,10 +196,10 @@ void RecordingControl::giveUpStart() {
     m_live.followDisplays(true);
 }
 
-void RecordingControl::attach() {
+void RecordingControl::attach(const std::set<CameraKey>& cameras) {
     for (const auto& record : m_records)
-        for (const auto& [key, camera] : m_cameras)
-            if (const auto acquisition = m_live.acquisition(key))
+        for (const CameraKey key : cameras)
+            if (const auto acquisition = m_live.acquisition(key); acquisition && m_cameras.count(key) > 0)
                 record->attach(key, acquisition);
 }
 

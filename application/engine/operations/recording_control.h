@@ -31,8 +31,8 @@ public:
     void start();
     /// Returns while frames are still being written; `abort` drops those.
     void stop(bool abort);
-    /// Takes the frames of those of its cameras whose acquisition was made anew.
-    void attach();
+    /// Takes the frames of those of these cameras that it records, also when their acquisition was made anew.
+    void attach(const std::set<CameraKey>& cameras);
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
     int eventCount() const { return m_eventCount; }

@@ -52,8 +52,10 @@ bool isPlain(const StreamingDeviceInfo& info) {
         (info.frameSize != 0 && info.frameSize != size))
         return false;
     const auto format = static_cast<VideoFormat>(info.videoFormat);
+    // Cameras that compress their pictures themselves send less than the images they describe.
+    const bool isCompressed = blockText(info.conversionFilters).find("h264cvt") != std::string_view::npos;
     return info.extensionTag != StreamingDeviceInfo::validExtension ||
-           (info.packType == 0 && format != VideoFormat::Yuv420SemiPlanar &&
+           (info.packType == 0 && !isCompressed && format != VideoFormat::Yuv420SemiPlanar &&
             format != VideoFormat::Yuv420Planar);
 }
 

@@ -74,12 +74,15 @@ QString speedFor(const QString& codec, const QString& speed) {
     return speed;
 }
 
+bool isHardwareCodec(const QString& codec) {
+    return isQuickSyncCodec(codec) || isNvidiaCodec(codec);
+}
+
 /// The hardware knows fewer profiles than x264.
 QString profileFor(const QString& codec, const QString& profile) {
     if (isH265Codec(codec))
         return "main";
-    const bool isHardware = isQuickSyncCodec(codec) || isNvidiaCodec(codec);
-    return isHardware && profile != "baseline" && profile != "main" ? "high" : profile;
+    return isHardwareCodec(codec) && profile != "baseline" && profile != "main" ? "high" : profile;
 }
 
 void setOption(AVCodecContext& encoder, const char* name, const QString& value) {
@@ -130,15 +133,22 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
         return;
 
     const QString level = settings.value(encoderLevel).toString();
-    if (level != "Auto")
+    if (level != "Auto") {
         encoder.level = int(level.toDouble() * 10 + 0.5);
+        // NVIDIA's have an option of their own instead. H.265 lacks some of the levels.
+        if (av_opt_find(encoder.priv_data, level.toLatin1(), "level", 0, 0))
+            setOption(encoder, "level", level);
+    }
     const bool hasGroups = settings.value(useGroups).toBool();
     encoder.keyint_min = hasGroups ? 25 : 1;
     encoder.gop_size = hasGroups ? 250 : 1;
+    if (!hasGroups)
+        encoder.max_b_frames = 0; // else some hardware refuses so short a group
     if (settings.value(setSpeed).toBool()) {
         const QString chosen = settings.value(speed).toString();
         setOption(encoder, "preset", speedFor(codec, chosen));
-        if (speeds().mid(0, 3).contains(chosen))
+        // The fastest speed has none, and some hardware refuses any.
+        if (!isHardwareCodec(codec) && (chosen == "superfast" || chosen == "veryfast"))
             spareBPictures(encoder);
     }
     if (settings.value(setProfile).toBool())

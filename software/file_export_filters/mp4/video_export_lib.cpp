@@ -153,6 +153,9 @@ void VideoExportLib::Impl::openFile(const QString& name) {
     if (error < 0 && encoder->codec_id == AV_CODEC_ID_RAWVIDEO)
         raiseUnlogged(
             "Exporting uncompressed video to MPEG-4 is not supported. Choose another video format.");
+    if (error == AVERROR(EACCES)) // some network drives only tell now
+        raiseUnlogged(
+            "Failed to write headers. Please try running your application again as an administrator.");
     if (error < 0)
         raiseUnlogged(text("Unable to write headers to file. ", Mp4::errorText(error)));
     file = std::move(output);

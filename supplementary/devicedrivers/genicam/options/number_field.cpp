@@ -8,7 +8,8 @@
 NumberField::NumberField(int minimum, int maximum) {
     setValidator(new QIntValidator(minimum, maximum, this));
     connect(this, &QLineEdit::editingFinished, this, [this] {
-        if (std::exchange(m_value, text().toInt()) != m_value)
+        const int before = std::exchange(m_value, text().toInt());
+        if (m_value != before)
             emit entered();
     });
 }

@@ -86,6 +86,20 @@ TEST_F(RecordingControl, RecordsTheSelectedCameras) {
     expectConsecutive(recorded(1));
 }
 
+TEST_F(RecordingControl, TakesNothingOfALiveCameraBeforeThatDeliversEveryFrame) {
+    displays->show({5});
+    std::optional<std::size_t> early;
+    QObject::connect(operations, &OperationManager::sigStartOperation, [&](Operation operation, CameraKey) {
+        if (operation != Operation::Record || early)
+            return;
+        auto& shown = displays->displays[5];
+        shown.await(shown.await(0).size() + 20);
+        early = recorded(1).size();
+    });
+    operations->startRecording();
+    EXPECT_EQ(early, 0u);
+}
+
 TEST_F(RecordingControl, APausedCameraLeavesAGap) {
     operations->startRecording();
     recordFrames(20);

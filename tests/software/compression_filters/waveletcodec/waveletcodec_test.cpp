@@ -176,6 +176,10 @@ TEST(Waveletcodec, RefusesImagesThatItCantRead) {
         [](auto& info) { info.height = 0; },
         [](auto& info) { setFormat(info, VideoFormat::Monochrome, PackType::BitwiseLsb); },
         [](auto& info) { setFormat(info, VideoFormat::Yuv420Planar); },
+        [](auto& info) {
+            setFormat(info, VideoFormat::Monochrome);
+            std::strcpy(info.conversionFilters, "h264cvt");
+        },
     };
     CompressionFilter filter = open(lossless);
     StreamingDeviceInfo info = describe(StreamingDeviceInfo::Monochrome, 1, 8, 64, 64);

@@ -95,6 +95,15 @@ TEST_F(Mp4Test, BeginsAGroupOfPicturesAfter250) {
               600);
 }
 
+/// As its form says: some players know no more than "baseline".
+TEST_F(Mp4Test, HasTheProfileOfItsSpeed) {
+    const std::pair<const char*, const char*> profiles[] = {{"ultrafast", "Constrained Baseline"},
+                                                            {"veryfast", "High"}};
+    for (const auto& [speed, profile] : profiles)
+        EXPECT_EQ(film({{"Compression Codec", h264}, {"Compression Speed", speed}}, frame(gray()))["profile"],
+                  profile);
+}
+
 TEST_F(Mp4Test, LastsAsLongAsItsFrames) {
     using Span = Lumetra::ExportFilter::FrameSpan;
     const std::uint64_t second = 10'000'000;
