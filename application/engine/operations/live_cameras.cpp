@@ -39,7 +39,8 @@ boost::shared_ptr<FrameSource> LiveCameras::acquisition(CameraKey camera) const 
     return found == m_acquisitions.end() ? nullptr : found->second.frames;
 }
 
-bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool quiet) {
+bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording,
+                        const std::set<CameraKey>& quiet) {
     if (m_isClosed)
         return true;
     const QScopedValueRollback starting(m_stoppedMeanwhile, std::optional(std::set<CameraKey>()));
@@ -53,7 +54,7 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool
         camera->notifyDriverBeforePrepare(forRecording);
     std::set<CameraKey> refused;
     for (const auto& [key, camera] : cameras)
-        if (!camera->prepareAcquisition(forRecording, quiet))
+        if (!camera->prepareAcquisition(forRecording, quiet.count(key) > 0))
             refused.insert(key);
     for (const auto& [key, camera] : cameras)
         if (m_stoppedMeanwhile->count(key))
@@ -118,13 +119,20 @@ void LiveCameras::followDisplays(bool quiet) {
     std::set<CameraKey> needed, unneeded;
     if (theApplication->isRecordPerspective())
         needed = Displays::instance().visibleCameras();
-    std::erase_if(needed, [cameras = liveCameras()](CameraKey key) { return !cameras.count(key); });
+    const std::map<CameraKey, CameraHandle> cameras = liveCameras();
+    std::erase_if(needed, [&](CameraKey key) { return !cameras.count(key); });
     for (const auto& [key, acquisition] : m_acquisitions)
         if (!needed.erase(key) && !m_manager.isRecording(key))
             unneeded.insert(key);
     stop(unneeded);
     std::erase_if(needed, [this](CameraKey key) { return m_manager.isRecording(key); });
-    if (!start(needed, false, quiet) && !m_manager.isRecording(0) && !m_retry.isActive())
+    // One act of the user leads here more than once: who is tried again has told his reason.
+    std::set<CameraKey> silent = needed;
+    if (!quiet)
+        std::erase_if(silent, [&](CameraKey key) {
+            return !m_retry.isActive() || cameras.at(key)->refusal().isEmpty();
+        });
+    if (!start(needed, false, silent) && !m_manager.isRecording(0) && !m_retry.isActive())
         m_retry.start();
 }
 

@@ -34,8 +34,9 @@ public:
     std::set<CameraKey> acquiring() const { return keysOf(m_acquisitions); }
 
     /// Keys of no live camera, and of those that acquire already, change nothing. False when a
-    /// camera refuses: it is stopped again, the others run. Not while `isStarting`.
-    bool start(const std::set<CameraKey>& cameras, bool forRecording, bool quiet);
+    /// camera refuses: it is stopped again, the others run. The log has why, but for those in `quiet`.
+    /// Not while `isStarting`.
+    bool start(const std::set<CameraKey>& cameras, bool forRecording, const std::set<CameraKey>& quiet = {});
     void stop(const std::set<CameraKey>& cameras);
     /// Some drivers serve events while they are started.
     bool isStarting() const { return m_stoppedMeanwhile.has_value(); }

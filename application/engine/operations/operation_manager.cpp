@@ -155,7 +155,7 @@ bool OperationManager::startAcquisition(bool forRecording, const std::set<Camera
         m_impl->live.afterStart([this, forRecording, keys] { startAcquisition(forRecording, &keys); });
         return true;
     }
-    const bool started = m_impl->live.start(keys, forRecording, false);
+    const bool started = m_impl->live.start(keys, forRecording);
     m_impl->recording.attach(keys);
     return started;
 }

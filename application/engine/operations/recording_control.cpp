@@ -115,7 +115,7 @@ void RecordingControl::start() {
                            });
     if (!isRefused)
         createRecords();
-    if (!m_live.start(keysOf(m_cameras), isRecording(0), false)) {
+    if (!m_live.start(keysOf(m_cameras), isRecording(0))) {
         giveUpStart();
         return;
     }

@@ -83,6 +83,17 @@ TEST_F(NetworkCameraRoad, EveryPictureOnTheScreenIsWhole) {
     EXPECT_THAT(shown, Each(Ge(0)));
 }
 
+TEST_F(NetworkCameraRoad, ARefusedPasswordIsToldOnce) {
+    const TestNetworkCamera guarded({"--password", "pw 1"});
+    addCamera([&](Camera::Settings& settings) {
+        settings = networkCameraSettings("Guarded", guarded.url("viewer"));
+    });
+    const auto told = [this] { return messages.filter("wrong user name or password").size(); };
+    ASSERT_TRUE(waitFor([&] { return told() > 0; }));
+    serveEvents(500);
+    EXPECT_EQ(told(), 1) << messages.join('\n').toStdString();
+}
+
 class RecordedNetworkCamera : public NetworkCameraRoad {
 protected:
     RecordedNetworkCamera() : NetworkCameraRoad(50) {}

@@ -82,6 +82,7 @@ TEST_F(LiveCameras, OneThatRefusesIsTriedAgainWithoutAMessage) {
     const std::vector<Announcement> refused = {{Operation::Live, 3, true}, {Operation::Live, 3, false}};
     EXPECT_THAT(announced, ElementsAre(refused[0], Announcement{Operation::Live, 5, true}, refused[1]));
     EXPECT_TRUE(operations->isAcquiring(5));
+    emit application->cameraManager()->sigCameraMapChanged();
     const QStringList messages = application.messages();
     EXPECT_THAT(messages, ElementsAre("Unable to start streaming: No link. for camera Cam 3"));
     const std::set<CameraKey> one{3};
