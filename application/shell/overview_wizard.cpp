@@ -58,10 +58,9 @@ constexpr Page pages[] = {
     },
     {
         .title = "Review Perspective",
-        .text =
-            "Here you review, export and manage recordings. The large review button plays the selected "
-            "recording, a click on the time line goes to that moment. The list \"Recording\" selects another "
-            "recording.",
+        .text = "Here you review, export and manage recordings. The large review button plays the selected "
+                "recording, a click on the time line goes to that moment. The list above it selects another "
+                "recording.",
         .animation = "review_perspective",
     },
     {
@@ -76,8 +75,7 @@ constexpr Page pages[] = {
         .text =
             "A recording is a single file, which you can review and export. To record in another format too, "
             "for example TIFF, add it with <img src=\":/images/icons/add_format.ico\"> on the tab \"Record\" "
-            "of "
-            "the application settings. There you can also change the default format.",
+            "of the application settings. There you can also change the default format.",
         .animation = "record_format",
         .textHeight = 130,
     },

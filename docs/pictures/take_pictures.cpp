@@ -67,13 +67,16 @@ void takePictures(Visitor& visitor, const QString& folder) {
     const auto take = [&](const QString& part, const QString& name, int height = 0) {
         visitor.takePicture(visitor.find(part), path(name), height);
     };
+    const auto setHeight = [](int height) {
+        inProgram([height] { theApplication->windowManager()->controlWindow()->resize(1120, height); });
+    };
     take("Perspectives", "perspectives");
     take("All Cameras", "all_cameras");
     take("Left Pane", "left_pane", 240);
     take("Video Viewer", "video_area");
     visitor.takePicture(visitor.find("Video windows")->parentWidget(), path("right_pane"));
     visitor.click("Show camera list");
-    take("Camera Area", "camera_list", 135);
+    take("Camera Area", "camera_list", 158);
     take("Camera Group Widget", "camera_group");
     visitor.click("Hide camera list");
 
@@ -122,18 +125,17 @@ void takePictures(Visitor& visitor, const QString& folder) {
     visitor.click("Display review perspective");
     take("Bottom Pane Review", "bottom_review");
     take("Video Window", "review");
+    setHeight(1000);
     visitor.click("Export recordings");
     visitor.wait(1000);
     take("Export Widget", "export");
+    setHeight(700);
     visitor.click("View cameras and groups");
     visitor.click("View recordings");
     take("Recordings Manager", "recordings", 160);
     visitor.click("Video windows");
     visitor.click("Display record perspective");
 
-    const auto setHeight = [](int height) {
-        inProgram([height] { theApplication->windowManager()->controlWindow()->resize(1120, height); });
-    };
     setHeight(1000);
     visitor.click("Benchmark Drives");
     visitor.click("Start the benchmark");
