@@ -280,20 +280,20 @@ TEST_F(Mp4Test, RefusesFramesOfAnotherSizeButTakesOtherPixels) {
 class FailingMp4Test : public Mp4Test {
 protected:
     /// Writes noise until that fails.
-    std::string fill(const QString& name) {
+    std::string fill(const QString& name) { return fill(name, *filter({})); }
+    std::string fill(const QString& name, Lumetra::ExportFilter& filter) {
         const DataTypeHandle type = gray(640, 480);
         QByteArray noise(640 * 480, 0);
         for (char& pixel : noise)
             pixel = char(rand());
-        const auto filter = this->filter({});
         std::string failure = raisedText([&] {
-            start(*filter, name, false, type);
+            start(filter, name, false, type);
             for (int i = 0; i < 2000; ++i) {
                 std::rotate(noise.begin(), noise.begin() + 1000, noise.end());
-                filter->writeFrame({}, frame(type, noise), 0);
+                filter.writeFrame({}, frame(type, noise), 0);
             }
         });
-        EXPECT_EQ(raisedText([&] { filter->closeInstance(0); }), "");
+        EXPECT_EQ(raisedText([&] { filter.closeInstance(0); }), "");
         return failure;
     }
     static void expectWhole(const Film& film) {
@@ -303,9 +303,10 @@ protected:
 };
 
 TEST_F(FailingMp4Test, TellsThatAFolderCantBeWritten) {
+    const auto filter = this->filter({}); // Its module may lie where only this user may read.
     const FolderWithoutRights closed(folder.path());
-    EXPECT_EQ(fill(path("film.mp4")), "Export failed to start. Unable to open file \"" +
-                                          path("film.mp4").toStdString() + "\" for export (-13).");
+    EXPECT_EQ(fill(path("film.mp4"), *filter), "Export failed to start. Unable to open file \"" +
+                                                   path("film.mp4").toStdString() + "\" for export (-13).");
 }
 
 TEST_F(FailingMp4Test, KeepsWhatFitsIntoTheLargestFile) {
