@@ -4,6 +4,7 @@
 #include "application/engine/operations/frame_store.h"
 #include "application/engine/operations/memory_use.h"
 #include "application/engine/settings.h"
+#include "interfaces/compressed_frame.h"
 
 #include <boost/make_shared.hpp>
 
@@ -24,6 +25,8 @@ constexpr char stayInMemory[] = " Its frames stay in memory.";
 struct QueuedFrame {
     CameraFrame::Handle frame;
     std::uint64_t size = 0;
+    /// Came in a pause: it is only decoded, for those after it.
+    bool isPassedOver = false;
 };
 
 /// Cameras that compress their frames announce far larger ones.
@@ -61,12 +64,13 @@ struct Record::Impl {
     // On the acquisition threads
     void receive(const CameraFrame::Handle& frame);
     std::vector<QueuedFrame> makeRoom(std::uint64_t size);
+    bool isNeededInPause(const Common::Frame& frame) const;
 
     // On the recording thread
     void run();
     void writeMarkers();
-    CameraFrame::Handle nextFrame();
-    void write(const CameraFrame::Handle& frame);
+    QueuedFrame nextFrame();
+    void write(const QueuedFrame& next);
     void removeWritten();
     void fail(const std::string& reason);
     void closeFiles();
@@ -183,7 +187,8 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
     bool isFirstDrop = false;
     {
         std::lock_guard lock(mutex);
-        if (phase != Receiving || pausedCameras.count(camera))
+        const bool isPaused = pausedCameras.count(camera) > 0;
+        if (phase != Receiving || (isPaused && !(hasMemory && isNeededInPause(*frame->frame()))))
             return;
         if (inMemory) {
             const std::uint64_t limit = memoryLimitMB;
@@ -192,7 +197,7 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
             heldFrames = ++frameCounts[camera];
         }
         if (inMemory || hasMemory) {
-            queue.push_back({frame, size});
+            queue.push_back({frame, size, isPaused});
             queuedBytes += size;
         } else {
             isFirstDrop = droppedFrames++ == 0;
@@ -205,6 +210,13 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
     if (isFirstDrop)
         announce(Common::Log::Warning,
                  "Frames have been dropped during recording due to insufficient memory!");
+}
+
+/// The native format keeps H.264 as it is. Others get pictures, from the first one after the pause on.
+bool Record::Impl::isNeededInPause(const Common::Frame& frame) const {
+    const auto compressed = CompressedFrame::read(frame);
+    return !inMemory && !sink->isNativeFormat() && compressed &&
+           compressed->codec == CompressedFrame::Codec::H264;
 }
 
 /// Takes out the oldest frames until there is room for so many bytes, or none is left.
@@ -240,8 +252,8 @@ void Record::Impl::run() {
             startSink();
             writeMarkers();
         }
-        while (const CameraFrame::Handle frame = nextFrame()) {
-            write(frame);
+        for (QueuedFrame next = nextFrame(); next.frame; next = nextFrame()) {
+            write(next);
             removeWritten();
         }
     } catch (...) {
@@ -262,17 +274,19 @@ void Record::Impl::writeMarkers() {
 }
 
 /// Waits for one; empty at the end.
-CameraFrame::Handle Record::Impl::nextFrame() {
+QueuedFrame Record::Impl::nextFrame() {
     std::unique_lock lock(mutex);
     changed.wait(lock, [this] { return phase != Receiving || writtenInQueue < queue.size(); });
     if (phase != Closing && writtenInQueue < queue.size())
-        return queue[writtenInQueue].frame;
+        return queue[writtenInQueue];
     phase = Closing;
     return {};
 }
 
-void Record::Impl::write(const CameraFrame::Handle& frame) {
-    if (!sink->writeFrame(frame))
+void Record::Impl::write(const QueuedFrame& next) {
+    if (next.isPassedOver)
+        sink->passOver(next.frame);
+    else if (!sink->writeFrame(next.frame))
         Common::raiseUnlogged("A frame could not be written.");
 }
 

@@ -37,7 +37,8 @@ public:
     bool notifyFrame(CameraFrame::Handle frame) override;
     /// Pauses those of its cameras that record and resumes those that are paused; returns them.
     /// It stays a receiver and lets the frames of a pause pass: without a receiver the driver
-    /// would keep them and hand them over afterwards.
+    /// would keep them and hand them over afterwards. Where pictures are written that need those
+    /// before them, they are decoded.
     std::set<CameraKey> togglePause(const std::set<CameraKey>& cameras);
     /// Receives no more and writes what is queued; `abort` drops it.
     void stop(bool abort);
