@@ -8,6 +8,7 @@
 
 #include <boost/make_shared.hpp>
 
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <deque>
@@ -20,6 +21,8 @@ namespace Ostrel {
 namespace {
 
 constexpr std::uint64_t bytesPerMegabyte = 1 << 20;
+/// Of the machine's memory, in percent: frames on their way to the drive are no backlog.
+constexpr int alwaysQueuedPercent = 1;
 constexpr char stayInMemory[] = " Its frames stay in memory.";
 
 struct QueuedFrame {
@@ -65,6 +68,7 @@ struct Record::Impl {
     void receive(const CameraFrame::Handle& frame);
     std::vector<QueuedFrame> makeRoom(std::uint64_t size);
     bool isNeededInPause(const Common::Frame& frame) const;
+    bool canQueue(const CameraFrame& frame, bool hasMemory);
 
     // On the recording thread
     void run();
@@ -89,6 +93,7 @@ struct Record::Impl {
     const bool staysInMemory;
     std::atomic<int> memoryLimit;
     std::atomic<std::uint64_t> memoryLimitMB;
+    const std::uint64_t alwaysQueuedBytes = physicalMemory().total / 100 * alwaysQueuedPercent;
 
     // Of the main thread.
     std::map<CameraKey, boost::shared_ptr<FrameSource>> sources;
@@ -116,6 +121,8 @@ struct Record::Impl {
     std::uint64_t queuedBytes = 0;
     std::map<CameraKey, std::uint64_t> frameCounts;
     std::set<CameraKey> pausedCameras;
+    /// Those whose last frame was dropped.
+    std::set<CameraKey> droppingCameras;
     /// Of a recording in memory.
     Lumetra::ExportFilter::EventMarkers markers;
     std::uint64_t droppedFrames = 0;
@@ -188,7 +195,7 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
     {
         std::lock_guard lock(mutex);
         const bool isPaused = pausedCameras.count(camera) > 0;
-        if (phase != Receiving || (isPaused && !(hasMemory && isNeededInPause(*frame->frame()))))
+        if (phase != Receiving || (isPaused && !isNeededInPause(*frame->frame())))
             return;
         if (inMemory) {
             const std::uint64_t limit = memoryLimitMB;
@@ -196,10 +203,10 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
                 discarded = makeRoom(size);
             heldFrames = ++frameCounts[camera];
         }
-        if (inMemory || hasMemory) {
+        if (inMemory || canQueue(*frame, hasMemory)) {
             queue.push_back({frame, size, isPaused});
             queuedBytes += size;
-        } else {
+        } else if (!isPaused) {
             isFirstDrop = droppedFrames++ == 0;
         }
     }
@@ -217,6 +224,21 @@ bool Record::Impl::isNeededInPause(const Common::Frame& frame) const {
     const auto compressed = CompressedFrame::read(frame);
     return !inMemory && !sink->isNativeFormat() && compressed &&
            compressed->codec == CompressedFrame::Codec::H264;
+}
+
+/// Other programs may fill the memory: what the drive takes at once isn't dropped for them. After a gap,
+/// H.264 frames are worth nothing up to the next key frame; without them the queue shrinks meanwhile.
+bool Record::Impl::canQueue(const CameraFrame& frame, bool hasMemory) {
+    const auto compressed = CompressedFrame::read(*frame.frame());
+    const bool needsOthers =
+        compressed && compressed->codec == CompressedFrame::Codec::H264 && !compressed->isKeyFrame;
+    const bool isQueued = (hasMemory || queuedBytes <= alwaysQueuedBytes) &&
+                          !(needsOthers && droppingCameras.count(frame.cameraKey()));
+    if (isQueued)
+        droppingCameras.erase(frame.cameraKey());
+    else
+        droppingCameras.insert(frame.cameraKey());
+    return isQueued;
 }
 
 /// Takes out the oldest frames until there is room for so many bytes, or none is left.
@@ -319,7 +341,9 @@ void Record::Impl::fail(const std::string& reason) {
             lost = takeQueue();
     }
     const std::string consequence =
-        inMemory ? stayInMemory : Common::text(" Frames lost: ", lost.size(), '.');
+        inMemory ? stayInMemory
+                 : Common::text(" Frames lost: ", std::ranges::count(lost, false, &QueuedFrame::isPassedOver),
+                                '.');
     announce(Common::Log::Error, Common::text("Recording to ", sink->format().toStdString(), " has failed. ",
                                               reason, consequence));
     emit record.sigRequestStop();
