@@ -2,8 +2,8 @@
 
 #include "application/engine/operations/memory_use.h"
 #include "common/system/raise.h"
-#include "interfaces/compressed_frame.h"
 #include "tests/application/engine/operations/recording_test.h"
+#include "tests/h264_record.h"
 #include "tests/print_qt.h"
 #include "tests/raised_text.h"
 
@@ -57,14 +57,7 @@ protected:
     }
 
     static CameraFrame::Handle h264Frame(CameraKey camera, std::uint64_t number, bool isKeyFrame) {
-        const std::uint8_t picture[] = {0, 0, 0, 1};
-        CompressedFrame record;
-        record.isKeyFrame = isKeyFrame;
-        record.counter = number;
-        record.picture = picture;
-        const CameraFrame::Handle made = frame(camera, number, 0, unsigned(record.recordSize()));
-        record.write(made->frame()->getBuffer()->getData());
-        return made;
+        return boost::make_shared<CameraFrame>(CameraFrame::Live, h264Record(number, isKeyFrame), camera);
     }
 
     static constexpr int toDisk = Application::RecordSettings::WriteToDisk;
