@@ -1,17 +1,17 @@
 #include "application/drive_benchmark/drives.h"
 
+#include "common/system/ask_in_background.h"
+
 #include <QDir>
 #include <QFileInfo>
-#include <QMap>
 #include <QStorageInfo>
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
 #include <cstdio>
+#include <future>
+#include <map>
 #include <memory>
-#include <mutex>
-#include <thread>
 
 #include <mntent.h>
 
@@ -43,26 +43,18 @@ Answer answerFor(const QString& path) {
     return {QStorageInfo(existing), QFileInfo(path).isDir()};
 }
 
-/// Of those that answer. Each is asked by a thread of its own: for some it may never return.
-QMap<QString, Answer> ask(QStringList paths) {
-    struct Answers {
-        std::mutex mutex;
-        std::condition_variable arrived;
-        QMap<QString, Answer> all;
-    };
-    const auto answers = std::make_shared<Answers>();
-    paths.removeDuplicates();
+/// Of those that answer.
+std::map<QString, Answer> ask(const QStringList& paths) {
+    std::map<QString, std::future<Answer>> asked;
     for (const QString& path : paths)
-        std::thread([answers, path] {
-            const Answer answer = answerFor(path);
-            const std::lock_guard lock(answers->mutex);
-            answers->all.insert(path, answer);
-            answers->arrived.notify_one();
-        }).detach();
-    std::unique_lock lock(answers->mutex);
-    answers->arrived.wait_for(lock, std::chrono::seconds(1),
-                              [&] { return answers->all.size() == paths.size(); });
-    return answers->all;
+        if (!asked.count(path))
+            asked[path] = Common::askInBackground([path] { return answerFor(path); });
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    std::map<QString, Answer> answers;
+    for (auto& [path, answer] : asked)
+        if (answer.wait_until(end) == std::future_status::ready)
+            answers[path] = answer.get();
+    return answers;
 }
 
 bool takesRecordings(const QStorageInfo& drive) {
@@ -76,7 +68,7 @@ bool takesRecordings(const QStorageInfo& drive) {
 QVector<Drive> drives(const QString& recordingsFolder) {
     const QString recordings = QDir::cleanPath(QDir().absoluteFilePath(recordingsFolder));
     const QStringList paths = mountPoints(), folders{recordings, QDir::homePath()};
-    const QMap<QString, Answer> answers = ask(paths + folders);
+    std::map<QString, Answer> answers = ask(paths + folders);
 
     QVector<Drive> found;
     QList<QByteArray> devices;
