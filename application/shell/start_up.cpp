@@ -20,6 +20,7 @@
 #include <boost/make_shared.hpp>
 
 #include <QDeadlineTimer>
+#include <QFontInfo>
 #include <QMessageBox>
 #include <QStyle>
 #include <QThread>
@@ -87,7 +88,8 @@ void nameApplication() {
     QApplication::setStyle(new ThemeStyle);
     QApplication::setPalette(QApplication::style()->standardPalette());
     QApplication::setWindowIcon(QIcon(":/images/icons/ostrel.ico"));
-    QFont::insertSubstitution("TimesNewRoman", "Liberation Sans");
+    // No font has this name. That of the application's font may be an alias, as "Sans Serif" is.
+    QFont::insertSubstitution("TimesNewRoman", QFontInfo(QApplication::font()).family());
 }
 
 void initialise() {
