@@ -3,6 +3,7 @@
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_status_bar.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
@@ -112,9 +113,16 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     EXPECT_TRUE(isShown("The drive is slow."));
     theApplication->logMessage(Status::Error, "Recording has failed.\n\nThe drive is full.");
     theApplication->logMessage(Status::Warning, "Nothing has been recorded.");
+    emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
+    EXPECT_EQ(bar.currentMessage(), "");
     EXPECT_TRUE(isShown("Recording has failed. The drive is full."));
+    const auto isNews = [&] {
+        theApplication->logMessage(Status::Warning, "The camera sends frames again.");
+        return isShown("The camera sends frames again.");
+    };
+    EXPECT_TRUE(waitFor(isNews));
     program.control().rightPane()->setPage(RightPane::Log);
-    EXPECT_FALSE(isShown("Recording has failed. The drive is full."));
+    EXPECT_FALSE(isShown("The camera sends frames again."));
 
     theApplication->logMessage(Status::Warning, "The drive is slow.");
     emit theApplication->operationManager()->sigStartOperation(Operation::Record, 1);
