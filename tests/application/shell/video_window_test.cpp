@@ -2,6 +2,7 @@
 #include "application/shell/right_pane.h"
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_status_bar.h"
+#include "application/widgets/window_configuration.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/wait_for.h"
 
@@ -9,7 +10,9 @@
 
 #include <QDeadlineTimer>
 #include <QDir>
+#include <QGuiApplication>
 #include <QLabel>
+#include <QScreen>
 
 using namespace Ostrel;
 using testing::ElementsAre;
@@ -72,6 +75,26 @@ TEST(VideoWindow, CamerasStartHiddenWhenTheUserWantsThat) {
     const RunningProgram program(true);
     EXPECT_THAT(program.control().cameras()->visibleCameras(), IsEmpty());
     EXPECT_EQ(program.control().cameras()->selectedCameras().size(), 1);
+}
+
+TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {
+    const RunningProgram program;
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    const QRect whole(QPoint(screen.left() + 20, screen.top() + 20), screen.size() / 2);
+    const struct {
+        QRect stored;
+        QRect expected;
+    } cases[] = {
+        {whole, whole},
+        {{{4000, 20}, screen.size() / 2}, {{screen.right() + 1 - screen.width() / 2, 20}, screen.size() / 2}},
+        {{{20, 20}, screen.size() * 2}, screen},
+    };
+    for (const auto& [stored, expected] : cases) {
+        WindowConfiguration(0).setValue("Last_Known_Geometry", stored);
+        VideoWindow::Settings settings;
+        settings.load(0);
+        EXPECT_EQ(settings.geometry, expected);
+    }
 }
 
 TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
