@@ -64,6 +64,9 @@ void WindowStatusBar::connectSignals() {
     const OperationManager* operations = theApplication->operationManager();
     m_connections += connect(operations, &OperationManager::sigNewEvent, this, showEvent);
     m_connections += connect(operations, &OperationManager::sigRecordingSaved, this, [this](QString path) {
+        // It would hide why the recording may have ended by itself.
+        if (m_problemStatus == Application::Status::Error)
+            return;
         constexpr int duration = 15000;
         const QFileInfo folder(path);
         // There is not much room.

@@ -113,6 +113,8 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     theApplication->logMessage(Status::Error, "Recording has failed.\n\nThe drive is full.");
     theApplication->logMessage(Status::Warning, "Nothing has been recorded.");
     EXPECT_TRUE(isShown("Recording has failed. The drive is full."));
+    emit theApplication->operationManager()->sigRecordingSaved("/tmp/Recording_1");
+    EXPECT_EQ(bar.currentMessage(), "");
     program.control().rightPane()->setPage(RightPane::Log);
     EXPECT_FALSE(isShown("Recording has failed. The drive is full."));
 
