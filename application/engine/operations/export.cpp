@@ -98,7 +98,7 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
     if (!QDir().mkpath(names->folder()))
         Common::raiseUnlogged(failure + ". Export folder could not be created.");
     if (!filter->addInstance(names->output(), request.oneFramePerFile, instance))
-        Common::raiseUnlogged(failure);
+        Common::raiseUnlogged(failure + ". The existing file was kept.");
 }
 
 Export::~Export() {

@@ -90,6 +90,16 @@ std::unique_ptr<ConversionSequence> makeConversion(CameraKey camera,
     return conversion;
 }
 
+/// Raises what it can't do with frames of this type, on a black one: the first real one that fails
+/// ends the recording, in all formats.
+void tryConversion(ConversionSequence& conversion, const Common::DataTypeHandle& type,
+                   Common::Timestamp time) {
+    const Common::BufferHandle buffer = Common::Buffer::create(type->getSize(true));
+    buffer->zeroFrom(0);
+    Common::FrameHandle frame = Common::Frame::create(type, buffer, time, 0);
+    conversion.process(frame);
+}
+
 } // namespace
 
 struct FileSink::Impl {
@@ -208,6 +218,8 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
             const SplitConversion steps(decodedFirst(chosen, camera.conversion));
             stream.decoding = makeConversion(key, steps.decoding, startTime);
             stream.conversion = makeConversion(key, steps.others, startTime);
+            if (camera.dataType && steps.decoding.empty())
+                tryConversion(*stream.conversion, camera.dataType, startTime);
         }
         if (const auto compressor = compressors.find(key); compressor != compressors.end()) {
             stream.compressor = std::move(compressor->second);

@@ -81,6 +81,7 @@ struct Record::Impl {
 
     // In the main thread
     bool endReceiving(bool abort);
+    std::deque<QueuedFrame> removeHeadless();
 
     std::deque<QueuedFrame> takeQueue();
 
@@ -371,6 +372,8 @@ bool Record::Impl::endReceiving(bool abort) {
     std::lock_guard lock(mutex);
     if (phase >= Closing || (phase == WritingOut && !abort))
         return false;
+    if (inMemory && phase == Receiving && !abort)
+        lost = removeHeadless();
     const bool writesOut = !staysInMemory && !abort && !queue.empty();
     phase = writesOut ? WritingOut : writer.joinable() ? Closing : Finished;
     if (writesOut) {
@@ -384,6 +387,28 @@ bool Record::Impl::endReceiving(bool abort) {
     }
     changed.notify_one();
     return phase == Finished;
+}
+
+/// What had to make room may have been the key frame of those behind it: these would be black up to
+/// the next one. For the caller to release once the mutex is free. Called with the mutex held.
+std::deque<QueuedFrame> Record::Impl::removeHeadless() {
+    std::map<CameraKey, std::size_t> heads;
+    for (std::size_t i = 0; i < queue.size() && heads.size() < frameCounts.size(); ++i)
+        if (CompressedFrame::standsAlone(*queue[i].frame->frame()))
+            heads.emplace(queue[i].frame->cameraKey(), i);
+    std::deque<QueuedFrame> removed, kept;
+    for (std::size_t i = 0; i < queue.size(); ++i) {
+        const CameraKey camera = queue[i].frame->cameraKey();
+        const auto head = heads.find(camera);
+        const bool isHeadless = head != heads.end() && i < head->second;
+        if (isHeadless) {
+            --frameCounts[camera];
+            queuedBytes -= queue[i].size;
+        }
+        (isHeadless ? removed : kept).push_back(std::move(queue[i]));
+    }
+    queue.swap(kept);
+    return removed;
 }
 
 /// For the caller to release once the mutex is free. Called with the mutex held.

@@ -175,9 +175,13 @@ TEST_F(RecordedNetworkCamera, GoesBackPictureByPicture) {
 TEST_F(RecordedNetworkCamera, OtherFormatsGetPicturesAfterAPauseToo) {
     QDirIterator files(folder.path(), {"*.tif"}, QDir::Files, QDirIterator::Subdirectories);
     std::size_t count = 0;
-    for (; files.hasNext(); ++count) {
+    while (files.hasNext()) {
         const QImage picture = readTiff(files.next()).convertToFormat(QImage::Format_Grayscale8);
         const int number = files.fileName().section('_', 1).section('.', 0, 0).toInt();
+        // The two formats end one after the other, with a frame between them at times.
+        if (std::size_t(number) > counters.size())
+            continue;
+        ++count;
         ASSERT_EQ(picture.size(), QSize(320, 240));
         ASSERT_TRUE(isPicture(std::uint64_t(number) - 1, clipNumber(picture.constBits(), 320, 240,
                                                                     std::size_t(picture.bytesPerLine()), 1)))

@@ -235,7 +235,8 @@ TEST_F(ExportTest, RefusesWhatCannotBeWritten) {
     const ExportSettingsHandle settings = request();
     QFile file(folder.filePath("Recording_2024-05-01_13_45_10_Cam_1_Start 2024-05-01 13.45.12.500.fake"));
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    EXPECT_EQ(raisedText([&] { create(stream, settings); }), "Unable to start export for camera \"Cam 1\"");
+    EXPECT_EQ(raisedText([&] { create(stream, settings); }),
+              "Unable to start export for camera \"Cam 1\". The existing file was kept.");
     settings->folder = file.fileName();
     EXPECT_EQ(raisedText([&] { create(stream, settings); }),
               "Unable to start export for camera \"Cam 1\". Export folder could not be created.");

@@ -2,6 +2,7 @@
 
 #include "application/engine/operations/memory_use.h"
 #include "common/system/raise.h"
+#include "interfaces/compressed_frame.h"
 #include "tests/application/engine/operations/recording_test.h"
 #include "tests/h264_record.h"
 #include "tests/print_qt.h"
@@ -291,6 +292,30 @@ TEST_F(RecordTest, MemoryAtItsLimitMakesRoomForEachFrame) {
     changeSettings([](auto& settings) { settings.MemoryLimit = 100; });
     first->deliver(frame(3, 5));
     EXPECT_EQ(record->queuedFrames(), 2);
+}
+
+TEST_F(RecordTest, MemoryBeginsWithAPictureThatCanBeShown) {
+    recordInMemory(forReview);
+    const auto record = start();
+    const auto deliver = [&](std::uint64_t number, bool isKeyFrame) {
+        const CameraFrame::Handle compressed = frame(5, number, 0, 64);
+        const std::uint8_t picture = 1;
+        CompressedFrame content;
+        content.isKeyFrame = isKeyFrame;
+        content.picture = {&picture, 1};
+        content.write(compressed->frame()->getBuffer()->getData());
+        second->deliver(compressed);
+    };
+    for (std::uint64_t i = 7; i < 12; ++i) {
+        first->deliver(frame(3, i));
+        deliver(i, i == 9);
+    }
+    record->stop(false);
+    EXPECT_EQ(record->queuedFrames(), 8);
+    EXPECT_EQ(record->frameCount(3), 5u);
+    EXPECT_EQ(record->frameCount(5), 3u);
+    record->prepareForReading();
+    EXPECT_TRUE(CompressedFrame::standsAlone(*record->memoryFrame(5, 0)));
 }
 
 TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
