@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <fstream>
+#include <iterator>
 #include <limits>
 #include <string>
 
@@ -30,10 +31,13 @@ MemoryStatus readMemoryStatus() {
     std::ifstream file("/proc/meminfo");
     std::string name;
     std::int64_t value;
-    while (file >> name >> value) {
+    // They stand at the beginning of a long list.
+    for (std::size_t found = 0; found < std::size(wanted) && file >> name >> value;) {
         for (const auto& [key, field] : wanted)
-            if (name == key)
+            if (name == key) {
                 *field = value;
+                ++found;
+            }
         file.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
     }
     return status;
@@ -52,7 +56,7 @@ PhysicalMemory physicalMemory() {
 
 double usedMemoryPercent() {
     // Every frame of every camera asks.
-    static const std::int64_t keptCounts = Common::Stopwatch::queryFrequency() / 50;
+    static const std::int64_t keptCounts = Common::Stopwatch::queryFrequency() / 10;
     static std::atomic<std::int64_t> readAt = 0;
     static std::atomic<double> used = 0;
 
