@@ -33,7 +33,9 @@ struct Stream {
     QString name;
     /// As files are called after it.
     QString fileName;
-    std::unique_ptr<ConversionSequence> conversion;
+    /// Sees every frame, for H.264 pictures need those before them.
+    std::unique_ptr<ConversionSequence> decoding = {};
+    std::unique_ptr<ConversionSequence> conversion = {};
     /// While recording, if its frames are compressed.
     std::unique_ptr<CompressionFilter> compressor = {};
     /// That of the compressor, else of the first frame.
@@ -211,11 +213,15 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
         Stream& stream = streams[key];
         const Common::Conversion::Sequence chosen =
             appliesConversion ? camera.conversion : Common::Conversion::Sequence();
-        stream = {number, camera.name, fileNames[number],
-                  isNative ? nullptr
-                           : makeConversion(key, decodedFirst(chosen, camera.conversion), startTime)};
-        if (stream.conversion && camera.dataType && SplitConversion(camera.conversion).decoding.empty())
-            tryConversion(*stream.conversion, camera.dataType, startTime);
+        stream = {number, camera.name, fileNames[number]};
+        if (!isNative) {
+            const SplitConversion steps(decodedFirst(chosen, camera.conversion));
+            stream.decoding = makeConversion(key, steps.decoding, startTime);
+            stream.conversion = makeConversion(key, steps.others, startTime);
+            // What a camera compresses itself isn't known before it is decoded.
+            if (stream.conversion && !stream.decoding && camera.dataType)
+                tryConversion(*stream.conversion, camera.dataType, startTime);
+        }
         if (const auto compressor = compressors.find(key); compressor != compressors.end()) {
             stream.compressor = std::move(compressor->second);
             stream.dataType = camera.dataType;
@@ -254,8 +260,9 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
                    .arg(m_impl->filter->fileExtension());
     }
     Common::FrameHandle image = frame->frame();
-    if (stream.conversion)
-        stream.conversion->process(image);
+    for (const auto& steps : {stream.decoding.get(), stream.conversion.get()})
+        if (steps)
+            steps->process(image);
     if (!stream.fits(image->getDataType()) && isNativeFormat()) {
         if (!std::exchange(stream.isLeftOut, true))
             announce(Common::Log::Error,
@@ -272,6 +279,13 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
         return false;
     emit sigRecordStatus(frame->cameraKey(), ++stream.writtenFrames);
     return true;
+}
+
+void FileSink::passOver(const CameraFrame::Handle& frame) {
+    const auto found = m_impl->streams.find(frame->cameraKey());
+    Common::FrameHandle image = frame->frame();
+    if (found != m_impl->streams.end() && found->second.decoding)
+        found->second.decoding->process(image);
 }
 
 void FileSink::stop() {

@@ -97,8 +97,8 @@ void RecordingControl::start() {
         Common::raise("Recording cannot start because the memory limit has been surpassed");
     if (isRecording(0))
         Common::raise("Ostrel is already recording");
-    if (m_live.isStarting()) {
-        m_live.afterStart([this] { restart(); });
+    if (m_live.isBusy()) {
+        m_live.afterwards([this] { restart(); });
         return;
     }
 
@@ -251,6 +251,9 @@ void RecordingControl::onTick() {
     const Application::RecordSettings settings = currentSettings();
     if (settings.RecordDurationSeconds == 0 ||
         quint64(m_elapsed.elapsed()) / 1000 < settings.RecordDurationSeconds)
+        return;
+    // Until the next one can begin at once.
+    if (settings.AutoRestartRecording && m_live.isBusy())
         return;
     m_restarts = settings.AutoRestartRecording;
     end(false);

@@ -132,6 +132,23 @@ TEST_F(ExportTest, ASlowDiskKeepsTheReaderWaiting) {
     EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 3));
 }
 
+TEST_F(ExportTest, EndsWhileItLooksForAKeyFrame) {
+    reader->isH264 = true;
+    reader->onRead = [this](std::uint64_t number) {
+        if (number == 990)
+            running->stop();
+    };
+    const ExportSettingsHandle settings = request();
+    settings->filter = openFilter("Ostrel Video Library");
+    settings->startTime = RecordedFrames::timeOf(999);
+    create(addStream("Cam 1", 1000), settings);
+    running->start();
+    ASSERT_TRUE(awaitEnd());
+    EXPECT_FALSE(hasFailed);
+    EXPECT_THAT(exported(0), IsEmpty());
+    EXPECT_LT(reader->readFrames, 20);
+}
+
 TEST_F(ExportTest, TellsWhatFailed) {
     struct Case {
         const char* text;
