@@ -38,8 +38,9 @@ Common::FrameHandle DisplayConversion::convert(Common::FrameHandle frame, Common
 
 void DisplayConversion::tell(const std::string& failure) {
     if (m_told.insert(failure).second)
-        announce(Common::Log::Error, Common::text("The picture of camera \"", m_camera->name().toStdString(),
-                                                  "\" is shown without all of its conversion. ", failure));
+        announce(Common::Log::Warning,
+                 Common::text("The picture of camera \"", m_camera->name().toStdString(),
+                              "\" is shown without all of its conversion. ", failure));
 }
 
 } // namespace Ostrel

@@ -218,7 +218,8 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
             const SplitConversion steps(decodedFirst(chosen, camera.conversion));
             stream.decoding = makeConversion(key, steps.decoding, startTime);
             stream.conversion = makeConversion(key, steps.others, startTime);
-            if (stream.conversion && camera.dataType && steps.decoding.empty())
+            // What a camera compresses itself isn't known before it is decoded.
+            if (stream.conversion && !stream.decoding && camera.dataType)
                 tryConversion(*stream.conversion, camera.dataType, startTime);
         }
         if (const auto compressor = compressors.find(key); compressor != compressors.end()) {
