@@ -388,7 +388,8 @@ std::optional<DirectShowDevice::Filled> DirectShowDevice::recordFrame(void* cons
         leave(isLost);
         lock.unlock();
         if (isLost)
-            QMetaObject::invokeMethod(&m_mainThread, [this] { reconnect(); }, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(
+                &m_mainThread, [this] { reconnect(); }, Qt::QueuedConnection);
         showLater(DeviceDriver::currentProblem());
         throw;
     }
