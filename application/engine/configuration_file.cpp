@@ -10,6 +10,7 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
@@ -237,7 +238,8 @@ ConfigurationFile::Values ConfigurationFile::values(const QString& key) const {
 
 QVector<ConfigurationFile::Values> ConfigurationFile::list(const QString& name) const {
     QVector<Values> groups;
-    const int size = value(name + "/size").toInt();
+    // A damaged size would keep the program from starting.
+    const int size = std::min(value(name + "/size").toInt(), m_values.size());
     for (int number = 1; number <= size; ++number)
         groups += values(name + '/' + QString::number(number));
     return groups;

@@ -16,7 +16,13 @@ WindowConfiguration::WindowConfiguration(std::uint64_t window, const QString& gr
     : ConfigurationFile(group.isEmpty() ? windowGroup(window) : windowGroup(window) + '/' + group) {}
 
 std::uint64_t WindowConfiguration::windowCount() {
-    return ConfigurationFile().value(countKey).toULongLong();
+    const ConfigurationFile file;
+    const std::uint64_t stored = file.value(countKey).toULongLong();
+    std::uint64_t count = 0;
+    // The number may be damaged.
+    while (count < stored && !file.values(windowGroup(count)).isEmpty())
+        ++count;
+    return count;
 }
 
 void WindowConfiguration::setWindowCount(std::uint64_t count) {

@@ -9,6 +9,7 @@
 
 #include <QApplication>
 #include <QMessageBox>
+#include <QTimer>
 
 #include <algorithm>
 #include <cstring>
@@ -185,7 +186,9 @@ bool DirectShowDevice::askSettings(QWidget* parent, bool isNew) {
     }
     if (m_isRecorded)
         dialog.keepFormat();
+    m_isAsking = true;
     const bool isAccepted = dialog.exec() == QDialog::Accepted;
+    m_isAsking = false;
     // The dialog's buttons may have changed others.
     StoredConfig after = config();
     if (isAccepted) {
@@ -222,6 +225,27 @@ void DirectShowDevice::change(const std::function<void()>& action) {
     action();
     if (wasStreaming && m_source->format() == m_preparedFormat)
         m_source->start();
+}
+
+/// A cable that was loose for a moment doesn't end a recording.
+void DirectShowDevice::reconnect() {
+    constexpr milliseconds distance(1000);
+    const Exchange exchange(*this);
+    if (!m_preparedFormat || (m_source && m_source->isConnected()))
+        return;
+    try {
+        // Dialogs use the source.
+        if (!m_isAsking) {
+            openSource();
+            m_hasBegun = false;
+            if (m_source->format() == m_preparedFormat)
+                m_source->start();
+            return;
+        }
+    } catch (...) {
+        // It isn't there yet.
+    }
+    QTimer::singleShot(distance, &m_mainThread, [this] { reconnect(); });
 }
 
 void DirectShowDevice::configurePin(QWidget* parent) {
@@ -322,6 +346,7 @@ void DirectShowDevice::endRecord() {
     const Exchange exchange(*this);
     if (m_source)
         m_source->stop();
+    m_preparedFormat.reset();
     m_isRecorded = false;
 }
 
@@ -359,8 +384,12 @@ std::optional<DirectShowDevice::Filled> DirectShowDevice::recordFrame(void* cons
             m_shownProblem.clear();
         return filled;
     } catch (...) {
-        leave(!m_source->isConnected());
+        const bool isLost = !m_source->isConnected();
+        leave(isLost);
         lock.unlock();
+        if (isLost)
+            QMetaObject::invokeMethod(
+                &m_mainThread, [this] { reconnect(); }, Qt::QueuedConnection);
         showLater(DeviceDriver::currentProblem());
         throw;
     }

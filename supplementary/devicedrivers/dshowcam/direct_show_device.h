@@ -4,6 +4,8 @@
 #include "supplementary/devicedrivers/common/host_frames.h"
 #include "supplementary/devicedrivers/dshowcam/capture_source.h"
 
+#include <QObject>
+
 #include <atomic>
 #include <condition_variable>
 #include <functional>
@@ -41,6 +43,7 @@ private:
     bool askSettings(QWidget* parent, bool isNew);
     void openSource();
     void change(const std::function<void()>& action);
+    void reconnect();
     void configurePin(QWidget* parent);
     void configureSource(QWidget* parent);
 
@@ -53,6 +56,9 @@ private:
 
     // The main thread's own
     std::optional<FrameFormat> m_describedFormat;
+    bool m_isAsking = false;
+    /// Calls for it that outlive the device are dropped.
+    QObject m_mainThread;
 
     /// Ends the wait for a picture.
     Common::WakeUp m_wakeUp;
@@ -64,12 +70,12 @@ private:
     std::string m_shownProblem;
     bool m_isFetching = false;
     bool m_isChanging = false;
-    /// It has failed: nothing more comes before it is prepared again.
+    /// It has failed: nothing more comes before it is back.
     bool m_isLost = false;
 
     // The acquisition thread's own while it fetches, else the main thread's in an `Exchange`.
     std::unique_ptr<CaptureSource> m_source;
-    /// What the host's buffers are made for.
+    /// What the host's buffers are made for, while frames are wanted.
     std::optional<FrameFormat> m_preparedFormat;
     bool m_hasBegun = false;
     int m_nextBuffer = 0;

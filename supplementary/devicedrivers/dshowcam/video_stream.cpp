@@ -31,7 +31,7 @@ v4l2_buffer videoBuffer(std::uint32_t index = 0) {
 
 Problem grabProblem(int error) {
     if (error == ENODEV)
-        return {"The device has been unplugged. Once it is back, hide the camera and show it again."};
+        return {"The device has been unplugged. Its pictures go on when it is back."};
     return {"An error occured while attempting to grab a frame.\nReason: " + captureProblem(error)};
 }
 

@@ -32,6 +32,15 @@ TEST(ConfigurationFile, IsSeenByOthersWhenTheVisitEnds) {
     EXPECT_EQ(storedSetting("AB/Key"), 4) << "stored during the other's visit";
 }
 
+TEST(ConfigurationFile, SurvivesADamagedSize) {
+    const RunningApplication application;
+    ConfigurationFile("A").setValue("List/1/Key", 1);
+    for (const int size : {2'000'000'000, -1}) {
+        ConfigurationFile("A").setValue("List/size", size);
+        EXPECT_LT(ConfigurationFile("A").list("List").size(), 1000);
+    }
+}
+
 TEST(ConfigurationFile, KeepsWhatAllThreadsStore) {
     const RunningApplication application;
     constexpr int count = 200;

@@ -63,6 +63,7 @@ TEST(WindowManager, AllWindowsAreThereAtTheNextStart) {
         addWindow(program, "Second");
         addWindow(program, "Third");
     }
+    WindowConfiguration::setWindowCount(100); // as a damaged file may have it
     const RunningProgram program(true);
     ASSERT_EQ(program.windows().videoWindows().size(), 3);
     EXPECT_TRUE(program.control().isControlWindow());

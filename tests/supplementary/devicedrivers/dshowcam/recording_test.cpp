@@ -51,6 +51,21 @@ TEST_F(WebcamInProgram, ARecordingHasAllFramesUntilTheWebcamIsUnplugged) {
     EXPECT_THAT(application.messages().filter("Webcam:"), SizeIs(1));
 }
 
+TEST_F(WebcamInProgram, ALooseCableDoesNotEndARecording) {
+    operations->startRecording();
+    ASSERT_TRUE(waitFor([&] { return framesShown > 5; }));
+    unplug(0);
+    ASSERT_TRUE(waitFor([&] { return !application.messages().filter("has been unplugged").isEmpty(); }));
+    QTest::qWait(100);
+    const int framesBefore = framesShown;
+    plug(3, webcam); // the system may give it another name
+    EXPECT_TRUE(waitFor([&] { return framesShown > framesBefore + 5; }));
+    operations->stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    unplug(3);
+    EXPECT_GE(recordings->activeRecordingInfo()->cameraData->front()->frameCount, 10u);
+}
+
 TEST_F(WebcamInProgram, ASilentOneIsHiddenAtOnce) {
     ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
     webcam->setSilent(true);
