@@ -46,6 +46,11 @@ std::optional<CompressedFrame> CompressedFrame::read(const Common::Frame& frame)
     return buffer ? read({buffer->getData(), buffer->getSize()}) : std::nullopt;
 }
 
+bool CompressedFrame::standsAlone(const Common::Frame& frame) {
+    const auto compressed = read(frame);
+    return !compressed || compressed->isKeyFrame || compressed->codec != Codec::H264;
+}
+
 std::uint64_t CompressedFrame::recordSize() const {
     return headerSize + picture.size() + sequenceParameters.size() + pictureParameters.size();
 }

@@ -28,6 +28,8 @@ struct CompressedFrame {
     static std::optional<CompressedFrame> read(std::span<const std::uint8_t> bytes);
     /// The same within the frame's buffer, which must outlive them.
     static std::optional<CompressedFrame> read(const Common::Frame& frame);
+    /// Whether the frame, compressed or not, can be shown without those before it.
+    static bool standsAlone(const Common::Frame& frame);
 
     std::uint64_t recordSize() const;
     /// Writes `recordSize` bytes, which can be 4 GiB at most. The picture may stand in its place already.

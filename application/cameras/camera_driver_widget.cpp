@@ -118,10 +118,12 @@ void CameraDriverWidget::disconnectSignals() {
 void CameraDriverWidget::Impl::rename() {
     const QString accepted = camera->name();
     const QString wanted = name->text().trimmed();
+    const std::string failure = "Failed to rename camera '" + accepted.toStdString() + "'. ";
     if (!isValidName(wanted))
-        announce(Common::Log::Warning, Common::text("Failed to rename camera '", accepted.toStdString(),
-                                                    "'. Camera names cannot contain special characters."));
-    else if (wanted != accepted && theApplication->cameraManager()->isCameraNameUnique(camera, wanted))
+        announce(Common::Log::Warning, failure + "Camera names cannot contain special characters.");
+    else if (!theApplication->cameraManager()->isCameraNameUnique(camera, wanted))
+        announce(Common::Log::Warning, failure + "Ensure no other camera is using the same name.");
+    else if (wanted != accepted)
         camera->setName(wanted);
     name->setText(camera->name());
 }

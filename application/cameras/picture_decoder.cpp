@@ -17,12 +17,6 @@ constexpr std::size_t behindLimit = 50, unseenLimit = 1000;
 /// With no more waiting than this, a key frame is no occasion to leave some out.
 constexpr std::size_t usualWaiting = 3;
 
-/// It can be shown without those before it.
-bool standsAlone(const Common::Frame& frame) {
-    const auto compressed = CompressedFrame::read(frame);
-    return !compressed || compressed->isKeyFrame || compressed->codec != CompressedFrame::Codec::H264;
-}
-
 } // namespace
 
 PictureDecoder::PictureDecoder(const CameraHandle& camera, Receiver receive, ChosenReceiver receiveChosen)
@@ -89,7 +83,7 @@ bool PictureDecoder::addRecorded(const CameraFrame::Handle& frame) {
 }
 
 void PictureDecoder::addLive(const CameraFrame::Handle& frame) {
-    if (standsAlone(*frame->frame())) {
+    if (CompressedFrame::standsAlone(*frame->frame())) {
         if (!m_isSeen || m_waiting.size() > usualWaiting)
             m_waiting.clear();
         m_awaitsKeyFrame = false;

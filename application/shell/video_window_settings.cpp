@@ -5,7 +5,28 @@
 #include <QGuiApplication>
 #include <QScreen>
 
+#include <algorithm>
+
 namespace Ostrel {
+
+namespace {
+
+/// The screen that it was on may be gone, or a smaller one be there.
+QRect movedIntoView(QRect window) {
+    const QScreen* screen = QGuiApplication::primaryScreen();
+    // It may span several.
+    if (screen->virtualGeometry().contains(window))
+        return window;
+    if (const QScreen* under = QGuiApplication::screenAt(window.center()))
+        screen = under;
+    const QRect room = screen->availableGeometry();
+    window.setSize(window.size().boundedTo(room.size()));
+    window.moveLeft(std::clamp(window.left(), room.left(), room.right() + 1 - window.width()));
+    window.moveTop(std::clamp(window.top(), room.top(), room.bottom() + 1 - window.height()));
+    return window;
+}
+
+} // namespace
 
 VideoWindow::Settings::Settings() : geometry(QGuiApplication::primaryScreen()->availableGeometry()) {
     geometry.setLeft(10);
@@ -17,7 +38,7 @@ void VideoWindow::Settings::load(Id id) {
     const WindowConfiguration file(id);
     name = file.value("Name", name).toString();
     control = file.value("Control", control).toBool();
-    geometry = file.value("Last_Known_Geometry", geometry).toRect();
+    geometry = movedIntoView(file.value("Last_Known_Geometry", geometry).toRect());
     leftPaneVisible = file.value("Left_Pane_Visible", leftPaneVisible).toBool();
     bottomPaneVisible = file.value("Bottom_Pane_Visible", bottomPaneVisible).toBool();
     liveFrameRateLimit = file.value("Live_Frame_Rate_Limit", liveFrameRateLimit).toDouble();

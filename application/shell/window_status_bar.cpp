@@ -3,6 +3,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
+#include "application/widgets/status_bar_label.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -24,12 +25,13 @@ QString timeOfDay() {
 
 } // namespace
 
-WindowStatusBar::WindowStatusBar() : m_problem(new QLabel), m_formats(new QLabel), m_clock(new QLabel) {
+WindowStatusBar::WindowStatusBar()
+    : m_problem(new StatusBarLabel("Problem", 0, true)), m_formats(new QLabel), m_clock(new QLabel) {
     QFont large = font();
     large.setPointSize(14);
     setFont(large);
-    // A long one is cut off: it doesn't widen the window.
-    m_problem->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    m_problem->setFont(large);
+    m_problem->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
     m_problem->setTextFormat(Qt::PlainText);
     m_problem->setIndent(8);
     addWidget(m_problem, 1);
@@ -64,6 +66,9 @@ void WindowStatusBar::connectSignals() {
     const OperationManager* operations = theApplication->operationManager();
     m_connections += connect(operations, &OperationManager::sigNewEvent, this, showEvent);
     m_connections += connect(operations, &OperationManager::sigRecordingSaved, this, [this](QString path) {
+        // Whoever reads "Recorded" takes it for a success.
+        if (m_problemStatus == Application::Status::Error)
+            return;
         constexpr int duration = 15000;
         const QFileInfo folder(path);
         // There is not much room.
@@ -83,12 +88,15 @@ void WindowStatusBar::connectSignals() {
 
 void WindowStatusBar::onMessageLogged(Application::Status status, const QString& text) {
     const bool isCleared = text.isEmpty();
-    // Nothing hides a graver one: often it follows from it.
-    if (!isCleared && (status == Application::Status::Information || status < m_problemStatus))
+    // What comes right after a graver one mostly follows from it. Later it is news.
+    const bool isHeldBack = status < m_problemStatus && !m_problemStays.hasExpired();
+    if (!isCleared && (status == Application::Status::Information || isHeldBack))
         return;
+    constexpr int shownAlone = 3000;
+    m_problemStays.setRemainingTime(shownAlone);
     m_problemStatus = status;
-    m_problem->setText(isCleared ? QString() : timeOfDay() + "  " + text.simplified());
-    m_problem->setToolTip(text);
+    // The reason comes last.
+    m_problem->setValue(isCleared ? QString() : timeOfDay() + "  " + text.simplified(), Qt::ElideMiddle);
 }
 
 void WindowStatusBar::showFormats() {

@@ -3,11 +3,14 @@
 #include "application/engine/application.h"
 #include "application/widgets/connections.h"
 
+#include <QDeadlineTimer>
 #include <QStatusBar>
 
 class QLabel;
 
 namespace Ostrel {
+
+class StatusBarLabel;
 
 /// A video window's last line: what went wrong, until the log is read; messages; and at the right
 /// the formats that are recorded and the time.
@@ -21,8 +24,10 @@ public:
     void disconnectSignals() { m_connections.clear(); }
 
 private:
-    QLabel* m_problem;
+    StatusBarLabel* m_problem;
     Application::Status m_problemStatus = Application::Status::Information;
+    /// Until then, no lesser problem takes its place.
+    QDeadlineTimer m_problemStays;
     QLabel* m_formats;
     QLabel* m_clock;
     Connections m_connections;

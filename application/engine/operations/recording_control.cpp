@@ -113,19 +113,26 @@ void RecordingControl::start() {
                            !std::all_of(m_recorders.begin(), m_recorders.end(), [](const auto& recorder) {
                                return recorder->recordsSeveralCameras();
                            });
-    if (!isRefused)
-        createRecords();
+    const std::vector<std::string> refusals = isRefused ? std::vector<std::string>() : createRecords();
+    const auto tellRefusals = [&] {
+        for (const std::string& refusal : refusals)
+            announce(Common::Log::Error, refusal);
+    };
     if (!m_live.start(keysOf(m_cameras), isRecording(0))) {
+        tellRefusals();
         giveUpStart();
         return;
     }
     if (isRefused)
         announce(Common::Log::Warning, "The record format does not support recording with multiple cameras");
     if (m_records.empty()) {
+        tellRefusals();
         m_cameras.clear();
         return;
     }
     announceStart();
+    // Not before: a start clears what the status line tells.
+    tellRefusals();
     // Some may have been interrupted only for the start.
     m_live.followDisplays(true);
 }
@@ -135,7 +142,9 @@ void RecordingControl::interrupt(std::set<CameraKey> cameras) {
     m_live.stop(cameras);
 }
 
-void RecordingControl::createRecords() {
+/// Tells which formats can't record, and why.
+std::vector<std::string> RecordingControl::createRecords() {
+    std::vector<std::string> refusals;
     const RecordedCameras cameras(m_cameras.begin(), m_cameras.end());
     const Common::Timestamp startTime = Common::Timestamp::now();
     for (const auto& recorder : qAsConst(m_recorders)) {
@@ -156,11 +165,12 @@ void RecordingControl::createRecords() {
                 Qt::QueuedConnection);
             m_records.push_back(record);
         } catch (...) {
-            announce(Common::Log::Error,
-                     Common::text("Unable to start recording for format '", recorder->format().toStdString(),
-                                  "'. ", Common::currentExceptionText()));
+            refusals.push_back(Common::text("Unable to start recording for format '",
+                                            recorder->format().toStdString(), "'. ",
+                                            Common::currentExceptionText()));
         }
     }
+    return refusals;
 }
 
 void RecordingControl::announceStart() {

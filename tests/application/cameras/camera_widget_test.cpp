@@ -93,24 +93,21 @@ TEST_F(CameraWidgetTest, RenamesTheCameraToAFreeNameOfPlainLetters) {
     const struct {
         const char* typed;
         const char* accepted;
-        bool isTold;
+        QString reason;
     } cases[] = {
-        {"  Left ", "Left", false},
-        {"Right", "Left", false},
-        {"", "Left", true},
-        {"Left#1", "Left", true},
-        {" Left 2-b_ ", "Left 2-b_", false},
+        {"  Left ", "Left", {}},
+        {"Right", "Left", "Ensure no other camera is using the same name."},
+        {"", "Left", "Camera names cannot contain special characters."},
+        {"Left#1", "Left", "Camera names cannot contain special characters."},
+        {" Left 2-b_ ", "Left 2-b_", {}},
     };
-    for (const auto& [typed, accepted, isTold] : cases) {
+    for (const auto& [typed, accepted, reason] : cases) {
         messages.clear();
         name.setText(typed);
         emit name.editingFinished();
         EXPECT_EQ(name.text(), accepted) << typed;
         EXPECT_EQ(camera()->name(), accepted) << typed;
-        EXPECT_EQ(messages, isTold
-                                ? QStringList("Failed to rename camera 'Left'. Camera names cannot contain "
-                                              "special characters.")
-                                : QStringList())
+        EXPECT_EQ(messages.join('\n'), reason.isEmpty() ? "" : "Failed to rename camera 'Left'. " + reason)
             << typed;
     }
 }

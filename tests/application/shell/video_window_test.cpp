@@ -2,13 +2,17 @@
 #include "application/shell/right_pane.h"
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_status_bar.h"
+#include "application/widgets/window_configuration.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
 #include <QDeadlineTimer>
 #include <QDir>
+#include <QGuiApplication>
 #include <QLabel>
+#include <QScreen>
 
 using namespace Ostrel;
 using testing::ElementsAre;
@@ -73,6 +77,26 @@ TEST(VideoWindow, CamerasStartHiddenWhenTheUserWantsThat) {
     EXPECT_EQ(program.control().cameras()->selectedCameras().size(), 1);
 }
 
+TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {
+    const RunningProgram program;
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    const QRect whole(QPoint(screen.left() + 20, screen.top() + 20), screen.size() / 2);
+    const struct {
+        QRect stored;
+        QRect expected;
+    } cases[] = {
+        {whole, whole},
+        {{{4000, 20}, screen.size() / 2}, {{screen.right() + 1 - screen.width() / 2, 20}, screen.size() / 2}},
+        {{{20, 20}, screen.size() * 2}, screen},
+    };
+    for (const auto& [stored, expected] : cases) {
+        WindowConfiguration(0).setValue("Last_Known_Geometry", stored);
+        VideoWindow::Settings settings;
+        settings.load(0);
+        EXPECT_EQ(settings.geometry, expected);
+    }
+}
+
 TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
     RunningProgram program;
     Application::RecordSettings recording = theApplication->recordSettings();
@@ -112,9 +136,16 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     EXPECT_TRUE(isShown("The drive is slow."));
     theApplication->logMessage(Status::Error, "Recording has failed.\n\nThe drive is full.");
     theApplication->logMessage(Status::Warning, "Nothing has been recorded.");
+    emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
+    EXPECT_EQ(bar.currentMessage(), "");
     EXPECT_TRUE(isShown("Recording has failed. The drive is full."));
+    const auto isNews = [&] {
+        theApplication->logMessage(Status::Warning, "The camera sends frames again.");
+        return isShown("The camera sends frames again.");
+    };
+    EXPECT_TRUE(waitFor(isNews));
     program.control().rightPane()->setPage(RightPane::Log);
-    EXPECT_FALSE(isShown("Recording has failed. The drive is full."));
+    EXPECT_FALSE(isShown("The camera sends frames again."));
 
     theApplication->logMessage(Status::Warning, "The drive is slow.");
     emit theApplication->operationManager()->sigStartOperation(Operation::Record, 1);
