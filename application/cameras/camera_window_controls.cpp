@@ -27,8 +27,8 @@ CameraWindow::Impl::Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHa
       key(itsCamera->key()),
       topBar(new CameraStatusBarTop),
       view(new CameraView(key, cameras)),
-      histogram(new CommonQt::VideoViewer(nullptr, Common::Log::instance(), false, Qt::black, false, 10, 1,
-                                          false)),
+      histogram(
+          new CommonQt::VideoViewer(nullptr, Common::Log::instance(), false, Qt::black, false, 10, 1, false)),
       bottomBar(new CameraStatusBarBottom),
       conversion(itsCamera),
       decoder(
@@ -51,7 +51,8 @@ CameraWindow::Impl::Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHa
 void CameraWindow::Impl::connectControls() {
     connect(view, &CameraView::sigSettingsChanged, &window, [this] { updateBars(); });
     connect(view, &CameraView::sigError, &window, [this](const QString& text) {
-        Common::report(Common::Log::Error, Common::text(key, " ", text.toStdString()));
+        Common::report(Common::Log::Error,
+                       Common::text(camera->name().toStdString(), ": ", text.toStdString()));
         theApplication->logMessage(Application::Status::Error, text);
     });
     connect(view, &CameraView::sigMouseDoubleClick, &window, [this](const QMouseEvent* event) {

@@ -16,6 +16,7 @@
 #include "common/system/raise.h"
 
 #include <QComboBox>
+#include <QDir>
 #include <QFileDialog>
 #include <QFormLayout>
 #include <QGroupBox>
@@ -28,7 +29,8 @@
 #include <QTextEdit>
 
 #include <algorithm>
-#include <cmath>
+#include <future>
+#include <utility>
 
 namespace Ostrel {
 
@@ -40,7 +42,7 @@ const QString camerasLine = "Camera Speed";
 
 QString recordingsFolder() {
     const QVector<FileSink::Settings> formats = theApplication->recordSettings().FileSinkSettings;
-    return formats.isEmpty() ? QString() : formats.front().destination;
+    return formats.isEmpty() ? QDir::homePath() : formats.front().destination;
 }
 
 QVector<BenchmarkCamera> liveCameras() {
@@ -113,6 +115,9 @@ struct BenchmarkWidget::Impl {
     LineGraphWidget* graph = new LineGraphWidget;
     QTextEdit* results = new QTextEdit;
     QSpinBox* memoryLimit = new QSpinBox;
+    bool isListing = false;
+    /// Waited for, a second at most, before all else goes.
+    std::future<void> listing;
 
     template <typename Clicked>
     QPushButton* addButton(QHBoxLayout& row, const QString& text, const QString& toolTip, Clicked clicked) {
@@ -129,7 +134,8 @@ struct BenchmarkWidget::Impl {
     void buildGraph();
     QGroupBox* buildResults();
 
-    void listDrives(const QString& preferred);
+    void listDrives();
+    void showDrives(const QVector<Drive>& drives);
     void updateControls();
     void showCamerasSpeed();
     void showSpeeds(double nowSpeed, double minSpeed, double maxSpeed, double avgSpeed, double filled);
@@ -167,7 +173,6 @@ BenchmarkWidget::BenchmarkWidget() : m_impl(new Impl(*this)) {
     page->setContentsMargins(0, 0, 0, 0);
     page->addWidget(scrollArea);
 
-    m_impl->listDrives(driveOf(recordingsFolder()));
     m_impl->cameras->setCameras(liveCameras());
     m_impl->updateControls();
     connect(theApplication->operationManager(), &OperationManager::sigStartOperation, this,
@@ -179,6 +184,10 @@ BenchmarkWidget::BenchmarkWidget() : m_impl(new Impl(*this)) {
 }
 
 BenchmarkWidget::~BenchmarkWidget() = default;
+
+void BenchmarkWidget::showEvent(QShowEvent*) {
+    m_impl->listDrives();
+}
 
 void BenchmarkWidget::hideEvent(QHideEvent*) {
     if (m_impl->run && !window()->isMinimized())
@@ -193,8 +202,7 @@ QHBoxLayout* BenchmarkWidget::Impl::buildDrive() {
     drive->setSizeAdjustPolicy(QComboBox::AdjustToContents);
     drive->setToolTip("Select a drive to run the benchmark on");
     row->addWidget(drive);
-    addButton(*row, "Refresh", "Rescan the list of available drives",
-              [this] { listDrives(drive->currentText()); });
+    addButton(*row, "Refresh", "Rescan the list of available drives", [this] { listDrives(); });
     return row;
 }
 
@@ -297,10 +305,30 @@ QGroupBox* BenchmarkWidget::Impl::buildResults() {
     return box;
 }
 
-void BenchmarkWidget::Impl::listDrives(const QString& preferred) {
+void BenchmarkWidget::Impl::listDrives() {
+    if (std::exchange(isListing, true))
+        return;
+    listing = std::async(std::launch::async, [this, recordings = recordingsFolder()] {
+        const QVector<Drive> found = drives(recordings);
+        QMetaObject::invokeMethod(
+            &page, [this, found] { showDrives(found); }, Qt::QueuedConnection);
+    });
+}
+
+/// Chosen stays what was, at first the drive of the recordings.
+void BenchmarkWidget::Impl::showDrives(const QVector<Drive>& drives) {
+    const QString chosen = drive->currentText();
+    int ofRecordings = 0;
     drive->clear();
-    drive->addItems(drives());
-    drive->setCurrentIndex(std::max(0, drive->findText(preferred)));
+    for (const Drive& found : drives) {
+        if (found.hasRecordings)
+            ofRecordings = drive->count();
+        drive->addItem(found.path, found.folder);
+    }
+    const int index = drive->findText(chosen);
+    drive->setCurrentIndex(index < 0 ? ofRecordings : index);
+    isListing = false;
+    updateControls();
 }
 
 void BenchmarkWidget::Impl::updateControls() {
@@ -308,7 +336,7 @@ void BenchmarkWidget::Impl::updateControls() {
     stop->setEnabled(isRunning);
     for (QWidget* control : std::initializer_list<QWidget*>{drive, load, save, mode, block})
         control->setEnabled(!isRunning);
-    start->setEnabled(!isRunning && isDriveCleared);
+    start->setEnabled(!isRunning && isDriveCleared && drive->count() > 0);
 }
 
 void BenchmarkWidget::Impl::showCamerasSpeed() {
@@ -379,7 +407,7 @@ void BenchmarkWidget::Impl::startRun() {
                                    text);
     });
     try {
-        run->start(folderToTest(measuredDrive, recordingsFolder()), std::chrono::seconds(2));
+        run->start(drive->currentData().toString(), std::chrono::seconds(2));
         isRunning = true;
         isDriveCleared = false;
     } catch (...) {

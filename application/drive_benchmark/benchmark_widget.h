@@ -20,6 +20,7 @@ public:
     void loadResult(const QString& path);
 
 protected:
+    void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;
 
 private:

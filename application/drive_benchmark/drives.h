@@ -1,16 +1,22 @@
 #pragma once
 
 #include <QString>
-#include <QStringList>
+#include <QVector>
 
 namespace Ostrel {
 
-/// Where the drives are mounted that recordings can go to: each once, "/" among them.
-QStringList drives();
-/// The one of them that has the folder, which needn't be there yet.
-QString driveOf(const QString& folder);
-/// A folder of the drive that the user may write to: that of the recordings or the user's own,
-/// if they lie there.
-QString folderToTest(const QString& drive, const QString& recordings);
+/// A drive that recordings can go to.
+struct Drive {
+    /// Where it is mounted.
+    QString path;
+    /// One on it that the user may write to: that of the recordings or the user's own, if they
+    /// lie there.
+    QString folder;
+    bool hasRecordings = false;
+};
+
+/// Each once, "/" among them. The folder of the recordings needn't be there yet. Takes up to a
+/// second: a network drive that is gone gives no answer, and is left out.
+QVector<Drive> drives(const QString& recordingsFolder);
 
 } // namespace Ostrel

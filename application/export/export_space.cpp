@@ -6,6 +6,7 @@
 #include "application/engine/review/recordings_manager.h"
 #include "application/export/space_required_updater.h"
 #include "common/common_qt/qt_helper.h"
+#include "common/system/ask_in_background.h"
 #include "common/system/raise.h"
 
 #include <QFile>
@@ -16,6 +17,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <tuple>
 
 namespace Ostrel {
 
@@ -98,9 +100,8 @@ void ExportSpace::start(const ExportSettings& request) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(key);
         // Of what was compressed the type doesn't tell it.
         const bool isMeasured = !isConverted && !camera->compressionFilterModule().isEmpty();
-        streams.push_back({camera, isMeasured ? 0
-                                              : request.filter->bytesPerFrame(
-                                                    camera->recordedDataType(isConverted))});
+        streams.push_back(
+            {camera, isMeasured ? 0 : request.filter->bytesPerFrame(camera->recordedDataType(isConverted))});
     }
     const auto withinRecording = [&](Common::Timestamp time, Common::Timestamp otherwise) {
         return time >= recording->start && time <= recording->stop ? time : otherwise;
@@ -137,8 +138,16 @@ void ExportSpace::onFinished() {
 }
 
 void ExportSpace::showFree(const QString& folder) {
-    std::error_code error;
-    const auto space = std::filesystem::space(QFile::encodeName(folder).toStdString(), error);
+    // Stays so where the drive doesn't answer.
+    std::error_code error = std::make_error_code(std::errc::timed_out);
+    std::filesystem::space_info space{};
+    auto answer = Common::askInBackground([path = QFile::encodeName(folder).toStdString()] {
+        std::error_code error;
+        const std::filesystem::space_info space = std::filesystem::space(path, error);
+        return std::pair(space, error);
+    });
+    if (answer.wait_for(std::chrono::milliseconds(200)) == std::future_status::ready)
+        std::tie(space, error) = answer.get();
     m_freeBytes = error ? std::nullopt : std::optional(double(space.available));
     showBytes(m_free, m_freeBytes, "Free space available for export",
               "Can't determine free space available for export", QString::fromStdString(error.message()));

@@ -6,6 +6,7 @@
 #include "application/shell/hide_pane_button.h"
 #include "application/shell/status_icon.h"
 #include "application/shell/storage_meter.h"
+#include "common/system/ask_in_background.h"
 #include "interfaces/native_format.h"
 
 #include <QGridLayout>
@@ -150,14 +151,24 @@ void RecordPage::sampleDrive() {
     const QVector<FileSink::Settings> formats = theApplication->recordSettings().FileSinkSettings;
     if (formats.isEmpty())
         return;
-    std::error_code error;
-    const std::filesystem::space_info drive =
-        std::filesystem::space(formats.front().destination.toStdString(), error);
-    if (error || drive.capacity == 0)
+    const QString folder = formats.front().destination;
+    if (!m_driveSample.valid() || folder != m_sampledFolder) {
+        m_sampledFolder = folder;
+        m_driveSample = Common::askInBackground([path = folder.toStdString()] {
+            std::error_code error;
+            const std::filesystem::space_info drive = std::filesystem::space(path, error);
+            return error ? DriveSample()
+                         : DriveSample{Common::Timestamp::now(), drive.capacity, drive.available};
+        });
+    }
+    // A busy network drive takes longer: then the answer counts a second later.
+    if (m_driveSample.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready)
+        return;
+    const DriveSample drive = m_driveSample.get();
+    if (drive.capacity == 0)
         return;
     const bool isNative = formats.front().format == Lumetra::nativeFormatLabel;
-    m_remainingTime.addSample(drive.available, isNative ? Lumetra::nativeFormatKeptFree : 0,
-                              Common::Timestamp::now());
+    m_remainingTime.addSample(drive.available, isNative ? Lumetra::nativeFormatKeptFree : 0, drive.time);
     m_drive->setUsedFraction(1 - double(drive.available) / double(drive.capacity));
 }
 

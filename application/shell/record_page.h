@@ -7,6 +7,8 @@
 #include <QTimer>
 #include <QWidget>
 
+#include <future>
+
 class QLabel;
 class QPushButton;
 
@@ -46,6 +48,11 @@ private:
     void refresh();
     void sampleDrive();
 
+    struct DriveSample {
+        Common::Timestamp time;
+        std::uint64_t capacity = 0, available = 0;
+    };
+
     StorageMeter* m_drive;
     TimeClock* m_start;
     TimeClock* m_elapsed;
@@ -58,6 +65,9 @@ private:
     QTimer m_everySecond;
     Common::Stopwatch m_recordingTime;
     RemainingTime m_remainingTime;
+    /// The folder by which the drive is asked, and the answer that it owes.
+    QString m_sampledFolder;
+    std::future<DriveSample> m_driveSample;
 };
 
 } // namespace Ostrel

@@ -8,11 +8,11 @@
 #include "application/shell/help_viewer.h"
 #include "application/shell/message_boxes.h"
 #include "application/shell/open_dialogs.h"
-#include "application/shell/recordings_access.h"
 #include "application/shell/single_application.h"
 #include "application/shell/splash_screen.h"
 #include "application/shell/window_displays.h"
 #include "application/shell/window_manager.h"
+#include "application/shell/window_time_line.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/theme_style.h"
 #include "common/system/raise.h"
@@ -20,6 +20,7 @@
 #include <boost/make_shared.hpp>
 
 #include <QDeadlineTimer>
+#include <QFontInfo>
 #include <QMessageBox>
 #include <QStyle>
 #include <QThread>
@@ -87,7 +88,8 @@ void nameApplication() {
     QApplication::setStyle(new ThemeStyle);
     QApplication::setPalette(QApplication::style()->standardPalette());
     QApplication::setWindowIcon(QIcon(":/images/icons/ostrel.ico"));
-    QFont::insertSubstitution("TimesNewRoman", "Liberation Sans");
+    // No font has this name. That of the application's font may be an alias, as "Sans Serif" is.
+    QFont::insertSubstitution("TimesNewRoman", QFontInfo(QApplication::font()).family());
 }
 
 void initialise() {
@@ -96,7 +98,7 @@ void initialise() {
     managers.window = boost::make_shared<WindowManager>();
     Displays::install(std::make_unique<WindowDisplays>(*managers.window));
     theApplication->createManagers();
-    Recordings::install(std::make_unique<RecordingsAccess>());
+    ReviewTimeLine::install(std::make_unique<WindowTimeLine>());
     installHelp(
         [viewer = std::make_shared<HelpViewer>()](const QString& helpId) { viewer->showHelp(helpId); });
 
@@ -112,7 +114,7 @@ void initialise() {
 void shutDown() {
     theApplication->close();
     installHelp({});
-    Recordings::install(nullptr);
+    ReviewTimeLine::install(nullptr);
     Displays::install(nullptr);
     Questions::install(nullptr);
     theApplication.reset();

@@ -32,7 +32,11 @@ void StatusBarLabel::resizeEvent(QResizeEvent* event) {
 }
 
 void StatusBarLabel::fit() {
-    const QString shown = fontMetrics().elidedText(m_value, m_elide, contentsRect().width() - 2 * indent());
+    const int room = contentsRect().width() - 2 * indent();
+    // A camera's rates, in brackets, are left out before its name is cut.
+    const QString text =
+        fontMetrics().horizontalAdvance(m_value) > room ? m_value.left(m_value.indexOf("  (")) : m_value;
+    const QString shown = fontMetrics().elidedText(text, m_elide, room);
     setText(shown);
     setToolTip(shown == m_value ? m_name : m_name + ": " + m_value);
 }

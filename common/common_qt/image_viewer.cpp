@@ -58,6 +58,18 @@ void VideoViewer::Impl::ImageViewer::scalePictures() {
     setTransform(QTransform::fromScale(scale, scale));
 }
 
+/// Around the picture alone: each live frame draws the view anew.
+void VideoViewer::Impl::ImageViewer::drawBackground(QPainter* painter, const QRectF& area) {
+    const QTransform transform = painter->worldTransform();
+    // Its edges may cover pixels in part.
+    const QRect picture = transform.mapRect(m_picture->boundingRect()).adjusted(1, 1, -1, -1).toRect();
+    painter->save();
+    painter->resetTransform();
+    for (const QRect& part : QRegion(transform.mapRect(area).toAlignedRect()) - picture)
+        painter->fillRect(part, backgroundBrush());
+    painter->restore();
+}
+
 void VideoViewer::Impl::ImageViewer::mousePressEvent(QMouseEvent* event) {
     QGraphicsView::mousePressEvent(event);
     if (dragMode() == RubberBandDrag)

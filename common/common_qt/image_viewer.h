@@ -18,6 +18,7 @@ protected:
     void showFrame() override;
     void releaseFrame() override;
     void scalePictures() override;
+    void drawBackground(QPainter* painter, const QRectF& area) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;

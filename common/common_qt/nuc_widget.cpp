@@ -64,11 +64,15 @@ public:
 
     /// False when the user gives up.
     bool browse() {
-        const QString path = QFileDialog::getSaveFileName(
-            m_path->window(), QString("Select a %1 File").arg(m_kind.content),
-            QFileInfo(m_path->text()).path(), QString("%1 Files (*.%2)").arg(m_kind.name, m_kind.extension));
-        if (path.isEmpty())
+        QFileDialog dialog(m_path->window(), QString("Select a %1 File").arg(m_kind.content),
+                           QFileInfo(m_path->text()).path(),
+                           QString("%1 Files (*.%2)").arg(m_kind.name, m_kind.extension));
+        dialog.setAcceptMode(QFileDialog::AcceptSave);
+        // Without it the file would be found nowhere again.
+        dialog.setDefaultSuffix(m_kind.extension);
+        if (dialog.exec() != QDialog::Accepted)
             return false;
+        const QString path = dialog.selectedFiles().front();
         m_path->setText(path);
         m_path->setToolTip(path);
         m_path->setCursorPosition(0);

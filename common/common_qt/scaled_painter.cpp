@@ -1,5 +1,6 @@
 #include "common/common_qt/scaled_painter.h"
 
+#include "common/video_processor/color_rows.h"
 #include "common/video_processor/row_bands.h"
 #include "common/video_processor/worker_pool.h"
 
@@ -19,6 +20,7 @@ using SampleRow = void (*)(const uchar* row, const std::vector<int>& offsets, QR
 
 template <QRgb (*colorOf)(const uchar* pixel)>
 void sampleRow(const uchar* row, const std::vector<int>& offsets, QRgb* out) {
+#pragma GCC unroll 8
     for (const int offset : offsets)
         *out++ = colorOf(row + offset);
 }
@@ -38,20 +40,12 @@ QRgb redLowest30(const uchar* pixel) {
     return qRgb(value >> 2 & 0xFF, value >> 12 & 0xFF, value >> 22 & 0xFF);
 }
 
-/// The most usual format, in a single step for each pixel but the row's last: nothing may lie behind that.
-void sampleBgr(const uchar* row, const std::vector<int>& offsets, QRgb* out) {
-    const int last = std::max(offsets.front(), offsets.back());
-    for (const int offset : offsets) {
-        QRgb color;
-        if (offset == last)
-            color = blueFirst(row + offset);
-        else
-            color = qFromLittleEndian<QRgb>(row + offset) | 0xFF000000;
-        *out++ = color;
-    }
+/// In a single step, but it also reads the byte behind the pixel.
+QRgb blueFirstOfMore(const uchar* pixel) {
+    return qFromLittleEndian<QRgb>(pixel) | 0xFF000000;
 }
 
-SampleRow samplerFor(QImage::Format format) {
+SampleRow samplerFor(QImage::Format format, bool isLastRow) {
     switch (format) {
     case QImage::Format_Grayscale8:
         return sampleRow<gray8>;
@@ -59,7 +53,8 @@ SampleRow samplerFor(QImage::Format format) {
     case QImage::Format_RGBX8888:
         return sampleRow<redFirst>;
     case QImage::Format_BGR888:
-        return sampleBgr;
+        // Behind the last row nothing may lie.
+        return isLastRow ? sampleRow<blueFirst> : sampleRow<blueFirstOfMore>;
     case QImage::Format_BGR30:
         return sampleRow<redLowest30>;
     default:
@@ -87,11 +82,13 @@ void inBands(const QRect& seen, std::size_t cost, const Work& work) {
 }
 
 void drawNearest(QImage& canvas, const QRect& seen, const QImage& image, const QTransform& transform) {
-    const SampleRow sample = samplerFor(image.format());
     const std::vector<int> columns = nearestPixels(seen.x(), seen.width(), transform.dx(), transform.m11(),
                                                    image.width(), image.depth() / 8);
     const std::vector<int> rows =
         nearestPixels(seen.y(), seen.height(), transform.dy(), transform.m22(), image.height(), 1);
+    // The most usual picture.
+    const bool isPlainBgr = image.format() == QImage::Format_BGR888 && transform.m11() == 1 &&
+                            columns.back() - columns.front() == 3 * (seen.width() - 1);
     auto* const first = reinterpret_cast<QRgb*>(canvas.scanLine(seen.y())) + seen.x();
     const std::size_t stride = canvas.bytesPerLine() / sizeof(QRgb);
     inBands(seen, 8, [&](int top, int bottom) {
@@ -99,8 +96,12 @@ void drawNearest(QImage& canvas, const QRect& seen, const QImage& image, const Q
             QRgb* const out = first + row * stride;
             if (row > top && rows[row] == rows[row - 1])
                 std::copy_n(out - stride, columns.size(), out);
+            else if (isPlainBgr)
+                Common::VideoProcessor::addFourthByte(image.constScanLine(rows[row]) + columns.front(),
+                                                      reinterpret_cast<uchar*>(out), columns.size());
             else
-                sample(image.constScanLine(rows[row]), columns, out);
+                samplerFor(image.format(), rows[row] == image.height() - 1)(image.constScanLine(rows[row]),
+                                                                            columns, out);
         }
     });
 }

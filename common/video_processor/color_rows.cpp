@@ -224,6 +224,15 @@ void dropFourthByte(const std::uint8_t* in, std::uint8_t* out, std::size_t width
     });
 }
 
+void addFourthByte(const std::uint8_t* in, std::uint8_t* out, std::size_t width) {
+    const Bytes bytes;
+    hn::Vec<Bytes> a, b, c;
+    forEachVector<3, 4>(in, out, width, [&](const std::uint8_t* pixels, std::uint8_t* result) HWY_ATTR {
+        hn::LoadInterleaved3(bytes, pixels, a, b, c);
+        hn::StoreInterleaved4(a, b, c, hn::Set(bytes, 0xFF), bytes, result);
+    });
+}
+
 void weave422(const std::uint8_t* luma, const std::uint8_t* cb, const std::uint8_t* cr,
               std::size_t chromaStep, std::uint8_t* out, std::size_t pairs) {
     // Each step by itself, for the compiler to make vectors of it.
@@ -255,6 +264,7 @@ HWY_EXPORT(rgbToGray);
 HWY_EXPORT(grayToRgb);
 HWY_EXPORT(exchangeRedBlue);
 HWY_EXPORT(dropFourthByte);
+HWY_EXPORT(addFourthByte);
 HWY_EXPORT(weave422);
 
 void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, const YuvRowFormat& format) {
@@ -317,6 +327,10 @@ void exchangeRedBlue(const std::uint8_t* in, std::uint8_t* out, std::size_t widt
 
 void dropFourthByte(const std::uint8_t* in, std::uint8_t* out, std::size_t width) {
     HWY_DYNAMIC_DISPATCH(dropFourthByte)(in, out, width);
+}
+
+void addFourthByte(const std::uint8_t* in, std::uint8_t* out, std::size_t width) {
+    HWY_DYNAMIC_DISPATCH(addFourthByte)(in, out, width);
 }
 
 void weave422(const std::uint8_t* luma, const std::uint8_t* cb, const std::uint8_t* cr,

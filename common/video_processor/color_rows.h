@@ -51,6 +51,8 @@ void exchangeRedBlue(const std::uint8_t* in, std::uint8_t* out, std::size_t widt
 
 /// Four bytes a pixel to three.
 void dropFourthByte(const std::uint8_t* in, std::uint8_t* out, std::size_t width);
+/// Three bytes a pixel to four, the last being 0xFF.
+void addFourthByte(const std::uint8_t* in, std::uint8_t* out, std::size_t width);
 
 /// One row of a 4:2:0 picture to 8-bit 4:2:2 samples, luma first. `chromaStep` is the distance
 /// between two samples of Cb, and of Cr. The last pixel of an odd row takes its neighbour's Cb.

@@ -3,10 +3,13 @@
 #include "application/engine/announce.h"
 #include "application/engine/hosting/streaming_device.h"
 #include "application/engine/operations/frame_receivers.h"
+#include "application/engine/questions.h"
 
 #include <boost/make_shared.hpp>
 
+#include <QEventLoop>
 #include <QThread>
+#include <QTimer>
 
 #include <atomic>
 #include <chrono>
@@ -99,9 +102,16 @@ void Acquire::wait() {
     constexpr std::chrono::milliseconds beforeNextCall(50);
     if (!m_impl->running.valid() || m_impl->isAbandoned)
         return;
-    // The driver may not have begun to wait when it was told to stop.
-    while (m_impl->running.wait_for(beforeNextCall) != std::future_status::ready) {
+    std::optional<WaitCursor> waitCursor;
+    while (m_impl->running.wait_for(waitCursor ? std::chrono::milliseconds(1) : beforeNextCall) !=
+           std::future_status::ready) {
+        // It may not have begun to wait when it was told to stop.
         m_impl->camera->abortDriverWait();
+        if (!waitCursor)
+            waitCursor.emplace();
+        QEventLoop events;
+        QTimer::singleShot(beforeNextCall, &events, &QEventLoop::quit);
+        events.exec(QEventLoop::ExcludeUserInputEvents);
         if (!m_impl->isAsking || !m_impl->stopRequest ||
             std::chrono::steady_clock::now() - *m_impl->stopRequest <= StreamingDevice::stopLimit)
             continue;

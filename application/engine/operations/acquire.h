@@ -31,8 +31,9 @@ public:
     // To stop many cameras in the time of one: `requestStop` for all, then
     // `Camera::abortDriverWait` for all, then `wait` for all. For good: it starts no more.
     void requestStop();
-    /// For a driver that doesn't return no longer than `StreamingDevice::stopLimit` after the request.
-    /// The user is told, and the thread keeps all that it uses until the program ends.
+    /// Serves events, without the user's input, when the driver takes its time. For one that doesn't
+    /// return no longer than `StreamingDevice::stopLimit` after the request: the user is told, and the
+    /// thread keeps all that it uses until the program ends.
     void wait();
 
 private:

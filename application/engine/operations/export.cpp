@@ -42,7 +42,7 @@ struct Export::Impl {
     std::thread reader;
     std::unique_ptr<ConversionSequence> conversion;
     void read();
-    std::uint64_t firstNeeded() const;
+    std::uint64_t firstNeeded();
     ExportedFrame readFrame(std::uint64_t number);
 
     ExportQueue queue;
@@ -98,7 +98,7 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
     if (!QDir().mkpath(names->folder()))
         Common::raiseUnlogged(failure + ". Export folder could not be created.");
     if (!filter->addInstance(names->output(), request.oneFramePerFile, instance))
-        Common::raiseUnlogged(failure);
+        Common::raiseUnlogged(failure + ". The existing file was kept.");
 }
 
 Export::~Export() {
@@ -170,7 +170,7 @@ void Export::Impl::read() {
 }
 
 /// The native format keeps H.264 as it is, whose pictures can only be shown from a key frame on.
-std::uint64_t Export::Impl::firstNeeded() const {
+std::uint64_t Export::Impl::firstNeeded() {
     std::uint64_t number = firstFrame;
     std::optional<std::uint64_t> next;
     for (;; --number) {
@@ -182,7 +182,7 @@ std::uint64_t Export::Impl::firstNeeded() const {
             return firstFrame;
         if (compressed->isKeyFrame)
             return number;
-        if (number == 0)
+        if (number == 0 || queue.isClosed())
             return firstFrame;
         next = compressed->counter;
     }

@@ -29,6 +29,11 @@ void ExportQueue::close() {
     m_changed.notify_all();
 }
 
+bool ExportQueue::isClosed() {
+    const std::lock_guard lock(m_mutex);
+    return m_isClosed;
+}
+
 void ExportQueue::abandon() {
     const std::lock_guard lock(m_mutex);
     m_isClosed = true;

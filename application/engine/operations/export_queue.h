@@ -25,6 +25,7 @@ public:
     std::optional<ExportedFrame> pop();
     /// Takes no more; what is queued can still be popped.
     void close();
+    bool isClosed();
     /// Drops what is queued as well.
     void abandon();
 

@@ -33,7 +33,9 @@ struct Stream {
     QString name;
     /// As files are called after it.
     QString fileName;
-    std::unique_ptr<ConversionSequence> conversion;
+    /// Sees every frame, for H.264 pictures need those before them.
+    std::unique_ptr<ConversionSequence> decoding = {};
+    std::unique_ptr<ConversionSequence> conversion = {};
     /// While recording, if its frames are compressed.
     std::unique_ptr<CompressionFilter> compressor = {};
     /// That of the compressor, else of the first frame.
@@ -86,6 +88,16 @@ std::unique_ptr<ConversionSequence> makeConversion(CameraKey camera,
         boost::make_shared<GenericConversionFilterImpl>(context, true), context);
     conversion->setRecordingStart(recordingStart);
     return conversion;
+}
+
+/// Raises what it can't do with frames of this type, on a black one: the first real one that fails
+/// ends the recording, in all formats.
+void tryConversion(ConversionSequence& conversion, const Common::DataTypeHandle& type,
+                   Common::Timestamp time) {
+    const Common::BufferHandle buffer = Common::Buffer::create(type->getSize(true));
+    buffer->zeroFrom(0);
+    Common::FrameHandle frame = Common::Frame::create(type, buffer, time, 0);
+    conversion.process(frame);
 }
 
 } // namespace
@@ -201,9 +213,14 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
         Stream& stream = streams[key];
         const Common::Conversion::Sequence chosen =
             appliesConversion ? camera.conversion : Common::Conversion::Sequence();
-        stream = {number, camera.name, fileNames[number],
-                  isNative ? nullptr
-                           : makeConversion(key, decodedFirst(chosen, camera.conversion), startTime)};
+        stream = {number, camera.name, fileNames[number]};
+        if (!isNative) {
+            const SplitConversion steps(decodedFirst(chosen, camera.conversion));
+            stream.decoding = makeConversion(key, steps.decoding, startTime);
+            stream.conversion = makeConversion(key, steps.others, startTime);
+            if (camera.dataType && steps.decoding.empty())
+                tryConversion(*stream.conversion, camera.dataType, startTime);
+        }
         if (const auto compressor = compressors.find(key); compressor != compressors.end()) {
             stream.compressor = std::move(compressor->second);
             stream.dataType = camera.dataType;
@@ -242,8 +259,9 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
                    .arg(m_impl->filter->fileExtension());
     }
     Common::FrameHandle image = frame->frame();
-    if (stream.conversion)
-        stream.conversion->process(image);
+    for (const auto& steps : {stream.decoding.get(), stream.conversion.get()})
+        if (steps)
+            steps->process(image);
     if (!stream.fits(image->getDataType()) && isNativeFormat()) {
         if (!std::exchange(stream.isLeftOut, true))
             announce(Common::Log::Error,
@@ -260,6 +278,13 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
         return false;
     emit sigRecordStatus(frame->cameraKey(), ++stream.writtenFrames);
     return true;
+}
+
+void FileSink::passOver(const CameraFrame::Handle& frame) {
+    const auto found = m_impl->streams.find(frame->cameraKey());
+    Common::FrameHandle image = frame->frame();
+    if (found != m_impl->streams.end() && found->second.decoding)
+        found->second.decoding->process(image);
 }
 
 void FileSink::stop() {

@@ -61,6 +61,8 @@ public:
                   CameraCompressors compressors = {});
     /// False when the format refuses the frame; raises when it can't be converted.
     bool writeFrame(const CameraFrame::Handle& frame);
+    /// For a frame that isn't to be written, but that later ones need to be decoded.
+    void passOver(const CameraFrame::Handle& frame);
     /// Closes the files. Raises when one of them can't be completed, after closing the others.
     void stop();
     /// Ends every wait for the user's answer about an existing file, and skips all further

@@ -74,12 +74,21 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording,
         m_acquisitions[key].frames->release();
 
     stop(refused);
-    if (!m_afterStart.empty())
+    return refused.empty();
+}
+
+void LiveCameras::afterwards(std::function<void()> action) {
+    if (!m_isClosed)
+        m_afterwards.push_back(std::move(action));
+}
+
+void LiveCameras::doPostponed() {
+    if (!m_afterwards.empty())
         QTimer::singleShot(0, &m_retry, [this] {
-            for (const auto& action : std::exchange(m_afterStart, {}))
+            // Each is postponed again when cameras are being started or stopped once more.
+            for (const auto& action : std::exchange(m_afterwards, {}))
                 action();
         });
-    return refused.empty();
 }
 
 void LiveCameras::stop(const std::set<CameraKey>& keys) {
@@ -99,21 +108,25 @@ void LiveCameras::stop(const std::set<CameraKey>& keys) {
             acquisition.frames->requestStop();
     for (const Acquisition& acquisition : stopping)
         acquisition.camera->abortDriverWait();
-    for (const Acquisition& acquisition : stopping)
-        if (acquisition.frames)
-            acquisition.frames->wait();
-    for (const Acquisition& acquisition : stopping)
-        acquisition.camera->endAcquisition();
+    {
+        const QScopedValueRollback rollback(m_isStopping, true);
+        for (const Acquisition& acquisition : stopping)
+            if (acquisition.frames)
+                acquisition.frames->wait();
+        for (const Acquisition& acquisition : stopping)
+            acquisition.camera->endAcquisition();
+    }
 
     for (const CameraKey key : keys)
         emit m_manager.sigStopOperation(Operation::Live, key);
+    doPostponed();
 }
 
 void LiveCameras::followDisplays(bool quiet) {
     if (!theApplication)
         return;
-    if (isStarting()) {
-        afterStart([this, quiet] { followDisplays(quiet); });
+    if (isBusy()) {
+        afterwards([this, quiet] { followDisplays(quiet); });
         return;
     }
     std::set<CameraKey> needed, unneeded;

@@ -35,13 +35,14 @@ public:
 
     /// Keys of no live camera, and of those that acquire already, change nothing. False when a
     /// camera refuses: it is stopped again, the others run. The log has why, but for those in `quiet`.
-    /// Not while `isStarting`.
+    /// Not while `isBusy`.
     bool start(const std::set<CameraKey>& cameras, bool forRecording, const std::set<CameraKey>& quiet = {});
+    /// Returns when no driver is asked for frames any more.
     void stop(const std::set<CameraKey>& cameras);
-    /// Some drivers serve events while they are started.
-    bool isStarting() const { return m_stoppedMeanwhile.has_value(); }
-    /// What such an event asks for: it follows when all are started.
-    void afterStart(std::function<void()> action) { m_afterStart.push_back(std::move(action)); }
+    /// Events are served while some drivers start, and while one takes its time to stop.
+    bool isBusy() const { return m_stoppedMeanwhile || m_isStopping; }
+    /// What such an event wants to start: it follows when all cameras are started or stopped.
+    void afterwards(std::function<void()> action);
 
     /// Has those cameras acquire that a window shows, beside those being recorded, and tries again
     /// later when one refuses. None in the review perspective.
@@ -49,10 +50,12 @@ public:
     /// Starts none from now on.
     void close() {
         m_isClosed = true;
-        m_afterStart.clear();
+        m_afterwards.clear();
     }
 
 private:
+    void doPostponed();
+
     struct Acquisition {
         CameraHandle camera;
         boost::shared_ptr<Acquire> frames;
@@ -64,7 +67,8 @@ private:
     QTimer m_retry;
     /// While cameras are being started: those that an event has stopped.
     std::optional<std::set<CameraKey>> m_stoppedMeanwhile;
-    std::vector<std::function<void()>> m_afterStart;
+    bool m_isStopping = false;
+    std::vector<std::function<void()>> m_afterwards;
     bool m_isClosed = false;
 };
 

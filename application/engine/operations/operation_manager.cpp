@@ -151,8 +151,8 @@ bool OperationManager::startAcquisition(bool forRecording, const std::set<Camera
         keys = Displays::instance().visibleCameras();
     else
         keys = keysOf(theApplication->cameraManager()->cameras(false));
-    if (m_impl->live.isStarting()) {
-        m_impl->live.afterStart([this, forRecording, keys] { startAcquisition(forRecording, &keys); });
+    if (m_impl->live.isBusy()) {
+        m_impl->live.afterwards([this, forRecording, keys] { startAcquisition(forRecording, &keys); });
         return true;
     }
     const bool started = m_impl->live.start(keys, forRecording);

@@ -8,6 +8,7 @@
 
 #include <boost/make_shared.hpp>
 
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <deque>
@@ -20,11 +21,15 @@ namespace Ostrel {
 namespace {
 
 constexpr std::uint64_t bytesPerMegabyte = 1 << 20;
+/// Of the machine's memory, in percent: frames on their way to the drive are no backlog.
+constexpr int alwaysQueuedPercent = 1;
 constexpr char stayInMemory[] = " Its frames stay in memory.";
 
 struct QueuedFrame {
     CameraFrame::Handle frame;
     std::uint64_t size = 0;
+    /// Came in a pause: it is only decoded, for those after it.
+    bool isPassedOver = false;
 };
 
 /// Cameras that compress their frames announce far larger ones.
@@ -62,12 +67,14 @@ struct Record::Impl {
     // On the acquisition threads
     void receive(const CameraFrame::Handle& frame);
     std::vector<QueuedFrame> makeRoom(std::uint64_t size);
+    bool isNeededInPause(const Common::Frame& frame) const;
+    bool canQueue(const CameraFrame& frame, bool hasMemory);
 
     // On the recording thread
     void run();
     void writeMarkers();
-    CameraFrame::Handle nextFrame();
-    void write(const CameraFrame::Handle& frame);
+    QueuedFrame nextFrame();
+    void write(const QueuedFrame& next);
     void removeWritten();
     void fail(const std::string& reason);
     void closeFiles();
@@ -87,6 +94,7 @@ struct Record::Impl {
     const bool staysInMemory;
     std::atomic<int> memoryLimit;
     std::atomic<std::uint64_t> memoryLimitMB;
+    const std::uint64_t alwaysQueuedBytes = physicalMemory().total / 100 * alwaysQueuedPercent;
 
     // Of the main thread.
     std::map<CameraKey, boost::shared_ptr<FrameSource>> sources;
@@ -114,6 +122,8 @@ struct Record::Impl {
     std::uint64_t queuedBytes = 0;
     std::map<CameraKey, std::uint64_t> frameCounts;
     std::set<CameraKey> pausedCameras;
+    /// Those whose last frame was dropped.
+    std::set<CameraKey> droppingCameras;
     /// Of a recording in memory.
     Lumetra::ExportFilter::EventMarkers markers;
     std::uint64_t droppedFrames = 0;
@@ -185,7 +195,8 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
     bool isFirstDrop = false;
     {
         std::lock_guard lock(mutex);
-        if (phase != Receiving || pausedCameras.count(camera))
+        const bool isPaused = pausedCameras.count(camera) > 0;
+        if (phase != Receiving || (isPaused && !isNeededInPause(*frame->frame())))
             return;
         if (inMemory) {
             const std::uint64_t limit = memoryLimitMB;
@@ -193,10 +204,10 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
                 discarded = makeRoom(size);
             heldFrames = ++frameCounts[camera];
         }
-        if (inMemory || hasMemory) {
-            queue.push_back({frame, size});
+        if (inMemory || canQueue(*frame, hasMemory)) {
+            queue.push_back({frame, size, isPaused});
             queuedBytes += size;
-        } else {
+        } else if (!isPaused) {
             isFirstDrop = droppedFrames++ == 0;
         }
     }
@@ -207,6 +218,28 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
     if (isFirstDrop)
         announce(Common::Log::Warning,
                  "Frames have been dropped during recording due to insufficient memory!");
+}
+
+/// The native format keeps H.264 as it is. Others get pictures, from the first one after the pause on.
+bool Record::Impl::isNeededInPause(const Common::Frame& frame) const {
+    const auto compressed = CompressedFrame::read(frame);
+    return !inMemory && !sink->isNativeFormat() && compressed &&
+           compressed->codec == CompressedFrame::Codec::H264;
+}
+
+/// Other programs may fill the memory: what the drive takes at once isn't dropped for them. After a gap,
+/// H.264 frames are worth nothing up to the next key frame; without them the queue shrinks meanwhile.
+bool Record::Impl::canQueue(const CameraFrame& frame, bool hasMemory) {
+    const auto compressed = CompressedFrame::read(*frame.frame());
+    const bool needsOthers =
+        compressed && compressed->codec == CompressedFrame::Codec::H264 && !compressed->isKeyFrame;
+    const bool isQueued = (hasMemory || queuedBytes <= alwaysQueuedBytes) &&
+                          !(needsOthers && droppingCameras.count(frame.cameraKey()));
+    if (isQueued)
+        droppingCameras.erase(frame.cameraKey());
+    else
+        droppingCameras.insert(frame.cameraKey());
+    return isQueued;
 }
 
 /// Takes out the oldest frames until there is room for so many bytes, or none is left.
@@ -242,8 +275,8 @@ void Record::Impl::run() {
             startSink();
             writeMarkers();
         }
-        while (const CameraFrame::Handle frame = nextFrame()) {
-            write(frame);
+        for (QueuedFrame next = nextFrame(); next.frame; next = nextFrame()) {
+            write(next);
             removeWritten();
         }
     } catch (...) {
@@ -264,17 +297,19 @@ void Record::Impl::writeMarkers() {
 }
 
 /// Waits for one; empty at the end.
-CameraFrame::Handle Record::Impl::nextFrame() {
+QueuedFrame Record::Impl::nextFrame() {
     std::unique_lock lock(mutex);
     changed.wait(lock, [this] { return phase != Receiving || writtenInQueue < queue.size(); });
     if (phase != Closing && writtenInQueue < queue.size())
-        return queue[writtenInQueue].frame;
+        return queue[writtenInQueue];
     phase = Closing;
     return {};
 }
 
-void Record::Impl::write(const CameraFrame::Handle& frame) {
-    if (!sink->writeFrame(frame))
+void Record::Impl::write(const QueuedFrame& next) {
+    if (next.isPassedOver)
+        sink->passOver(next.frame);
+    else if (!sink->writeFrame(next.frame))
         Common::raiseUnlogged("A frame could not be written.");
 }
 
@@ -307,7 +342,9 @@ void Record::Impl::fail(const std::string& reason) {
             lost = takeQueue();
     }
     const std::string consequence =
-        inMemory ? stayInMemory : Common::text(" Frames lost: ", lost.size(), '.');
+        inMemory ? stayInMemory
+                 : Common::text(" Frames lost: ", std::ranges::count(lost, false, &QueuedFrame::isPassedOver),
+                                '.');
     announce(Common::Log::Error, Common::text("Recording to ", sink->format().toStdString(), " has failed. ",
                                               reason, consequence));
     emit record.sigRequestStop();

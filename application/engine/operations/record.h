@@ -14,8 +14,9 @@ namespace Ostrel {
 
 /// One running recording of a set of cameras into one format. It receives their frames on the
 /// acquisition threads and writes them on one of its own; between the two lies a queue that
-/// grows while the disk is slow, up to the memory limit. In memory mode the queue is the store
-/// of the latest frames, which is written out, or kept for review, when the recording stops.
+/// grows while the disk is slow, up to the memory limit; it may always hold 1 % of the memory.
+/// In memory mode the queue is the store of the latest frames, which is written out, or kept
+/// for review, when the recording stops.
 ///
 /// Owned by the operation manager, and by the `MemoryFileSink` through which a kept one is
 /// read. Used in the main thread, except where another is named. Its lock guards queue, store
@@ -37,7 +38,8 @@ public:
     bool notifyFrame(CameraFrame::Handle frame) override;
     /// Pauses those of its cameras that record and resumes those that are paused; returns them.
     /// It stays a receiver and lets the frames of a pause pass: without a receiver the driver
-    /// would keep them and hand them over afterwards.
+    /// would keep them and hand them over afterwards. Where pictures are written that need those
+    /// before them, they are decoded.
     std::set<CameraKey> togglePause(const std::set<CameraKey>& cameras);
     /// Receives no more and writes what is queued; `abort` drops it.
     void stop(bool abort);

@@ -103,8 +103,8 @@ void RecordingControl::start() {
         Common::raise("Recording cannot start because the memory limit has been surpassed");
     if (isRecording(0))
         Common::raise("Ostrel is already recording");
-    if (m_live.isStarting()) {
-        m_live.afterStart([this] { restart(); });
+    if (m_live.isBusy()) {
+        m_live.afterwards([this] { restart(); });
         return;
     }
 
@@ -119,19 +119,26 @@ void RecordingControl::start() {
                            !std::all_of(m_recorders.begin(), m_recorders.end(), [](const auto& recorder) {
                                return recorder->recordsSeveralCameras();
                            });
-    if (!isRefused)
-        createRecords();
+    const std::vector<std::string> refusals = isRefused ? std::vector<std::string>() : createRecords();
+    const auto tellRefusals = [&] {
+        for (const std::string& refusal : refusals)
+            announce(Common::Log::Error, refusal);
+    };
     if (!m_live.start(keysOf(m_cameras), isRecording(0))) {
+        tellRefusals();
         giveUpStart();
         return;
     }
     if (isRefused)
         announce(Common::Log::Warning, "The record format does not support recording with multiple cameras");
     if (m_records.empty()) {
+        tellRefusals();
         m_cameras.clear();
         return;
     }
     announceStart();
+    // Not before: a start clears what the status line tells.
+    tellRefusals();
     // Some may have been interrupted only for the start.
     m_live.followDisplays(true);
 }
@@ -141,7 +148,9 @@ void RecordingControl::interrupt(std::set<CameraKey> cameras) {
     m_live.stop(cameras);
 }
 
-void RecordingControl::createRecords() {
+/// Tells which formats can't record, and why.
+std::vector<std::string> RecordingControl::createRecords() {
+    std::vector<std::string> refusals;
     const RecordedCameras cameras(m_cameras.begin(), m_cameras.end());
     const Common::Timestamp startTime = Common::Timestamp::now();
     for (const auto& recorder : qAsConst(m_recorders)) {
@@ -162,11 +171,12 @@ void RecordingControl::createRecords() {
                 Qt::QueuedConnection);
             m_records.push_back(record);
         } catch (...) {
-            announce(Common::Log::Error,
-                     Common::text("Unable to start recording for format '", recorder->format().toStdString(),
-                                  "'. ", Common::currentExceptionText()));
+            refusals.push_back(Common::text("Unable to start recording for format '",
+                                            recorder->format().toStdString(), "'. ",
+                                            Common::currentExceptionText()));
         }
     }
+    return refusals;
 }
 
 void RecordingControl::announceStart() {
@@ -247,6 +257,9 @@ void RecordingControl::onTick() {
     const Application::RecordSettings settings = currentSettings();
     if (settings.RecordDurationSeconds == 0 ||
         quint64(m_elapsed.elapsed()) / 1000 < settings.RecordDurationSeconds)
+        return;
+    // Until the next one can begin at once.
+    if (settings.AutoRestartRecording && m_live.isBusy())
         return;
     m_restarts = settings.AutoRestartRecording;
     end(false);

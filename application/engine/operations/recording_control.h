@@ -10,6 +10,8 @@
 
 #include <memory>
 #include <set>
+#include <string>
+#include <vector>
 
 namespace Ostrel {
 
@@ -46,7 +48,7 @@ private:
     void createRecorders();
     /// Ends the live acquisition of those that acquire.
     void interrupt(std::set<CameraKey> cameras);
-    void createRecords();
+    std::vector<std::string> createRecords();
     void announceStart();
     void giveUpStart();
     void end(bool abort);

@@ -4,8 +4,8 @@
 #include "application/engine/displays.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
-#include "application/engine/recordings.h"
 #include "application/engine/review/recordings_manager.h"
+#include "application/engine/review_time_line.h"
 
 #include <boost/make_shared.hpp>
 
@@ -58,7 +58,7 @@ void ReviewControl::start(bool applyStartFromBeginning) {
     if (!streams)
         Common::raiseUnlogged("Cannot start review because the recording has no cameras.");
 
-    Recordings& timeLine = Recordings::instance();
+    ReviewTimeLine& timeLine = ReviewTimeLine::instance();
     ReviewManager::Span span = timeLine.span();
     const bool fromBeginning = applyStartFromBeginning && theApplication->reviewSettings().StartFromBeginning;
     if (fromBeginning || !hasFrameBetween(span.current, span.stop))
@@ -128,7 +128,7 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
         emit m_manager.sigStopOperation(Operation::Review, camera);
     // Whoever heard of it may have started the next one.
     if (!m_clock)
-        Recordings::instance().reviewStopped();
+        ReviewTimeLine::instance().reviewStopped();
 }
 
 void ReviewControl::end(CameraKey camera) {

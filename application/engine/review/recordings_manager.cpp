@@ -195,8 +195,11 @@ void RecordingsManager::loadRecordings() {
             return entry.first != MEMORY_RECORDING_KEY && !(isKept && entry.first == activeKey);
         });
     }
-    for (const auto& [path, folder] : m_impl->folders.all())
-        m_impl->search(path, folder.index);
+    // A recording before what was exported of it: both have its name, and the first one keeps it.
+    for (const bool isForExports : {false, true})
+        for (const auto& [path, folder] : m_impl->folders.all())
+            if ((folder.kinds == QVector<int>{ExportDirectory}) == isForExports)
+                m_impl->search(path, folder.index);
     if (containsRecording(activeKey))
         openRecording(activeKey);
     else

@@ -6,9 +6,8 @@
 
 namespace Mp4 {
 
-/// An MP4 file's index comes last, and without it nothing can be played. Raises before the room
-/// that it needs would be used up by the next `size` bytes, be it the drive's or that of the
-/// largest file allowed.
+/// An MP4 file's index comes last. Raises before the room that it needs would be used up by the next
+/// `size` bytes, be it the drive's or that of the largest file allowed.
 void keepRoomForIndex(const QByteArray& path, std::uint64_t position, std::uint64_t size,
                       std::uint64_t frames);
 

@@ -2,15 +2,12 @@
 
 #include "common/data/video_data_type.h"
 #include "common/ffmpeg/messages.h"
-#include "common/system/file.h"
 #include "common/system/raise.h"
 #include "common/video_processor/row_bands.h"
 #include "software/file_export_filters/mp4/encoder_picture.h"
+#include "software/file_export_filters/mp4/film_file.h"
 #include "software/file_export_filters/mp4/mp4_settings.h"
-#include "software/file_export_filters/mp4/room_for_index.h"
 #include "software/file_export_filters/mp4/video_encoder.h"
-
-#include <QFile>
 
 #include <condition_variable>
 #include <deque>
@@ -56,11 +53,8 @@ struct VideoExportLib::Impl {
     Impl(const ExportSettingsStore& settings, const DataTypeHandle& type);
 
     void checkFormat(const DataTypeHandle& type) const;
-    void openFile(const QString& path);
     void push(AvPointer<AVFrame> picture);
     void join();
-    /// Its index makes the file whole. The reason when that fails.
-    std::string completeFile();
 
     // On the encoding thread
     void run();
@@ -71,14 +65,12 @@ struct VideoExportLib::Impl {
     const QString codec;
     std::uint32_t width = 0, height = 0; ///< of the frames
     AvPointer<AVCodecContext> encoder;
-    QByteArray path;
-    AvOutput file;
+    std::unique_ptr<Mp4::FilmFile> file;
     std::thread thread;
 
     // Of the encoding thread
     AvPointer<AVPacket> packet{avAllocated(av_packet_alloc())};
     std::int64_t encodedFrames = 0;
-    std::uint64_t writtenFrames = 0;
 
     std::mutex mutex;
     std::condition_variable changed;
@@ -126,39 +118,8 @@ bool VideoExportLib::isCropped() const {
 
 void VideoExportLib::start(const QString& path, double frameRate) {
     Mp4::openVideoEncoder(*m_impl->encoder, m_impl->codec, frameRate);
-    m_impl->openFile(path);
+    m_impl->file = std::make_unique<Mp4::FilmFile>(path, *m_impl->encoder);
     m_impl->thread = std::thread([this] { m_impl->run(); });
-}
-
-void VideoExportLib::Impl::openFile(const QString& name) {
-    path = QFile::encodeName(name);
-    AVFormatContext* context = nullptr;
-    if (avformat_alloc_output_context2(&context, nullptr, "mp4", path) < 0)
-        raiseUnlogged("Unable to start export.");
-    AvOutput output(context);
-    AVStream* const stream = avAllocated(avformat_new_stream(context, nullptr));
-    stream->time_base = encoder->time_base;
-    stream->avg_frame_rate = encoder->framerate;
-    if (avcodec_parameters_from_context(stream->codecpar, encoder.get()) < 0)
-        throw std::bad_alloc();
-    if (encoder->codec_id == AV_CODEC_ID_HEVC)
-        stream->codecpar->codec_tag = MKTAG('h', 'v', 'c', '1'); // some players refuse FFmpeg's own choice
-
-    int error = avio_open(&context->pb, path, AVIO_FLAG_WRITE);
-    if (error < 0)
-        raiseUnlogged(text("Unable to open file \"", name.toStdString(), "\" for export (", error, ")."));
-    error = avformat_write_header(context, nullptr);
-    if (error < 0)
-        QFile::remove(name);
-    if (error < 0 && encoder->codec_id == AV_CODEC_ID_RAWVIDEO)
-        raiseUnlogged(
-            "Exporting uncompressed video to MPEG-4 is not supported. Choose another video format.");
-    if (error == AVERROR(EACCES)) // some network drives only tell now
-        raiseUnlogged(
-            "Failed to write headers. Please try running your application again as an administrator.");
-    if (error < 0)
-        raiseUnlogged(text("Unable to write headers to file. ", Mp4::errorText(error)));
-    file = std::move(output);
 }
 
 void VideoExportLib::writeFrame(const FrameHandle& frame) {
@@ -189,7 +150,8 @@ void VideoExportLib::finish() {
         return;
     m_impl->join();
     std::string problem = m_impl->isFailureTold ? std::string() : m_impl->failure;
-    const std::string reason = m_impl->completeFile();
+    const std::string reason = m_impl->file->complete();
+    m_impl->file.reset();
     if (problem.empty() && !reason.empty())
         problem = "The file can't be completed. " + reason;
     if (!problem.empty())
@@ -203,17 +165,6 @@ void VideoExportLib::Impl::join() {
         changed.notify_all();
     }
     thread.join();
-}
-
-std::string VideoExportLib::Impl::completeFile() {
-    const int written = av_write_trailer(file.get());
-    const int closed = avio_closep(&file->pb);
-    file.reset();
-    if (written < 0 || closed < 0)
-        return Mp4::errorText(written < 0 ? written : closed);
-    QFile onDrive(QFile::decodeName(path));
-    return onDrive.open(QIODevice::ReadOnly) ? File::sync(onDrive.handle())
-                                             : onDrive.errorString().toStdString();
 }
 
 // The encoding thread
@@ -253,11 +204,7 @@ void VideoExportLib::Impl::encode(AVFrame* picture) {
     ++encodedFrames;
     int error;
     while ((error = avcodec_receive_packet(encoder.get(), packet.get())) >= 0) {
-        Mp4::keepRoomForIndex(path, std::uint64_t(avio_tell(file->pb)), std::uint64_t(packet->size),
-                              ++writtenFrames);
-        packet->duration = 1; // else players leave the last one out
-        av_packet_rescale_ts(packet.get(), encoder->time_base, file->streams[0]->time_base);
-        error = av_write_frame(file.get(), packet.get());
+        error = file->write(*packet);
         av_packet_unref(packet.get());
         if (error < 0)
             fail(' ' + Mp4::errorText(error));

@@ -37,9 +37,8 @@ bool isNext(const RecordingStructure& structure, const FrameBlock& block) {
 /// spare the drive a million reads.
 class BlockReader {
 public:
-    explicit BlockReader(const VideoLibraryFile& file) : m_file(file), m_fileSize(file.size()) {}
+    BlockReader(const VideoLibraryFile& file, std::uint64_t fileSize) : m_file(file), m_fileSize(fileSize) {}
 
-    std::uint64_t fileSize() const { return m_fileSize; }
     void read(std::uint64_t position, void* data, std::uint64_t size) {
         const std::uint64_t distance = position - std::exchange(m_lastPosition, position);
         if (position < m_begin || position + size > m_begin + m_ahead.size()) {
@@ -77,8 +76,8 @@ private:
 
 /// Steps from block to block.
 void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables) {
-    BlockReader reader(file);
-    const std::uint64_t fileSize = reader.fileSize();
+    const std::uint64_t fileSize = file.writtenEnd(structure.position());
+    BlockReader reader(file, fileSize);
     FrameBlock block;
     if (structure.position() + sizeof block > fileSize)
         return;

@@ -128,6 +128,23 @@ void VideoLibraryFile::setDirect(bool direct) {
     m_isDirect = direct && isSet;
 }
 
+bool VideoLibraryFile::reserve(std::uint64_t begin, std::uint64_t end) {
+    return ::fallocate(m_descriptor, 0, off_t(begin), off_t(end - begin)) == 0 && hasReservedRoom();
+}
+
+bool VideoLibraryFile::hasReservedRoom() const {
+    // Some drives keep black pictures as holes, which take no room.
+    struct stat status;
+    return ::fstat(m_descriptor, &status) == 0 && status.st_size > 0 &&
+           status.st_blocks * 512 >= status.st_size &&
+           ::lseek(m_descriptor, status.st_size - 1, SEEK_HOLE) == status.st_size - 1;
+}
+
+std::uint64_t VideoLibraryFile::writtenEnd(std::uint64_t begin) const {
+    const off_t gap = hasReservedRoom() ? ::lseek(m_descriptor, off_t(begin), SEEK_HOLE) : -1;
+    return gap < 0 ? size() : std::uint64_t(gap);
+}
+
 void VideoLibraryFile::startSync() {
     ::sync_file_range(m_descriptor, 0, 0, SYNC_FILE_RANGE_WRITE);
 }

@@ -28,6 +28,7 @@ public:
     bool isWritable() const { return m_isWritable; }
 
     const QString& path() const { return m_path; }
+    int descriptor() const { return m_descriptor; }
     std::uint64_t size() const;
     /// Of the drive; no limit when it can't tell.
     std::uint64_t availableSpace() const;
@@ -50,6 +51,12 @@ public:
     /// Past the system's cache, where the drive can: everything written is then a multiple
     /// of 4096 bytes, in memory and in the file.
     void setDirect(bool direct);
+    /// Gives the file room that may be written in any order. False where the drive can't do that,
+    /// or doesn't tell such room from what was written.
+    bool reserve(std::uint64_t begin, std::uint64_t end);
+    /// Up to where the file was written without a gap, counted from a place in it: behind a gap
+    /// of a recording that was never closed nothing counts.
+    std::uint64_t writtenEnd(std::uint64_t begin) const;
     /// Starts to bring to the drive what lies in the system's cache, without waiting.
     void startSync();
     /// Waits until all is on the drive. Raises also when somebody has deleted the file.
@@ -63,6 +70,8 @@ public:
 private:
     [[noreturn]] void fail(const char* operation, const std::string& reason) const;
     bool lock(int kind);
+    /// Whether it ends with such room.
+    bool hasReservedRoom() const;
 
     const QString m_path;
     int m_descriptor = -1;

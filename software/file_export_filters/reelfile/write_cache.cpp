@@ -4,10 +4,7 @@
 #include "software/file_export_filters/reelfile/file_layout.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 
-#include <QScopeGuard>
-
 #include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <cstring>
 
@@ -15,7 +12,9 @@
 
 namespace {
 
-constexpr std::uint64_t longestJoinedWrite = 4 << 20;
+constexpr std::uint64_t longestPiece = 4 << 20;
+/// Much at a time, as the writing stops for it, but never all that is left.
+constexpr std::uint64_t mostReserved = 1 << 30, leastReserved = 64 << 20, shareReserved = 16;
 /// So much a power cut may cost.
 constexpr std::chrono::seconds syncInterval(1);
 constexpr std::uint64_t hugePage = 2 << 20;
@@ -27,11 +26,6 @@ void* mapMemory() {
     if (memory == MAP_FAILED)
         Common::raiseUnlogged("There is not enough memory for the recording's cache.");
     ::madvise(memory, mappedSize, MADV_HUGEPAGE);
-    // Fetched now, so that no frame waits for it.
-    if (::madvise(memory, mappedSize, MADV_POPULATE_WRITE) != 0 && errno == ENOMEM) {
-        ::munmap(memory, mappedSize);
-        Common::raiseUnlogged("There is not enough memory for the recording's cache.");
-    }
     return memory;
 }
 
@@ -47,16 +41,24 @@ WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint
                        std::function<void()> beforeSync)
     : m_file(file),
       m_beforeSync(std::move(beforeSync)),
-      m_begin(position),
       m_chunkSize(FileLayout::roundUp(std::clamp<std::uint64_t>(chunkSize, 1, totalSize / 2))),
-      m_chunkCount(totalSize / m_chunkSize),
       m_memory(mapMemory()),
       m_chunks(alignToHugePage(m_memory.get())),
+      m_begunEnd(position),
+      m_reservedEnd(position),
       m_driveEnd(position + file.availableSpace()),
-      m_syncedEnd(position),
       m_writtenEnd(position),
-      m_thread([this] { writeChunks(); }) {
+      m_syncedEnd(position) {
+    for (std::uint64_t i = 0; i < totalSize / m_chunkSize; ++i)
+        m_freeChunks.insert(m_chunks + i * m_chunkSize);
     m_file.setDirect(true);
+    try {
+        m_writingThread = std::thread([this] { writeChunks(); });
+        m_syncingThread = std::thread([this] { keepSynced(); });
+    } catch (...) {
+        flush();
+        throw;
+    }
 }
 
 WriteCache::~WriteCache() {
@@ -67,30 +69,27 @@ void WriteCache::Unmap::operator()(void* memory) const {
     ::munmap(memory, mappedSize);
 }
 
-std::uint8_t* WriteCache::chunk(std::uint64_t number) const {
-    return m_chunks + number % m_chunkCount * m_chunkSize;
-}
-
 bool WriteCache::append(const void* data, std::uint64_t size) {
     const auto* next = static_cast<const std::uint8_t*>(data);
     while (size > 0) {
         if (m_filled == 0) {
             std::unique_lock lock(m_mutex);
-            m_changed.wait(lock, [this] { return m_fullChunks < m_chunkCount || m_hasFailed; });
+            m_changed.wait(lock, [this] { return !m_freeChunks.empty() || m_hasFailed; });
+            if (!m_hasFailed)
+                m_chunk = m_freeChunks.extract(m_freeChunks.begin()).value();
         }
         if (m_hasFailed)
-            return false;
+            return flush();
         const std::uint64_t part = std::min(size, m_chunkSize - m_filled);
         if (next) {
-            std::memcpy(chunk(m_chunkNumber) + m_filled, next, part);
+            std::memcpy(m_chunk + m_filled, next, part);
             next += part;
         }
         size -= part;
         m_filled += part;
         if (m_filled == m_chunkSize) {
             std::lock_guard lock(m_mutex);
-            ++m_fullChunks;
-            ++m_chunkNumber;
+            m_fullChunks.push_back(m_chunk);
             m_filled = m_committed = 0;
             m_changed.notify_all();
         }
@@ -98,98 +97,183 @@ bool WriteCache::append(const void* data, std::uint64_t size) {
     return true;
 }
 
+// Writing
+
 void WriteCache::writeChunks() {
-    // From now on even a power cut leaves a recording.
-    sync();
     auto nextSync = std::chrono::steady_clock::now() + syncInterval;
-    std::unique_lock lock(m_mutex);
-    std::uint64_t number = 0, writtenAhead = 0;
     while (!m_hasFailed) {
-        const bool isSyncDue =
-            !m_changed.wait_until(lock, nextSync, [this] { return m_fullChunks > 0 || m_isClosing; });
-        if (!isSyncDue && m_fullChunks == 0)
-            return;
-        // A drive that lags behind takes several small chunks at once faster.
-        const std::uint64_t count = std::min({m_fullChunks, m_chunkCount - number % m_chunkCount,
-                                              std::max<std::uint64_t>(longestJoinedWrite / m_chunkSize, 1)});
-        const std::uint64_t committed = m_committed;
+        std::unique_lock lock(m_mutex);
+        if (m_pieces.empty())
+            m_changed.wait_until(lock, nextSync,
+                                 [this] { return !m_fullChunks.empty() || m_isClosing || m_hasFailed; });
+        const bool isClosing = m_isClosing;
+        const bool canBegin = !m_fullChunks.empty() && m_pieces.size() < BackgroundWrites::most;
+        const Piece piece = canBegin ? takeFullChunks() : beginningOfChunk(m_committed);
         lock.unlock();
-        if (count > 0) {
-            write(number, count * m_chunkSize);
-            writtenAhead = 0;
-        } else if (committed > writtenAhead) {
-            // A slow camera would lose minutes with a crash. The chunk is written again when full.
-            write(number, committed);
-            writtenAhead = committed;
-        }
-        if (std::chrono::steady_clock::now() >= nextSync) {
-            sync();
+
+        const bool isSyncDue = std::chrono::steady_clock::now() >= nextSync;
+        if (canBegin)
+            begin(piece);
+        else if (!m_pieces.empty())
+            awaitPiece();
+        else if (isClosing)
+            return;
+        else if (isSyncDue)
+            // A slow camera would lose minutes with a crash. The chunk is written again when it is full.
+            writeNow(piece);
+        if (isSyncDue) {
+            lock.lock();
+            m_isSyncDue = true;
+            m_changed.notify_all();
             nextSync = std::chrono::steady_clock::now() + syncInterval;
         }
-        lock.lock();
-        number += count;
-        m_fullChunks -= count;
+    }
+    while (m_writes.count() > 0)
+        awaitPiece();
+}
+
+WriteCache::Piece WriteCache::takeFullChunks() {
+    Piece piece{m_begunEnd, m_begunEnd, m_fullChunks.front(), m_begunEnd};
+    // A drive that lags behind takes several small chunks at once faster.
+    do {
+        m_fullChunks.pop_front();
+        piece.end += m_chunkSize;
+    } while (!m_fullChunks.empty() && m_fullChunks.front() == piece.data + piece.size() &&
+             piece.size() + m_chunkSize <= longestPiece);
+    m_begunEnd = piece.end;
+    return piece;
+}
+
+WriteCache::Piece WriteCache::beginningOfChunk(std::uint64_t size) const {
+    return {m_begunEnd, m_begunEnd + size, m_chunk, m_begunEnd};
+}
+
+void WriteCache::begin(const Piece& piece) {
+    m_pieces.push_back(piece);
+    if (hasRoomBeyond(piece.end) &&
+        m_writes.start(m_file.descriptor(), piece.position, piece.data, piece.size()))
+        return;
+    // One after another, a crash leaves no gap.
+    while (m_writes.count() > 0)
+        awaitPiece();
+    finish(m_pieces.back());
+}
+
+bool WriteCache::hasRoomBeyond(std::uint64_t end) {
+    if (end >= m_reservedEnd && m_canReserve) {
+        const std::uint64_t size = std::min(m_file.availableSpace() / shareReserved, mostReserved);
+        m_canReserve =
+            size >= leastReserved && m_file.reserve(m_reservedEnd, FileLayout::roundUp(end + size));
+        if (m_canReserve)
+            m_reservedEnd = FileLayout::roundUp(end + size);
+    }
+    return end < m_reservedEnd;
+}
+
+void WriteCache::awaitPiece() {
+    const BackgroundWrites::Ended ended = m_writes.waitForOne();
+    Piece& piece = *std::ranges::find(m_pieces, ended.position, &Piece::position);
+    piece.reached += ended.size;
+    finish(piece);
+}
+
+void WriteCache::finish(Piece& piece) {
+    // The drive may be full, or take nothing past the system's cache.
+    if (!piece.isWritten() && !m_hasFailed)
+        writeRest(piece);
+    if (piece.isWritten()) {
+        std::lock_guard lock(m_mutex);
+        for (std::uint64_t i = 0; i < piece.size(); i += m_chunkSize)
+            m_freeChunks.insert(piece.data + i);
         m_changed.notify_all();
+    }
+    while (!m_pieces.empty()) {
+        const Piece& first = m_pieces.front();
+        setWrittenEnd(first.reached);
+        if (!first.isWritten())
+            break;
+        m_pieces.pop_front();
     }
 }
 
-void WriteCache::write(std::uint64_t chunkNumber, std::uint64_t size) {
-    const std::uint64_t position = m_begin + chunkNumber * m_chunkSize;
+void WriteCache::writeRest(Piece& piece) {
     attempt([&] {
-        std::uint64_t end = position;
-        const auto keepEnd = qScopeGuard([&] { m_writtenEnd = std::max(m_writtenEnd, end); });
-        m_file.write(position, chunk(chunkNumber), size, &end);
-        m_driveEnd = position + size + m_file.availableSpace();
+        m_file.write(piece.reached, piece.data + (piece.reached - piece.position), piece.end - piece.reached,
+                     &piece.reached);
     });
+}
+
+void WriteCache::writeNow(Piece piece) {
+    if (piece.end > m_writtenEnd) {
+        writeRest(piece);
+        setWrittenEnd(piece.reached);
+    }
+}
+
+void WriteCache::setWrittenEnd(std::uint64_t end) {
+    m_writtenEnd = std::max<std::uint64_t>(m_writtenEnd, end);
+    m_driveEnd = std::max<std::uint64_t>(m_writtenEnd, m_reservedEnd) + m_file.availableSpace();
+}
+
+// Syncing
+
+void WriteCache::keepSynced() {
+    // From now on even a power cut leaves a recording.
+    sync();
+    // Fetched before any frame needs it, and a little at a time: meanwhile no other thread gets memory.
+    for (std::uint64_t begin = 0; begin < totalSize && !m_isClosing; begin += hugePage)
+        ::madvise(m_chunks + begin, hugePage, MADV_POPULATE_WRITE);
+    while (true) {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait(lock, [this] { return m_isSyncDue || m_isClosing || m_hasFailed; });
+        if (m_isClosing || m_hasFailed)
+            return;
+        m_isSyncDue = false;
+        lock.unlock();
+        sync();
+    }
 }
 
 void WriteCache::sync() {
-    attempt([this] {
-        m_beforeSync();
-        m_file.sync();
-        m_syncedEnd = m_writtenEnd;
-    });
+    if (!m_hasFailed)
+        attempt(m_beforeSync);
+    const std::uint64_t end = m_writtenEnd;
+    // The system tells only once what it couldn't bring to the drive.
+    m_canSync = m_canSync && attempt([this] { m_file.sync(); });
+    if (m_canSync)
+        m_syncedEnd = end;
 }
 
 template <typename Step>
-void WriteCache::attempt(Step step) {
-    if (m_hasFailed)
-        return;
+bool WriteCache::attempt(Step step) {
     try {
         step();
+        return true;
     } catch (...) {
-        const std::string error = Common::currentExceptionText();
-        try {
-            // A full drive keeps what it took.
-            m_file.sync();
-            m_syncedEnd = m_writtenEnd;
-        } catch (...) {
-        }
         std::lock_guard lock(m_mutex);
-        m_error = error;
+        if (!m_hasFailed)
+            m_error = Common::currentExceptionText();
         m_hasFailed = true;
-        // All chunks may have been filled meanwhile.
         m_changed.notify_all();
+        return false;
     }
 }
 
 bool WriteCache::flush() {
-    if (m_thread.joinable()) {
+    if (!m_isClosing) {
         {
             std::lock_guard lock(m_mutex);
             m_isClosing = true;
             m_changed.notify_all();
         }
-        m_thread.join();
-        if (!m_hasFailed && m_filled > 0)
-            write(m_chunkNumber, m_filled);
+        for (std::thread* thread : {&m_writingThread, &m_syncingThread})
+            if (thread->joinable())
+                thread->join();
+        if (!m_hasFailed)
+            writeNow(beginningOfChunk(m_filled));
+        // A full drive keeps what it took.
         sync();
         m_file.setDirect(false);
     }
     return !m_hasFailed;
-}
-
-std::string WriteCache::error() const {
-    std::lock_guard lock(m_mutex);
-    return m_error;
 }

@@ -1,36 +1,41 @@
 #pragma once
 
+#include "software/file_export_filters/reelfile/background_writes.h"
+
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <thread>
 
 class VideoLibraryFile;
 
-/// Decouples the frames from the drive: whoever appends copies into chunks of memory, and a
-/// thread of the cache writes full chunks to the file, one after another and past the system's
-/// cache, and syncs the file once a second. Appending waits while all chunks are full, so nothing is ever
-/// dropped.
+/// Decouples the frames from the drive: whoever appends copies into chunks of memory, a thread of
+/// the cache writes full chunks to the file, past the system's cache and several at a time, and a
+/// second one syncs the file once a second. Appending waits while all chunks are full, so nothing
+/// is ever dropped.
 ///
-/// One thread appends and flushes. The chunk being filled is its own; `m_fullChunks` chunks
-/// before that one belong to the cache's thread.
+/// One thread appends and flushes. The chunk being filled is its own; those before that one
+/// belong to the writing thread until the drive has them.
 class WriteCache {
 public:
     static constexpr std::uint64_t totalSize = 262'144'000;
 
-    /// What is appended goes to the file from the position on. `beforeSync` runs on the cache's
-    /// thread. Raises without memory.
+    /// What is appended goes to the file from the position on. `beforeSync` runs on a thread of
+    /// the cache. Raises without memory.
     WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize,
                std::function<void()> beforeSync);
     ~WriteCache();
     WriteCache(const WriteCache&) = delete;
     WriteCache& operator=(const WriteCache&) = delete;
 
-    /// Without data, the bytes keep what the chunk held before. False once a write has failed.
+    /// Without data, the bytes keep what the chunk held before. False once a write has failed;
+    /// the cache is flushed then.
     bool append(const void* data, std::uint64_t size);
     /// What was appended so far is whole. It reaches the drive within about a second, even
     /// when nothing more comes to fill the chunk.
@@ -43,47 +48,85 @@ public:
     /// Up to here no power cut takes anything.
     std::uint64_t syncedEnd() const { return m_syncedEnd; }
     /// Why the first write failed; valid after `append` or `flush` answered false.
-    std::string error() const;
+    const std::string& error() const { return m_error; }
 
 private:
-    std::uint8_t* chunk(std::uint64_t number) const;
+    /// Some full chunks on their way to the drive.
+    struct Piece {
+        std::uint64_t position;
+        std::uint64_t end;
+        std::uint8_t* data;
+        /// How far it has come.
+        std::uint64_t reached;
+
+        std::uint64_t size() const { return end - position; }
+        bool isWritten() const { return reached == end; }
+    };
+
     void writeChunks();
-    void write(std::uint64_t chunkNumber, std::uint64_t size);
+    Piece takeFullChunks();
+    /// Of the chunk being filled.
+    Piece beginningOfChunk(std::uint64_t size) const;
+    void begin(const Piece& piece);
+    /// Whether the file has reserved room beyond this place.
+    bool hasRoomBeyond(std::uint64_t end);
+    void awaitPiece();
+    void finish(Piece& piece);
+    void writeRest(Piece& piece);
+    /// Unless it was written before.
+    void writeNow(Piece piece);
+    void setWrittenEnd(std::uint64_t end);
+
+    void keepSynced();
     void sync();
+
     /// The first step that raises ends the writing.
     template <typename Step>
-    void attempt(Step step);
+    bool attempt(Step step);
 
     VideoLibraryFile& m_file;
     const std::function<void()> m_beforeSync;
-    const std::uint64_t m_begin;
     const std::uint64_t m_chunkSize;
-    const std::uint64_t m_chunkCount;
     struct Unmap {
         void operator()(void* memory) const;
     };
     const std::unique_ptr<void, Unmap> m_memory;
     std::uint8_t* const m_chunks;
 
-    /// Of the appending thread: the chunk being filled, counted from the first ever, and its bytes.
-    std::uint64_t m_chunkNumber = 0;
+    /// The chunk being filled; changed under the mutex.
+    std::uint8_t* m_chunk = nullptr;
+    /// Of the appending thread: the bytes in it.
     std::uint64_t m_filled = 0;
-
-    /// Of the chunk being filled, what the cache's thread may write ahead; reset under the mutex.
+    /// Those of them that may be written ahead; reset under the mutex.
     std::atomic<std::uint64_t> m_committed = 0;
 
-    std::atomic<std::uint64_t> m_driveEnd;
-    std::atomic<std::uint64_t> m_syncedEnd;
-    /// Of whoever writes.
-    std::uint64_t m_writtenEnd;
-    std::atomic<bool> m_hasFailed = false;
+    // Of the writing thread.
+    BackgroundWrites m_writes;
+    /// In the order of their places.
+    std::deque<Piece> m_pieces;
+    std::uint64_t m_begunEnd;
+    std::uint64_t m_reservedEnd;
+    bool m_canReserve = true;
 
-    mutable std::mutex m_mutex;
+    /// Of whoever syncs.
+    bool m_canSync = true;
+
+    std::atomic<std::uint64_t> m_driveEnd;
+    /// Up to here the file has no gap.
+    std::atomic<std::uint64_t> m_writtenEnd;
+    std::atomic<std::uint64_t> m_syncedEnd;
+    std::atomic<bool> m_hasFailed = false;
+    std::atomic<bool> m_isClosing = false;
+
+    std::mutex m_mutex;
     std::condition_variable m_changed;
     // Guarded by the mutex.
-    std::uint64_t m_fullChunks = 0;
-    bool m_isClosing = false;
+    /// The lowest is filled next: while the drive keeps up, few are ever touched.
+    std::set<std::uint8_t*> m_freeChunks;
+    std::deque<std::uint8_t*> m_fullChunks;
+    bool m_isSyncDue = false;
     std::string m_error;
 
-    std::thread m_thread;
+    std::thread m_writingThread;
+    std::thread m_syncingThread;
 };

@@ -155,11 +155,15 @@ std::unique_ptr<NodeMap> loadUsb3(const std::shared_ptr<Port>& port, CameraServi
     const auto address = readLittleEndian<std::uint64_t>(*port, entry + 8);
     const auto size = readLittleEndian<std::uint64_t>(*port, entry + 16);
 
-    const QString path = cachePath(model + '-' + serial);
-    if (!services.settings().downloadXml)
-        return connected(fromFile(path + ".xml"), port);
+    services.logVerbose(QString("VRQ: fetchXML: Read 6 xmlAddr(%1) xmlSize(%2)").arg(address).arg(size));
+
+    const bool isFetched = services.settings().downloadXml;
+    const QString path = cachePath(model + '-' + serial + (isFetched && isZipped ? ".zip" : ".xml"));
+    services.logVerbose("VRQ: genicam xml filepath: " + path);
+    if (!isFetched)
+        return connected(fromFile(path), port);
     const QByteArray description = readBytes(*port, address, size);
-    store(path + (isZipped ? ".zip" : ".xml"), description, services);
+    store(path, description, services);
     return connected(std::make_unique<NodeMap>(description), port);
 }
 

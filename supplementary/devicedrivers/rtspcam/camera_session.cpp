@@ -19,7 +19,9 @@ constexpr auto forgottenAfter = 10s;
 /// Many cameras lock an account after a few wrong passwords.
 constexpr auto restAfterRefusal = 60s;
 constexpr auto keepAliveDistance = 5s;
-/// Without any packet, reports included, the stream is lost.
+/// Without any packet, reports included, the camera is asked whether it still knows the stream.
+constexpr auto usualSilence = 2s;
+/// Then it is lost, whatever the camera says.
 constexpr auto longestSilence = 10s;
 constexpr auto renewalDistance = 5s;
 constexpr auto farewellTime = 1s;
@@ -239,19 +241,26 @@ QByteArray CameraSession::passwordFor(const CameraUrl& url) {
 }
 
 void CameraSession::watch(Stream& stream, const Settings& settings, int number) {
-    auto nextKeepAlive = Clock::now() + keepAliveDistance;
-    bool isLossTold = false;
+    Clock::time_point lastAsked;
+    bool isLossTold = false, knewStream = false;
     while (pause(Clock::now() + 1s, number)) {
-        if (Clock::now() - stream.reception->lastPacketTime() > longestSilence) {
-            renew(stream, settings, number);
-        } else if (Clock::now() >= nextKeepAlive) {
-            nextKeepAlive = Clock::now() + keepAliveDistance;
+        const auto isSilentFor = [&](Clock::duration time) {
+            return Clock::now() - stream.reception->lastPacketTime() > time;
+        };
+        bool isLost = isSilentFor(longestSilence);
+        if (!isLost &&
+            Clock::now() - lastAsked >= (isSilentFor(usualSilence) ? usualSilence : keepAliveDistance)) {
+            lastAsked = Clock::now();
             try {
                 stream.control->renewStream();
+                knewStream = true;
             } catch (...) {
-                // The stream goes on; when it doesn't, it is set up anew.
+                // Some cameras refuse it always, and the stream goes on.
+                isLost = knewStream && isSilentFor(usualSilence);
             }
         }
+        if (isLost)
+            renew(stream, settings, number);
         if (stream.reception && stream.reception->hasLostPackets() && !std::exchange(isLossTold, true))
             m_host.tell(Common::Log::Warning, m_host.cameraName() + ':',
                         "Possible frame drop occurred. At least one packet was missed from the IP camera");

@@ -43,13 +43,17 @@ DeviceDriver::Problem inputProblem(const std::string& text) {
 
 /// What is wrong with the URL, for the user to mend.
 void check(const CameraUrl& url) {
-    const QByteArray host = url.hostPart().split(':').first();
+    const QByteArray place = url.hostPart(), host = place.split(':').first(),
+                     port = place.mid(host.size() + 1);
     if (!url.url.toLower().startsWith("rtsp://") || host.isEmpty())
         throw inputProblem(
             "The URL begins with \"rtsp://\" and the camera's address, as rtsp://192.168.0.90");
     if (QHostAddress(QString::fromUtf8(host)).protocol() != QAbstractSocket::IPv4Protocol)
         throw inputProblem('"' + host.toStdString() +
                            "\" is no numeric address. Enter the camera's own, as 192.168.0.90");
+    if (place != host && port.toUShort() == 0)
+        throw inputProblem('"' + port.toStdString() +
+                           "\" is no port. Enter a number up to 65535, as in rtsp://192.168.0.90:554");
     if (url.user.isEmpty() && !url.password.isEmpty())
         throw inputProblem("The password needs a user name, as in rtsp://user_name@ip_address");
 }

@@ -2,6 +2,7 @@
 
 #include "common/system/raise.h"
 
+#include <QDeadlineTimer>
 #include <QtEndian>
 
 #include <cerrno>
@@ -46,7 +47,8 @@ void StreamPort::listenTo(const RtspTransport& transport) {
                                    ", which is taken: ", std::strerror(errno)));
     m_sender = qToBigEndian(transport.sender.toIPv4Address());
     // A busy camera goes on with the stream before for a while: what has come so far is of that one.
-    while (recv(m_handle, nullptr, 0, 0) >= 0) {
+    const QDeadlineTimer end(100);
+    while (recv(m_handle, nullptr, 0, 0) >= 0 && !end.hasExpired()) {
     }
     if (transport.group.isNull())
         return;
@@ -58,6 +60,7 @@ void StreamPort::listenTo(const RtspTransport& transport) {
 
 std::optional<std::size_t> StreamPort::receive(std::span<std::uint8_t> datagram,
                                                std::chrono::milliseconds longest) {
+    const QDeadlineTimer end(longest);
     for (;;) {
         sockaddr_in sender{};
         socklen_t senderSize = sizeof sender;
@@ -66,7 +69,8 @@ std::optional<std::size_t> StreamPort::receive(std::span<std::uint8_t> datagram,
         if (size >= 0 && sender.sin_addr.s_addr == m_sender)
             return std::size_t(size);
         pollfd readable{m_handle, POLLIN, 0};
-        if (size < 0 && poll(&readable, 1, int(longest.count())) <= 0)
+        // Others' datagrams may come without end.
+        if (size >= 0 ? end.hasExpired() : poll(&readable, 1, int(end.remainingTime())) <= 0)
             return {};
     }
 }

@@ -39,6 +39,7 @@ protected:
         QCoreApplication::processEvents();
         QTest::keyClick(&program.control(), Qt::Key_M, Qt::ControlModifier);
         page = program.control().findChild<BenchmarkWidget*>();
+        hasEnded();
     }
     QPushButton& button(const QString& text) const {
         for (QPushButton* button : page->findChildren<QPushButton*>())

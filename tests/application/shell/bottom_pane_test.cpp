@@ -4,12 +4,14 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/shell/left_pane.h"
+#include "application/shell/record_page.h"
 #include "application/shell/remaining_time.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/status_icon.h"
 #include "common/data/video_data_type.h"
 #include "tests/application/recordings/played_recording.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/dead_drive.h"
 #include "tests/modules/fake_export_filter.h"
 #include "tests/modules/fake_modules.h"
 #include "tests/print_qt.h"
@@ -200,6 +202,20 @@ TEST_F(RecordingPaneTest, RecordingThatOpensBesideTheLogBringsTheLeftPaneBack) {
     ASSERT_TRUE(waitFor([] { return theApplication->isReviewPerspective(); }));
     EXPECT_TRUE(program.control().rightPane()->videoArea()->isVisible());
     EXPECT_TRUE(program.control().leftPane()->isEnabled());
+}
+
+TEST_F(BottomPaneTest, DriveThatIsGoneHoldsUpNobody) {
+    const QTemporaryDir folder;
+    change([&](Application::Settings& settings) {
+        settings.Record.FileSinkSettings = {{"fake export filter", folder.path(), 0, false, false}};
+    });
+    const DeadDrive dead(folder.path());
+    if (!dead.isMounted)
+        GTEST_SKIP() << "Only root can mount a drive.";
+    // Whoever waits for the drive never gets to the end.
+    RecordPage page(&program.control());
+    page.setWatching(true);
+    QCoreApplication::processEvents();
 }
 
 TEST_F(BottomPaneTest, DeletedCamerasCannotBeRecorded) {

@@ -116,6 +116,20 @@ TEST_F(NucWidgetTest, TakesNewLightForEachCalibration) {
     EXPECT_EQ(gains()[4], 8191);
 }
 
+TEST_F(NucWidgetTest, AFileOfNoKindGetsIts) {
+    open("", path("a.shf"), "");
+    QTimer::singleShot(0, [this] {
+        auto* files = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(files);
+        files->selectFile(path("lamp"));
+        QMetaObject::invokeMethod(files, "accept");
+    });
+    for (auto* button : dialog->findChildren<QPushButton*>())
+        if (button->toolTip().contains("gain"))
+            button->click();
+    EXPECT_EQ(dialog->gainFile(), path("lamp.gdf"));
+}
+
 TEST_F(NucWidgetTest, StaysOpenWhenItFails) {
     QFile file(path("file"));
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));

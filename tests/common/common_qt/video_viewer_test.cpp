@@ -12,6 +12,7 @@
 
 using namespace Common;
 using CommonQt::VideoViewer;
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -115,6 +116,18 @@ TEST_F(VideoViewerTest, FitsThePictureAsTheViewGrows) {
     EXPECT_EQ(seenAt(0, 0), qRgb(0x80, 0x80, 0x80));
     EXPECT_EQ(seenAt(799, 399), qRgb(0x80, 0x80, 0x80));
     EXPECT_EQ(viewer.zoomLevel(), 1) << "comes back without the fit";
+}
+
+TEST_F(VideoViewerTest, DrawsThePictureOrTheBackgroundEverywhere) {
+    viewer.setFrame(frameOf(101, 67));
+    for (const double zoom : {0.01, 0.37, 1.0, 2.61}) {
+        viewer.setZoomLevel(zoom);
+        const QImage seen = viewer.grab().toImage();
+        for (int y = 0; y < seen.height(); ++y)
+            for (int x = 0; x < seen.width(); ++x)
+                ASSERT_THAT(seen.pixel(x, y), AnyOf(qRgb(0x80, 0x80, 0x80), QColor(Qt::blue).rgb()))
+                    << x << ", " << y << " at " << zoom;
+    }
 }
 
 TEST_F(VideoViewerTest, ZoomsIntoWhatIsSelected) {

@@ -31,14 +31,18 @@ public:
 
     /// All bits that another writer wrote to `source`.
     void append(const std::uint8_t* source, std::size_t count) {
-        std::uint64_t bits;
-        for (; count >= 64; count -= 64, source += 8) {
+        // Copies stay in registers: bytes may be written anywhere, also here.
+        std::uint8_t* next = m_next;
+        std::uint64_t bits, pending = m_pending;
+        const unsigned shift = m_count;
+        for (; count >= 64; count -= 64, source += 8, next += 8) {
             std::memcpy(&bits, source, sizeof bits);
-            m_pending |= bits << m_count;
-            std::memcpy(m_next, &m_pending, sizeof m_pending);
-            m_next += 8;
-            m_pending = bits >> 1 >> (63 - m_count);
+            pending |= bits << shift;
+            std::memcpy(next, &pending, sizeof pending);
+            pending = bits >> 1 >> (63 - shift);
         }
+        m_next = next;
+        m_pending = pending;
         for (; count > 0; ++source) {
             const auto some = static_cast<unsigned>(std::min<std::size_t>(count, 8));
             put(*source & ((1U << some) - 1), some);

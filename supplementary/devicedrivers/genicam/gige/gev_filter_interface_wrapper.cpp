@@ -7,13 +7,17 @@
 #include <cstring>
 #include <mutex>
 #include <system_error>
+#include <thread>
+#include <utility>
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <sys/un.h>
 #include <unistd.h>
 
 using PacketFilter::Request;
+using namespace std::chrono_literals;
 
 /// Whoever looks for a free ring takes it before another one looks.
 inline __attribute__((visibility("default"))) std::mutex packetFilterRings;
@@ -22,6 +26,8 @@ namespace {
 
 constexpr std::uint32_t mebibytesOfRing = 16;
 constexpr std::uint32_t mostOfList = 65536;
+/// Between two calls of `Meanwhile`
+constexpr auto callInterval = 20ms;
 
 struct RequestHeader {
     std::uint32_t code, inputSize, mostOutput;
@@ -42,8 +48,8 @@ QByteArray named(const Record& record, const QByteArray& name) {
 
 GEVFilterInterfaceWrapper::Connection::Connection()
     : m_handle(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    // A busy computer may take its time to find a ring's memory.
-    constexpr timeval patience{.tv_sec = 5, .tv_usec = 0};
+    // Within an answer
+    constexpr timeval patience{.tv_sec = 1, .tv_usec = 0};
     sockaddr_un place{};
     place.sun_family = AF_UNIX;
     std::strncpy(place.sun_path, PacketFilter::socketPath, sizeof place.sun_path - 1);
@@ -95,15 +101,16 @@ bool GEVFilterInterfaceWrapper::Connection::takeAnswer(std::uint32_t mostOutput,
 // The ring
 
 GEVFilterInterfaceWrapper::GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress,
-                                                     const QString& adapterName,
-                                                     const std::function<bool(int handle)>& awaitAnswer)
-    : m_status(open(QByteArray::fromHex(adapterHardwareAddress.toLatin1()),
-                    QByteArray(reinterpret_cast<const char*>(adapterName.utf16()), 2 * adapterName.size()),
-                    awaitAnswer)) {}
+                                                     const QString& adapterName, Meanwhile meanwhile)
+    : m_meanwhile(std::move(meanwhile)),
+      m_status(open(QByteArray::fromHex(adapterHardwareAddress.toLatin1()),
+                    QByteArray(reinterpret_cast<const char*>(adapterName.utf16()), 2 * adapterName.size()))) {
+}
 
 GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
     if (m_status != Ready)
         return;
+    m_meanwhile = nullptr;
     try {
         exchange(Request::ReleaseWait, ringRequest(0));
         exchange(Request::RemoveFilters, filterEntry({}, {}, 0));
@@ -113,15 +120,12 @@ GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
     }
 }
 
-GEVFilterInterfaceWrapper::Status
-GEVFilterInterfaceWrapper::open(const QByteArray& hardwareAddress, const QByteArray& name,
-                                const std::function<bool(int handle)>& awaitAnswer) {
+GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArray& hardwareAddress,
+                                                                  const QByteArray& name) {
     if (!m_requests.isOpen() || !m_waits.isOpen())
         return NoService;
     try {
         askForList(Request::ListMacAddresses);
-        if (!awaitAnswer(m_requests.handle()))
-            return NoService;
         const std::vector<QByteArray> addresses = takeList();
         askForList(Request::ListInstances);
         const std::vector<QByteArray> names = takeList();
@@ -132,7 +136,12 @@ GEVFilterInterfaceWrapper::open(const QByteArray& hardwareAddress, const QByteAr
         if (m_name.isEmpty())
             return NoInstance;
 
-        const std::lock_guard lock(packetFilterRings);
+        std::unique_lock lock(packetFilterRings, std::defer_lock);
+        while (!lock.try_lock()) {
+            std::this_thread::sleep_for(callInterval);
+            if (!m_meanwhile(0ms))
+                return NoService;
+        }
         for (std::uint32_t refused = PacketFilter::noRing;; refused = m_ring) {
             std::vector<std::uint8_t> free;
             if (!exchange(Request::FindFreeRing, ringRequest(0), sizeof m_ring, free) ||
@@ -152,12 +161,25 @@ GEVFilterInterfaceWrapper::open(const QByteArray& hardwareAddress, const QByteAr
     }
 }
 
+void GEVFilterInterfaceWrapper::awaitAnswer() {
+    const auto begin = std::chrono::steady_clock::now();
+    pollfd answer{m_requests.handle(), POLLIN, 0};
+    while (m_meanwhile && poll(&answer, 1, int(callInterval.count())) <= 0) {
+        const auto waited = std::chrono::steady_clock::now() - begin;
+        if (!m_meanwhile(std::chrono::duration_cast<std::chrono::milliseconds>(waited))) {
+            m_status = NoService;
+            fail(ETIMEDOUT);
+        }
+    }
+}
+
 void GEVFilterInterfaceWrapper::askForList(Request request) const {
     m_requests.ask(request, {}, mostOfList);
 }
 
-std::vector<QByteArray> GEVFilterInterfaceWrapper::takeList() const {
+std::vector<QByteArray> GEVFilterInterfaceWrapper::takeList() {
     std::vector<std::uint8_t> records;
+    awaitAnswer();
     m_requests.takeAnswer(mostOfList, records);
     std::vector<QByteArray> result;
     for (std::size_t at = 0; at + 2 <= records.size();) {
@@ -191,6 +213,7 @@ void GEVFilterInterfaceWrapper::waitForData(std::uint32_t bytes, std::chrono::mi
 int GEVFilterInterfaceWrapper::receive(ImageAssembler& images) {
     constexpr std::uint32_t most = 10 << 20;
     m_requests.ask(Request::Read, ringRequest(most), most);
+    awaitAnswer();
     int count = 0;
     for (std::size_t left = std::min(m_requests.takeHeader().size, most); left > 0;) {
         const std::size_t bytes =
@@ -241,12 +264,13 @@ QByteArray GEVFilterInterfaceWrapper::filterEntry(const QHostAddress& source, co
 }
 
 bool GEVFilterInterfaceWrapper::exchange(Request request, const QByteArray& input, std::uint32_t mostOutput,
-                                         std::vector<std::uint8_t>& output) const {
+                                         std::vector<std::uint8_t>& output) {
     m_requests.ask(request, input, mostOutput);
+    awaitAnswer();
     return m_requests.takeAnswer(mostOutput, output);
 }
 
-bool GEVFilterInterfaceWrapper::exchange(Request request, const QByteArray& input) const {
+bool GEVFilterInterfaceWrapper::exchange(Request request, const QByteArray& input) {
     std::vector<std::uint8_t> echo;
     return exchange(request, input, std::uint32_t(input.size()), echo);
 }

@@ -27,10 +27,13 @@ public:
         NoRing = -4,
     };
 
-    /// The filter may have to be started first. `awaitAnswer` gets what can be read once it answers, and
-    /// returns false to do without it.
+    /// Called now and then while the filter owes an answer, with the time since it was asked. False: do
+    /// without the filter.
+    using Meanwhile = std::function<bool(std::chrono::milliseconds waited)>;
+
+    /// The filter may have to be started first.
     GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress, const QString& adapterName,
-                              const std::function<bool(int handle)>& awaitAnswer);
+                              Meanwhile meanwhile);
     GEVFilterInterfaceWrapper(const GEVFilterInterfaceWrapper&) = delete;
     GEVFilterInterfaceWrapper& operator=(const GEVFilterInterfaceWrapper&) = delete;
     /// Leaves nothing of it in the filter.
@@ -73,26 +76,28 @@ private:
         int m_handle;
     };
 
-    Status open(const QByteArray& hardwareAddress, const QByteArray& name,
-                const std::function<bool(int handle)>& awaitAnswer);
+    Status open(const QByteArray& hardwareAddress, const QByteArray& name);
+    void awaitAnswer();
     void askForList(PacketFilter::Request request) const;
-    std::vector<QByteArray> takeList() const;
+    std::vector<QByteArray> takeList();
     QByteArray ringRequest(std::uint32_t value) const;
     QByteArray filterEntry(const QHostAddress& source, const QHostAddress& destination,
                            std::uint16_t port) const;
     bool exchange(PacketFilter::Request request, const QByteArray& input, std::uint32_t mostOutput,
-                  std::vector<std::uint8_t>& output) const;
-    bool exchange(PacketFilter::Request request, const QByteArray& input) const;
+                  std::vector<std::uint8_t>& output);
+    bool exchange(PacketFilter::Request request, const QByteArray& input);
 
     int handOnPackets(ImageAssembler& images);
 
+    /// None: nobody has anything else to do.
+    Meanwhile m_meanwhile;
     const Connection m_requests;
     const Connection m_waits;
     bool m_isWaiting = false;
     /// The adapter's, among the filter's instances.
     QByteArray m_name;
     std::uint32_t m_ring = 0;
-    const Status m_status;
+    Status m_status;
     /// Small enough to stay near the processor.
     std::vector<std::uint8_t> m_records = std::vector<std::uint8_t>(512 << 10);
     /// So much of them is there, and isn't handed on: the beginning of a packet, at most.

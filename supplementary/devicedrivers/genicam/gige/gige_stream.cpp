@@ -50,7 +50,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     void fillNextBuffer(std::uint64_t time);
     void receiveFromSocket();
     void askFilter();
-    bool awaitFilter(int answer);
+    bool awaitFilter(std::chrono::milliseconds waited);
     void receiveFromFilter();
     bool isSilent() const;
     void reportFilter();
@@ -98,6 +98,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     Clock::time_point filterSince;
     bool isFilterMissing = false;
     bool isFilterTold = false;
+    bool isDeafFilterTold = false;
 };
 
 GigeStream::GigeStream(std::shared_ptr<GenApi::Port> port, const GigeConnection& connection,
@@ -239,7 +240,7 @@ void GigeStream::Impl::receiveFromSocket() {
 void GigeStream::Impl::askFilter() {
     silentSince = filterSince = Clock::now();
     filter.emplace(connection.interfaceHardwareAddress, connection.interfaceName,
-                   [this](int answer) { return awaitFilter(answer); });
+                   [this](std::chrono::milliseconds waited) { return awaitFilter(waited); });
     isFilterMissing = filter->status() == GEVFilterInterfaceWrapper::NoService;
     if (filter->status() == GEVFilterInterfaceWrapper::Ready) {
         filter->addFilter(connection.camera, destination(), streamPort);
@@ -251,17 +252,21 @@ void GigeStream::Impl::askFilter() {
 }
 
 /// Meanwhile the camera may begin, or be stopped: then there is no need for the filter.
-bool GigeStream::Impl::awaitFilter(int answer) {
-    constexpr auto patience = 5s;
-    while (!stopped.awaitReadable(answer, 20ms)) {
-        if (isStopped || socket->receive(*images) > 0) {
-            silentSince.reset();
-            return false;
-        }
-        if (Clock::now() - filterSince >= patience)
-            return false;
+bool GigeStream::Impl::awaitFilter(std::chrono::milliseconds waited) {
+    if (socket->receive(*images) > 0) {
+        silentSince.reset();
+        return false;
     }
-    return true;
+    // At first it may have to be started.
+    if (waited < (filter ? (isStopped ? 500ms : 2000ms) : (isStopped ? 0ms : 5000ms)))
+        return true;
+    if (isStopped)
+        silentSince.reset();
+    else if (!std::exchange(isDeafFilterTold, true))
+        services.logToHost(CameraServices::Warning, "The packet filter doesn't answer.",
+                           "Pictures that a firewall holds back are lost. An administrator restarts the "
+                           "filter with: sudo systemctl restart ostrel-netfilter");
+    return false;
 }
 
 void GigeStream::Impl::receiveFromFilter() {

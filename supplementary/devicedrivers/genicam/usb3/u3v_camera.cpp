@@ -12,7 +12,7 @@ U3VCamera::U3VCamera(std::shared_ptr<U3VPort> port, std::unique_ptr<GenApi::Node
       m_nodes(std::move(nodes)),
       m_settings(settings),
       m_services(services),
-      m_eventThread(device()->context()),
+      m_eventThread(device()->context(), services),
       m_stream(std::make_shared<U3VStream>(m_port, settings, services)) {
     connect(m_stream.get(), &U3VStream::sigStartReconnect, this, &U3VCamera::sigStartReconnect,
             Qt::QueuedConnection);
@@ -25,7 +25,7 @@ U3VCamera::U3VCamera(std::shared_ptr<U3VPort> port, std::unique_ptr<GenApi::Node
     if (!m_settings.enableEvents)
         return;
     try {
-        m_events = std::make_unique<U3VEvents>(m_port, *m_nodes);
+        m_events = std::make_unique<U3VEvents>(m_port, *m_nodes, services);
     } catch (const std::exception& problem) {
         // The camera does without.
         m_services.logVerbose(QString("VRQ: Events: ") + problem.what());
@@ -143,6 +143,7 @@ void U3VCamera::beginAcquisition(const std::function<void()>& makeReady) {
         executeCommand(start);
         if (!isCommandDone(start))
             m_services.logVerbose("VRQ: Acquisition Start node is not done. Frames might still be sent.");
+        m_services.logVerbose("After execute streaming");
     } catch (...) {
         restoreExposure();
         throw;

@@ -49,6 +49,7 @@ GenicamCameraHandle U3VCameraManager::connectCamera(const QString& identifier, c
         const std::lock_guard lock(m_mutex);
         m_camera = camera;
     } catch (const std::exception& problem) {
+        services().logVerbose(QString("VRQ: U3VCamera : Connect : Catch2(%1)").arg(problem.what()));
         release();
         tellFailure("Failed to connect to camera", problem.what());
     }
@@ -56,8 +57,12 @@ GenicamCameraHandle U3VCameraManager::connectCamera(const QString& identifier, c
 }
 
 std::shared_ptr<U3VCamera> U3VCameraManager::makeCamera(const QString& identifier) {
+    const auto logStep = [this](const char* step) {
+        services().logVerbose(QString("VRQ: U3VCamera : Connect : ") + step);
+    };
     std::shared_ptr<U3VPort> port;
     auto nodes = awaitServingEvents([&] {
+        logStep("Beginning");
         std::shared_ptr<USBDevice> device = m_devices.device(identifier);
         if (!device || !device->isConnected()) {
             m_devices.enumerateDeviceList();
@@ -66,9 +71,12 @@ std::shared_ptr<U3VCamera> U3VCameraManager::makeCamera(const QString& identifie
         if (!device)
             throw GenICam_3_1::NoAnswerException("The camera isn't there.");
         port = std::make_shared<U3VPort>(device);
+        logStep("Port connected");
         return CameraDescription::loadUsb3(port, services());
     });
+    logStep("Retrieved Genicam file from camera.");
     auto camera = std::make_shared<U3VCamera>(port, std::move(nodes), m_settings, services());
+    logStep("stream connected.");
     connect(camera.get(), &U3VCamera::sigStartReconnect, this,
             [this, identifier] { onStartReconnectThread(identifier, false); });
     return camera;

@@ -2,8 +2,10 @@
 
 #include <QThread>
 
-U3VEventThread::U3VEventThread(libusb_context* context)
-    : m_context(context), m_running(std::async(std::launch::async, [this] { run(); })) {}
+U3VEventThread::U3VEventThread(libusb_context* context, CameraServices& services)
+    : m_context(context),
+      m_services(services),
+      m_running(std::async(std::launch::async, [this] { run(); })) {}
 
 U3VEventThread::~U3VEventThread() {
     m_isStopped = true;
@@ -13,8 +15,10 @@ U3VEventThread::~U3VEventThread() {
 
 void U3VEventThread::run() {
     QThread::currentThread()->setObjectName("LibUsb Event Handling Thread");
-    while (!m_isStopped) {
+    for (int problem = 0, before = 0; !m_isStopped; before = problem) {
         timeval longestWait{2, 0};
-        libusb_handle_events_timeout_completed(m_context, &longestWait, nullptr);
+        problem = libusb_handle_events_timeout_completed(m_context, &longestWait, nullptr);
+        if (problem != 0 && problem != before)
+            m_services.logVerbose(QString("VRQ: ERROR handling transfer callback! : %1").arg(problem));
     }
 }

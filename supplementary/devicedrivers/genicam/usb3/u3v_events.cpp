@@ -6,11 +6,15 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 using namespace U3VRegister;
 
-U3VEvents::U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes)
-    : m_port(std::move(port)), m_nodes(nodes), m_transfer(libusb_alloc_transfer(0), libusb_free_transfer) {
+U3VEvents::U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes, CameraServices& services)
+    : m_port(std::move(port)),
+      m_nodes(nodes),
+      m_services(services),
+      m_transfer(libusb_alloc_transfer(0), libusb_free_transfer) {
     constexpr std::uint32_t hasEvents = 1 << 1, smallest = 1024, sensible = 1 << 20;
     const std::shared_ptr<USBDevice>& device = m_port->device();
     const auto technology = U3VRegister::read<std::uint64_t>(*m_port, TechnologyRegisters);
@@ -23,6 +27,7 @@ U3VEvents::U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes)
     m_claim.emplace(*device, device->endpoints().eventInterface);
     U3VRegister::write<std::uint32_t>(*m_port, m_registers + EventControl, 1);
 
+    services.logVerbose("VRQ: Events are present");
     m_telling = std::async(std::launch::async, [this] { tellMessages(); });
 }
 
@@ -62,7 +67,11 @@ void U3VEvents::submit() {
                               onTransferEnd, this, 0);
     // Unless it ends otherwise.
     m_transfer->status = LIBUSB_TRANSFER_ERROR;
-    m_isInFlight = libusb_submit_transfer(m_transfer.get()) == 0;
+    const int problem = libusb_submit_transfer(m_transfer.get());
+    m_isInFlight = problem == 0;
+    // It is tried again and again.
+    if (problem != 0 && !std::exchange(m_isRefusalTold, true))
+        m_services.logVerbose(QString("VRQ : Event transfer failed  ") + libusb_error_name(problem));
 }
 
 void U3VEvents::onTransferEnd(libusb_transfer* transfer) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "supplementary/devicedrivers/genapi/node_map.h"
+#include "supplementary/devicedrivers/genicam/camera_services.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_port.h"
 
 #include <condition_variable>
@@ -14,7 +15,7 @@
 class U3VEvents {
 public:
     /// Without events of the camera's nothing happens. Raises what hinders them.
-    U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes);
+    U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes, CameraServices& services);
     U3VEvents(const U3VEvents&) = delete;
     ~U3VEvents();
 
@@ -28,6 +29,7 @@ private:
 
     const std::shared_ptr<U3VPort> m_port;
     GenApi::NodeMap& m_nodes;
+    CameraServices& m_services;
     /// 0: the camera has none.
     std::uint64_t m_registers = 0;
     std::optional<USBDevice::Claim> m_claim;
@@ -39,6 +41,7 @@ private:
     // Guarded by `m_mutex`.
     bool m_isStopping = false;
     bool m_isInFlight = false;
+    bool m_isRefusalTold = false;
 
     std::future<void> m_telling;
 };

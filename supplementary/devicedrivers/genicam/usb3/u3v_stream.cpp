@@ -138,7 +138,16 @@ void U3VStream::agreeOnTransfers() {
     set(FinalTransfer1Size, wanted.finalSize1);
     set(FinalTransfer2Size, wanted.finalSize2);
     set(StreamControl, 1);
-    if (get(StreamControl) == 0)
+    const std::uint32_t state = get(StreamControl);
+    const auto log = [this](const char* text, auto... numbers) {
+        m_services.logVerbose("VRQ: " + QString::asprintf(text, numbers...));
+    };
+    log("Alignment Restriction 0x%X.", alignment);
+    log("Expected payloadSize 0x%X payloadTransferCount 0x%X finalPayloadSize1 0x%X", wanted.transferSize,
+        wanted.transferCount, wanted.finalSize1);
+    log("What is the streaming state? %u", state);
+    log("Leader size 0x%X. Trailer size 0x%X.", get(MaximumLeaderSize), get(MaximumTrailerSize));
+    if (state == 0)
         sendLogMessage(CameraServices::Error, "Unable to start streaming",
                        "The streaming parameters are invalid for this camera.  Try changing the width or "
                        "height of the camera to a power of 2 (such as 1024 x 1024) to see if the camera can "
@@ -146,15 +155,11 @@ void U3VStream::agreeOnTransfers() {
 
     const U3VTransferLayout agreed{get(PayloadTransferSize), get(PayloadTransferCount),
                                    get(FinalTransfer1Size), get(FinalTransfer2Size)};
-    m_services.logVerbose(
-        QString("VRQ: PayloadSize[%1] PayloadTransferCount[%2] FinalPayloadSize1[%3] FinalPayloadSize2[%4]")
-            .arg(agreed.transferSize)
-            .arg(agreed.transferCount)
-            .arg(agreed.finalSize1)
-            .arg(agreed.finalSize2));
+    log("PayloadSize[%u] PayloadTransferCount[%u] FinalPayloadSize1[%u] FinalPayloadSize2[%u]",
+        agreed.transferSize, agreed.transferCount, agreed.finalSize1, agreed.finalSize2);
     planTransfers(agreed.total() != 0 ? agreed : wanted);
     if (m_blockSize < std::uint64_t(bufferSize()))
-        m_services.logVerbose("VRQ: Suspected impossible acquisition parameters.");
+        log("Suspected impossible acquisition parameters.");
 }
 
 void U3VStream::planTransfers(const U3VTransferLayout& layout) {

@@ -106,6 +106,13 @@ std::shared_ptr<USBDevice> USBDeviceManager::open(libusb_device* device) {
     try {
         auto opened = std::make_shared<USBDevice>(m_context, device, endpoints);
         readTexts(opened);
+        m_services.logVerbose(
+            QString(
+                "VRQ : Found StreamAddress: %1 ControlAddressOut: %2 ControlAddressIn: %3 EventAddress: %4")
+                .arg(endpoints.stream)
+                .arg(endpoints.controlOut)
+                .arg(endpoints.controlIn)
+                .arg(endpoints.event));
         return opened;
     } catch (libusb_error problem) {
         m_services.logVerbose(QString("VRQ: USBDevice::Open : Error : ") + libusb_error_name(problem));

@@ -132,6 +132,23 @@ TEST_F(ExportTest, ASlowDiskKeepsTheReaderWaiting) {
     EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 3));
 }
 
+TEST_F(ExportTest, EndsWhileItLooksForAKeyFrame) {
+    reader->isH264 = true;
+    reader->onRead = [this](std::uint64_t number) {
+        if (number == 990)
+            running->stop();
+    };
+    const ExportSettingsHandle settings = request();
+    settings->filter = openFilter("Ostrel Video Library");
+    settings->startTime = RecordedFrames::timeOf(999);
+    create(addStream("Cam 1", 1000), settings);
+    running->start();
+    ASSERT_TRUE(awaitEnd());
+    EXPECT_FALSE(hasFailed);
+    EXPECT_THAT(exported(0), IsEmpty());
+    EXPECT_LT(reader->readFrames, 20);
+}
+
 TEST_F(ExportTest, TellsWhatFailed) {
     struct Case {
         const char* text;
@@ -218,7 +235,8 @@ TEST_F(ExportTest, RefusesWhatCannotBeWritten) {
     const ExportSettingsHandle settings = request();
     QFile file(folder.filePath("Recording_2024-05-01_13_45_10_Cam_1_Start 2024-05-01 13.45.12.500.fake"));
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    EXPECT_EQ(raisedText([&] { create(stream, settings); }), "Unable to start export for camera \"Cam 1\"");
+    EXPECT_EQ(raisedText([&] { create(stream, settings); }),
+              "Unable to start export for camera \"Cam 1\". The existing file was kept.");
     settings->folder = file.fileName();
     EXPECT_EQ(raisedText([&] { create(stream, settings); }),
               "Unable to start export for camera \"Cam 1\". Export folder could not be created.");

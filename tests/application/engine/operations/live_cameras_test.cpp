@@ -1,5 +1,7 @@
 #include "tests/application/engine/operations/operations_test.h"
 
+#include <QTimer>
+
 using namespace Ostrel;
 using namespace testing;
 
@@ -38,6 +40,35 @@ TEST_F(LiveCameras, StopTogetherWhileTheirDriversWait) {
     operations->stopAcquisition(nullptr);
     for (const CameraKey key : cameras)
         EXPECT_THAT(driver(key).calls, Contains("sdEndRecord"));
+}
+
+TEST_F(LiveCameras, EventsAreServedWhileADriverTakesItsTimeToStop) {
+    for (const CameraKey key : {3, 5})
+        addCamera(key);
+    driver(3).hangs = true;
+    displays->show({3, 5});
+    driver(3).awaitFetching();
+
+    // Meanwhile the user changes his mind, and wants a recording.
+    bool isServed = false;
+    QTimer::singleShot(0, operations, [&] {
+        isServed = true;
+        displays->displays[5].await(displays->displays[5].await(0).size() + 3);
+        displays->show({3, 5});
+        operations->startRecording();
+        EXPECT_FALSE(operations->isRecording(0));
+        const std::lock_guard lock(driver(3).mutex);
+        driver(3).hangs = false;
+        driver(3).changed.notify_all();
+    });
+    displays->show({5});
+    EXPECT_TRUE(isServed);
+    EXPECT_TRUE(waitFor([this] { return operations->isRecording(3); }));
+    displays->displays[3].await(1);
+    std::vector<std::string> calls = driver(3).calls;
+    std::erase_if(
+        calls, [](const std::string& call) { return !call.ends_with("Record") && !call.ends_with("live"); });
+    EXPECT_THAT(calls, ElementsAre("sdPrepareRecord live", "sdEndRecord", "sdPrepareRecord live"));
 }
 
 TEST_F(LiveCameras, GoOnWithoutThoseWhoseDriversNeverReturn) {

@@ -1,8 +1,10 @@
 #include "application/engine/operations/record.h"
 
+#include "application/engine/operations/memory_use.h"
 #include "common/system/raise.h"
 #include "interfaces/compressed_frame.h"
 #include "tests/application/engine/operations/recording_test.h"
+#include "tests/h264_record.h"
 #include "tests/print_qt.h"
 #include "tests/raised_text.h"
 
@@ -55,6 +57,10 @@ protected:
         return waitFor([this] { return isBlocked.load(); });
     }
 
+    static CameraFrame::Handle h264Frame(CameraKey camera, std::uint64_t number, bool isKeyFrame) {
+        return boost::make_shared<CameraFrame>(CameraFrame::Live, h264Record(number, isKeyFrame), camera);
+    }
+
     static constexpr int toDisk = Application::RecordSettings::WriteToDisk;
     static constexpr int forReview = Application::RecordSettings::KeepForReview;
     const boost::shared_ptr<FakeFrameSource> first = boost::make_shared<FakeFrameSource>();
@@ -93,20 +99,38 @@ TEST_F(RecordTest, EveryFrameReachesTheFormatAsItIs) {
     EXPECT_FALSE(record->keepsFrames());
 }
 
-TEST_F(RecordTest, DropsFramesWhenMemoryIsShort) {
+TEST_F(RecordTest, ShortMemoryCostsOnlyWhatTheDriveIsTooSlowFor) {
     changeSettings([](auto& settings) { settings.MemoryLimit = 0; });
     std::vector<std::string> messages;
     QObject::connect(
         theApplication.get(), &Application::sigMessageLogged,
         [&](Application::Status, const QString& text) { messages.push_back(text.toStdString()); });
+    blockIn("writeFrame");
     auto record = start();
-    for (std::uint64_t i = 0; i < 20; ++i)
-        first->deliver(frame(3, i));
+    // So many may always wait.
+    constexpr unsigned size = 1 << 26;
+    const int waiting = int(physicalMemory().total / 100 / size) + 1;
+    for (int i = 0; i < waiting + 20; ++i)
+        first->deliver(frame(3, std::uint64_t(i), 0, size));
+    second->deliver(h264Frame(5, 0, true));
+    EXPECT_EQ(record->queuedFrames(), waiting);
+    release();
+    ASSERT_TRUE(waitFor([&] { return record->queuedFrames() == 0; }));
+
+    first->deliver(frame(3, std::uint64_t(waiting)));
+    // Nobody could see it.
+    second->deliver(h264Frame(5, 1, false));
+    second->deliver(h264Frame(5, 2, true));
+    second->deliver(h264Frame(5, 3, false));
     record->stop(false);
     ASSERT_TRUE(waitFor([&] { return finished > 0; }));
     record.reset();
+    Numbers expected(std::size_t(waiting) + 1);
+    std::iota(expected.begin(), expected.end(), 0);
+    EXPECT_EQ(writtenNumbers(0), expected);
+    EXPECT_EQ(writtenNumbers(1), Numbers({2, 3}));
     EXPECT_THAT(messages, ElementsAre("Frames have been dropped during recording due to insufficient memory!",
-                                      "20 frames have been dropped during recording!"));
+                                      "22 frames have been dropped during recording!"));
 }
 
 TEST_F(RecordTest, LetsTheFramesOfAPausePass) {

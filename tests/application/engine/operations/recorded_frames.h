@@ -2,6 +2,7 @@
 
 #include "application/engine/operations/file_sink.h"
 #include "common/data/video_data_type.h"
+#include "tests/h264_record.h"
 
 #include <atomic>
 #include <functional>
@@ -20,6 +21,8 @@ struct RecordedFrames : Ostrel::FileSink {
     std::atomic<int> readFrames = 0;
     /// From this one on nothing can be read.
     std::uint64_t firstMissing = ~std::uint64_t(0);
+    /// H.264 without any key frame.
+    bool isH264 = false;
 
     static Common::Timestamp timeOf(std::uint64_t number) {
         return firstTime + distance * std::int64_t(number);
@@ -50,6 +53,8 @@ struct RecordedFrames : Ostrel::FileSink {
             onRead(number);
         if (number >= firstMissing)
             return {};
+        if (isH264)
+            return h264Record(number, false, timeOf(number));
         const Common::BufferHandle buffer = Common::Buffer::create(8);
         std::fill_n(buffer->getData(), 8, std::uint8_t(number));
         return Common::Frame::create(dataType(), buffer, timeOf(number), number);

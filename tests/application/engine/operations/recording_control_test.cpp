@@ -178,6 +178,29 @@ TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
     EXPECT_EQ(recordedFolders.size(), 1);
 }
 
+TEST_F(RecordingControl, AConversionThatCantRunOnlyCostsItsFormat) {
+    changeRecordSettings([&](auto& record) {
+        FileSink::Settings converting = format(formatName);
+        converting.destination += "/converted";
+        converting.applyConversion = true;
+        record.FileSinkSettings += converting;
+    });
+    Common::Conversion::Step step("test filter");
+    step.settings["Mode"] = Bastra::String("Raise");
+    Common::Conversion::Sequence steps;
+    steps.push_back(step);
+    application->cameraManager()->camera(5)->setConversion(steps);
+    int messagesAtStart = 0;
+    QObject::connect(operations, &OperationManager::sigStartOperation,
+                     [&] { messagesAtStart = application.messages().size(); });
+    operations->startRecording();
+    // The status line forgets what comes before a start.
+    EXPECT_THAT(application.messages().mid(messagesAtStart).join('\n').toStdString(),
+                AllOf(HasSubstr("Unable to start recording for format"), HasSubstr("This is on purpose.")));
+    recordFrames(50);
+    EXPECT_TRUE(operations->isRecording(0));
+}
+
 TEST_F(RecordingControl, MemoryIsKeptForReviewAndBeforeQuitting) {
     changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
     startRecording(30);

@@ -1,4 +1,4 @@
-#include "application/engine/recordings.h"
+#include "application/engine/review_time_line.h"
 #include "tests/application/engine/operations/active_recording.h"
 #include "tests/raised_text.h"
 
@@ -9,7 +9,7 @@ namespace {
 
 class ReviewControlTest : public ActiveRecordingTest {
 protected:
-    struct TimeLine : Recordings {
+    struct TimeLine : ReviewTimeLine {
         ReviewManager::Span span() override { return shown; }
         void reviewStarts(ReviewManager&) override { isReviewing = true; }
         void reviewStopped() override { isReviewing = false; }
@@ -20,11 +20,11 @@ protected:
 
     void SetUp() override {
         ActiveRecordingTest::SetUp();
-        Recordings::install(std::unique_ptr<Recordings>(timeLine = new TimeLine));
+        ReviewTimeLine::install(std::unique_ptr<ReviewTimeLine>(timeLine = new TimeLine));
     }
     void TearDown() override {
         ActiveRecordingTest::TearDown();
-        Recordings::install(nullptr);
+        ReviewTimeLine::install(nullptr);
     }
     static Common::Timestamp at(std::uint64_t frame) { return RecordedFrames::timeOf(frame); }
     /// The numbers of the frames that a window has shown, once there are so many.

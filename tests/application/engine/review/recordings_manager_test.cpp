@@ -123,6 +123,17 @@ TEST_F(RecordingsManagerTest, FindsFilesAndFoldersThatHoldOneRecording) {
     EXPECT_TRUE(recordings.previousRecording("R1").isNull());
 }
 
+TEST_F(RecordingsManagerTest, WhatWasExportedDoesntHideItsRecording) {
+    const QString recorded = touch("run.vl");
+    touch("../Exported/run.vl");
+    change([this](Application::Settings& settings) {
+        settings.Export.Folder = path("Exported");
+        settings.Review.ExportDirEnable = true;
+    });
+    recordings.loadRecordings();
+    EXPECT_EQ(recordings.recordingInfo("run")->path, recorded);
+}
+
 TEST_F(RecordingsManagerTest, DirectoriesFollowTheSettings) {
     touch("mine.vl");
     for (const char* name : {"../Exported/out.vl", "../Recorded/run.vl"})

@@ -3,6 +3,7 @@
 #include "tests/software/file_export_filters/export_filter_test.h"
 #include "tests/software/file_export_filters/mp4/film.h"
 #include "tests/software/file_export_filters/unreliable_drive.h"
+#include "tests/wait_for.h"
 
 #include <algorithm>
 #include <cstring>
@@ -323,6 +324,24 @@ TEST_F(FailingMp4Test, KeepsWhatFitsOntoTheDrive) {
         GTEST_SKIP() << "Only root can mount a drive.";
     EXPECT_EQ(fill(drive.folder() + "/film.mp4"), "Failed to export frame. Drive is full.");
     expectWhole(Film(drive.folder() + "/film.mp4"));
+}
+
+/// As if its program had been killed, or the computer had lost its power.
+TEST_F(FailingMp4Test, PlaysWhatWasWrittenBeforeItsEnd) {
+    const auto filter = this->filter({});
+    const DataTypeHandle type = gray(640, 480);
+    start(*filter, path("film.mp4"), false, type);
+    const std::int64_t head = QFile(path("film.mp4")).size();
+    int written = 0;
+    EXPECT_TRUE(waitFor([&] {
+        filter->writeFrame({}, frame(type, char(++written)), 0);
+        return QFile(path("film.mp4")).size() > head;
+    }));
+    EXPECT_TRUE(QFile::copy(path("film.mp4"), path("cut off.mp4")));
+    expectWhole(Film(path("cut off.mp4")));
+    EXPECT_TRUE(filter->closeInstance(0));
+    EXPECT_EQ(Film(path("film.mp4"))["nb_frames"].toInt(), written);
+    expectWhole(Film(path("film.mp4")));
 }
 
 TEST_F(FailingMp4Test, CompletesFilmsThatNobodyCloses) {

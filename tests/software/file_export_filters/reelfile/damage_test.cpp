@@ -51,6 +51,14 @@ void makeUnclosed(const QString& path, uint64_t size) {
     ASSERT_TRUE(QFile::resize(path, qint64(size)));
 }
 
+/// Without the room that the writer has reserved.
+uint64_t writtenSize(const QString& path) {
+    const int file = open(QFile::encodeName(path), O_RDONLY);
+    const off_t size = lseek(file, 0, SEEK_HOLE);
+    close(file);
+    return size < 0 ? 0 : uint64_t(size);
+}
+
 /// Records in a process of its own, pausing after each frame, and kills it when the file has
 /// reached the size.
 class KilledRecordingTest : public ReelfileTest {
@@ -65,7 +73,7 @@ protected:
                 }
             _exit(1);
         }
-        while (uint64_t(QFileInfo(file).size()) < size && waitpid(recorder, nullptr, WNOHANG) == 0)
+        while (writtenSize(file) < size && waitpid(recorder, nullptr, WNOHANG) == 0)
             usleep(1000);
         kill(recorder, SIGKILL);
         int status = 0;
@@ -78,7 +86,7 @@ TEST_F(KilledRecordingTest, OpensWithAllFramesThatReachedTheDisk) {
     constexpr uint64_t frameBlock = 8192, tableBlock = 65536, framesPerTable = 3274;
     recordAndKill(0, framesBegin + 2 * framesPerTable * frameBlock);
 
-    const uint64_t size = uint64_t(QFileInfo(file).size()) - framesBegin;
+    const uint64_t size = writtenSize(file) - framesBegin;
     const uint64_t group = framesPerTable * frameBlock + tableBlock;
     const uint64_t frames =
         size / group * framesPerTable + std::min(size % group / frameBlock, framesPerTable);
@@ -120,6 +128,23 @@ TEST_F(ReelfileTest, AnUnclosedFileIsFinishedBehindItsLastWholeFrame) {
     }
 }
 
+TEST_F(ReelfileTest, BehindAGapInAnUnclosedFileNothingCounts) {
+    type = monochrome(128, 128);
+    constexpr uint64_t block = 5 * 4096;
+    ASSERT_TRUE(record(10));
+    makeUnclosed(file, framesBegin + 10 * block);
+    // As when the drive had taken a later piece first: the frame's ends are there, its middle isn't.
+    const int descriptor = ::open(file.toLocal8Bit(), O_RDWR);
+    const bool hasGap =
+        fallocate(descriptor, FALLOC_FL_ZERO_RANGE, off_t(framesBegin + 6 * block + 8192), 4096) == 0 &&
+        fallocate(descriptor, 0, 0, 1 << 20) == 0;
+    ::close(descriptor);
+    if (!hasGap)
+        GTEST_SKIP() << "The drive reserves no room.";
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(6);
+}
+
 TEST_F(ReelfileTest, AFileWithoutAWholeFrameStaysAsItIs) {
     ASSERT_TRUE(record(1));
     makeUnclosed(file, framesBegin + 8191);
@@ -155,7 +180,10 @@ TEST_F(ReelfileTest, AFailedWriteShowsWithTheFramesAndOnce) {
     type = monochrome(1024, 1024);
     ASSERT_TRUE(start());
     const FullDisk disk(framesBegin + 50'000'000);
-    EXPECT_FALSE(write(0, 500));
+    uint64_t frames = 0;
+    while (frames < 500 && write(frames, frames + 1))
+        ++frames;
+    EXPECT_FALSE(write(frames, frames + 3));
     EXPECT_EQ(reports.size(), 1);
     EXPECT_FALSE(filter->clearInstances());
     EXPECT_EQ(reports.size(), 1);

@@ -12,13 +12,13 @@ protected:
         if (!drive.isMounted())
             GTEST_SKIP() << "Only root can mount a drive.";
     }
-    /// A hundred frames a second.
-    std::uint64_t recordFor(std::chrono::milliseconds duration) {
+    std::uint64_t recordFor(std::chrono::milliseconds duration,
+                            std::chrono::milliseconds interval = std::chrono::milliseconds(10)) {
         const auto end = std::chrono::steady_clock::now() + duration;
         std::uint64_t number = 0;
         for (; std::chrono::steady_clock::now() < end; ++number) {
             write(number, number + 1);
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            std::this_thread::sleep_for(interval);
         }
         return number;
     }
@@ -30,7 +30,7 @@ protected:
         reports.clear();
     }
 
-    UnreliableDrive drive{std::int64_t(1) << 30};
+    UnreliableDrive drive{std::int64_t(4) << 30};
     const QString file = drive.folder() + "/Recording_1.vl";
 };
 
@@ -54,8 +54,10 @@ TEST_F(PowerCutTest, CostsTheLastSecond) {
 }
 
 TEST_F(PowerCutTest, EveryLostFrameIsCounted) {
+    // So many that several writes are under way when the power goes.
+    type = monochrome(1024, 1024);
     ASSERT_TRUE(filter->createInstances(file, {type}, {{}}, {"Camera"}, {}));
-    std::uint64_t accepted = recordFor(std::chrono::milliseconds(1500));
+    std::uint64_t accepted = recordFor(std::chrono::milliseconds(1500), std::chrono::milliseconds(1));
     ASSERT_TRUE(drive.cutPower());
     while (write(accepted, accepted + 1))
         ++accepted;

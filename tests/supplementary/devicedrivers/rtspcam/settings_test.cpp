@@ -82,6 +82,8 @@ TEST(ANewCamera, IsRefusedWithItsReason) {
         {"", "", "begins with"},
         {"http://127.0.0.1/cam", "", "begins with"},
         {"rtsp://camera.local/cam", "", "\"camera.local\" is no numeric address"},
+        {"rtsp://127.0.0.1:rtsp/cam", "", "\"rtsp\" is no port"},
+        {"rtsp://127.0.0.1:70000", "", "\"70000\" is no port"},
         {"rtsp://127.0.0.1/cam", "secret", "needs a user name"},
         {"rtsp://127.0.0.1/" + longPath, "", "too long"},
     };

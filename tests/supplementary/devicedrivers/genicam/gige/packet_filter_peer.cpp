@@ -65,6 +65,8 @@ void PacketFilterPeer::serve(int connection) {
         QByteArray input(int(request[1]), 0);
         if (!input.isEmpty() && recv(connection, input.data(), request[1], MSG_WAITALL) != input.size())
             return;
+        if (m_isHanging)
+            continue;
         const std::optional<QByteArray> output = answer(request[0], input);
         const std::uint32_t header[] = {output ? 0u : 1u, output ? std::uint32_t(output->size()) : 0u};
         QByteArray reply(reinterpret_cast<const char*>(header), sizeof header);

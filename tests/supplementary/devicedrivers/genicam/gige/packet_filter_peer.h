@@ -6,6 +6,7 @@
 #include <QByteArray>
 
 #include <array>
+#include <atomic>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -33,6 +34,9 @@ public:
     int ringsInUse() const;
     void hear(std::uint32_t ring, const Packets& packets);
 
+    /// From now on it answers nobody.
+    void hang() { m_isHanging = true; }
+
     /// An answer to a read has no more.
     static constexpr int mostOfRead = 5000;
 
@@ -44,6 +48,7 @@ private:
 
     const std::vector<Adapter> m_adapters;
     int m_socket;
+    std::atomic<bool> m_isHanging = false;
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
     // Guarded by `m_mutex`.

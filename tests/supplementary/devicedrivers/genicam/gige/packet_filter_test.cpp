@@ -104,17 +104,41 @@ TEST_F(PacketFilterTest, HoldsUpNeitherPicturesNorAStopWhenItDoesntAnswer) {
     unlink(PacketFilter::socketPath);
 }
 
+TEST_F(PacketFilterTest, MayHangWhileItIsNeeded) {
+    for (const bool hasPicture : {true, false}) {
+        start(imageSize);
+        ASSERT_TRUE(isAsked());
+        filter->hear(filter->entries().front().ring, packets(1));
+        EXPECT_EQ(takeImage(), testImage(imageSize, 1));
+        services.takeMessages();
+        filter->hang();
+        const auto begin = std::chrono::steady_clock::now();
+        QStringList messages;
+        if (!hasPicture) {
+            EXPECT_TRUE(waitFor([&] { return !(messages += services.takeMessages()).isEmpty(); }));
+            EXPECT_TRUE(messages.join('\n').startsWith("The packet filter doesn't answer.|"));
+        }
+        camera().send(packets(2));
+        EXPECT_EQ(takeImage(), testImage(imageSize, 2));
+        stop();
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
+        EXPECT_TRUE(services.takeMessages().isEmpty());
+        filter.reset();
+        SetUp();
+    }
+}
+
 TEST_F(PacketFilterTest, TellsWhyItCantBeUsed) {
     using Status = GEVFilterInterfaceWrapper::Status;
-    const auto awaitAnswer = [](int) { return true; };
-    EXPECT_EQ(GEVFilterInterfaceWrapper("00:00:00:00:00:01", "lo", awaitAnswer).status(), Status::NoInstance);
+    const auto patiently = [](std::chrono::milliseconds) { return true; };
+    EXPECT_EQ(GEVFilterInterfaceWrapper("00:00:00:00:00:01", "lo", patiently).status(), Status::NoInstance);
     {
         std::deque<GEVFilterInterfaceWrapper> rings;
         for (std::uint32_t i = 0; i < PacketFilter::ringCount; ++i)
-            EXPECT_EQ(rings.emplace_back("00:1b:21:0a:0b:0c", "lo", awaitAnswer).status(), Status::Ready);
-        EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo", awaitAnswer).status(), Status::NoRing);
+            EXPECT_EQ(rings.emplace_back("00:1b:21:0a:0b:0c", "lo", patiently).status(), Status::Ready);
+        EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo", patiently).status(), Status::NoRing);
     }
     EXPECT_EQ(filter->ringsInUse(), 0);
     filter.reset();
-    EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo", awaitAnswer).status(), Status::NoService);
+    EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo", patiently).status(), Status::NoService);
 }

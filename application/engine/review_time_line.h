@@ -9,13 +9,13 @@ namespace Ostrel {
 /// What the engine asks of the time line, by which recordings are reviewed. The program installs an
 /// implementation before a review can start, tests one of their own; this base has no time line.
 /// Called in the main thread only.
-class Recordings {
+class ReviewTimeLine {
 public:
-    virtual ~Recordings() = default;
+    virtual ~ReviewTimeLine() = default;
 
-    static Recordings& instance();
+    static ReviewTimeLine& instance();
     /// Null brings back the base.
-    static void install(std::unique_ptr<Recordings> recordings);
+    static void install(std::unique_ptr<ReviewTimeLine> timeLine);
 
     /// The selection, or the range that is shown, and the current time in it. Raises when there is none.
     virtual ReviewManager::Span span();

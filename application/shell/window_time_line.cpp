@@ -1,4 +1,4 @@
-#include "application/shell/recordings_access.h"
+#include "application/shell/window_time_line.h"
 
 #include "application/cameras/video_area.h"
 #include "application/recordings/frame_locator.h"
@@ -19,10 +19,10 @@ FrameLocator* frameLocator() {
 
 } // namespace
 
-ReviewManager::Span RecordingsAccess::span() {
+ReviewManager::Span WindowTimeLine::span() {
     const FrameLocator* locator = frameLocator();
     if (!locator)
-        return Recordings::span();
+        return ReviewTimeLine::span();
     if (!locator->rangeStart())
         Common::raiseUnlogged("Cannot start review because the timeline has no start time");
     if (!locator->rangeStop())
@@ -34,7 +34,7 @@ ReviewManager::Span RecordingsAccess::span() {
     return {start, stop, current && *current >= start && *current <= stop ? *current : start};
 }
 
-void RecordingsAccess::reviewStarts(ReviewManager& clock) {
+void WindowTimeLine::reviewStarts(ReviewManager& clock) {
     FrameLocator* const locator = frameLocator();
     if (!locator)
         return;
@@ -53,7 +53,7 @@ void RecordingsAccess::reviewStarts(ReviewManager& clock) {
     locator->setReviewing(true);
 }
 
-void RecordingsAccess::reviewStopped() {
+void WindowTimeLine::reviewStopped() {
     if (FrameLocator* locator = frameLocator())
         locator->setReviewing(false);
 }

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "application/engine/recordings.h"
+#include "application/engine/review_time_line.h"
 
 namespace Ostrel {
 
 /// Reviews go by the control window's time line, and all windows follow them.
-class RecordingsAccess : public Recordings {
+class WindowTimeLine : public ReviewTimeLine {
 public:
     ReviewManager::Span span() override;
     void reviewStarts(ReviewManager& clock) override;

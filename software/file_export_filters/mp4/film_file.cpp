@@ -1,0 +1,132 @@
+#include "software/file_export_filters/mp4/film_file.h"
+
+#include "common/system/file.h"
+#include "common/system/raise.h"
+#include "software/file_export_filters/mp4/room_for_index.h"
+#include "software/file_export_filters/mp4/video_encoder.h"
+
+#include <QtEndian>
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+using Common::raiseUnlogged;
+using Common::text;
+
+namespace Mp4 {
+
+namespace {
+
+/// Each part of an MP4 file begins with its size and its name.
+constexpr std::int64_t partHead = 8;
+
+/// 0: it can't be read.
+std::uint32_t partSize(QFile& file, std::int64_t position) {
+    char size[4];
+    return file.seek(position) && file.read(size, sizeof size) == sizeof size
+               ? qFromBigEndian<std::uint32_t>(size)
+               : 0;
+}
+
+Common::AvOutput openFilm(const QString& path, const AVCodecContext& encoder) {
+    Common::AvOutput film(newFilm(encoder));
+    int error = avio_open(&film->pb, QFile::encodeName(path), AVIO_FLAG_WRITE);
+    if (error < 0)
+        raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export (", error, ")."));
+    AVDictionary* options = nullptr;
+    av_dict_set(&options, "movflags", "frag_custom+empty_moov", 0);
+    error = avformat_write_header(film.get(), &options);
+    av_dict_free(&options);
+    avio_flush(film->pb);
+    error = std::min(error, film->pb->error);
+    if (error >= 0)
+        return film;
+    QFile::remove(path);
+    if (encoder.codec_id == AV_CODEC_ID_RAWVIDEO)
+        raiseUnlogged(
+            "Exporting uncompressed video to MPEG-4 is not supported. Choose another video format.");
+    if (error == AVERROR(EACCES)) // some network drives only tell now
+        raiseUnlogged(
+            "Failed to write headers. Please try running your application again as an administrator.");
+    raiseUnlogged(text("Unable to write headers to file. ", errorText(error)));
+}
+
+} // namespace
+
+FilmFile::FilmFile(const QString& path, const AVCodecContext& encoder)
+    : m_onDrive(path),
+      m_timeBase(encoder.time_base),
+      m_pieces(openFilm(path, encoder)),
+      m_index(encoder),
+      m_end(avio_tell(m_pieces->pb)) {
+    if (!m_onDrive.open(QIODevice::ReadWrite | QIODevice::Unbuffered))
+        raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export. ",
+                           m_onDrive.errorString().toStdString()));
+}
+
+int FilmFile::write(AVPacket& packet) {
+    constexpr std::chrono::seconds longestPiece(1);
+    constexpr std::uint64_t largestPiece = 16 << 20;
+    m_pieceSize += std::uint64_t(packet.size);
+    keepRoomForIndex(QFile::encodeName(m_onDrive.fileName()), std::uint64_t(m_end), m_pieceSize, ++m_packets);
+    packet.duration = 1; // else players leave the last one out
+    av_packet_rescale_ts(&packet, m_timeBase, m_pieces->streams[0]->time_base);
+    const int error = av_write_frame(m_pieces.get(), &packet);
+    if (error < 0)
+        return error;
+    m_piece.emplace_back(Common::avAllocated(av_packet_clone(&packet)));
+    const bool isLong = std::chrono::steady_clock::now() - m_pieceBegin >= longestPiece;
+    return isLong || m_pieceSize >= largestPiece ? endPiece() : 0;
+}
+
+int FilmFile::endPiece() {
+    const auto packets = std::exchange(m_piece, {});
+    m_pieceSize = 0;
+    m_pieceBegin = std::chrono::steady_clock::now();
+    if (packets.empty())
+        return 0;
+    const int error = av_write_frame(m_pieces.get(), nullptr);
+    avio_flush(m_pieces->pb);
+    if (error < 0 || m_pieces->pb->error < 0)
+        return std::min(error, m_pieces->pb->error);
+    const std::uint32_t indexSize = partSize(m_onDrive, m_end);
+    if (indexSize == 0)
+        return AVERROR(EIO);
+    m_index.goTo(m_end + indexSize + partHead);
+    for (const auto& packet : packets)
+        m_index.add(*packet);
+    m_end = avio_tell(m_pieces->pb);
+    return 0;
+}
+
+std::string FilmFile::complete() {
+    const int ended = endPiece(), closed = avio_closep(&m_pieces->pb);
+    const std::int64_t size = m_index.write(m_onDrive, m_end);
+    // Behind it may lie the rest of what couldn't be written.
+    m_onDrive.resize(size < 0 ? m_end : size);
+    // The pieces have their own indices until the new one is safe.
+    std::string reason = Common::File::sync(m_onDrive.handle());
+    if (size >= 0 && reason.empty())
+        reason =
+            hidePieces() ? Common::File::sync(m_onDrive.handle()) : m_onDrive.errorString().toStdString();
+    const int error = std::min({ended, closed, int(std::min<std::int64_t>(size, 0))});
+    return error < 0 ? errorText(error) : reason;
+}
+
+/// All between the file's head and the new index becomes the content of one part.
+bool FilmFile::hidePieces() {
+    const std::uint32_t head = partSize(m_onDrive, 0);
+    const std::int64_t size = m_end - head;
+    const bool isLarge = size > std::numeric_limits<std::uint32_t>::max();
+    QByteArray part("\0\0\0\1mdat", partHead);
+    if (isLarge)
+        part.resize(2 * partHead);
+    if (isLarge)
+        qToBigEndian(qint64(size), part.data() + partHead);
+    else
+        qToBigEndian(std::uint32_t(size), part.data());
+    return head != 0 && m_onDrive.seek(head) && m_onDrive.write(part) == part.size();
+}
+
+} // namespace Mp4

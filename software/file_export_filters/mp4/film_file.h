@@ -1,0 +1,43 @@
+#pragma once
+
+#include "software/file_export_filters/mp4/film_index.h"
+
+#include <QFile>
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace Mp4 {
+
+/// The file of a film, which plays even if its program dies: it is written in pieces that have an index
+/// each. In the end one index for all of them takes their place, as not every player knows pieces.
+class FilmFile {
+public:
+    /// Raises why the file can't be begun.
+    FilmFile(const QString& path, const AVCodecContext& encoder);
+
+    /// The encoder's next packet. The libraries' error, if negative; raises when the drive is full.
+    int write(AVPacket& packet);
+    /// After errors too, with all that was written before. The reason when that fails.
+    std::string complete();
+
+private:
+    int endPiece();
+    bool hidePieces();
+
+    QFile m_onDrive;
+    const AVRational m_timeBase;
+    Common::AvOutput m_pieces;
+    FilmIndex m_index;
+    std::int64_t m_end = 0; ///< of the pieces that are whole
+    std::uint64_t m_packets = 0;
+
+    // What comes next, still in memory.
+    std::vector<Common::AvPointer<AVPacket>> m_piece;
+    std::uint64_t m_pieceSize = 0;
+    std::chrono::steady_clock::time_point m_pieceBegin = std::chrono::steady_clock::now();
+};
+
+} // namespace Mp4

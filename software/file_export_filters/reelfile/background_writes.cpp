@@ -1,0 +1,43 @@
+#include "software/file_export_filters/reelfile/background_writes.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include <linux/aio_abi.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+BackgroundWrites::BackgroundWrites() {
+    if (::syscall(SYS_io_setup, most, &m_context) != 0)
+        m_context = 0;
+}
+
+BackgroundWrites::~BackgroundWrites() {
+    if (m_context != 0)
+        ::syscall(SYS_io_destroy, m_context);
+}
+
+bool BackgroundWrites::start(int file, std::uint64_t position, const void* data, std::uint64_t size) {
+    if (m_context == 0 || m_count == most)
+        return false;
+    iocb write{};
+    write.aio_data = position;
+    write.aio_lio_opcode = IOCB_CMD_PWRITE;
+    write.aio_fildes = std::uint32_t(file);
+    write.aio_buf = reinterpret_cast<std::uintptr_t>(data);
+    write.aio_nbytes = size;
+    write.aio_offset = std::int64_t(position);
+    iocb* writes[] = {&write};
+    if (::syscall(SYS_io_submit, m_context, 1, writes) != 1)
+        return false;
+    ++m_count;
+    return true;
+}
+
+BackgroundWrites::Ended BackgroundWrites::waitForOne() {
+    io_event event{};
+    while (::syscall(SYS_io_getevents, m_context, 1, 1, &event, nullptr) != 1 && errno == EINTR)
+        ;
+    --m_count;
+    return {event.data, std::uint64_t(std::max<std::int64_t>(event.res, 0))};
+}
