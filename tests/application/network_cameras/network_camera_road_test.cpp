@@ -179,7 +179,7 @@ TEST_F(RecordedNetworkCamera, OtherFormatsGetPicturesAfterAPauseToo) {
         const QImage picture = readTiff(files.next()).convertToFormat(QImage::Format_Grayscale8);
         const int number = files.fileName().section('_', 1).section('.', 0, 0).toInt();
         // The two formats end one after the other, with a frame between them at times.
-        if (std::size_t(number) > counters.size())
+        if (std::size_t(number) > records.size())
             continue;
         ++count;
         ASSERT_EQ(picture.size(), QSize(320, 240));
