@@ -218,7 +218,7 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
             const SplitConversion steps(decodedFirst(chosen, camera.conversion));
             stream.decoding = makeConversion(key, steps.decoding, startTime);
             stream.conversion = makeConversion(key, steps.others, startTime);
-            if (camera.dataType && steps.decoding.empty())
+            if (stream.conversion && camera.dataType && steps.decoding.empty())
                 tryConversion(*stream.conversion, camera.dataType, startTime);
         }
         if (const auto compressor = compressors.find(key); compressor != compressors.end()) {
