@@ -2,6 +2,7 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/displays.h"
+#include "application/engine/hosting/decoding_step.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/live_cameras.h"
 #include "application/engine/operations/operation_manager.h"
@@ -33,8 +34,13 @@ std::map<CameraKey, CameraHandle> selectedCameras() {
 }
 
 void warnOfCompression(const std::map<CameraKey, CameraHandle>& cameras) {
-    if (std::any_of(cameras.begin(), cameras.end(),
-                    [](const auto& entry) { return !entry.second->compressionFilterModule().isEmpty(); }))
+    const auto isLost = [](const auto& entry) {
+        const Camera& camera = *entry.second;
+        // What the camera has compressed itself stays so.
+        return !camera.compressionFilterModule().isEmpty() &&
+               SplitConversion(camera.conversion()).decoding.empty();
+    };
+    if (std::any_of(cameras.begin(), cameras.end(), isLost))
         announce(Common::Log::Warning, "Memory recordings cannot use compression. All compression filters "
                                        "will be removed from the recording");
 }

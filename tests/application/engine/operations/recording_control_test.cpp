@@ -220,6 +220,27 @@ TEST_F(RecordingControl, MemoryIsKeptForReviewAndBeforeQuitting) {
     EXPECT_EQ(recordings->recordingCount(), 0);
 }
 
+TEST_F(RecordingControl, WarnsOfCompressionThatMemoryCannotUse) {
+    changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
+    const CameraHandle camera = application->cameraManager()->camera(3);
+    camera->setCompressionFilter("fake_codec.dll");
+    for (const bool compressesItself : {true, false}) {
+        Common::Conversion::Sequence conversion;
+        if (compressesItself)
+            conversion.push_back({"h264cvt"});
+        camera->setConversion(conversion);
+        application->clearStatus();
+        operations->startRecording();
+        EXPECT_TRUE(operations->isRecording(3));
+        QString message;
+        application->status(&message);
+        EXPECT_EQ(message.contains("Memory recordings cannot use compression"), !compressesItself)
+            << message.toStdString();
+        operations->stop(true);
+        EXPECT_TRUE(awaitEnd());
+    }
+}
+
 TEST_F(RecordingControl, MemoryThatCantBeWrittenIsOpenedForReview) {
     changeRecordSettings([](auto& record) {
         record.UseMemoryRecording = true;
