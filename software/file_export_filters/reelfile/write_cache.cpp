@@ -187,13 +187,12 @@ void WriteCache::finish(Piece& piece) {
             m_freeChunks.insert(piece.data + i);
         m_changed.notify_all();
     }
-    while (!m_pieces.empty()) {
-        const Piece& first = m_pieces.front();
-        setWrittenEnd(first.reached);
-        if (!first.isWritten())
-            break;
+    std::uint64_t end = m_writtenEnd;
+    while (!m_pieces.empty() && m_pieces.front().isWritten()) {
+        end = m_pieces.front().end;
         m_pieces.pop_front();
     }
+    setWrittenEnd(m_pieces.empty() ? end : m_pieces.front().reached);
 }
 
 void WriteCache::writeRest(Piece& piece) {
