@@ -31,7 +31,7 @@ PictureDecoder::PictureDecoder(int id, bool triesHardware, bool logs)
 
 std::optional<DecoderFrameInfo> PictureDecoder::decode(const H264MISBPacket& packet) {
     const AVFrame* const picture = decodePicture(packet);
-    if (!picture)
+    if (!picture || isLate(std::uint64_t(picture->pts), packet.timestamp))
         return {};
     if (!hasSize(*picture, packet.width, packet.height)) {
         closeEngine();
@@ -41,6 +41,15 @@ std::optional<DecoderFrameInfo> PictureDecoder::decode(const H264MISBPacket& pac
     const Common::BufferHandle rgb = toRgb(*picture, packet.colourCode);
     rgb->setSize(std::uint64_t(bytesPerPixel) * picture->width * height);
     return DecoderFrameInfo{picture->width, height, packet.colourCode, rgb, std::uint64_t(picture->pts)};
+}
+
+/// Where a key frame is lost, the decoder mixes pictures from before it with those behind it.
+bool PictureDecoder::isLate(std::uint64_t time, std::uint64_t packetTime) {
+    // A sender whose clock is set back goes on.
+    const bool isLate = time != 0 && time < m_latestTime && m_latestTime < packetTime;
+    if (!isLate)
+        m_latestTime = time;
+    return isLate;
 }
 
 const AVFrame* PictureDecoder::decodePicture(const H264MISBPacket& packet) {

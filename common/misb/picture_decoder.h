@@ -42,6 +42,7 @@ public:
     bool isHardware() const { return m_isHardware; }
 
 private:
+    bool isLate(std::uint64_t time, std::uint64_t packetTime);
     const AVFrame* decodePicture(const H264MISBPacket& packet);
     const AVFrame* openEngine(const H264MISBPacket& packet);
     void closeEngine();
@@ -51,5 +52,6 @@ private:
     const bool m_triesHardware, m_logs;
     std::unique_ptr<DecompEngine> m_engine; ///< from the first key frame on
     std::atomic<bool> m_isHardware = false;
+    std::uint64_t m_latestTime = 0; ///< of a picture
     Common::PixelConverter m_converter{AV_PIX_FMT_RGB24};
 };

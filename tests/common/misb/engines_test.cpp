@@ -2,6 +2,7 @@
 #include "common/misb/decomp_engine.h"
 #include "common/misb/implementation.h"
 #include "common/misb/nal_units.h"
+#include "common/misb/picture_decoder.h"
 
 #include "tests/h264_stream.h"
 #include "tests/log_lines.h"
@@ -232,6 +233,24 @@ TEST(Implementation, HasATextAKindAndAnAdapter) {
         EXPECT_EQ(implementationKind(one.value), one.kind) << one.text;
         EXPECT_EQ(hardwareAdapter(one.value), one.adapter) << one.text;
     }
+}
+
+TEST(APictureDecoder, NeverGoesBackWhereAKeyFrameIsLost) {
+    constexpr int group = 12, shownAs[group] = {0, 3, 1, 2, 6, 4, 5, 9, 7, 8, 11, 10};
+    const std::vector<AccessUnit> units =
+        H264Stream{.pictures = 4 * group, .keyFrames = group, .bPictures = 2}.units();
+    PictureDecoder decoder(256, false, false);
+    std::vector<std::uint64_t> shown;
+    for (int n = 0; n < int(units.size()); ++n) {
+        if (n == group || n == group + 1)
+            continue;
+        const H264MISBPacket packet{.payload{units[n].data(), units[n].size()},
+                                    .timestamp = std::uint64_t(1 + n / group * group + shownAs[n % group])};
+        if (const auto picture = decoder.decode(packet))
+            shown.push_back(picture->timestamp);
+    }
+    EXPECT_GT(shown.size(), 3u * group - 5);
+    EXPECT_TRUE(std::is_sorted(shown.begin(), shown.end())) << testing::PrintToString(shown);
 }
 
 } // namespace
