@@ -69,7 +69,7 @@ int FilmFile::write(AVPacket& packet) {
     constexpr std::chrono::seconds longestPiece(1);
     constexpr std::uint64_t largestPiece = 16 << 20;
     m_pieceSize += std::uint64_t(packet.size);
-    keepRoomForIndex(QFile::encodeName(m_onDrive.fileName()), std::uint64_t(m_end), m_pieceSize, ++m_packets);
+    keepRoomForIndex(m_onDrive.handle(), std::uint64_t(m_end), m_pieceSize, ++m_packets);
     packet.duration = 1; // else players leave the last one out
     av_packet_rescale_ts(&packet, m_timeBase, m_pieces->streams[0]->time_base);
     const int error = av_write_frame(m_pieces.get(), &packet);

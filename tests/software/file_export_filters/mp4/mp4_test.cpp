@@ -1,9 +1,12 @@
 #include "common/system/raise.h"
+#include "software/file_export_filters/mp4/room_for_index.h"
 #include "tests/raised_text.h"
 #include "tests/software/file_export_filters/export_filter_test.h"
 #include "tests/software/file_export_filters/mp4/film.h"
 #include "tests/software/file_export_filters/unreliable_drive.h"
 #include "tests/wait_for.h"
+
+#include <QTemporaryFile>
 
 #include <algorithm>
 #include <cstring>
@@ -324,6 +327,13 @@ TEST_F(FailingMp4Test, KeepsWhatFitsOntoTheDrive) {
         GTEST_SKIP() << "Only root can mount a drive.";
     EXPECT_EQ(fill(drive.folder() + "/film.mp4"), "Failed to export frame. Drive is full.");
     expectWhole(Film(drive.folder() + "/film.mp4"));
+}
+
+/// Such drives, as many others, tell a limit that they don't have.
+TEST(AFilm, MayBeLargerThan4Gigabytes) {
+    QTemporaryFile film("/dev/shm/film");
+    ASSERT_TRUE(film.open());
+    EXPECT_EQ(raisedText([&] { Mp4::keepRoomForIndex(film.handle(), 5LL << 30, 1000, 1000); }), "");
 }
 
 /// As if its program had been killed, or the computer had lost its power.
