@@ -231,7 +231,7 @@ void DirectShowDevice::change(const std::function<void()>& action) {
 void DirectShowDevice::reconnect() {
     constexpr milliseconds distance(1000);
     const Exchange exchange(*this);
-    if (!m_preparedFormat || (m_source && m_source->isConnected()))
+    if (!m_preparedFormat || (m_source && m_source->isStreaming() && m_source->isConnected()))
         return;
     try {
         // Dialogs use the source.
@@ -243,7 +243,7 @@ void DirectShowDevice::reconnect() {
             return;
         }
     } catch (...) {
-        // It isn't there yet.
+        // It isn't there yet, or others use it.
     }
     QTimer::singleShot(distance, &m_mainThread, [this] { reconnect(); });
 }

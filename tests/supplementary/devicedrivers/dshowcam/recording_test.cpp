@@ -58,7 +58,10 @@ TEST_F(WebcamInProgram, ALooseCableDoesNotEndARecording) {
     ASSERT_TRUE(waitFor([&] { return !application.messages().filter("has been unplugged").isEmpty(); }));
     QTest::qWait(100);
     const int framesBefore = framesShown;
-    plug(3, webcam); // the system may give it another name
+    webcam->isBusy = true; // other programs look at what is new
+    plug(3, webcam);       // the system may give it another name
+    QTest::qWait(1200);
+    webcam->isBusy = false;
     EXPECT_TRUE(waitFor([&] { return framesShown > framesBefore + 5; }));
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
