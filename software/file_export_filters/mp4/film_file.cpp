@@ -67,7 +67,7 @@ FilmFile::FilmFile(const QString& path, const AVCodecContext& encoder)
 
 int FilmFile::write(AVPacket& packet) {
     constexpr std::chrono::seconds longestPiece(1);
-    constexpr std::uint64_t largestPiece = 16 << 20;
+    constexpr std::uint64_t largestPiece = 1 << 20;
     m_pieceSize += std::uint64_t(packet.size);
     keepRoomForIndex(m_onDrive.handle(), std::uint64_t(m_end), m_pieceSize, ++m_packets);
     packet.duration = 1; // else players leave the last one out
