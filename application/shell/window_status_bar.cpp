@@ -92,6 +92,8 @@ void WindowStatusBar::onMessageLogged(Application::Status status, const QString&
     const bool isHeldBack = status < m_problemStatus && !m_problemStays.hasExpired();
     if (!isCleared && (status == Application::Status::Information || isHeldBack))
         return;
+    // It hides all else, and may speak of an earlier recording.
+    clearMessage();
     constexpr int shownAlone = 3000;
     m_problemStays.setRemainingTime(shownAlone);
     m_problemStatus = status;

@@ -132,7 +132,9 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     };
     using Status = Application::Status;
     theApplication->clearStatus();
+    emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_0");
     theApplication->logMessage(Status::Warning, "The drive is slow.");
+    EXPECT_EQ(bar.currentMessage(), "");
     EXPECT_TRUE(isShown("The drive is slow."));
     theApplication->logMessage(Status::Error, "Recording has failed.\n\nThe drive is full.");
     theApplication->logMessage(Status::Warning, "Nothing has been recorded.");
