@@ -16,7 +16,6 @@
 #include <QLineEdit>
 
 #include <algorithm>
-#include <filesystem>
 #include <tuple>
 
 namespace Ostrel {
@@ -64,12 +63,14 @@ ExportSpace::ExportSpace()
         m_busyPicture = m_busyPicture % 4 + 1;
         showIcon(QString("restore_status_%1.ico").arg(m_busyPicture));
     });
+    m_awaitsFree.setInterval(500);
+    connect(&m_awaitsFree, &QTimer::timeout, this, [this] { showFree({}); });
 }
 
 ExportSpace::~ExportSpace() = default;
 
 void ExportSpace::estimate(const ExportSettingsHandle& request) {
-    showFree(request->folder);
+    askForFree(request->folder);
     if (m_updater) {
         m_next = request;
         m_updater->stop();
@@ -137,17 +138,24 @@ void ExportSpace::onFinished() {
         emit sigFinished();
 }
 
-void ExportSpace::showFree(const QString& folder) {
-    // Stays so where the drive doesn't answer.
-    std::error_code error = std::make_error_code(std::errc::timed_out);
-    std::filesystem::space_info space{};
-    auto answer = Common::askInBackground([path = QFile::encodeName(folder).toStdString()] {
+void ExportSpace::askForFree(const QString& folder) {
+    m_freeAnswer = Common::askInBackground([path = QFile::encodeName(folder).toStdString()] {
         std::error_code error;
         const std::filesystem::space_info space = std::filesystem::space(path, error);
         return std::pair(space, error);
     });
-    if (answer.wait_for(std::chrono::milliseconds(200)) == std::future_status::ready)
-        std::tie(space, error) = answer.get();
+    m_awaitsFree.start();
+    showFree(std::chrono::milliseconds(200));
+}
+
+void ExportSpace::showFree(std::chrono::milliseconds patience) {
+    // Stays so where the drive doesn't answer. One that has to wake up does later.
+    std::error_code error = std::make_error_code(std::errc::timed_out);
+    std::filesystem::space_info space{};
+    if (m_freeAnswer.wait_for(patience) == std::future_status::ready) {
+        std::tie(space, error) = m_freeAnswer.get();
+        m_awaitsFree.stop();
+    }
     m_freeBytes = error ? std::nullopt : std::optional(double(space.available));
     showBytes(m_free, m_freeBytes, "Free space available for export",
               "Can't determine free space available for export", QString::fromStdString(error.message()));

@@ -5,8 +5,13 @@
 #include <QGroupBox>
 #include <QTimer>
 
+#include <chrono>
+#include <filesystem>
+#include <future>
 #include <memory>
 #include <optional>
+#include <system_error>
+#include <utility>
 
 class QLabel;
 class QLineEdit;
@@ -36,7 +41,8 @@ signals:
 private:
     void start(const ExportSettings& request);
     void onFinished();
-    void showFree(const QString& folder);
+    void askForFree(const QString& folder);
+    void showFree(std::chrono::milliseconds patience);
     void showRequired(const std::optional<double>& bytes, const QString& error);
     void showStatus();
     void showIcon(const QString& name);
@@ -46,6 +52,9 @@ private:
     QLabel* const m_status;
     std::optional<double> m_requiredBytes;
     std::optional<double> m_freeBytes;
+    /// That the drive owes, and when it is looked for again.
+    std::future<std::pair<std::filesystem::space_info, std::error_code>> m_freeAnswer;
+    QTimer m_awaitsFree;
 
     std::unique_ptr<SpaceRequiredUpdater> m_updater;
     /// To be estimated once the updater has ended.

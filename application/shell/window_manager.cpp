@@ -85,6 +85,8 @@ VideoWindow* WindowManager::createWindow(const VideoWindow::Settings& settings) 
 void WindowManager::restoreWindows() {
     theApplication->showSplashMessage("Restoring window configuration", 0);
     const std::uint64_t count = WindowConfiguration::windowCount();
+    // The stored one may be damaged.
+    WindowConfiguration::setWindowCount(count);
     for (std::uint64_t id = 0; id < count; ++id)
         m_impl->add(new VideoWindow(id));
     if (VideoWindow* control = controlWindow()) {

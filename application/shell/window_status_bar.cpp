@@ -26,7 +26,7 @@ QString timeOfDay() {
 } // namespace
 
 WindowStatusBar::WindowStatusBar()
-    : m_problem(new StatusBarLabel("Problem", 0, true)), m_formats(new QLabel), m_clock(new QLabel) {
+    : m_problem(new StatusBarLabel("Latest problem", 0, true)), m_formats(new QLabel), m_clock(new QLabel) {
     QFont large = font();
     large.setPointSize(14);
     setFont(large);
@@ -67,7 +67,7 @@ void WindowStatusBar::connectSignals() {
     m_connections += connect(operations, &OperationManager::sigNewEvent, this, showEvent);
     m_connections += connect(operations, &OperationManager::sigRecordingSaved, this, [this](QString path) {
         // Whoever reads "Recorded" takes it for a success.
-        if (m_problemStatus == Application::Status::Error)
+        if (m_hasFailed)
             return;
         constexpr int duration = 15000;
         const QFileInfo folder(path);
@@ -97,6 +97,10 @@ void WindowStatusBar::onMessageLogged(Application::Status status, const QString&
     constexpr int shownAlone = 3000;
     m_problemStays.setRemainingTime(shownAlone);
     m_problemStatus = status;
+    m_hasFailed = !isCleared && (m_hasFailed || status == Application::Status::Error);
+    // A message would hide it for a while.
+    if (status == Application::Status::Error)
+        clearMessage();
     // The reason comes last.
     m_problem->setValue(isCleared ? QString() : timeOfDay() + "  " + text.simplified(), Qt::ElideMiddle);
 }

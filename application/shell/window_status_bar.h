@@ -28,6 +28,8 @@ private:
     Application::Status m_problemStatus = Application::Status::Information;
     /// Until then, no lesser problem takes its place.
     QDeadlineTimer m_problemStays;
+    /// Since the log was read or a recording began, whatever is shown by now.
+    bool m_hasFailed = false;
     QLabel* m_formats;
     QLabel* m_clock;
     Connections m_connections;

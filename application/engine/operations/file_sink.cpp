@@ -90,12 +90,15 @@ std::unique_ptr<ConversionSequence> makeConversion(CameraKey camera,
     return conversion;
 }
 
-/// Raises what it can't do with frames of this type, on a black one: the first real one that fails
-/// ends the recording, in all formats.
+/// Raises what the conversion can't do with frames of this type: the first real one that fails ends the
+/// recording, in all formats. It isn't to be used afterwards, for filters may remember what they have seen.
 void tryConversion(ConversionSequence& conversion, const Common::DataTypeHandle& type,
                    Common::Timestamp time) {
     const Common::BufferHandle buffer = Common::Buffer::create(type->getSize(true));
-    buffer->zeroFrom(0);
+    std::uint8_t* const bytes = buffer->getData();
+    // Samples of all values, be they bytes or words: some filters look for those within their limits.
+    for (std::uint64_t i = 0; i < buffer->getSize(); ++i)
+        bytes[i] = std::uint8_t(i % 2 == 0 ? i >> 1 : i >> 9);
     Common::FrameHandle frame = Common::Frame::create(type, buffer, time, 0);
     conversion.process(frame);
 }
@@ -216,11 +219,11 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
         stream = {number, camera.name, fileNames[number]};
         if (!isNative) {
             const SplitConversion steps(decodedFirst(chosen, camera.conversion));
+            // What a camera compresses itself isn't known before it is decoded.
+            if (!steps.others.empty() && steps.decoding.empty() && camera.dataType)
+                tryConversion(*makeConversion(key, steps.others, startTime), camera.dataType, startTime);
             stream.decoding = makeConversion(key, steps.decoding, startTime);
             stream.conversion = makeConversion(key, steps.others, startTime);
-            // What a camera compresses itself isn't known before it is decoded.
-            if (stream.conversion && !stream.decoding && camera.dataType)
-                tryConversion(*stream.conversion, camera.dataType, startTime);
         }
         if (const auto compressor = compressors.find(key); compressor != compressors.end()) {
             stream.compressor = std::move(compressor->second);

@@ -230,11 +230,9 @@ bool Record::Impl::isNeededInPause(const Common::Frame& frame) const {
 /// Other programs may fill the memory: what the drive takes at once isn't dropped for them. After a gap,
 /// H.264 frames are worth nothing up to the next key frame; without them the queue shrinks meanwhile.
 bool Record::Impl::canQueue(const CameraFrame& frame, bool hasMemory) {
-    const auto compressed = CompressedFrame::read(*frame.frame());
-    const bool needsOthers =
-        compressed && compressed->codec == CompressedFrame::Codec::H264 && !compressed->isKeyFrame;
-    const bool isQueued = (hasMemory || queuedBytes <= alwaysQueuedBytes) &&
-                          !(needsOthers && droppingCameras.count(frame.cameraKey()));
+    const bool isQueued =
+        (hasMemory || queuedBytes <= alwaysQueuedBytes) &&
+        (!droppingCameras.count(frame.cameraKey()) || CompressedFrame::standsAlone(*frame.frame()));
     if (isQueued)
         droppingCameras.erase(frame.cameraKey());
     else

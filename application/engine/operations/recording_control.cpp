@@ -134,6 +134,8 @@ void RecordingControl::start() {
     if (m_records.empty()) {
         tellRefusals();
         m_cameras.clear();
+        // Some may have been interrupted only for the recording.
+        m_live.start(Displays::instance().visibleCameras(), false);
         return;
     }
     announceStart();

@@ -141,6 +141,8 @@ bool VideoLibraryFile::hasReservedRoom() const {
 }
 
 std::uint64_t VideoLibraryFile::writtenEnd(std::uint64_t begin) const {
+    // Once somebody has read a gap, as by copying the file, the system's cache makes it look written.
+    ::posix_fadvise(m_descriptor, 0, 0, POSIX_FADV_DONTNEED);
     const off_t gap = hasReservedRoom() ? ::lseek(m_descriptor, off_t(begin), SEEK_HOLE) : -1;
     return gap < 0 ? size() : std::uint64_t(gap);
 }

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <utility>
 
 #include <sys/mman.h>
 
@@ -14,7 +15,7 @@ namespace {
 
 constexpr std::uint64_t longestPiece = 4 << 20;
 /// Much at a time, as the writing stops for it, but never all that is left.
-constexpr std::uint64_t mostReserved = 1 << 30, leastReserved = 64 << 20, shareReserved = 16;
+constexpr std::uint64_t mostReserved = 1 << 30, leastReserved = 16 << 20, shareReserved = 16;
 /// So much a power cut may cost.
 constexpr std::chrono::seconds syncInterval(1);
 constexpr std::uint64_t hugePage = 2 << 20;
@@ -45,6 +46,7 @@ WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint
       m_memory(mapMemory()),
       m_chunks(alignToHugePage(m_memory.get())),
       m_begunEnd(position),
+      m_recentBegin(position),
       m_reservedEnd(position),
       m_driveEnd(position + file.availableSpace()),
       m_writtenEnd(position),
@@ -101,6 +103,7 @@ bool WriteCache::append(const void* data, std::uint64_t size) {
 
 void WriteCache::writeChunks() {
     auto nextSync = std::chrono::steady_clock::now() + syncInterval;
+    std::uint64_t lastSyncEnd = m_begunEnd;
     while (!m_hasFailed) {
         std::unique_lock lock(m_mutex);
         if (m_pieces.empty())
@@ -126,6 +129,7 @@ void WriteCache::writeChunks() {
             m_isSyncDue = true;
             m_changed.notify_all();
             nextSync = std::chrono::steady_clock::now() + syncInterval;
+            m_recentBegin = std::exchange(lastSyncEnd, m_begunEnd);
         }
     }
     while (m_writes.count() > 0)
@@ -161,11 +165,16 @@ void WriteCache::begin(const Piece& piece) {
 
 bool WriteCache::hasRoomBeyond(std::uint64_t end) {
     if (end >= m_reservedEnd && m_canReserve) {
-        const std::uint64_t size = std::min(m_file.availableSpace() / shareReserved, mostReserved);
-        m_canReserve =
-            size >= leastReserved && m_file.reserve(m_reservedEnd, FileLayout::roundUp(end + size));
+        // No more than the next seconds need: by the drive's room the program tells how long one can
+        // record. Slow cameras do with one write at a time.
+        const std::uint64_t size =
+            std::min({end - m_recentBegin, m_file.availableSpace() / shareReserved, mostReserved});
+        if (size < leastReserved)
+            return false;
+        const std::uint64_t reservedEnd = FileLayout::roundUp(end + size);
+        m_canReserve = m_file.reserve(m_reservedEnd, reservedEnd);
         if (m_canReserve)
-            m_reservedEnd = FileLayout::roundUp(end + size);
+            m_reservedEnd = reservedEnd;
     }
     return end < m_reservedEnd;
 }

@@ -105,6 +105,8 @@ private:
     /// In the order of their places.
     std::deque<Piece> m_pieces;
     std::uint64_t m_begunEnd;
+    /// Where that was a second or two ago.
+    std::uint64_t m_recentBegin;
     std::uint64_t m_reservedEnd;
     bool m_canReserve = true;
 

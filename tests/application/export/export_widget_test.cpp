@@ -11,6 +11,7 @@
 #include "application/shell/right_pane.h"
 #include "tests/application/engine/operations/recorded_frames.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/dead_drive.h"
 #include "tests/modules/fake_export_filter.h"
 #include "tests/wait_for.h"
 
@@ -262,6 +263,20 @@ TEST_F(ExportWidgetTest, TellsWhyItCantTellTheSpace) {
               "The selected format cannot calculate required space");
     EXPECT_EQ(statusOf(), "The space required for the export could not be determined");
     EXPECT_TRUE(startButton()->isEnabled());
+}
+
+TEST_F(ExportWidgetTest, TellsTheSpaceOfADriveThatAnswersLate) {
+    const auto reason = [this] { return pane->findChild<QLineEdit*>("Available")->toolTip().toStdString(); };
+    const QTemporaryDir place;
+    std::optional<DeadDrive> drive(place.path());
+    if (!drive->isMounted)
+        GTEST_SKIP() << "Only root can mount a drive.";
+    chooseFolder(place.path());
+    EXPECT_EQ(field("Available"), "N/A");
+    EXPECT_THAT(reason(), HasSubstr("timed out"));
+    // Whoever waits for it gets an error.
+    drive.reset();
+    EXPECT_TRUE(waitFor([&] { return reason().find("timed out") == std::string::npos; }));
 }
 
 TEST_F(ExportWidgetTest, ExportsWhatWasChosenAndStoresIt) {

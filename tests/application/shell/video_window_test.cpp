@@ -146,12 +146,19 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
         return isShown("The camera sends frames again.");
     };
     EXPECT_TRUE(waitFor(isNews));
+    emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
+    EXPECT_EQ(bar.currentMessage(), "") << "the error isn't read yet";
     program.control().rightPane()->setPage(RightPane::Log);
     EXPECT_FALSE(isShown("The camera sends frames again."));
 
     theApplication->logMessage(Status::Warning, "The drive is slow.");
     emit theApplication->operationManager()->sigStartOperation(Operation::Record, 1);
     EXPECT_FALSE(isShown("The drive is slow."));
+
+    emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
+    EXPECT_NE(bar.currentMessage(), "");
+    theApplication->logMessage(Status::Error, "The camera is gone.");
+    EXPECT_EQ(bar.currentMessage(), "") << "it hides the error";
 }
 
 TEST(VideoWindow, ShowsTheCamerasThatItFindsAtTheFirstStart) {

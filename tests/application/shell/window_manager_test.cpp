@@ -63,13 +63,15 @@ TEST(WindowManager, AllWindowsAreThereAtTheNextStart) {
         addWindow(program, "Second");
         addWindow(program, "Third");
     }
-    WindowConfiguration::setWindowCount(100); // as a damaged file may have it
+    WindowConfiguration::setWindowCount(1ull << 60); // as a damaged file may have it
     const RunningProgram program(true);
     ASSERT_EQ(program.windows().videoWindows().size(), 3);
     EXPECT_TRUE(program.control().isControlWindow());
     EXPECT_EQ(program.windows().videoWindow(2)->name(), "Third");
     EXPECT_EQ(program.windows().videoWindow(3), nullptr);
     EXPECT_EQ(program.windows().windowNamed("third"), nullptr);
+    program.windows().videoWindow(2)->close();
+    EXPECT_EQ(WindowConfiguration::windowCount(), 2);
 }
 
 TEST(WindowManager, UserMayGoOnInsteadOfQuitting) {

@@ -1,6 +1,7 @@
 #include "common/system/raise.h"
 #include "software/conversion_filters/common/filter_module.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <thread>
 
@@ -38,6 +39,10 @@ public:
             return true;
         if (misbehave())
             return false;
+        const Buffer& pixels = *in->getBuffer();
+        if (is("Need light") && std::all_of(pixels.getData(), pixels.getData() + pixels.getSize(),
+                                            [](int byte) { return !byte; }))
+            raise("It is dark.");
         // What a filter sets here is the host's business.
         out = in->clone([](std::uint64_t size) { return Buffer::create(size); });
         out->setFrameNumber(99);
@@ -87,8 +92,8 @@ extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo*) {
 extern "C" Q_DECL_EXPORT void
 qvGetConversionFilterSettingsInfoEx(SettingsInfo* info, boost::shared_ptr<GenericConversionFilter> host) {
     const int one = 1;
-    const char* const modes[] = {"Convert",       "Count",  "Context", "Same frame",
-                                 "Nothing to do", "Refuse", "Raise",   "Throw"};
+    const char* const modes[] = {"Convert", "Count", "Context", "Same frame", "Nothing to do",
+                                 "Refuse",  "Raise", "Throw",   "Need light"};
     addSelectionSetting(*info, "Mode", modes[0], modes);
     info->addInteger("Factor", &one);
     info->addInteger("Amount", &one);

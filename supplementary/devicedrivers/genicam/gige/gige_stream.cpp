@@ -96,6 +96,8 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     /// While it is asked, too, or instead of the socket.
     std::optional<GEVFilterInterfaceWrapper> filter;
     Clock::time_point filterSince;
+    /// The socket has, while the filter owed an answer.
+    bool hasSocketHeard = false;
     bool isFilterMissing = false;
     bool isFilterTold = false;
     bool isDeafFilterTold = false;
@@ -239,6 +241,7 @@ void GigeStream::Impl::receiveFromSocket() {
 /// A firewall may hold back from the socket what the filter still sees. It costs twice as much.
 void GigeStream::Impl::askFilter() {
     silentSince = filterSince = Clock::now();
+    hasSocketHeard = false;
     filter.emplace(connection.interfaceHardwareAddress, connection.interfaceName,
                    [this](std::chrono::milliseconds waited) { return awaitFilter(waited); });
     isFilterMissing = filter->status() == GEVFilterInterfaceWrapper::NoService;
@@ -253,9 +256,14 @@ void GigeStream::Impl::askFilter() {
 
 /// Meanwhile the camera may begin, or be stopped: then there is no need for the filter.
 bool GigeStream::Impl::awaitFilter(std::chrono::milliseconds waited) {
-    if (socket->receive(*images) > 0) {
+    while (const int count = socket->receive(*images)) {
         silentSince.reset();
-        return false;
+        if (!filter)
+            return false;
+        // It may only be slow: it gets its ring back once it has answered.
+        hasSocketHeard = true;
+        if (count < StreamSocket::largestBatch || isStopped)
+            break;
     }
     // At first it may have to be started.
     if (waited < (filter ? (isStopped ? 500ms : 2000ms) : (isStopped ? 0ms : 5000ms)))
@@ -279,7 +287,7 @@ void GigeStream::Impl::receiveFromFilter() {
     if (filter->receive(*images) > 0)
         silentSince.reset();
     // Perhaps the camera has only just begun: then the socket does. What came by both ways counts once.
-    if (isUndecided && socket->receive(*images) > 0) {
+    if (isUndecided && (hasSocketHeard || socket->receive(*images) > 0)) {
         silentSince.reset();
         filter.reset();
     } else if (filter->receivedBytes() != 0) {

@@ -106,6 +106,24 @@ TEST_F(FileSinkTest, ConvertsACopyOfTheFrame) {
     }
 }
 
+TEST_F(FileSinkTest, TryingAConversionCostsNoRecording) {
+    const auto first = frame(3, 1);
+    std::fill_n(first->frame()->getBuffer()->getData(), 8, std::uint8_t(4));
+    for (const char* mode : {"Count", "Need light"}) {
+        Common::Conversion::Step step("test filter");
+        step.settings["Mode"] = Bastra::String(mode);
+        CameraDescriptions cameras = descriptions();
+        cameras[3].dataType = first->frame()->getDataType();
+        cameras[3].conversion.push_back(step);
+        fakeExportFilter.frames.clear();
+        const auto sink = openSink(false, true);
+        sink->start(cameras, startTime);
+        EXPECT_TRUE(sink->writeFrame(first));
+        EXPECT_EQ(fakeExportFilter.frames[0].at(0)->getBuffer()->getData()[0], mode[0] == 'C' ? 0 : 5)
+            << mode << ": what was tried shows in the first frame";
+    }
+}
+
 TEST_F(FileSinkTest, TellsWhyItCannotRecord) {
     const auto opening = [](const QString& format, const QString& destination) {
         return raisedText([&] { FileSink({format, destination}, Operation::Record); });

@@ -135,6 +135,16 @@ TEST_F(RecordingControl, SomeDriversMustBeArmedAnew) {
     EXPECT_TRUE(operations->isAcquiring(7));
 }
 
+TEST_F(RecordingControl, PicturesGoOnWhenNoFormatCanRecord) {
+    addCamera(7, false);
+    driver(7).flags = 1;
+    displays->show({5, 7});
+    fakeExportFilter.results["createInstances"] = 0;
+    operations->startRecording();
+    EXPECT_FALSE(operations->isRecording(0));
+    EXPECT_TRUE(operations->isAcquiring(7));
+}
+
 TEST_F(RecordingControl, GoesOnWhenACamerasAcquisitionIsMadeAnew) {
     operations->startRecording();
     recordFrames(10);

@@ -141,6 +141,8 @@ TEST_F(ReelfileTest, BehindAGapInAnUnclosedFileNothingCounts) {
     ::close(descriptor);
     if (!hasGap)
         GTEST_SKIP() << "The drive reserves no room.";
+    // As by a copy that somebody made first.
+    read(file);
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(6);
 }

@@ -2,6 +2,7 @@
 
 #include "application/engine/hosting/export_filter_manager.h"
 #include "tests/raised_text.h"
+#include "tests/wait_for.h"
 
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -183,6 +184,15 @@ TEST_F(ReelfileTest, SeesOthersFillTheDrive) {
     const std::string text = raisedText([&] { write(10, 1000); });
     spaceOfDrive = 0;
     EXPECT_EQ(text, "Drive is full.");
+}
+
+TEST_F(ReelfileTest, TheDriveFillsUpAsFastAsFramesCome) {
+    type = monochrome(1024, 1024);
+    ASSERT_TRUE(start() && write(0, 10));
+    constexpr uint64_t end = framesBegin + 10 * (1024 * 1024 + 4096);
+    const auto fileSize = [this] { return uint64_t(QFileInfo(file).size()); };
+    EXPECT_TRUE(waitFor([&] { return fileSize() >= end; }));
+    EXPECT_EQ(fileSize(), end);
 }
 
 TEST_F(ReelfileTest, ManyThreadsWriteOneFile) {

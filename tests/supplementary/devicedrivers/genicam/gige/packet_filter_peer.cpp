@@ -26,6 +26,7 @@ PacketFilterPeer::~PacketFilterPeer() {
             shutdown(connection, SHUT_RDWR);
         m_changed.notify_all();
     }
+    goOn();
     for (std::thread& thread : m_threads)
         thread.join();
     for (const int connection : m_connections)
@@ -65,8 +66,7 @@ void PacketFilterPeer::serve(int connection) {
         QByteArray input(int(request[1]), 0);
         if (!input.isEmpty() && recv(connection, input.data(), request[1], MSG_WAITALL) != input.size())
             return;
-        if (m_isHanging)
-            continue;
+        m_isHanging.wait(true);
         const std::optional<QByteArray> output = answer(request[0], input);
         const std::uint32_t header[] = {output ? 0u : 1u, output ? std::uint32_t(output->size()) : 0u};
         QByteArray reply(reinterpret_cast<const char*>(header), sizeof header);

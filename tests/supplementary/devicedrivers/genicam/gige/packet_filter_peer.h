@@ -34,8 +34,12 @@ public:
     int ringsInUse() const;
     void hear(std::uint32_t ring, const Packets& packets);
 
-    /// From now on it answers nobody.
+    /// From now on it answers nobody, until it goes on.
     void hang() { m_isHanging = true; }
+    void goOn() {
+        m_isHanging = false;
+        m_isHanging.notify_all();
+    }
 
     /// An answer to a read has no more.
     static constexpr int mostOfRead = 5000;

@@ -74,6 +74,16 @@ TEST_F(PacketFilterTest, IsLetGoWhenTheSocketHearsTheCameraFirst) {
     EXPECT_TRUE(waitFor([this] { return filter->ringsInUse() == 0; }));
 }
 
+TEST_F(PacketFilterTest, GetsItsRingBackEvenIfItIsSlow) {
+    start(imageSize);
+    ASSERT_TRUE(isAsked());
+    filter->hang();
+    camera().send(packets(1));
+    EXPECT_EQ(takeImage(), testImage(imageSize, 1));
+    filter->goOn();
+    EXPECT_TRUE(waitFor([this] { return filter->ringsInUse() == 0; }));
+}
+
 TEST_F(PacketFilterTest, MayEndWhileItIsNeeded) {
     start(imageSize);
     ASSERT_TRUE(isAsked());
