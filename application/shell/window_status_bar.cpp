@@ -98,9 +98,6 @@ void WindowStatusBar::onMessageLogged(Application::Status status, const QString&
     m_problemStays.setRemainingTime(shownAlone);
     m_problemStatus = status;
     m_hasFailed = !isCleared && (m_hasFailed || status == Application::Status::Error);
-    // A message would hide it for a while.
-    if (status == Application::Status::Error)
-        clearMessage();
     // The reason comes last.
     m_problem->setValue(isCleared ? QString() : timeOfDay() + "  " + text.simplified(), Qt::ElideMiddle);
 }
