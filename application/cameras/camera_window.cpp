@@ -64,6 +64,9 @@ void CameraWindow::connectSignals() {
     connections += connect(camera, &Camera::sigStateChanged, this, refreshBars, Qt::QueuedConnection);
     connections += connect(camera, &Camera::sigStatusChanged, this, refreshBars, Qt::QueuedConnection);
     connections += connect(
+        camera, &Camera::sigStatusChanged, this, [this] { m_impl->tellMissingFrame(); },
+        Qt::QueuedConnection);
+    connections += connect(
         camera, &Camera::sigLiveSettingsChanged, this, [this] { m_impl->updateRates(); },
         Qt::QueuedConnection);
     connections += connect(
@@ -124,6 +127,7 @@ void CameraWindow::Impl::updateSeen() {
 
 void CameraWindow::Impl::onCameraChanged() {
     window.setToolTip(camera->name());
+    tellMissingFrame();
     refreshConversion();
     updateRates();
 }
@@ -209,6 +213,11 @@ void CameraWindow::Impl::display(const Common::FrameHandle& frame) {
 void CameraWindow::Impl::setMessage(const QString& text) {
     view->setMessage(text);
     histogram->setMessage(text);
+}
+
+void CameraWindow::Impl::tellMissingFrame() {
+    if (!isExporting)
+        setMessage(camera->refusal().isEmpty() ? "No Frame Available" : camera->refusal());
 }
 
 void CameraWindow::setFrame(const Common::FrameHandle& frame, bool force) {
@@ -341,7 +350,7 @@ void CameraWindow::Impl::showExportProgress(std::uint64_t frameNumber) {
 void CameraWindow::Impl::endExport() {
     if (!std::exchange(isExporting, false))
         return;
-    setMessage("No Frame Available");
+    tellMissingFrame();
     display(std::exchange(frameBeforeExport, {}));
 }
 

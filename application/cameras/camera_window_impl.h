@@ -63,6 +63,8 @@ struct CameraWindow::Impl {
     /// Both viewers; null: only the message.
     void display(const Common::FrameHandle& frame);
     void setMessage(const QString& text);
+    /// Why the camera shows nothing, if it says so: the bar above has no room for that.
+    void tellMissingFrame();
     void onDecoded(const Common::FrameHandle& picture);
     /// False for one that was shown before, or that the conversion takes away.
     bool showFrame(const Common::FrameHandle& frame, bool force);

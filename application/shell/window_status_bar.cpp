@@ -92,13 +92,12 @@ void WindowStatusBar::onMessageLogged(Application::Status status, const QString&
     const bool isHeldBack = status < m_problemStatus && !m_problemStays.hasExpired();
     if (!isCleared && (status == Application::Status::Information || isHeldBack))
         return;
+    // It hides all else, and may speak of an earlier recording.
+    clearMessage();
     constexpr int shownAlone = 3000;
     m_problemStays.setRemainingTime(shownAlone);
     m_problemStatus = status;
     m_hasFailed = !isCleared && (m_hasFailed || status == Application::Status::Error);
-    // A message would hide it for a while.
-    if (status == Application::Status::Error)
-        clearMessage();
     // The reason comes last.
     m_problem->setValue(isCleared ? QString() : timeOfDay() + "  " + text.simplified(), Qt::ElideMiddle);
 }

@@ -4,7 +4,6 @@
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
 #include <cstring>
-#include <exception>
 #include <filesystem>
 #include <limits>
 
@@ -84,16 +83,13 @@ void Camera::setConfig(const void* block) {
     CameraConfig config;
     std::memcpy(&config, block, sizeof config);
     std::unique_ptr<Source> source;
-    std::exception_ptr problem;
     try {
         source = open(config);
     } catch (...) {
-        problem = std::current_exception();
+        // `prepareRecord` tells it to whoever wants pictures: once is enough.
     }
     use(config, std::move(source));
     tellNewFormat();
-    if (problem)
-        std::rethrow_exception(problem);
 }
 
 bool Camera::setUp(QWidget* parent) {

@@ -365,6 +365,19 @@ TEST_F(CameraWindowTest, ButtonsGoFromFrameToFrame) {
     EXPECT_THAT(program.questions.heard, ElementsAre(warning, warning, warning));
 }
 
+TEST_F(CameraWindowTest, TellsWhyItShowsNothing) {
+    FakeCamera& driver = fakeCamera("Refusing");
+    driver.arms = false;
+    driver.error = u"no cable";
+    const CameraKey refusing = program.addCamera("Refusing");
+    const auto tells = [&](const QString& text) {
+        return waitFor([&] { return windowOf(refusing).view().message() == text; });
+    };
+    EXPECT_TRUE(tells("Unable to start streaming: no cable"));
+    driver.arms = true;
+    EXPECT_TRUE(tells("No Frame Available"));
+}
+
 TEST_F(CameraWindowTest, ShowsThatFramesHaveCeasedToCome) {
     FakeCamera& driver = fakeCamera("Fading");
     for (std::uint32_t i = 0; i < 200; ++i)

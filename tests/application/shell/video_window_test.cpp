@@ -150,8 +150,10 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     EXPECT_FALSE(isShown("The camera sends frames again."));
 
     theApplication->logMessage(Status::Warning, "The drive is slow.");
+    emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
     emit theApplication->operationManager()->sigStartOperation(Operation::Record, 1);
     EXPECT_FALSE(isShown("The drive is slow."));
+    EXPECT_EQ(bar.currentMessage(), "") << "it speaks of the recording before";
 
     emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
     EXPECT_NE(bar.currentMessage(), "");

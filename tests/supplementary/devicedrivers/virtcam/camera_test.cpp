@@ -78,7 +78,7 @@ TEST_F(VirtualCameraTest, GivesAHostWithoutQtAnApplication) {
     EXPECT_EXIT(std::_Exit(opens() ? 0 : 1), ExitedWithCode(0), "");
 }
 
-TEST_F(ACamera, SaysOnceWhyItCannotPlay) {
+TEST_F(ACamera, SaysWhyItCannotPlayWhenItIsToStart) {
     AviFile sound = smallFile(), unknown = smallFile();
     sound.streamType = "auds";
     unknown.compression = "ZZ\x01Z";
@@ -115,7 +115,7 @@ TEST_F(ACamera, SaysOnceWhyItCannotPlay) {
         SCOPED_TRACE(problem);
         messages.clear();
         const DeviceHandle device = open(config);
-        EXPECT_THAT(messages, ElementsAre(AllOf(StartsWith("Camera: "), HasSubstr(problem))));
+        EXPECT_THAT(messages, IsEmpty());
         const CameraConfig kept = configOf(*device);
         EXPECT_EQ(std::memcmp(&kept, &config, sizeof config), 0);
         EXPECT_FALSE(device->prepareRecord(false));
