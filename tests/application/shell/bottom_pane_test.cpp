@@ -178,6 +178,7 @@ TEST_F(RecordingPaneTest, ClocksStandStillUntilTheLastFrameIsWritten) {
     ASSERT_TRUE(waitFor([this] { return !operations.isRecording(0); }));
     QCoreApplication::processEvents();
     EXPECT_EQ(startClock(), empty);
+    fakeExportFilter.onCall = nullptr;
 }
 
 TEST_F(RecordingPaneTest, NoKeyLeadsAwayFromTheRecording) {
