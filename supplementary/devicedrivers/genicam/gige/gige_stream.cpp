@@ -50,6 +50,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     void fillNextBuffer(std::uint64_t time);
     void receiveFromSocket();
     void askFilter();
+    std::chrono::milliseconds filterPatience() const;
     bool awaitFilter(std::chrono::milliseconds waited);
     void receiveFromFilter();
     bool isSilent() const;
@@ -254,6 +255,13 @@ void GigeStream::Impl::askFilter() {
     }
 }
 
+std::chrono::milliseconds GigeStream::Impl::filterPatience() const {
+    // At first it may have to be started.
+    if (!filter)
+        return isStopped ? 0ms : 5000ms;
+    return isStopped ? 500ms : 2000ms;
+}
+
 /// Meanwhile the camera may begin, or be stopped: then there is no need for the filter.
 bool GigeStream::Impl::awaitFilter(std::chrono::milliseconds waited) {
     while (const int count = socket->receive(*images)) {
@@ -265,8 +273,7 @@ bool GigeStream::Impl::awaitFilter(std::chrono::milliseconds waited) {
         if (count < StreamSocket::largestBatch || isStopped)
             break;
     }
-    // At first it may have to be started.
-    if (waited < (filter ? (isStopped ? 500ms : 2000ms) : (isStopped ? 0ms : 5000ms)))
+    if (waited < filterPatience())
         return true;
     if (isStopped)
         silentSince.reset();
