@@ -76,12 +76,11 @@ void addAttributes(QMenu& menu, CameraView& view) {
 } // namespace
 
 CameraSettingsMenu::CameraSettingsMenu(CameraView& view) {
-    QMenu* const modes =
-        addChoices(*this, "Display Mode", view, &Settings::displayMode,
-                   {{Settings::Image, "View images", "icons/image.ico"},
-                    {Settings::PixelValues, "View pixel values", "icons/pixel_values.ico"},
-                    {Settings::Histogram, "View histogram", "icons/histogram.ico"},
-                    {Settings::Waterfall, "View waterfall", "icons/waterfall.ico"}});
+    QMenu* const modes = addChoices(*this, "Display Mode", view, &Settings::displayMode,
+                                    {{Settings::Image, "View images", "icons/image.ico"},
+                                     {Settings::PixelValues, "View pixel values", "icons/pixel_values.ico"},
+                                     {Settings::Histogram, "View histogram", "icons/histogram.ico"},
+                                     {Settings::Waterfall, "View waterfall", "icons/waterfall.ico"}});
     modes->addSeparator();
     addSwitch(*modes, "View histogram (secondary viewer)", view, &Settings::secondaryViewer)
         ->setEnabled(view.settings().displayMode != Settings::Histogram);

@@ -115,8 +115,8 @@ QWidget* ExportWidget::Impl::buildCameras() {
                [this] { streams->sortItems(Qt::AscendingOrder); });
     tools->add("Sort Descending", "down_arrow.ico", "Sort in descending order", streams,
                [this] { streams->sortItems(Qt::DescendingOrder); });
-    tools->add("Change Format", "../graphics/convert.bmp", "Change export format for video stream(s)", streams,
-               [this] { changeFormat(); });
+    tools->add("Change Format", "../graphics/convert.bmp", "Change export format for video stream(s)",
+               streams, [this] { changeFormat(); });
     streamTools = tools;
     auto* layout = new QVBoxLayout(box);
     layout->addWidget(tools);

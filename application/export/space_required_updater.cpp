@@ -73,8 +73,8 @@ std::uint64_t SpaceRequiredUpdater::requiredBytes(const Stream& stream) const {
     if (!stream.camera->frameNumberAtTime(m_stop, &last, nullptr))
         Common::raise("Can't determine export end frame");
     const std::uint64_t count = last > first ? last - first + 1 : 1;
-    return count *
-           (stream.bytesPerFrame ? stream.bytesPerFrame : recordedBytesPerFrame(*stream.camera, first, count));
+    return count * (stream.bytesPerFrame ? stream.bytesPerFrame
+                                         : recordedBytesPerFrame(*stream.camera, first, count));
 }
 
 } // namespace Ostrel

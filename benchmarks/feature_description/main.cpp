@@ -43,7 +43,7 @@ int main() {
                     std::puts("Aravis reads a wrong width.");
             }));
         }
-        std::printf("%8d %8d %8.2f %8.2f %8.2f\n", nodes, description.size() / 1024, median(ours), median(theirs),
-                    median(ours) / median(theirs));
+        std::printf("%8d %8d %8.2f %8.2f %8.2f\n", nodes, description.size() / 1024, median(ours),
+                    median(theirs), median(ours) / median(theirs));
     }
 }

@@ -122,8 +122,8 @@ int main(int argc, char** argv) {
                  {{1920, 1080}, 1.5},
                  {{3840, 2160}, 2}};
 
-    std::printf("Milliseconds of the GUI thread for each frame, in a view of %u x %u, beside the picture\n", width,
-                height);
+    std::printf("Milliseconds of the GUI thread for each frame, in a view of %u x %u, beside the picture\n",
+                width, height);
     compareModes("RGB24", gradient(VideoFormat::Rgb24, 24, 3));
     compareModes("Monochrome 12-bit", gradient(VideoFormat::Monochrome, 12, 2));
 

@@ -4,6 +4,7 @@
 #include <QGuiApplication>
 #include <QIcon>
 #include <QImageReader>
+#include <QTextDocument>
 
 namespace CommonQt {
 
@@ -46,6 +47,10 @@ QPixmap pixmapFromIconFile(const QString& path, int size) {
         icon.addPixmap(QPixmap::fromImage(reader.read()));
     while (reader.jumpToNextImage());
     return icon.pixmap(QSize(size, size), QIcon::Normal, QIcon::On);
+}
+
+QString plainToolTip(const QString& text) {
+    return Qt::mightBeRichText(text) ? Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal) : text;
 }
 
 QString byteSizeText(qint64 bytes, int decimals) {

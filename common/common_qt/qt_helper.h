@@ -37,6 +37,10 @@ void blockChildSignals(QObject* object, bool block);
 /// Null when the file can't be read.
 QPixmap pixmapFromIconFile(const QString& path, int size);
 
+/// The tool tip that shows a text as it stands. Tool tips take what looks like HTML for HTML, which reads
+/// any file: whatever comes from recordings, cameras, files, the network or people goes through here.
+QString plainToolTip(const QString& text);
+
 /// "1.5 MB"; 1 KB has 1024 bytes.
 QString byteSizeText(qint64 bytes, int decimals);
 

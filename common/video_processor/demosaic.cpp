@@ -149,7 +149,7 @@ private:
             pixel[3] = 255;
     }
     HWY_INLINE void put(std::size_t x, std::size_t y, bool isRedRow, Columns colour, Columns green,
-             Columns other) const {
+                        Columns other) const {
         const auto first = merged(isRedRow ? colour : other), third = merged(isRedRow ? other : colour);
         const hn::DFromV<decltype(first)> tag;
         if constexpr (channels == 4)
@@ -188,7 +188,7 @@ private:
 
     void interpolateOne(std::size_t x, std::size_t y) const {
         const Sample *above2 = input(x, y - 2), *above = input(x, y - 1), *row = input(x, y),
-                 *below = input(x, y + 1), *below2 = input(x, y + 2);
+                     *below = input(x, y + 1), *below2 = input(x, y + 2);
         const Neighbourhood<int> n{row[0],
                                    row[-1] + row[1],
                                    row[-2] + row[2],
@@ -257,7 +257,7 @@ private:
     };
     template <typename Value>
     HWY_INLINE void putCells(const Rect& region, std::size_t x, std::size_t y, const Rows<Value>& colour,
-                  const Rows<Value>& green) const {
+                             const Rows<Value>& green) const {
         if (y >= region.y)
             put(x, y, isRedRow(y), colour.first, green.first, colour.second);
         if (y + 1 < std::size_t(region.y) + region.height)

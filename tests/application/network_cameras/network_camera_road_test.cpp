@@ -121,8 +121,8 @@ protected:
             const Common::FrameHandle frame = camera->readFrame(number, true);
             const auto record = CompressedFrame::read(*frame);
             ASSERT_TRUE(record);
-            canBeShown = record->isKeyFrame ||
-                         (canBeShown && int(record->counter) == records.back().counter + 1);
+            canBeShown =
+                record->isKeyFrame || (canBeShown && int(record->counter) == records.back().counter + 1);
             records.push_back({int(record->counter), canBeShown});
         }
         ASSERT_TRUE(records.front().canBeShown) << "doesn't begin with a key frame";

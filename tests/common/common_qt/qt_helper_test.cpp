@@ -10,6 +10,7 @@
 #include <QGuiApplication>
 #include <QImage>
 #include <QTemporaryDir>
+#include <QTextDocument>
 
 using namespace CommonQt;
 
@@ -32,6 +33,14 @@ TEST(QtHelper, WritesByteSizes) {
     };
     for (const auto& [bytes, decimals, text] : cases)
         EXPECT_EQ(byteSizeText(bytes, decimals), text) << bytes;
+}
+
+TEST(QtHelper, ToolTipsShowTextsAsTheyStand) {
+    EXPECT_EQ(plainToolTip("Gain < 3 & Top"), "Gain < 3 & Top");
+    const QString markup = "Cam<img src=/dev/zero>\nTop";
+    QTextDocument shown;
+    shown.setHtml(plainToolTip(markup));
+    EXPECT_EQ(shown.toPlainText(), "Cam<img src=/dev/zero>\nTop");
 }
 
 TEST(QtHelper, CursorsNest) {

@@ -8,12 +8,9 @@ TEST(CountValues, CountsEverySampleOnce) {
     const struct {
         VideoFormat format;
         unsigned samples, depth;
-    } cases[] = {{VideoFormat::Monochrome, 1, 8},
-                 {VideoFormat::Monochrome, 1, 12},
-                 {VideoFormat::Monochrome, 1, 16},
-                 {VideoFormat::Rgb24, 3, 8},
-                 {VideoFormat::Rgb32, 4, 8},
-                 {VideoFormat::Rgb48, 3, 16}};
+    } cases[] = {{VideoFormat::Monochrome, 1, 8},  {VideoFormat::Monochrome, 1, 12},
+                 {VideoFormat::Monochrome, 1, 16}, {VideoFormat::Rgb24, 3, 8},
+                 {VideoFormat::Rgb32, 4, 8},       {VideoFormat::Rgb48, 3, 16}};
     for (const auto& [format, samples, depth] : cases)
         for (const unsigned width : {1u, 67u, 2000u}) { // the last in several bands
             SCOPED_TRACE(testing::Message() << samples << " samples of " << depth << " bits, " << width);

@@ -102,7 +102,8 @@ public:
 private:
     bool awaitFrame() {
         std::unique_lock lock(m_mutex);
-        return !m_stopped.wait_for(lock, std::chrono::milliseconds(m_config.period), [this] { return isStopped().load(); });
+        return !m_stopped.wait_for(lock, std::chrono::milliseconds(m_config.period),
+                                   [this] { return isStopped().load(); });
     }
 
     SampleConfig m_config;
