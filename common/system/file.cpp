@@ -11,6 +11,7 @@
 #include <limits>
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -46,6 +47,19 @@ std::string syncDrive(const std::string& folder) {
     const std::string reason = ::syncfs(descriptor) == 0 ? "" : lastErrorText();
     ::close(descriptor);
     return reason;
+}
+
+std::uint64_t largestSize(int descriptor) {
+    // No file system lets anybody go where its largest file ends. What it tells of that is wrong for many.
+    std::uint64_t largest = 0;
+    for (std::uint64_t step = std::uint64_t(1) << 62; step > 0; step /= 2)
+        if (::lseek(descriptor, off_t(largest + step), SEEK_SET) >= 0)
+            largest += step;
+    if (largest == 0) // it can't tell
+        return std::numeric_limits<std::int64_t>::max();
+    rlimit limit;
+    return ::getrlimit(RLIMIT_FSIZE, &limit) == 0 ? std::min<std::uint64_t>(largest, limit.rlim_cur)
+                                                  : largest;
 }
 
 BufferHandle readBuffer(const Bastra::String& path, std::uint64_t limit) {

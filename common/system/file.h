@@ -18,6 +18,10 @@ std::string sync(int descriptor);
 /// Waits for all files of the drive that has the folder.
 std::string syncDrive(const std::string& folder);
 
+/// How large files can become on the drive of an open file or folder: 4 GB on many memory sticks.
+/// Moves the file's position.
+std::uint64_t largestSize(int descriptor);
+
 /// The file's first bytes. Raises when there are none, or when it can't be read.
 BufferHandle readBuffer(const Bastra::String& path,
                         std::uint64_t limit = std::numeric_limits<std::uint64_t>::max());
