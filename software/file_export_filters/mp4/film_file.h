@@ -1,11 +1,13 @@
 #pragma once
 
+#include "software/file_export_filters/common_qt/steady_sync.h"
 #include "software/file_export_filters/mp4/film_index.h"
 
 #include <QFile>
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -28,6 +30,7 @@ private:
     bool hidePieces();
 
     QFile m_onDrive;
+    std::optional<SteadySync> m_sync;
     const AVRational m_timeBase;
     Common::AvOutput m_pieces;
     FilmIndex m_index;

@@ -97,7 +97,7 @@ public:
         // The parts of a camera may have taken the name of one whose first frame came late.
         if (isPart(path))
             return openNextPart(*instance);
-        return instance->file.open(path, QIODevice::ReadWrite | QIODevice::Truncate, instance->isBig) ||
+        return instance->file.openForPages(path, QIODevice::Truncate, instance->isBig) ||
                failToOpen(instance->file, path, "read/write");
     }
 
@@ -135,12 +135,9 @@ private:
 
         if (instance->oneFilePerFrame) {
             TiffFile file;
-            if (!file.open(path, QIODevice::WriteOnly | QIODevice::Truncate, false))
+            if (!file.open(path))
                 return failToOpen(file, path, "write-only");
-            if (file.write(image))
-                return true;
-            file.discard();
-            return fail(file);
+            return file.write(image) || fail(file);
         }
         if ((!instance->file.isOpen() || instance->mustSplitBefore(image)) && !openNextPart(*instance))
             return false;
@@ -154,7 +151,7 @@ private:
         std::lock_guard lock(m_partsMutex);
         while (true) {
             const QString path = instance.partPath(++instance.lastPart);
-            if (instance.file.open(path, QIODevice::ReadWrite | QIODevice::NewOnly, instance.isBig)) {
+            if (instance.file.openForPages(path, QIODevice::NewOnly, instance.isBig)) {
                 m_parts.insert(path);
                 return true;
             }

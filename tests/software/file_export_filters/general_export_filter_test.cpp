@@ -174,6 +174,18 @@ TEST_F(GeneralFilter, DescribesItsSettings) {
     EXPECT_EQ(value, 1);
 }
 
+TEST_F(ExportFilterTest, WithoutAFrameThereIsNoFile) {
+    const auto type = Common::VideoDataType::create(8, 640, 640, 480, Common::VideoFormat::Monochrome);
+    for (const QString format : {"raw", "tiff", "utc"}) {
+        const auto filter = open(format);
+        filter->setSetting("Include_Header", true);
+        const QString file = path("a." + format);
+        ASSERT_TRUE(start(*filter, file, false, type)) << format;
+        EXPECT_TRUE(filter->closeInstance(0)) << format;
+        EXPECT_FALSE(QFile::exists(file)) << format;
+    }
+}
+
 TEST_F(ExportFilterTest, AFullDiskLeavesNoHalfPicture) {
     const auto type = Common::VideoDataType::create(8, 640, 640, 480, Common::VideoFormat::Monochrome);
     for (const QString format : {"raw", "tiff", "bitmap", "jpeg"}) {
