@@ -58,7 +58,7 @@ FilmFile::FilmFile(const QString& path, const AVCodecContext& encoder)
     : m_onDrive(path),
       m_timeBase(encoder.time_base),
       m_pieces(openFilm(path, encoder)),
-      m_index(encoder),
+      m_index(encoder, m_pieces->streams[0]->time_base),
       m_end(avio_tell(m_pieces->pb)) {
     if (!m_onDrive.open(QIODevice::ReadWrite | QIODevice::Unbuffered))
         raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export. ",
@@ -103,11 +103,13 @@ int FilmFile::endPiece() {
     return 0;
 }
 
-std::string FilmFile::complete() {
+std::string FilmFile::complete(double speed) {
     const std::string former = m_sync->error();
     m_sync.reset();
     const int ended = endPiece(), closed = avio_closep(&m_pieces->pb);
-    const std::int64_t size = m_index.write(m_onDrive, m_end);
+    std::int64_t size = m_index.write(m_onDrive, m_end);
+    if (size >= 0 && !m_index.changeSpeed(m_onDrive, speed))
+        size = AVERROR(EIO);
     // Behind it may lie the rest of what couldn't be written.
     m_onDrive.resize(size < 0 ? m_end : size);
     // The pieces have their own indices until the new one is safe.

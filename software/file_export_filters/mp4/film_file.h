@@ -22,8 +22,9 @@ public:
 
     /// The encoder's next packet. The libraries' error, if negative; raises when the drive is full.
     int write(AVPacket& packet);
-    /// After errors too, with all that was written before. The reason when that fails.
-    std::string complete();
+    /// After errors too, with all that was written before. The film runs so many times as fast as the
+    /// encoder was told. The reason when that fails.
+    std::string complete(double speed);
 
 private:
     int endPiece();
