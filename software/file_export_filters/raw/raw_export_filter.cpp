@@ -21,11 +21,11 @@ const GeneralExportFilter::Description rawFormat{
 
 constexpr std::uint64_t frameCountPosition = 12;
 
-/// Packed rows and planes of 4:2:0 are written whole.
+/// Packed rows, planes of 4:2:0 and pixels of unknown depth are written whole.
 std::uint32_t paddingOf(const Common::DataTypeHandle& type) {
     const Common::VideoFormat format = Common::getVideoFormat(type);
     const bool isWhole = Common::getPackType(type) != Common::PackType::None ||
-                         format == Common::VideoFormat::Yuv420SemiPlanar ||
+                         Common::getBitDepth(type) == 0 || format == Common::VideoFormat::Yuv420SemiPlanar ||
                          format == Common::VideoFormat::Yuv420Planar;
     return isWhole ? 0 : Common::getPaddingBytes(type);
 }

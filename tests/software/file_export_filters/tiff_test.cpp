@@ -131,6 +131,15 @@ TEST_F(TiffFilter, WritesThePixelsOfEachFormat) {
                 }
 }
 
+TEST_F(TiffFilter, NamesItsSettingsAsItsDialogDoes) {
+    const auto filter = openGray();
+    EXPECT_EQ(filter->settingNames(), QStringList({"Format", "LZW Compression", "Use BigTIFF"}));
+    EXPECT_TRUE(filter->setSetting("Use BigTIFF", true));
+    QVariant value;
+    EXPECT_TRUE(filter->getSetting("Invert", &value, nullptr, nullptr, nullptr, nullptr));
+    EXPECT_EQ(value, true);
+}
+
 TEST_F(TiffFilter, GoesOnInAnotherFileBeforeFourGigabytes) {
     constexpr qint64 fullSize = 0xF3333333;
     for (const bool big : {false, true}) {
