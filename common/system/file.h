@@ -26,7 +26,10 @@ std::uint64_t largestSize(int descriptor);
 BufferHandle readBuffer(const Bastra::String& path,
                         std::uint64_t limit = std::numeric_limits<std::uint64_t>::max());
 
-/// Writes the first bytes of the buffer, making missing folders. Raises with the path and
+/// Gives a file another content, making missing folders. Else tells why not, and the file keeps the old one.
+std::string replaceContent(const std::string& path, const void* data, std::uint64_t size);
+
+/// The same with the first bytes of the buffer. Raises with the path and
 /// the system's text when anything fails.
 void writeBufferPart(const Bastra::String& path, BufferHandle buffer, std::uint64_t limit);
 void writeBuffer(const Bastra::String& path, BufferHandle buffer);
