@@ -76,6 +76,14 @@ public:
     TIFFExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)
         : FilterWithInstances(tiffFormat, host, settings) {}
 
+    bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,
+                         const std::vector<Common::Conversion::Sequence>& conversions,
+                         const std::vector<QString>& cameraNames,
+                         const std::vector<FrameSpan>& spans) override {
+        m_cameraNames = cameraNames;
+        return FilterWithInstances::createInstances(path, dataTypes, conversions, cameraNames, spans);
+    }
+
     bool clearInstances() override {
         {
             std::lock_guard lock(m_partsMutex);
@@ -97,6 +105,7 @@ public:
         // The parts of a camera may have taken the name of one whose first frame came late.
         if (isPart(path))
             return openNextPart(*instance);
+        removeOldParts(*instance);
         return instance->file.openForPages(path, QIODevice::Truncate, instance->isBig) ||
                failToOpen(instance->file, path, "read/write");
     }
@@ -161,6 +170,21 @@ private:
             }
         }
     }
+    /// Of an earlier export that this one replaces: beside the new ones they would pass for them.
+    void removeOldParts(const FilterInstance& instance) const {
+        constexpr qint64 leastBeforePart = 2LL << 30;
+        qint64 size = QFileInfo(instance.path).size();
+        for (int part = 1; size > leastBeforePart; ++part) {
+            const QFileInfo old(instance.partPath(part));
+            const bool isAnotherCameras = std::ranges::any_of(m_cameraNames, [&](const QString& name) {
+                return !name.isEmpty() && old.completeBaseName().endsWith(name);
+            });
+            if (isAnotherCameras)
+                continue;
+            size = old.size();
+            QFile::remove(old.filePath());
+        }
+    }
     bool isPart(const QString& path) {
         std::lock_guard lock(m_partsMutex);
         return m_parts.contains(path);
@@ -175,6 +199,8 @@ private:
                         .arg(path, access, file.errorString()));
         return false;
     }
+
+    std::vector<QString> m_cameraNames;
 
     std::mutex m_partsMutex;
     /// The files behind the first ones, as long as the operation lasts.
