@@ -1,17 +1,16 @@
 #include "common/system/profile_file.h"
 
+#include "common/system/file.h"
 #include "common/system/raise.h"
 #include "common/system/system.h"
 
 #include <QByteArray>
-#include <QSaveFile>
 
 #include <boost/algorithm/string/predicate.hpp>
 #include <boost/algorithm/string/trim.hpp>
 
 #include <charconv>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <numeric>
 #include <vector>
@@ -116,13 +115,10 @@ bool ProfileFile::writeText(const std::string& section, const std::string& key,
             lines.insert(position, {"[" + section + "]", line});
     }
 
-    System::createDirectory(std::filesystem::path(m_path).parent_path());
-    QSaveFile file(QString::fromStdString(m_path));
-    if (!file.open(QIODevice::WriteOnly))
-        return false;
+    std::string content;
     for (const std::string& each : lines)
-        file.write((each + "\n").c_str());
-    return file.commit();
+        content += each + '\n';
+    return File::replaceContent(m_path, content.data(), content.size()).empty();
 }
 
 bool ProfileFile::readBlock(const std::string& section, const std::string& key, void* block,

@@ -55,8 +55,8 @@ QString renameRecordingFile(const QString& path, const QString& reviewDirectory,
         warn("Failed to name file \"" + old.fileName() + "\". " + CommonQt::fileErrorText(file.error()));
         return {};
     }
-    QFile::rename(path + Lumetra::keptMarkersExtension,
-                  renamed.absoluteFilePath() + Lumetra::keptMarkersExtension);
+    for (const char* const extension : Lumetra::companionExtensions)
+        QFile::rename(path + extension, renamed.absoluteFilePath() + extension);
     const QDir directory(QDir::cleanPath(reviewDirectory));
     const bool isBelow =
         !reviewDirectory.isEmpty() && renamed.absolutePath().startsWith(directory.absolutePath() + '/');
@@ -71,7 +71,8 @@ bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDi
                                          CommonQt::fileErrorText(file.error()).toStdString());
         return false;
     }
-    QFile::remove(recording.path + Lumetra::keptMarkersExtension);
+    for (const char* const extension : Lumetra::companionExtensions)
+        QFile::remove(recording.path + extension);
     // That of the format, and that of the recording. The rest of it keeps them.
     QDir folder = QFileInfo(recording.path).absoluteDir();
     for (int level = 0; level < 2 && folder != QDir(reviewDirectory); ++level) {

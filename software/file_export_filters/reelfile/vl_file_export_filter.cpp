@@ -149,7 +149,9 @@ bool VL_FileExportFilter::writeFrame(QString, Common::FrameHandle frame, unsigne
     if (writer->writeFrame(instance, std::uint64_t(frame->getTimestamp().ticks()), buffer->getData(),
                            buffer->getSize()))
         return true;
-    report(Severity::Error, writer->takeError());
+    // Whoever ends the recording tells it with what else is lost.
+    if (const std::string error = writer->takeError(); !error.empty())
+        Common::raiseUnlogged(error);
     return false;
 }
 

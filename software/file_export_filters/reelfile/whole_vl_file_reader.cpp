@@ -2,6 +2,7 @@
 
 #include "common/system/raise.h"
 #include "interfaces/device_data_type.h"
+#include "software/file_export_filters/reelfile/kept_frames.h"
 #include "software/file_export_filters/reelfile/kept_markers.h"
 #include "software/file_export_filters/reelfile/unclosed_recording.h"
 
@@ -80,6 +81,7 @@ void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount) {
                              "\" was never closed. It ends with the last frame that reached the drive.");
     try {
         structure->close();
+        KeptFrames(m_file.path()).remove();
     } catch (...) {
         // No room, or no right to write: what was found serves as well, until the next time.
         m_isChangeable = false;
@@ -147,6 +149,7 @@ void WholeVLFileReader::takeKeptMarkers() {
         return;
     try {
         storeMarkers();
+        m_file.sync();
         kept.remove();
     } catch (...) {
         // They stay where they are, until there is room.

@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
+#include "common/common_qt/number_up_to.h"
 #include "supplementary/devicedrivers/common/named.h"
 #include "supplementary/devicedrivers/virtcam/pixel_format.h"
 
@@ -9,7 +10,6 @@
 #include <QFormLayout>
 #include <QGridLayout>
 #include <QGroupBox>
-#include <QIntValidator>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -46,7 +46,7 @@ SettingsDialog::SettingsDialog(const DeviceDriver::Host& host, const CameraConfi
 
 QLineEdit* SettingsDialog::createNumber(int identifier, std::int32_t value, int digits) {
     auto* edit = named(identifier, new QLineEdit(QString::number(value)));
-    edit->setValidator(new QIntValidator(0, 999'999'999, edit));
+    edit->setValidator(new CommonQt::NumberUpTo(999'999'999, edit));
     edit->setAlignment(Qt::AlignRight);
     edit->setFixedWidth(edit->fontMetrics().horizontalAdvance('0') * (digits + 3));
     return edit;
