@@ -67,6 +67,11 @@ bool replace(const QString& link, const Values& values) {
     keepUnreadable(path);
     const QString next = path + ".new";
     {
+        // What cameras were set up with is nobody else's business.
+        QFile created(next);
+        created.open(QFile::WriteOnly);
+        created.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
+        created.close();
         // Syncs what it has written.
         QSettings file(next, QSettings::IniFormat);
         file.clear();
