@@ -39,6 +39,11 @@ boost::shared_ptr<FrameSource> LiveCameras::acquisition(CameraKey camera) const 
     return found == m_acquisitions.end() ? nullptr : found->second.frames;
 }
 
+bool LiveCameras::hasKeyFrame(CameraKey camera) const {
+    const auto found = m_acquisitions.find(camera);
+    return found != m_acquisitions.end() && found->second.frames->hasKeyFrame();
+}
+
 bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording,
                         const std::set<CameraKey>& quiet) {
     if (m_isClosed)

@@ -108,8 +108,12 @@ void RecordingControl::start() {
         return;
     }
 
-    interrupt(theApplication->cameraManager()->liveCamerasWithDriverFlag());
     m_cameras = selectedCameras();
+    // Armed anew, such a camera begins with a key frame. Nobody's picture stops for one that is at hand.
+    std::set<CameraKey> armedAnew = theApplication->cameraManager()->liveCamerasWithDriverFlag();
+    std::erase_if(armedAnew,
+                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
+    interrupt(armedAnew);
     const Application::RecordSettings settings = currentSettings();
     m_isInMemory = settings.UseMemoryRecording;
     if (m_isInMemory && settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)

@@ -4,6 +4,7 @@
 #include "software/conversion_filters/h264cvt/h264_pictures.h"
 
 #include <tuple>
+#include <utility>
 
 namespace Common::ConversionFilter {
 
@@ -109,13 +110,19 @@ private:
 
     const AVFrame* decode(const NumberedRecord& record) {
         m_isJpeg = record.frame.codec == CompressedFrame::Codec::Jpeg;
+        // The decoder never forgets that a file, a damaged one perhaps, had another range.
+        if (std::exchange(m_isJpegOdd, false))
+            m_jpeg.reset();
         const AVFrame* const picture =
             m_isJpeg
                 ? made(m_jpeg, 1, "mjpeg").decode(record.frame.picture.data(), record.frame.picture.size())
-                : made(m_h264, m_earlier).picture(record, !m_earlier.isLive());
+                : made(m_h264, m_earlier).picture(record, m_earlier.isLive());
+        m_isJpegOdd = m_isJpeg && (!picture || picture->color_range != AVCOL_RANGE_JPEG);
         if (picture) {
             m_width = picture->width;
             m_height = picture->height;
+        } else if (!m_isJpeg && record.frame.isKeyFrame) {
+            std::tie(m_width, m_height) = pictureSize(record.frame); // it comes a little later
         }
         return picture;
     }
@@ -153,6 +160,7 @@ private:
     /// Needs nothing but another codec.
     std::optional<H264Decoder> m_jpeg;
     bool m_isJpeg = false;
+    bool m_isJpegOdd = false;
     /// Of the last picture; 0 before the first one.
     std::uint32_t m_width = 0, m_height = 0;
     std::uint64_t m_lookedAt = 0;

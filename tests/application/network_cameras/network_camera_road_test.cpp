@@ -83,6 +83,30 @@ TEST_F(NetworkCameraRoad, EveryPictureOnTheScreenIsWhole) {
     EXPECT_THAT(shown, Each(Ge(0)));
 }
 
+TEST_F(NetworkCameraRoad, ARecordingBeginsWithTheLastKeyFrameAndStopsNobodysPicture) {
+    const CameraKey key = addCamera();
+    std::vector<int> shown;
+    QObject::connect(
+        &window(key), &CameraWindow::sigFrameReceived,
+        [&](CameraKey, const Common::FrameHandle& picture) { shown.push_back(numberOf(picture)); });
+    ASSERT_TRUE(waitFor([&] { return shown.size() >= 70; }));
+    // The second one begins while the first key frame is still the last.
+    for (int recording = 0; recording < 2; ++recording) {
+        operations.startRecording();
+        ASSERT_TRUE(waitFor([&, before = shown.size()] { return shown.size() >= before + 20; }));
+        operations.stop(false);
+        ASSERT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
+    }
+    for (std::size_t i = 1; i < shown.size(); ++i)
+        EXPECT_LT((shown[i] - shown[i - 1] + TestClip::pictureCount) % TestClip::pictureCount, 10) << i;
+
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    const CameraHandle recorded = program.cameras().reviewCamera(1);
+    ASSERT_TRUE(recorded);
+    EXPECT_GE(recorded->description().frameCount, 105u);
+    EXPECT_TRUE(CompressedFrame::read(*recorded->readFrame(0, true))->isKeyFrame);
+}
+
 TEST_F(NetworkCameraRoad, ARefusedPasswordIsToldOnce) {
     const TestNetworkCamera guarded({"--password", "pw 1"});
     addCamera([&](Camera::Settings& settings) {

@@ -68,7 +68,7 @@ std::vector<Record> recordsOf(const H264Stream& stream) {
 }
 
 /// A black picture with a white lower half, as the driver restores it: without its end.
-Record jpegRecord(int width, int height) {
+Record jpegRecord(int width, int height, int upper = 0) {
     const AVCodec* const codec = avcodec_find_encoder(AV_CODEC_ID_MJPEG);
     const AvPointer<AVCodecContext> encoder(avAllocated(avcodec_alloc_context3(codec)));
     const AvPointer<AVFrame> picture(avAllocated(av_frame_alloc()));
@@ -82,7 +82,7 @@ Record jpegRecord(int width, int height) {
         for (int plane = 0; plane < (y % 2 ? 1 : 3); ++plane)
             std::memset(picture->data[plane] + picture->linesize[plane] * (plane ? y / 2 : y),
                         plane            ? 128
-                        : y < height / 2 ? 0
+                        : y < height / 2 ? upper
                                          : 255,
                         plane ? width / 2 : width);
     const AvPointer<AVPacket> file(avAllocated(av_packet_alloc()));
@@ -194,6 +194,16 @@ TEST_F(H264cvt, ShowsLivePicturesAsTheyCome) {
     EXPECT_EQ(getWidth(filter.outputDataType(announced)), 320u);
 }
 
+TEST_F(H264cvt, KnowsTheSizeOfLivePicturesThatComeLater) {
+    auto filter = filterStep("h264cvt");
+    int count = 0;
+    for (const Record& record : recordsOf({.pictures = 8, .bPictures = 2})) {
+        const std::string picture = show(filter, frameOf(record));
+        EXPECT_EQ(picture, count < 2 ? black : shownAs(40 + 10 * (count - 2)));
+        ++count;
+    }
+}
+
 TEST_F(H264cvt, FillsGapsFromTheDriver) {
     const std::vector<Record> records = recordsOf({});
     camera.keptByDriver = {records[2], records[3]};
@@ -238,11 +248,37 @@ TEST_F(H264cvt, ShowsJpegInItsOwnSizeAndUpsideDownIfAsked) {
     }
 }
 
+TEST_F(H264cvt, JpegStaysAsBrightAsItIs) {
+    const Record record = jpegRecord(64, 48, 100);
+    Record odd = record;
+    const char comment[] = "\xFF\xFE\0\x0C"
+                           "CS=ITU601";
+    odd.insert(odd.begin() + CompressedFrame::headerSize + 2, comment, std::end(comment));
+    const CompressedFrame frame{.codec = CompressedFrame::Codec::Jpeg,
+                                .isKeyFrame = true,
+                                .picture = std::span(odd).subspan(CompressedFrame::headerSize),
+                                .sequenceParameters = {},
+                                .pictureParameters = {}};
+    frame.write(odd.data());
+    auto filter = filterStep("h264cvt");
+    std::vector<int> lumas;
+    for (const Record& next : {record, odd, record}) {
+        FrameHandle picture = frameOf(next);
+        filter.process(picture);
+        lumas.push_back(picture->getBuffer()->getData()[0]);
+    }
+    EXPECT_NE(lumas[0], lumas[1]);
+    EXPECT_EQ(lumas[0], lumas[2]);
+}
+
 class H264cvtInReview : public H264cvt {
 protected:
     void record(const std::vector<Record>& records) {
         for (const Record& record : records)
             camera.recording.push_back(frameOf(record, camera.recording.size()));
+    }
+    std::string picture(Bastra::DataConversionWrapper&& filter, int number) {
+        return picture(filter, number);
     }
     std::string picture(Bastra::DataConversionWrapper& filter, int number) {
         return show(filter, camera.recording[number]);
@@ -292,6 +328,24 @@ TEST_F(H264cvtInReview, GoesNoFartherBackThanTheRecordsReach) {
     auto other = filterStep("h264cvt");
     EXPECT_EQ(picture(other, 7), black);
     EXPECT_EQ(picture(other, 4), shownAs(manyLumas(4)));
+}
+
+TEST_F(H264cvtInReview, GivesEachRecordItsPictureInWhateverOrderTheyWereSent) {
+    constexpr int count = 50;
+    for (const char* options : {"", ":open-gop=1", ":bframes=0:intra-refresh=1"}) {
+        SCOPED_TRACE(options);
+        camera.recording.clear();
+        record(recordsOf(
+            {.pictures = count, .keyFrames = 20, .bPictures = 2, .luma = manyLumas, .options = options}));
+        ASSERT_EQ(camera.recording.size(), std::size_t(count));
+        auto filter = filterStep("h264cvt");
+        for (int number = 0; number < count; ++number)
+            EXPECT_EQ(picture(filter, number), shownAs(manyLumas(number))) << number;
+        for (int number = count - 1; number >= 0; --number)
+            EXPECT_EQ(picture(filter, number), shownAs(manyLumas(number))) << number;
+        for (const int number : {30, 31, 29, 49, 0, 45, 22, 21, 20, 19, 18})
+            EXPECT_EQ(picture(filterStep("h264cvt"), number), shownAs(manyLumas(number))) << number;
+    }
 }
 
 TEST_F(H264cvt, SurvivesDamagedRecords) {

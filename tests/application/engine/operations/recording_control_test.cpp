@@ -131,7 +131,8 @@ TEST_F(RecordingControl, SomeDriversMustBeArmedAnew) {
     operations->startRecording();
     EXPECT_THAT(driver(3).calls, Contains("sdPrepareRecord"));
     EXPECT_THAT(driver(5).calls, Not(Contains("sdPrepareRecord")));
-    EXPECT_EQ(std::count(driver(7).calls.begin(), driver(7).calls.end(), "sdPrepareRecord live"), 2);
+    EXPECT_EQ(std::count(driver(7).calls.begin(), driver(7).calls.end(), "sdPrepareRecord live"), 1)
+        << "it isn't recorded";
     EXPECT_TRUE(operations->isAcquiring(7));
 }
 
