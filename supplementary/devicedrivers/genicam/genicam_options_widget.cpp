@@ -314,7 +314,9 @@ void GenICamOptionsWidget::Impl::onCameraChosen(const QString& identifier) {
         if (selectionOnly)
             return;
         showCameras();
-        QMessageBox::critical(&page, QCoreApplication::applicationName(), "Camera is already in use!");
+        // Not the page's own: the host may renew that meanwhile.
+        QMessageBox::critical(page.window(), QCoreApplication::applicationName(),
+                              "Camera is already in use!");
         return;
     }
     if (!isOther && !selectionOnly)
