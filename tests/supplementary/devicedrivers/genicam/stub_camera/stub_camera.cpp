@@ -50,6 +50,8 @@ QByteArray description() {
            choice("PixelFormat", Device::PixelFormat, {{"Mono8", 0x01080001}}) +
            choice("UserSetSelector", Device::UserSetSelector, {{"Default", 0}, {"UserSet1", 1}}) +
            command("UserSetLoad", Device::UserSetLoad) + command("UserSetSave", Device::UserSetSave) +
+           command("TimestampLatch", Device::TimestampLatch) +
+           number("TimestampLatchValue", Device::Timestamp).replace("<Length>4", "<Length>8") +
            "</RegisterDescription>";
 }
 
