@@ -55,8 +55,7 @@ void GenicamDriverContext::letGoOfCamera() {
 bool GenicamDriverContext::open(const DeviceDriver::Opening& opening) {
     m_isNew = !opening.config;
     if (m_isNew) {
-        checkForNewCameras();
-        if (!chooseCamera())
+        if (!checkForNewCameras() || !chooseCamera())
             return false;
     } else {
         restoreConfig(opening.config);
@@ -162,11 +161,13 @@ void GenicamDriverContext::loadStartupUserSet() {
     }
 }
 
-void GenicamDriverContext::checkForNewCameras() {
+bool GenicamDriverContext::checkForNewCameras() {
     QStringList cameras = m_manager->deviceList();
-    if (m_manager->isUsb3Vision()) {
-        const auto inUse = GenicamCameraManager::camerasInUse(true).size();
-        if (cameras.size() <= int(inUse) && runUsbSetup()) {
+    if (m_manager->isUsb3Vision() && cameras.size() <= int(GenicamCameraManager::camerasInUse(true).size())) {
+        const UsbSetup setup = offerUsbSetup();
+        if (setup == UsbSetup::Refused && cameras.isEmpty())
+            return false;
+        if (setup == UsbSetup::Done) {
             m_manager = m_makeManager(*this);
             cameras = m_manager->deviceList();
         }
@@ -175,6 +176,7 @@ void GenicamDriverContext::checkForNewCameras() {
         throw Problem{"There are no cameras available to create a new device. No cameras plugged in or "
                       "detected.\n\nPlease try to install the necessary drivers and try again.",
                       "No Cameras Available"};
+    return true;
 }
 
 bool GenicamDriverContext::chooseCamera() {

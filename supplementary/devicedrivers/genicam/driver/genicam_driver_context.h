@@ -73,8 +73,8 @@ protected:
     GenicamCameraManager& manager() const { return *m_manager; }
     const FrameFormat& format() const { return m_format; }
 
-    /// Tells why there is nothing to choose from.
-    virtual void checkForNewCameras();
+    /// Throws why there is nothing to choose from. False: the user knows it already.
+    virtual bool checkForNewCameras();
     virtual DeviceDriver::Problem missingCameraProblem() const;
     /// The next frame that is handed over, in the host's acquisition thread.
     GenicamStream::Received awaitReceived(std::chrono::milliseconds longest);

@@ -183,7 +183,11 @@ TEST_F(Opening, WithoutAUsb3CameraTheirSetupIsOffered) {
     program.close();
     qputenv("GENICAM_PATH", installation.path().toLocal8Bit());
     PlannedDialogs dialogs;
-    dialogs.planMessage("Would you like to run the Ventrock USB3 Vision driver installer?", QMessageBox::Yes);
+    const char question[] = "Would you like to run the Ventrock USB3 Vision driver installer?";
+    dialogs.planMessage(question, QMessageBox::No);
+    openNew();
+    EXPECT_FALSE(driver);
+    dialogs.planMessage(question, QMessageBox::Yes);
     dialogs.planMessage("No cameras plugged in or detected.");
     openNew();
     EXPECT_FALSE(driver);
