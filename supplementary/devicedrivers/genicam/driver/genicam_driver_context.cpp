@@ -248,9 +248,11 @@ bool GenicamDriverContext::connectMissingCamera() {
     const bool isChanged = !hadPower && m_config.startupUserSet == -1;
     // As grave as the loss, in whose place the host shows it.
     if (std::exchange(m_isLossTold, false))
-        logToHost(Warning, QString::fromStdString(host().cameraName()) + ':',
-                  isChanged ? "The camera is back. If it was without power, it has its own settings again."
-                            : "The camera is back.");
+        logToHost(
+            Warning, QString::fromStdString(host().cameraName()) + ':',
+            isChanged
+                ? "The camera is back. If it was without power, it has the settings that it starts with."
+                : "The camera is back.");
     reportConfiguration(true);
     return true;
 }
