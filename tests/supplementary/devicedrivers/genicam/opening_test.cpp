@@ -48,6 +48,16 @@ TEST_F(Opening, NobodyIsTroubledWhoChoseNone) {
     EXPECT_THAT(messages, IsEmpty());
 }
 
+TEST_F(Opening, ACameraThatCantBeConnectedTellsWhy) {
+    stubNetwork.devices["1"]->refusesConnections = true;
+    open(configFor("1"));
+    EXPECT_FALSE(arm());
+    EXPECT_EQ(error(), "Another program uses the camera.");
+    EXPECT_THAT(messages, ElementsAre("Failed to connect to camera Another program uses the camera."));
+    stubNetwork.devices["1"]->refusesConnections = false;
+    EXPECT_TRUE(waitFor([this] { return arm(); })) << error();
+}
+
 TEST_F(Opening, OldSettingsGetAUsableTransferLimit) {
     for (const std::uint64_t revision : {0, 1, 2, 3}) {
         SCOPED_TRACE(revision);

@@ -157,8 +157,13 @@ GenicamCameraHandle StubManager::connectCamera(const QString& identifier, const 
     m_camera.reset();
     m_identifier.clear();
     const auto device = findDevice(identifier);
-    if (!device || device->refusesConnections || isCameraInUse(identifier))
+    if (!device || isCameraInUse(identifier))
         return {};
+    if (device->refusesConnections) {
+        tellFailure("Failed to connect to camera", "Another program uses the camera.");
+        return {};
+    }
+    forgetFailure();
     m_camera = std::make_shared<StubCamera>(device);
     m_identifier = identifier;
     m_lossesBefore = device->losses;
