@@ -10,9 +10,9 @@
 
 class GenicamStream;
 
-/// One connected camera: its features and its stream. The node helpers raise the exceptions of
-/// genapi/exceptions.h, so that a refusal can be told; `width`, `height` and `pixelFormat` answer 0
-/// instead.
+/// One connected camera: its features and its stream. All that asks the camera raises the exceptions of
+/// genapi/exceptions.h, so that a refusal can be told. `width`, `height` and `pixelFormat` are 0 where the
+/// camera has no such feature.
 class GenicamCamera : public QObject {
     Q_OBJECT
 
