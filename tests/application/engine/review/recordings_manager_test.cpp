@@ -315,6 +315,19 @@ TEST_F(RecordingsManagerTest, RenamingOutsideTheReviewDirectoriesLeavesFoldersAl
     EXPECT_TRUE(QFile::exists(path("Elsewhere/Deep/walk.vl")));
 }
 
+TEST_F(RecordingsManagerTest, RenamingLeavesTheUsersOwnFoldersAlone) {
+    touch("Documents/clip.vl");
+    touch("Documents/letter.txt");
+    touch("Trip/day/Ostrel Video Library/day.vl");
+    recordings.loadRecordings();
+    EXPECT_TRUE(recordings.renameRecording("clip", "clip2"));
+    EXPECT_THAT(onDisk(), IsSupersetOf({"Documents/clip2.vl", "Documents/letter.txt"}));
+    recordings.addRecording(path("Library/Trip/day/Ostrel Video Library/day.vl"),
+                            recordings.recordingInfo("clip2")->reader, false, 0);
+    EXPECT_TRUE(recordings.renameRecording("day", "night"));
+    EXPECT_THAT(onDisk(), Contains("Trip/night/Ostrel Video Library/night.vl"));
+}
+
 TEST_F(RecordingsManagerTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
     touch("Exports/run.vl");
     touch("Exports/other.tif");
