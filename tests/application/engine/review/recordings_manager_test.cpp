@@ -328,6 +328,21 @@ TEST_F(RecordingsManagerTest, RenamingLeavesTheUsersOwnFoldersAlone) {
     EXPECT_THAT(onDisk(), Contains("Trip/night/Ostrel Video Library/night.vl"));
 }
 
+TEST_F(RecordingsManagerTest, WhatWasJustRecordedTakesThePlaceOfOthersOfItsName) {
+    record("take.vl", {1});
+    record("Sub/take.vl", {2});
+    recordings.loadRecordings();
+    ASSERT_TRUE(recordings.openRecording("take"));
+    const QString old = recordings.activeRecordingInfo()->path;
+    const QString recent = path(old.endsWith("Sub/take.vl") ? "Library/take.vl" : "Library/Sub/take.vl");
+    recordings.addRecording(recent, recordings.recordingInfo("take")->reader, true, 0);
+    EXPECT_EQ(recordings.activeRecordingInfo()->path, recent);
+    recordings.loadRecordings();
+    EXPECT_EQ(recordings.activeRecordingInfo()->path, recent);
+    EXPECT_TRUE(recordings.deleteRecordings({"take"}));
+    EXPECT_TRUE(QFile::exists(old));
+}
+
 TEST_F(RecordingsManagerTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
     touch("Exports/run.vl");
     touch("Exports/other.tif");
@@ -349,7 +364,7 @@ TEST_F(RecordingsManagerTest, DeletingTakesEmptyFoldersAlong) {
     recordings.openRecording("R1");
     EXPECT_TRUE(recordings.deleteRecordings({"R1"}));
     EXPECT_EQ(recordings.activeRecordingKey(), "");
-    EXPECT_TRUE(recordings.deleteAllRecordings());
+    EXPECT_TRUE(recordings.deleteRecordings({"R2", "Library"}));
     EXPECT_THAT(onDisk(), ElementsAre("R2", "R2/TIFF", "R2/TIFF/R2.tif"));
     EXPECT_TRUE(listed().empty());
 }
