@@ -258,6 +258,18 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
         openRecording(files.front().baseName());
 }
 
+void RecordingsManager::addExport(const QString& path) {
+    const QFileInfo file(path);
+    const int index = reviewDirectoryIndex(file.path());
+    if (index < 0 || !m_impl->nativeReader || !file.exists())
+        return;
+    const RecordingKey key = file.baseName();
+    // Its file was replaced.
+    if (const auto former = recordingInfo(key); former && former->path == file.absoluteFilePath())
+        m_impl->remove(key);
+    addRecording(key, describe(file, m_impl->nativeReader, index));
+}
+
 /// The file stays.
 void RecordingsManager::Impl::remove(const RecordingKey& key) {
     if (!manager.containsRecording(key))

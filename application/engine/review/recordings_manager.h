@@ -81,6 +81,8 @@ public:
     /// What was just recorded, a file or all of a folder, takes the place of others of its name.
     void addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader, bool open,
                       int directoryIndex);
+    /// A file in the native format; only in a review directory.
+    void addExport(const QString& path);
     void addMemoryRecording(const boost::shared_ptr<MemoryFileSink>& recording, Common::Timestamp start,
                             bool open);
 

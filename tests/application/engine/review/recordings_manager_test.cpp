@@ -58,13 +58,14 @@ protected:
     }
 
     /// Of the open recording.
-    void startExport() {
+    void startExport(const QString& destination, Common::Timestamp from = {}) {
         const auto request = boost::make_shared<ExportSettings>();
         request->format = ExportFilterManager::nativeFormatName();
         request->filter = boost::make_shared<ExportFilterWrapper>(
             request->format, theApplication->exportFilterManager()->modulePath(request->format),
             theApplication.get(), Operation::Export);
-        request->folder = folder.path();
+        request->folder = destination;
+        request->startTime = from;
         request->cameras = {1, 2};
         application->operationManager()->startExport(request);
     }
@@ -387,7 +388,7 @@ TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
     record("other.vl", {10});
     recordings.loadRecordings();
     recordings.openRecording("run");
-    startExport();
+    startExport(folder.path());
     OperationManager& operations = *application->operationManager();
     ASSERT_TRUE(operations.isExporting(0));
     EXPECT_TRUE(recordings.openRecording("run"));
@@ -403,11 +404,28 @@ TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
     EXPECT_TRUE(recordings.openRecording("other"));
 }
 
+TEST_F(RecordingsManagerTest, PartsOfARecordingAreListedBesideIt) {
+    record("run.vl", {20, 20});
+    recordings.loadRecordings();
+    recordings.openRecording("run");
+    for (const int from : {50, 100}) {
+        startExport(path("Library"), at(from));
+        ASSERT_TRUE(waitFor([&] { return !application->operationManager()->isExporting(0); }));
+    }
+    ASSERT_THAT(listed(), SizeIs(3));
+    EXPECT_EQ(recordings.activeRecordingKey(), "run");
+    const QStringList before = listed();
+    recordings.loadRecordings();
+    EXPECT_EQ(listed(), before);
+    EXPECT_TRUE(recordings.openRecording(before.last()));
+    EXPECT_EQ(recordings.activeRecordingInfo()->start, at(100));
+}
+
 TEST_F(RecordingsManagerTest, QuittingEndsAnExport) {
     record("run.vl", {200, 200});
     recordings.loadRecordings();
     recordings.openRecording("run");
-    startExport();
+    startExport(folder.path());
     OperationManager& operations = *application->operationManager();
     person->agrees = false;
     EXPECT_FALSE(operations.canClose(true));
