@@ -268,10 +268,6 @@ void CameraWindow::onRecordStatus(CameraKey camera, std::uint64_t frames) {
 void CameraWindow::setActiveRecording(const RecordingKey& recording) {
     m_impl->recording.reset();
     m_impl->recordingStart.reset();
-    refreshRecording(recording);
-}
-
-void CameraWindow::refreshRecording(const RecordingKey& recording) {
     if (!recording.isEmpty())
         m_impl->recording = theApplication->recordingsManager()->recordingInfo(recording);
     if (m_impl->recording)
