@@ -238,10 +238,8 @@ void StreamingDevice::applyDeviceChange(bool recreateEmbedded) {
     services.updateDriverSettings(m_cameraKey);
     if (recreateEmbedded)
         services.recreateEmbeddedDialog(m_cameraKey);
-    if (services.isAcquiring(m_cameraKey)) {
-        services.stopAcquisition(m_cameraKey);
-        services.startAcquisition(m_cameraKey);
-    }
+    // It starts anew.
+    const std::shared_ptr<void> hold = services.holdCamera(m_cameraKey);
 }
 
 int StreamingDevice::notify(int code, const Arguments& a) {

@@ -225,14 +225,9 @@ void Camera::setSelected(bool selected) {
 void Camera::configureDriver() {
     if (!m_impl->device)
         return;
-    CameraServices& services = CameraServices::instance();
-    const bool isAnyAcquiring = services.isAcquiring(0);
-    if (isAnyAcquiring)
-        services.stopAcquisition(key());
+    const std::shared_ptr<void> hold = CameraServices::instance().holdCamera(key());
     m_impl->device->showDialog();
     updateDriverSettings();
-    if (isAnyAcquiring)
-        services.startAcquisition(key());
 }
 
 void Camera::updateDriverSettings() {

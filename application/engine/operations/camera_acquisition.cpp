@@ -54,7 +54,8 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
     };
     const auto refuse = [&](const std::string& reason) {
         setRefusal(QString::fromStdString(reason));
-        if (!quiet)
+        // Whoever starts a recording wants to know. Otherwise nothing has happened since it was told.
+        if (!quiet && (forRecording || std::exchange(m_impl->toldRefusal, reason) != reason))
             announce(Common::Log::Error, Common::text(reason, " for camera ", name().toStdString()));
         return false;
     };
@@ -67,6 +68,7 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
         return refuse(error.empty() ? "Unable to start acquisition." : error);
     }
     setRefusal({});
+    m_impl->toldRefusal.clear();
     m_impl->isArmedForRecording = records;
     // Its rate begins at 0: a look before frames have come would tell that there is no camera.
     m_impl->inputMonitor.start();

@@ -57,6 +57,8 @@ struct Camera::Impl {
     QTimer inputMonitor;
     double frameRate = 0;
     QString refusal;
+    /// The last one that the user was told.
+    std::string toldRefusal;
     CameraState state;
     bool isSelected = false;
     /// The driver's settings widget, until its window deletes it.

@@ -18,6 +18,8 @@ public:
     bool isEmpty() const;
     /// Waits only while this receiver has a frame in its hands; then it isn't called any more.
     void remove(NotifyCameraFrame* receiver);
+    /// As `remove` for all of them.
+    void removeAll();
     using Frames = std::deque<CameraFrame::Handle>;
     /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again. Who
     /// `beginsWithKeyFrame` first gets those before it, in which that lies.

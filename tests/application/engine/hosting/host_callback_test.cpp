@@ -120,13 +120,12 @@ TEST_F(HostCallback, TakesAChangedConfiguration) {
     EXPECT_EQ(ask(54, fake.host, 1, 2, config.data()), 1);
     EXPECT_EQ(device.info().hostConfigCopy[4095], 8);
     EXPECT_EQ(getWidth(device.dataType()), 64u);
-    EXPECT_THAT(services.calls, ElementsAre("update 17"));
+    EXPECT_THAT(services.calls, ElementsAre("update 17", "hold 17", "release 17"));
 
     services.calls.clear();
-    services.acquires = true;
     EXPECT_EQ(ask(54, fake.host, 1, 1, config.data(), &other.info), 1);
     EXPECT_EQ(getWidth(device.dataType()), 10u);
-    EXPECT_THAT(services.calls, ElementsAre("update 17", "recreate 17", "stop 17", "start 17"));
+    EXPECT_THAT(services.calls, ElementsAre("update 17", "recreate 17", "hold 17", "release 17"));
 
     // A camera that went away in the meantime must not throw into the driver.
     Ostrel::CameraServices::install(nullptr);

@@ -294,9 +294,8 @@ TEST(TheDriversDialog, ChangesTheDeviceAndRestartsTheCamera) {
     fake.setFormat(VideoDataType::create(24, 10, 30, 4, VideoFormat::Bgr24));
     fake.info.size = 0;
     fake.config[5] = 55;
-    services.acquires = true;
     EXPECT_TRUE(device->showDialog());
-    EXPECT_THAT(services.calls, ElementsAre("update 17", "stop 17", "start 17"));
+    EXPECT_THAT(services.calls, ElementsAre("update 17", "hold 17", "release 17"));
     EXPECT_EQ(getVideoFormat(device->dataType()), VideoFormat::Bgr24);
     EXPECT_EQ(device->info().size, StreamingDeviceInfo::blockSize);
     EXPECT_EQ(device->info().hostConfigCopy[5], 55);

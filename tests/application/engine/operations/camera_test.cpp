@@ -161,7 +161,6 @@ TEST(ACamera, SaysWhyItDoesNotStart) {
 
 TEST(ACamera, StoresWhatTheDriversDialogChanged) {
     FakeCameraServices& services = FakeCameraServices::installNew();
-    services.acquires = true;
     FakeCamera& driver = fakeCamera("configured");
     const CameraHandle camera = openCamera(fakeCameraSettings("configured"));
     int changes = 0;
@@ -172,7 +171,7 @@ TEST(ACamera, StoresWhatTheDriversDialogChanged) {
     driver.during = [&](const std::string& function) {
         if (function != "sdShowDialog")
             return;
-        EXPECT_THAT(services.calls, ElementsAre("stop 7"));
+        EXPECT_THAT(services.calls, ElementsAre("hold 7"));
         driver.config[1] = 9;
     };
     camera->configureDriver();
@@ -180,7 +179,7 @@ TEST(ACamera, StoresWhatTheDriversDialogChanged) {
     EXPECT_EQ(changes, 1);
     EXPECT_EQ(camera->settings().DriverSettings[1], 9);
     EXPECT_EQ(camera->settings().DeviceInfo.hostConfigCopy[1], 9);
-    EXPECT_EQ(services.calls.back(), "start 7");
+    EXPECT_EQ(services.calls.back(), "release 7");
     CameraServices::install(nullptr);
 }
 

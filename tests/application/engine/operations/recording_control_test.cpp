@@ -149,9 +149,7 @@ TEST_F(RecordingControl, PicturesGoOnWhenNoFormatCanRecord) {
 TEST_F(RecordingControl, GoesOnWhenACamerasAcquisitionIsMadeAnew) {
     operations->startRecording();
     recordFrames(10);
-    const std::set<CameraKey> one{3};
-    operations->stopAcquisition(&one);
-    EXPECT_TRUE(operations->startAcquisition(false, &one));
+    operations->holdCameras({3}).reset();
     recordFrames(10);
     EXPECT_THAT(driver(3).calls, Not(Contains("sdPrepareRecord live")));
 }
