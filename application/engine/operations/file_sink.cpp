@@ -9,8 +9,8 @@
 #include "application/engine/hosting/export_filter_wrapper.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/operations/file_names.h"
+#include "application/engine/operations/frame_layout.h"
 #include "application/engine/operations/recording_folder.h"
-#include "common/data/video_data_type.h"
 #include "common/system/file.h"
 
 #include <boost/make_shared.hpp>
@@ -19,7 +19,6 @@
 
 #include <atomic>
 #include <optional>
-#include <tuple>
 
 namespace Ostrel {
 
@@ -51,14 +50,7 @@ struct Stream {
 bool Stream::fits(const Common::DataTypeHandle& type) {
     if (!dataType)
         dataType = type;
-    if (type == dataType || !type)
-        return true;
-    const auto layout = [](const Common::DataTypeHandle& of) {
-        return std::tuple(Common::getVideoFormat(of), Common::getPackType(of), Common::getBitDepth(of),
-                          Common::getWidth(of), Common::getStride(of));
-    };
-    return layout(type) == layout(dataType) &&
-           (!compressor || Common::getHeight(type) == Common::getHeight(dataType));
+    return !type || (compressor ? haveSameLayout(type, dataType) : haveSameRows(type, dataType));
 }
 
 ExportFilterWrapper::Handle openFilter(const QString& format, Operation operation) {

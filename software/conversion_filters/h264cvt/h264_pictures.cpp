@@ -116,8 +116,7 @@ std::optional<std::vector<NumberedRecord>> H264Pictures::missingBefore(const Num
         }
         auto before = first.number > 0 ? m_earlier.fetch(first.number - 1) : std::nullopt;
         // Where a recording was interrupted, the counters jump.
-        if (!before || before->frame.codec != CompressedFrame::Codec::H264 ||
-            before->frame.counter + 1 != first.frame.counter ||
+        if (!before || !before->frame.isOfSeries() || before->frame.counter + 1 != first.frame.counter ||
             (size += before->bytes->getSize()) > walkLimit)
             return std::nullopt;
         missing.push_back(std::move(*before));

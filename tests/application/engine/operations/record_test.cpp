@@ -319,8 +319,10 @@ TEST_F(RecordTest, MemoryBeginsWithAPictureThatCanBeShown) {
 }
 
 TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
-    recordInMemory(toDisk);
+    recordInMemory(forReview);
     const auto record = start();
+    // Until the stop the user may choose.
+    recordInMemory(toDisk);
     for (std::uint64_t i = 0; i < 5; ++i)
         first->deliver(frame(3, i));
     EXPECT_FALSE(record->addEventMarker(1, "The format has none"));
