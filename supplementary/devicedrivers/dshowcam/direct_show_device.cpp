@@ -256,7 +256,9 @@ void DirectShowDevice::reconnect() {
     bool isBack = false;
     {
         const Exchange exchange(*this);
-        if (!m_preparedFormat || (m_source && m_source->isStreaming() && m_source->isConnected()))
+        const bool isUsable =
+            m_source && m_source->isStreaming() && m_source->isConnected() && m_source->hasMode();
+        if (!m_preparedFormat || isUsable)
             return;
         try {
             // Dialogs use the source.
@@ -420,7 +422,8 @@ std::optional<DirectShowDevice::Filled> DirectShowDevice::recordFrame(void* cons
             m_shownProblem.clear();
         return filled;
     } catch (...) {
-        const bool isLost = !m_source->isConnected();
+        // Another signal has another format.
+        const bool isLost = !m_source->isConnected() || !m_source->hasMode();
         leave(isLost);
         lock.unlock();
         if (isLost)

@@ -76,13 +76,12 @@ void writeYuv(const std::uint8_t* from, int width, std::uint8_t* to) {
         {weight(u * (1 - bluePart)), weight(-u * greenPart), weight(-u * redPart)},
         {weight(-v * bluePart), weight(-v * greenPart), weight(v * (1 - redPart))},
     };
-    constexpr int half = 32768;
+    const auto sum = [](const std::uint8_t* pixel, const int(&weights)[3]) {
+        return (weights[0] * pixel[0] + weights[1] * pixel[1] + weights[2] * pixel[2] + 32768) >> 16;
+    };
     for (int x = 0; x < width; ++x, from += 3, to += 2) {
-        const auto sum = [from](const int(&weights)[3]) {
-            return weights[0] * from[0] + weights[1] * from[1] + weights[2] * from[2] + half;
-        };
-        to[0] = 16 + (sum(luma) >> 16);
-        to[1] = std::clamp(128 + (sum(chroma[x % 2]) >> 16), 0, 255);
+        to[0] = 16 + sum(from, luma);
+        to[1] = std::clamp(128 + sum(from, chroma[x % 2]), 0, 255);
     }
 }
 

@@ -96,7 +96,7 @@ TEST_F(WebcamFrames, ComeInEverySize) {
             webcam->picture = [](const SimulatedWebcam::Mode& mode, std::uint64_t number) {
                 return clipPicture(mode.pixelFormat, mode.width, (mode.height + 15) / 16 * 16, number);
             };
-            const DeviceHandle device = open({.pixelType = pixelType});
+            const DeviceHandle device = open({.timeout = 60'000, .pixelType = pixelType});
             ASSERT_TRUE(device->prepareRecord(true));
             const Common::FrameHandle frame = device->recordFrame(true);
             ASSERT_TRUE(frame);

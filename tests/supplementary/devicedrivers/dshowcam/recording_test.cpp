@@ -81,6 +81,15 @@ TEST_F(WebcamInProgram, AnotherModelInTheSameSocketIsShown) {
     EXPECT_TRUE(waitFor([&] { return framesShown > framesBefore + 5; }));
 }
 
+TEST_F(WebcamInProgram, AnotherSignalIsShown) {
+    ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
+    webcam->changeSignal({V4L2_PIX_FMT_YUYV, 320, 240, 30});
+    QTest::qWait(100);
+    const int framesBefore = framesShown;
+    EXPECT_TRUE(waitFor([&] { return framesShown > framesBefore + 5; }));
+    EXPECT_EQ(Common::getWidth(application->cameraManager()->camera(10)->dataType(false)), 320u);
+}
+
 TEST_F(WebcamInProgram, ASilentOneIsHiddenAtOnce) {
     ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
     webcam->setSilent(true);

@@ -105,6 +105,12 @@ void SimulatedWebcam::fail() {
     }
 }
 
+void SimulatedWebcam::changeSignal(const Mode& mode) {
+    const std::lock_guard lock(OpenWebcam::mutex);
+    fail();
+    modes = {mode};
+}
+
 void SimulatedWebcam::send(std::uint64_t pictures) {
     const std::lock_guard lock(OpenWebcam::mutex);
     m_demanded += pictures;

@@ -83,6 +83,8 @@ public:
     void setSilent(bool isSilent);
     /// A transfer fails: all buffers come back as faulty, and nothing more until it is started anew.
     void fail();
+    /// It has only this one from now on, which ends all transfers.
+    void changeSignal(const Mode& mode);
     void send(std::uint64_t pictures);
     int controlValue(std::uint32_t id) const;
     int input() const;
