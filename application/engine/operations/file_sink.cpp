@@ -313,10 +313,6 @@ bool FileSink::writeWaiting(CameraKey camera) {
 
 bool FileSink::writeImage(CameraKey camera, Common::FrameHandle image) {
     Stream& stream = m_impl->streams.at(camera);
-    if (!isNativeFormat() && CompressedFrame::read(*image))
-        Common::raiseUnlogged("The pictures of camera \"" + stream.name.toStdString() +
-                              "\" need the conversion step \"h264cvt\".");
-
     // Empty: the file that all frames of the camera share.
     QString path;
     if (m_impl->oneFramePerFile) {

@@ -35,6 +35,7 @@ protected:
         : server({"--pattern", "0", "--rate", "50", "--size", "320x240", "--gop", QString::number(keyFrames),
                   "--encoder", encoder}) {
         Application::Settings settings = theApplication->settings();
+        settings.Record.MemoryLimit = 100; // others may use it
         settings.Record.FileSinkSettings = {{nativeFormat, folder.path()}};
         settings.Record.FileSinkSettings += {"tiff", folder.path(), 0, false, true};
         theApplication->setSettings(settings);

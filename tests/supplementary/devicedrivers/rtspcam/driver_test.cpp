@@ -136,8 +136,8 @@ TEST_F(TheDriver, FindsAPortThatIsFree) {
     QUdpSocket taken;
     // Unless another test's camera has it.
     taken.bind(57005);
-    const TestNetworkCamera camera;
-    const DeviceHandle devices[] = {open(camera.url(), 5), open(camera.url(), 6)};
+    const TestNetworkCamera cameras[2];
+    const DeviceHandle devices[] = {open(cameras[0].url(), 5), open(cameras[1].url(), 6)};
     for (const DeviceHandle& device : devices)
         ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
     Common::FrameHandle frame;
