@@ -57,33 +57,30 @@ std::pair<std::uint32_t, std::uint32_t> pictureSize(const CompressedFrame& keyFr
 }
 
 const AVFrame* H264Pictures::picture(const NumberedRecord& record, bool isLive) {
+    m_isLate = false;
     if (const AVFrame* const kept = m_kept.find(record.number, record.time))
         return kept;
     if (isWaiting(record)) {
-        while (!isLive && isWaiting(record))
-            decodeNext();
-    } else {
-        // After a gap there is nothing up to the next key frame, and no need to look each time.
-        const bool isLost = m_last && !m_last->isDecoded && isNext(record);
-        const auto missing = record.frame.isKeyFrame ? std::vector<NumberedRecord>()
-                             : isLost                ? std::nullopt
-                                                     : missingBefore(record);
-        if (!missing) {
-            m_last = {record.number, record.frame.counter, false};
-            return nullptr;
-        }
-        decodeTo(record, *missing, isLive);
+        while (isWaiting(record))
+            decodeNext(isLive);
+        return m_kept.find(record.number, record.time);
     }
-    if (isLive)
-        return m_kept.latest();
-    const AVFrame* found = m_kept.find(record.number, record.time);
+    // After a gap there is nothing up to the next key frame, and no need to look each time.
+    const bool isLost = m_last && !m_last->isDecoded && isNext(record);
+    const auto missing = record.frame.isKeyFrame ? std::vector<NumberedRecord>()
+                         : isLost                ? std::nullopt
+                                                 : missingBefore(record);
+    if (!missing) {
+        m_last = {record.number, record.frame.counter, false};
+        m_waiting.clear();
+        return nullptr;
+    }
+    const AVFrame* const found = decodeTo(record, *missing, isLive);
+    if (found || isLive)
+        return found;
     // Where cameras renew their pictures bit by bit, the first ones after a key frame aren't whole yet.
-    if (!found)
-        if (const auto missing = missingBefore(record, true)) {
-            decodeTo(record, *missing, isLive);
-            found = m_kept.find(record.number, record.time);
-        }
-    return found;
+    const auto farther = missingBefore(record, true);
+    return farther ? decodeTo(record, *farther, isLive) : nullptr;
 }
 
 bool H264Pictures::isNext(const NumberedRecord& record) const {
@@ -123,16 +120,19 @@ std::optional<std::vector<NumberedRecord>> H264Pictures::missingBefore(const Num
     }
 }
 
-void H264Pictures::decodeTo(const NumberedRecord& record, const std::vector<NumberedRecord>& missing,
-                            bool isLive) {
+const AVFrame* H264Pictures::decodeTo(const NumberedRecord& record,
+                                      const std::vector<NumberedRecord>& missing, bool isLive) {
     for (std::size_t left = missing.size(); left > 0; --left)
         decode(missing[left - 1], left, isLive);
-    decode(record, 0, isLive);
-    while (!isLive && isWaiting(record))
-        decodeNext();
+    const AVFrame* const picture = decode(record, 0, isLive);
+    if (isLive)
+        return picture;
+    while (isWaiting(record))
+        decodeNext(isLive);
+    return m_kept.find(record.number, record.time);
 }
 
-void H264Pictures::decode(const NumberedRecord& record, std::size_t toCome, bool isLive) {
+const AVFrame* H264Pictures::decode(const NumberedRecord& record, std::size_t toCome, bool isLive) {
     if (record.frame.isKeyFrame && !(isNext(record) && m_last->isDecoded)) {
         m_decoder.reset();
         m_waiting.clear();
@@ -141,26 +141,31 @@ void H264Pictures::decode(const NumberedRecord& record, std::size_t toCome, bool
     m_waiting.push_back({record.number, record.time});
     const QByteArray unit = accessUnit(record.frame);
     const AVFrame* const picture = m_decoder.decode(bytes(unit), unit.size());
-    if (m_waiting.size() > std::size_t(m_decoder.delay()))
-        keep(picture, toCome, isLive);
+    const bool isLate = m_waiting.size() <= std::size_t(m_decoder.delay());
+    m_isLate = isLate && isLive;
+    return isLate ? nullptr : keep(picture, toCome, isLive);
 }
 
 /// For a picture that waits for later ones.
-void H264Pictures::decodeNext() {
-    if (m_last) {
+void H264Pictures::decodeNext(bool isLive) {
+    if (m_last && !isLive) {
         const auto next = m_earlier.fetch(m_last->number + 1);
-        if (next && next->frame.codec == CompressedFrame::Codec::H264 && isNext(*next))
-            return decode(*next, 0, false);
-        m_last.reset(); // from here on nothing goes on
+        if (next && next->frame.codec == CompressedFrame::Codec::H264 && isNext(*next)) {
+            decode(*next, 0, isLive);
+            return;
+        }
     }
-    keep(m_decoder.finish(), 0, false);
+    m_last.reset(); // from here on nothing goes on
+    keep(m_decoder.finish(), 0, isLive);
 }
 
-void H264Pictures::keep(const AVFrame* picture, std::size_t toCome, bool isLive) {
+const AVFrame* H264Pictures::keep(const AVFrame* picture, std::size_t toCome, bool isLive) {
     const Waiting owner = m_waiting.front();
     m_waiting.pop_front();
-    if (picture)
-        m_kept.add(owner.number, owner.time, *picture, toCome, !isLive);
+    if (!picture)
+        return nullptr;
+    m_kept.add(owner.number, owner.time, *picture, toCome, !isLive);
+    return m_kept.latest();
 }
 
 } // namespace Common::ConversionFilter

@@ -21,9 +21,12 @@ public:
     explicit H264Pictures(const EarlierRecords& earlier) : m_earlier(earlier) {}
 
     /// Null when there is none, for one that it needs can't be had; else it holds until the next
-    /// call. Live pictures come as soon as they can, one after the other: nobody has the later records yet.
-    /// Of others those decoded last stay at hand.
+    /// call. Live pictures come one after the other, each as soon as it can: nobody has the later records
+    /// yet. Who asks for such a record once more knows that no others come. Of others those decoded last stay
+    /// at hand.
     const AVFrame* picture(const NumberedRecord& record, bool isLive);
+    /// Whether there is none only because it comes with a later record.
+    bool isLate() const { return m_isLate; }
 
 private:
     /// What was asked for last.
@@ -46,16 +49,18 @@ private:
     std::optional<std::vector<NumberedRecord>> missingBefore(const NumberedRecord& record,
                                                              bool looksFar = false) const;
     /// Decodes those, then the record, and what its picture waits for.
-    void decodeTo(const NumberedRecord& record, const std::vector<NumberedRecord>& missing, bool isLive);
+    const AVFrame* decodeTo(const NumberedRecord& record, const std::vector<NumberedRecord>& missing,
+                            bool isLive);
     /// The picture that comes of it is kept as that of the record whose turn it is.
-    void decode(const NumberedRecord& record, std::size_t toCome, bool isLive);
-    void decodeNext();
-    void keep(const AVFrame* picture, std::size_t toCome, bool isLive);
+    const AVFrame* decode(const NumberedRecord& record, std::size_t toCome, bool isLive);
+    void decodeNext(bool isLive);
+    const AVFrame* keep(const AVFrame* picture, std::size_t toCome, bool isLive);
 
     const EarlierRecords& m_earlier;
     H264Decoder m_decoder{1};
     std::optional<Position> m_last;
     std::deque<Waiting> m_waiting;
+    bool m_isLate = false;
     PictureStore m_kept;
 };
 

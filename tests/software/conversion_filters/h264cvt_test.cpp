@@ -194,14 +194,25 @@ TEST_F(H264cvt, ShowsLivePicturesAsTheyCome) {
     EXPECT_EQ(getWidth(filter.outputDataType(announced)), 320u);
 }
 
-TEST_F(H264cvt, KnowsTheSizeOfLivePicturesThatComeLater) {
+TEST_F(H264cvt, LivePicturesMayComeWithLaterFrames) {
+    const std::vector<Record> records = recordsOf({.pictures = 8, .bPictures = 2});
     auto filter = filterStep("h264cvt");
-    int count = 0;
-    for (const Record& record : recordsOf({.pictures = 8, .bPictures = 2})) {
-        const std::string picture = show(filter, frameOf(record));
-        EXPECT_EQ(picture, count < 2 ? black : shownAs(40 + 10 * (count - 2)));
-        ++count;
-    }
+    std::vector<std::string> pictures;
+    const auto add = [&](const Record& record) {
+        FrameHandle frame = frameOf(record);
+        filter.process(frame);
+        pictures.push_back(CompressedFrame::read(*frame) ? "later" : shown(frame));
+    };
+    for (const Record& record : records)
+        add(record);
+    EXPECT_EQ(getWidth(filter.outputDataType(announced)), 320u);
+    // Whoever asks for them once more gets the last ones.
+    add(records[6]);
+    add(records[7]);
+    std::vector<std::string> expected{"later", "later"};
+    for (int picture = 0; picture < 8; ++picture)
+        expected.push_back(shownAs(40 + 10 * picture));
+    EXPECT_EQ(pictures, expected);
 }
 
 TEST_F(H264cvt, FillsGapsFromTheDriver) {
@@ -362,7 +373,9 @@ TEST_F(H264cvt, SurvivesDamagedRecords) {
         FrameHandle frame =
             Frame::create(announced, Buffer::create(damaged.data(), damaged.size()), {}, trial);
         filter.process(frame);
-        frame->validate(DataType::Type::Video);
+        // It may say that its picture comes later.
+        if (!CompressedFrame::read(*frame))
+            frame->validate(DataType::Type::Video);
     }
     EXPECT_EQ(show(filter, frameOf(records[0])), shownAs(40, "64 x 48"));
 }
