@@ -137,6 +137,16 @@ TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
 }
 
+TEST_F(GigeManagerTest, WhyNoFurtherPictureComesIsTold) {
+    CameraPeer peer({});
+    ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
+    peer.set(CameraPeer::AcquisitionMode, 1);
+    ASSERT_TRUE(device.arm());
+    EXPECT_THAT(services.takeMessages(),
+                Contains("The camera will stop by itself.|Its \"Acquisition Mode\" is \"SingleFrame\". With "
+                         "\"Continuous\", on the page \"Advanced\", it sends pictures without end."));
+}
+
 TEST_F(GigeManagerTest, TheCameraKnowsANewHeartbeatAtOnce) {
     CameraPeer peer({});
     services.config().gige.heartbeatTimeout = 10000;

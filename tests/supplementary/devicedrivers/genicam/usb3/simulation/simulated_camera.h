@@ -74,6 +74,8 @@ public:
     int lateAnswers = 0;
     bool refusesCommands = false;
     std::chrono::microseconds framePause{2000};
+    /// So many pixels of each row are none, it says.
+    std::uint16_t rowPadding = 0;
     /// The room in each transfer of the latest whole picture.
     std::vector<int> streamTransfers;
     std::uint32_t highestExposure = 0;
