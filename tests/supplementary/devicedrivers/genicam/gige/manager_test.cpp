@@ -117,10 +117,8 @@ TEST_F(GigeManagerTest, ACameraOnACableOfItsOwnIsFoundAndTheMissingAddressTold) 
     EXPECT_FALSE(isConnected);
     EXPECT_THAT(
         services.takeMessages(),
-        ElementsAre("Failed to connect to camera|The camera has the address 169.254.7.5, but the "
-                    "network interface \"ve0\", to which it is connected, has none. Give that one in the "
-                    "system's network settings, such as 169.254.7.1 with the subnet mask "
-                    "255.255.255.0."));
+        ElementsAre("Failed to connect to camera|Its network interface \"ve0\" has no address. Give it one "
+                    "such as 169.254.7.1 (subnet mask 255.255.255.0) in the system's network settings."));
 }
 
 TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
