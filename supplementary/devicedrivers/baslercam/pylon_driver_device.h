@@ -30,7 +30,7 @@ private:
     using Clock = std::chrono::steady_clock;
     static constexpr int hostBufferCount = 2;
 
-    void checkForNewCameras() override;
+    bool checkForNewCameras() override;
     DeviceDriver::Problem missingCameraProblem() const override;
     void tellGap(std::uint64_t lostFrames);
 

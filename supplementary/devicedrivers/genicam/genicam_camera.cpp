@@ -16,16 +16,12 @@ const CPointer<Interface>& existing(const CPointer<Interface>& node) {
     return node;
 }
 
-/// A feature that every camera has: 0 when this one can't tell.
+/// A feature that every camera should have: 0 when this one lacks it.
 template <typename Interface, typename Value>
 std::int64_t standardValue(const GenicamCamera& camera, const char* name, Value value) {
-    try {
-        const NodeMap* nodes = camera.nodeMap();
-        const CPointer<Interface> node = nodes ? nodes->GetNode(name) : nullptr;
-        return node ? (camera.*value)(node) : 0;
-    } catch (const std::exception&) {
-        return 0;
-    }
+    const NodeMap* nodes = camera.nodeMap();
+    const CPointer<Interface> node = nodes ? nodes->GetNode(name) : nullptr;
+    return node ? (camera.*value)(node) : 0;
 }
 
 /// Empty: the value has no entry.

@@ -91,10 +91,13 @@ private:
     // Set while nothing is received.
     std::int64_t m_announcedPayload = 0;
     std::uint64_t m_registers = 0;
+    // A picture has three sizes. Its pixels fill `bufferSize()` bytes; the camera sends `m_payloadSize`,
+    // which may have more behind them; its transfers have room for `m_blockSize`, as they end at whole
+    // packets.
     std::uint64_t m_payloadSize = 0;
-    /// The transfers of one picture, and the room that its payload takes.
-    std::vector<Step> m_steps;
     std::uint64_t m_blockSize = 0;
+    /// The transfers of one picture.
+    std::vector<Step> m_steps;
     std::optional<USBDevice::Claim> m_claim;
 
     /// The receiving thread's own.
@@ -113,6 +116,7 @@ private:
     // Once for each arming.
     bool m_isLackTold = false, m_isSlownessTold = false;
     std::list<Transfer> m_inFlight;
+    std::uint64_t m_bytesInFlight = 0;
     std::list<std::shared_ptr<Block>> m_complete;
     /// The picture that is being queued, and the step that comes next.
     std::shared_ptr<Block> m_nextBlock;

@@ -30,9 +30,8 @@ TEST_F(Camera, TellsWhyAFeatureCantBeSet) {
     device->port->mood = MemoryPort::Refusing;
     EXPECT_THROW(camera.getIntegerValue(node("ExposureTime")), GenICam_3_1::RefusedException);
     EXPECT_THROW(camera.getIntegerValue(node("Missing")), GenICam_3_1::AccessException);
-    // What the format needs is 0 instead.
-    EXPECT_EQ(camera.width(), 0);
-    EXPECT_EQ(camera.pixelFormat(), 0);
+    EXPECT_THROW(camera.width(), GenICam_3_1::RefusedException);
+    EXPECT_THROW(camera.pixelFormat(), GenICam_3_1::RefusedException);
 }
 
 TEST(CamerasInUse, AreTheFirstOnesThatWereNamed) {

@@ -132,4 +132,7 @@ TEST_F(GigeOptionsTest, AGroupThatIsSwitchedOffLeavesNothingOfItsOwnToApply) {
     EXPECT_TRUE(manager->networkSettingsPending());
     isIpForced.click();
     EXPECT_FALSE(manager->networkSettingsPending());
+    isIpForced.click();
+    page.reset();
+    EXPECT_FALSE(manager->networkSettingsPending());
 }

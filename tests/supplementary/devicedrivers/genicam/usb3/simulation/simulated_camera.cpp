@@ -146,6 +146,8 @@ void SimulatedCamera::written(std::uint64_t address) {
     constexpr std::uint64_t timestampLatch = 0x01F8;
     if (address == timestampLatch)
         put<std::uint64_t>(0x01F0, firstTimestamp);
+    if (address == Stream + finalSize1)
+        put(address, std::min(value<std::uint32_t>(address), largestTransfer));
     if (address == ExposureTime)
         highestExposure = std::max(highestExposure, value<std::uint32_t>(ExposureTime));
     if (address == AcquisitionStart) {

@@ -73,6 +73,8 @@ public:
     int delaysOfAnswer = 0;
     int lateAnswers = 0;
     bool refusesCommands = false;
+    /// More than so many bytes in one transfer it doesn't agree to.
+    std::uint32_t largestTransfer = 1u << 31;
     std::chrono::microseconds framePause{2000};
     /// So many pixels of each row are none, it says.
     std::uint16_t rowPadding = 0;
