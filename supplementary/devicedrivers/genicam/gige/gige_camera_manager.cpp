@@ -29,11 +29,9 @@ QString missingAddress(const gige_device_info_t& device) {
     const std::uint32_t camera = device.connection.camera.toIPv4Address();
     const QHostAddress neighbour((camera & ~lastPart) | ((camera & lastPart) == 1 ? 2 : 1));
     return QString(
-               "The camera has the address %1, but the network interface \"%2\", to which it is connected, "
-               "has none. Give that one in the system's network settings, such as %3 with the subnet mask "
-               "%4.")
-        .arg(device.connection.camera.toString(), device.connection.interfaceName, neighbour.toString(),
-             device.subnet.toString());
+               "Its network interface \"%1\" has no address. Give it one such as %2 (subnet mask %3) in the "
+               "system's network settings.")
+        .arg(device.connection.interfaceName, neighbour.toString(), device.subnet.toString());
 }
 
 } // namespace

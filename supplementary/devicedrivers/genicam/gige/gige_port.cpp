@@ -55,10 +55,7 @@ std::string refusal(std::uint16_t status) {
 } // namespace
 
 GigePort::GigePort(const GigeConnection& connection, CameraServices& services)
-    : m_connection(connection),
-      m_services(services),
-      m_socket(connection.interfaceName),
-      m_answerTime(AnswerLimit::usual) {
+    : m_connection(connection), m_services(services), m_socket(connection.interfaceName) {
     m_socket.connect(connection.camera, Gvcp::cameraPort);
 }
 
@@ -70,7 +67,7 @@ void GigePort::learnAnswerTime() {
         // It has no such register.
     }
     const std::lock_guard lock(m_mutex);
-    m_answerTime = std::clamp(told, AnswerLimit::usual, AnswerLimit::command);
+    m_attempts = int(std::clamp(told, AnswerLimit::usual, AnswerLimit::command) / AnswerLimit::usual) + 1;
 }
 
 void GigePort::read(void* bytes, std::uint64_t address, std::size_t length) {
@@ -105,11 +102,12 @@ void GigePort::write(const void* bytes, std::uint64_t address, std::size_t lengt
     });
 }
 
-/// A datagram may be lost: each command is sent a second time, with the id by which the camera knows it.
+/// A datagram may be lost: without an answer a command is sent again, with the id by which the camera knows
+/// it.
 QByteArray GigePort::ask(Gvcp::Command command, const QByteArray& payload, int answerSize) {
     const std::lock_guard lock(m_mutex);
     // A camera that is gone keeps nobody waiting longer than needed.
-    const int attempts = m_silentSince ? 1 : 2;
+    const int attempts = m_silentSince ? 1 : m_attempts;
     m_isWaitEnded = false;
     const Gvcp::Request request = Gvcp::request(command, payload);
     const auto last = Clock::now() + AnswerLimit::command;
@@ -133,7 +131,7 @@ std::optional<QByteArray> GigePort::awaitAnswer(const Gvcp::Request& request, in
     constexpr std::chrono::milliseconds pause{50};
     std::optional<std::uint16_t> refusedWith;
     bool isPutOff = false;
-    auto end = std::min(Clock::now() + m_answerTime, last);
+    auto end = std::min(Clock::now() + AnswerLimit::usual, last);
     for (;;) {
         const QByteArray datagram = m_socket.receive(std::min(end, Clock::now() + pause));
         if (datagram.isEmpty()) {
@@ -149,8 +147,8 @@ std::optional<QByteArray> GigePort::awaitAnswer(const Gvcp::Request& request, in
         m_silentSince.reset();
         if (answer->announcedDelay != 0) {
             isPutOff = true;
-            end = std::min(Clock::now() + std::chrono::milliseconds(answer->announcedDelay) + m_answerTime,
-                           last);
+            end = std::min(
+                Clock::now() + std::chrono::milliseconds(answer->announcedDelay) + AnswerLimit::usual, last);
         } else if (answer->status != 0) {
             logVerbose("Acknowledge Failed", QString("Command: %1  Status: %2")
                                                  .arg(request.command + 1, 0, 16)

@@ -53,6 +53,7 @@ private:
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.
     DatagramSocket m_socket;
-    std::chrono::milliseconds m_answerTime;
+    /// That a command is worth.
+    int m_attempts = 2;
     std::optional<Clock::time_point> m_silentSince;
 };

@@ -70,6 +70,7 @@ bool U3VCamera::arm(const std::function<void()>& setMode) {
     m_grabber = std::make_unique<GenicamGrabberThread>(m_stream);
     ++m_run;
     try {
+        tellLimitedMode();
         beginAcquisition([this] { m_grabber->begin(); });
     } catch (...) {
         end();

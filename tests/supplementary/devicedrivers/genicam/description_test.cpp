@@ -127,6 +127,14 @@ TEST_F(Description, OfAGigeCameraIsReadOnce) {
     EXPECT_EQ(read(cache + "Cam.xml"), description("Longer"));
 }
 
+TEST_F(Description, OfASlowCameraGoesOnWhereTheLastAttemptEnded) {
+    writeUrl(firstUrl, "Slow.xml", description("Slow"));
+    store(cache + "Slow.xml.part", description("Slow").left(30));
+    write(fileAddress, QByteArray(30, 'x'));
+    EXPECT_TRUE(gigeCameraHas("Slow"));
+    EXPECT_FALSE(QFile::exists(cache + "Slow.xml.part"));
+}
+
 TEST_F(Description, OfAGigeCameraMayStandInItsSecondPlaceOrInAList) {
     writeUrl(secondUrl, "Second.xml", description("Second"));
     EXPECT_TRUE(gigeCameraHas("Second"));

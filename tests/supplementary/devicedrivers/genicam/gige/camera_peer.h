@@ -45,6 +45,7 @@ public:
         UserSetSelector = 0xA01C,
         UserSetLoad = 0xA020,
         UserSetSave = 0xA024,
+        AcquisitionMode = 0xA028,
         Text = 0xA040,
         Description = 0x10000,
     };

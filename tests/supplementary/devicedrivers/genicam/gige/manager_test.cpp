@@ -117,10 +117,8 @@ TEST_F(GigeManagerTest, ACameraOnACableOfItsOwnIsFoundAndTheMissingAddressTold) 
     EXPECT_FALSE(isConnected);
     EXPECT_THAT(
         services.takeMessages(),
-        ElementsAre("Failed to connect to camera|The camera has the address 169.254.7.5, but the "
-                    "network interface \"ve0\", to which it is connected, has none. Give that one in the "
-                    "system's network settings, such as 169.254.7.1 with the subnet mask "
-                    "255.255.255.0."));
+        ElementsAre("Failed to connect to camera|Its network interface \"ve0\" has no address. Give it one "
+                    "such as 169.254.7.1 (subnet mask 255.255.255.0) in the system's network settings."));
 }
 
 TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
@@ -135,6 +133,16 @@ TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
     peer.answerAfter = 400ms;
     manager.endRecord();
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
+}
+
+TEST_F(GigeManagerTest, WhyNoFurtherPictureComesIsTold) {
+    CameraPeer peer({});
+    ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
+    peer.set(CameraPeer::AcquisitionMode, 1);
+    ASSERT_TRUE(device.arm());
+    EXPECT_THAT(services.takeMessages(),
+                Contains("The camera will stop by itself.|Its \"Acquisition Mode\" is \"SingleFrame\". With "
+                         "\"Continuous\", on the page \"Advanced\", it sends pictures without end."));
 }
 
 TEST_F(GigeManagerTest, TheCameraKnowsANewHeartbeatAtOnce) {

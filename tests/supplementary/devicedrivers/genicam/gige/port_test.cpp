@@ -93,6 +93,13 @@ TEST_F(GigePortTest, AfterALateAnswerTheNextOnesAreRight) {
     EXPECT_EQ(port.silence(), 0ms);
 }
 
+TEST_F(GigePortTest, ACameraThatTellsHowSlowItIsIsWaitedFor) {
+    camera.set(GigeRegister::PendingTimeout, 1500);
+    port.learnAnswerTime();
+    camera.answerAfter = 1300ms;
+    EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
+}
+
 TEST_F(GigePortTest, ACameraThatAnnouncesADelayIsWaitedFor) {
     camera.answerAfter = 400ms;
     camera.announcesDelay = true;
