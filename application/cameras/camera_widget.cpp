@@ -12,7 +12,6 @@
 #include "application/widgets/tool_bar.h"
 #include "application/widgets/window_cameras.h"
 #include "application/widgets/window_configuration.h"
-#include "common/common_qt/qt_helper.h"
 
 #include <QHBoxLayout>
 #include <QMouseEvent>
@@ -173,7 +172,7 @@ void CameraWidget::Impl::refresh() {
         toolTip += "\nStatus: Reviewing";
     else if (state.isExporting())
         toolTip += "\nStatus: Exporting";
-    infoBar->setToolTip(CommonQt::plainToolTip(toolTip));
+    infoBar->setToolTip(toolTip);
 }
 
 void CameraWidget::Impl::refreshWindowButton() {

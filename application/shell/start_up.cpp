@@ -21,6 +21,7 @@
 
 #include <QDeadlineTimer>
 #include <QFontInfo>
+#include <QMessageBox>
 #include <QStyle>
 #include <QThread>
 
@@ -133,8 +134,9 @@ int runApplication(int argc, char** argv) {
         if (becomeTheOne(application))
             result = run(application);
     } catch (...) {
-        SingleApplication::complain("Ostrel cannot continue due to the following software exception ...\n\n" +
-                                    QString::fromStdString(Common::currentExceptionText()));
+        QMessageBox::critical(QApplication::activeWindow(), QCoreApplication::applicationName(),
+                              "Ostrel cannot continue due to the following software exception ...\n\n" +
+                                  QString::fromStdString(Common::currentExceptionText()));
         result = -1;
     }
     shutDown();

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "supplementary/devicedrivers/baslercam/camera_clock.h"
 #include "supplementary/devicedrivers/baslercam/pylon_driver_config.h"
+#include "supplementary/devicedrivers/genicam/camera_clock.h"
 #include "supplementary/devicedrivers/genicam/driver/genicam_driver_context.h"
 
 #include <atomic>

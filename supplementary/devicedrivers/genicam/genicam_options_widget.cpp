@@ -1,6 +1,5 @@
 #include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
 
-#include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 #include "supplementary/devicedrivers/genicam/feature_pages.h"
 #include "supplementary/devicedrivers/genicam/options/gige_options.h"
@@ -192,6 +191,10 @@ void GenICamOptionsWidget::Impl::connectGige() {
     on(&GigeOptions::connectionChanged, [this](bool isOtherAccess) {
         if (!current().isEmpty())
             applySettings(current(), isOtherAccess, isOtherAccess);
+    });
+    // Enter may end the dialog, too.
+    connect(gige.get(), &GigeOptions::heartbeatChanged, &page, [this](int milliseconds) {
+        manager->services().config().gige.heartbeatTimeout = std::uint32_t(milliseconds);
     });
     on(&GigeOptions::heartbeatChanged,
        [this](int milliseconds) { emit page.sigHeartbeatTimeoutValueChanged(milliseconds); });
@@ -395,7 +398,7 @@ void GenICamOptionsWidget::Impl::showCameras() {
     if (!selected.isEmpty() && !identifiers.contains(selected))
         cameras->addItem(manager->displayName({}) + ownSuffix, selected);
     cameras->setCurrentIndex(std::max(0, cameras->findData(selected)));
-    cameras->setToolTip(CommonQt::plainToolTip(cameras->currentText()));
+    cameras->setToolTip(cameras->currentText());
 }
 
 void GenICamOptionsWidget::Impl::showInformation() {

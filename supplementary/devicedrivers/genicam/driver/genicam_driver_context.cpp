@@ -475,12 +475,6 @@ void GenicamDriverContext::logVerbose(const QString& text) {
         logToHost(Warning, "Warning", text);
 }
 
-void GenicamDriverContext::callInMainThread(std::function<void()> function) {
-    QMetaObject::invokeMethod(
-        &m_mainThread, [this, function = std::move(function)] { callGuarded(function); },
-        Qt::QueuedConnection);
-}
-
 /// No event may throw.
 void GenicamDriverContext::callGuarded(const std::function<void()>& function) noexcept {
     try {

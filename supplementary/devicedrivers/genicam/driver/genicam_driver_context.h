@@ -61,7 +61,6 @@ public:
     bool isMemoryAvailable() override { return host().hasMemory(); }
     bool isDriverOpenFinished() const override { return m_isOpen; }
     int streamingDeviceId() const override { return m_streamingDeviceId; }
-    void callInMainThread(std::function<void()> function) override;
     GenicamConfigBlock& config() override { return m_config; }
     bool reportConfiguration(bool renewWidget) override;
     GenICamOptionsWidget* optionsWidget() const override { return m_optionsWidget; }

@@ -157,8 +157,6 @@ void U3VCameraManager::onStartReconnectThread(QString /*cameraIdentifier*/, bool
 
 void U3VCameraManager::setLost() {
     m_isLost = true;
-    if (const auto lost = camera())
-        lost->stream()->holdFrameClock();
     emit sigCameraDisconnected();
 }
 

@@ -29,6 +29,8 @@ struct U3VStream::Block {
     Common::BufferHandle image;
     std::vector<std::uint8_t> leader, trailer;
     std::uint64_t hostTime = 0, cameraTicks = 0;
+    /// Bytes that the camera sends behind each row.
+    std::uint32_t rows = 0, padding = 0;
     bool isDamaged = false;
 };
 
@@ -101,18 +103,18 @@ void U3VStream::set(U3VRegister::Stream place, std::uint32_t value) {
 void U3VStream::readClock() {
     constexpr std::uint32_t latch = 1;
     constexpr auto longestWait = 5ms;
-    m_cameraReference = 0;
+    std::uint64_t ticks = 0;
     try {
         const auto before = U3VRegister::read<std::uint64_t>(*m_port, Timestamp);
         U3VRegister::write(*m_port, TimestampLatch, latch);
-        for (const auto end = steady_clock::now() + longestWait;
-             m_cameraReference == 0 && steady_clock::now() < end;)
+        for (const auto end = steady_clock::now() + longestWait; ticks == 0 && steady_clock::now() < end;)
             if (const auto now = U3VRegister::read<std::uint64_t>(*m_port, Timestamp); now != before)
-                m_cameraReference = now;
+                ticks = now;
     } catch (const GenICam_3_1::RefusedException&) {
         // The first picture tells it.
     }
-    m_hostReference = m_services.hostTime();
+    constexpr double nanoseconds = 1e9;
+    m_clock = CameraClock(nanoseconds, ticks, Common::Timestamp(std::int64_t(m_services.hostTime())));
 }
 
 /// How much comes in one go: the camera has the last word.
@@ -222,17 +224,16 @@ bool U3VStream::processPackets() {
 
 void U3VStream::deliver(const Block& block) {
     const int size = bufferSize();
+    if (block.padding != 0)
+        removePadding(block.image->getData(), std::size_t(size), block.rows, block.padding);
     if (isHandOverMode()) {
-        if (!m_services.isMemoryAvailable() && handedOverBacklog()) {
-            dropOldestHandedOver();
+        block.image->setSize(size);
+        const auto frame = Common::Frame::create(
+            dataType(), block.image, Common::Timestamp(std::int64_t(block.hostTime)), m_frameNumber++);
+        if (!pushHandedOver({frame, block.cameraTicks, !block.isDamaged}, m_services.isMemoryAvailable())) {
             const std::lock_guard lock(m_mutex);
             countDrops(1);
         }
-        block.image->setSize(size);
-        pushHandedOver(
-            {Common::Frame::create(dataType(), block.image, Common::Timestamp(std::int64_t(block.hostTime)),
-                                   m_frameNumber++),
-             block.cameraTicks, !block.isDamaged});
         return;
     }
     std::memcpy(currentBuffer(), block.image->getData(), size);
@@ -426,14 +427,22 @@ bool U3VStream::readLeader(Block& block, int size) {
 
     block.cameraTicks = qFromLittleEndian<std::uint64_t>(bytes + timeOffset);
     block.hostTime = m_services.hostTime();
-    if (m_settings.cameraTimestamp && block.cameraTicks != 0) {
-        constexpr std::int64_t nanosecondsOfTick = 100;
-        if (m_cameraReference == 0) {
-            m_cameraReference = block.cameraTicks;
-            m_hostReference = block.hostTime;
+    if (m_settings.cameraTimestamp)
+        block.hostTime = std::uint64_t(
+            m_clock.timeOf(block.cameraTicks, Common::Timestamp(std::int64_t(block.hostTime))).ticks());
+
+    constexpr int typeOffset = 18, rowsOffset = 36, paddingOffset = 48, sizeWithPadding = 50;
+    constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
+    if (size >= sizeWithPadding &&
+        (qFromLittleEndian<std::uint16_t>(bytes + typeOffset) & typeBits) == image) {
+        const auto rows = qFromLittleEndian<std::uint32_t>(bytes + rowsOffset);
+        const auto padding = qFromLittleEndian<std::uint16_t>(bytes + paddingOffset);
+        // Only where it makes sense.
+        if (rows != 0 && std::uint32_t(bufferSize()) % rows == 0 &&
+            bufferSize() + std::uint64_t(rows) * padding <= m_blockSize) {
+            block.rows = rows;
+            block.padding = padding;
         }
-        block.hostTime =
-            m_hostReference + std::int64_t(block.cameraTicks - m_cameraReference) / nanosecondsOfTick;
     }
     return true;
 }

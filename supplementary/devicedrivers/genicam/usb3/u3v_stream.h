@@ -1,5 +1,6 @@
 #pragma once
 
+#include "supplementary/devicedrivers/genicam/camera_clock.h"
 #include "supplementary/devicedrivers/genicam/config_block.h"
 #include "supplementary/devicedrivers/genicam/genicam_stream.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_port.h"
@@ -122,8 +123,7 @@ private:
     std::size_t m_nextStep = 0;
     std::chrono::steady_clock::time_point m_lastProgress;
     std::optional<std::uint64_t> m_lastBlockId;
-    /// Both at the same moment: 100-ns ticks, the camera's nanoseconds.
-    std::uint64_t m_hostReference = 0, m_cameraReference = 0;
+    CameraClock m_clock;
     std::size_t m_consecutiveErrors = 0;
     Problems m_problems;
 };

@@ -50,6 +50,20 @@ TEST_F(Usb3StreamTest, DeliversEveryPictureUntilItIsStopped) {
     }
 }
 
+TEST_F(Usb3StreamTest, LeavesOutWhatTheCameraPadsItsRowsWith) {
+    constexpr std::uint32_t padding = 8, row = width - padding;
+    device->rowPadding = padding;
+    ASSERT_TRUE(connect());
+    ASSERT_TRUE(manager->prepareRecordEx(
+        Common::VideoDataType::create(8, row, row, height, Common::VideoFormat::Monochrome)));
+    const Common::FrameHandle frame = nextFrame().frame;
+    ASSERT_TRUE(frame);
+    ASSERT_EQ(frame->getBuffer()->getSize(), row * height);
+    const std::uint8_t* const pixels = frame->getBuffer()->getData();
+    for (std::uint32_t i = 0; i < height; ++i)
+        ASSERT_EQ(pixels[i * row + 5], SimulatedCamera::pixel(pixels[0], i * width + 5)) << i;
+}
+
 TEST_F(Usb3StreamTest, CutsPicturesIntoTransfersOfTheChosenSize) {
     settings.maxTransferSizeEnabled = true;
     settings.transferSize = 262'144;
