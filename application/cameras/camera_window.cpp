@@ -29,6 +29,8 @@ CameraWindow::CameraWindow(CameraKey key, VideoArea* area) : QFrame(area) {
     connect(
         this, &CameraWindow::sigDecoded, this,
         [this](const Common::FrameHandle& picture) { m_impl->onDecoded(picture); }, Qt::QueuedConnection);
+    m_impl->lateRefresh.setSingleShot(true);
+    connect(&m_impl->lateRefresh, &QTimer::timeout, this, [this] { m_impl->refreshBars(); });
 }
 
 CameraWindow::~CameraWindow() {
@@ -189,6 +191,9 @@ void CameraWindow::Impl::onFrameReady() {
     if (!sinceRefresh.isValid() || sinceRefresh.hasExpired(refreshInterval)) {
         queue.setRates(camera->frameRate(false), camera->maxDisplayFrameRate());
         refreshBars();
+    } else if (!lateRefresh.isActive()) {
+        // This may have been the last frame for a while.
+        lateRefresh.start(int(refreshInterval - sinceRefresh.elapsed()));
     }
 }
 

@@ -271,8 +271,10 @@ void VideoArea::Impl::onActiveRecordingChanged(const RecordingKey& recording) {
 void VideoArea::Impl::onStopOperation(Operation operation, CameraKey camera) {
     for (const auto& [key, cameraWindow] : cameraWindows)
         cameraWindow->onStopOperation(operation, camera);
-    // Its progress stood in place of the picture. Other cameras may still be exported.
-    if (operation == Operation::Export && cameraWindows.contains(camera))
+    // Its progress stood in place of the picture. Other cameras may still be exported. And what a review
+    // was about to show when it stopped belongs to the time line's moment or doesn't.
+    const bool hasEnded = operation == Operation::Review && isIdle();
+    if ((operation == Operation::Export || hasEnded) && cameraWindows.contains(camera))
         showFrames({camera});
 }
 
