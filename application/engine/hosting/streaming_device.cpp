@@ -390,12 +390,15 @@ bool StreamingDevice::beginFetching() {
     m_fetched.wait(lock, [this] { return !m_isFetching; });
     m_isFetching = true;
     m_stopTold.reset();
+    if (m_isStreaming)
+        m_frameRate.beginAsking(millisecondsNow());
     return m_isStreaming;
 }
 
 void StreamingDevice::endFetching() {
     const std::lock_guard lock(m_streamMutex);
     m_isFetching = false;
+    m_frameRate.endAsking(millisecondsNow());
     m_fetched.notify_all();
 }
 

@@ -60,6 +60,8 @@ public:
     CameraState state() const;
     Status status() const;
     QString statusText() const;
+    /// Frames are wanted of it, but for some seconds none has come.
+    bool isSilent() const;
     /// Why its acquisition didn't start the last time; empty when it did.
     QString refusal() const;
     int maxDisplayFrameRate() const;

@@ -98,13 +98,17 @@ TEST_F(HostCallback, ShowsAndLogsMessages) {
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, u"Invalid format.", u"It can't be used."), 1);
     EXPECT_EQ(ask(52, 0, 2, 0, u"source", u"a", u"b"), 1);
     EXPECT_EQ(ask(52, 0, 7, 0, nullptr, u"a", u"b"), 1);
+    // The user has to know which camera it is.
+    EXPECT_EQ(ask(52, fake.host, 1, 0, nullptr, u"Warning", u"b"), 1);
+    EXPECT_EQ(ask(52, fake.host, 1, 0, nullptr, u"K\u00e4mera:", u"b"), 1);
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, nullptr, u"b"), 0);
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, u"a"), 0);
     Common::Log::setInstance({});
     Ostrel::theApplication.reset();
-    EXPECT_THAT(heard,
-                ElementsAre("logged 1 Invalid format. It can't be used.",
-                            "shown 1 Invalid format. It can't be used.", "logged 2 a b", "shown 2 a b"));
+    EXPECT_THAT(heard, ElementsAre("logged 1 Invalid format. It can't be used.",
+                                   "shown 1 Invalid format. It can't be used.", "logged 2 a b", "shown 2 a b",
+                                   "logged 1 K\u00e4mera: Warning b", "shown 1 K\u00e4mera: Warning b",
+                                   "logged 1 K\u00e4mera: b", "shown 1 K\u00e4mera: b"));
 }
 
 TEST_F(HostCallback, TakesAChangedConfiguration) {

@@ -115,7 +115,7 @@ TEST_F(LiveCameras, OneThatRefusesIsTriedAgainWithoutAMessage) {
     EXPECT_TRUE(operations->isAcquiring(5));
     emit application->cameraManager()->sigCameraMapChanged();
     const QStringList messages = application.messages();
-    EXPECT_THAT(messages, ElementsAre("Unable to start streaming: No link. for camera Cam 3"));
+    EXPECT_THAT(messages, ElementsAre("Cam 3: Unable to start streaming: No link."));
 
     announced.clear();
     QElapsedTimer elapsed;
@@ -177,8 +177,8 @@ TEST_F(LiveCameras, AreHeldWhileADialogIsOpen) {
     displays->selected = {5};
     operations->startRecording();
     {
-        const std::shared_ptr<void> hold = operations->holdCameras({3, 7}),
-                                    inner = operations->holdCameras({3}).reset();
+        const std::shared_ptr<void> hold = operations->holdCameras({3, 7});
+        operations->holdCameras({3}).reset();
         driver(3).calls.clear();
         // Other cameras are asked again meanwhile, or the recording ends.
         emit displays->sigVisibleCamerasChanged();
@@ -211,21 +211,21 @@ TEST_F(LiveCameras, AreAskedAgainWhileTheyAreRecorded) {
 
 TEST_F(LiveCameras, GiveNoFrameToAPictureThatCloses) {
     addCamera(3);
-    displays->show({3});
-    displays->displays[3].await(1);
     driver(3).hangs = true;
+    displays->show({3});
     driver(3).awaitFetching();
     TestDisplays::Display& picture = displays->displays[3];
-    std::size_t frames = 0;
+    bool isClosed = false;
     QTimer::singleShot(0, operations, [&] {
-        operations->removeFrameListener(3, &picture);
-        frames = picture.await(0).size();
+        isClosed = true;
+        operations->removeFrameListener(3, static_cast<CameraDisplay*>(&picture));
         const std::lock_guard lock(driver(3).mutex);
-        driver(3).hangs = false;
+        // It returns with a frame all the same.
+        driver(3).hangs = driver(3).isStopped = false;
         driver(3).answers.push_back({1, 99});
         driver(3).changed.notify_all();
     });
     displays->show({});
-    EXPECT_GT(frames, 0u);
-    EXPECT_EQ(picture.await(0).size(), frames);
+    EXPECT_TRUE(isClosed);
+    EXPECT_THAT(picture.await(0), IsEmpty());
 }
