@@ -4,6 +4,8 @@
 
 #include <QStringList>
 
+#include <functional>
+
 /// Answers as the test says, and keeps what it was asked and told.
 struct TestPerson : Ostrel::Questions {
     struct Dialog : Progress {
@@ -23,6 +25,8 @@ struct TestPerson : Ostrel::Questions {
     void warn(const QString&, const QString& text) override { asked += text; }
     std::optional<QString> enterText(const QString&, const QString& label, const QString& text) override {
         asked += label + ' ' + text;
+        if (whileTyping)
+            whileTyping();
         return entry;
     }
     std::unique_ptr<Progress> showProgress(const QString&, const QString&) override {
@@ -34,6 +38,7 @@ struct TestPerson : Ostrel::Questions {
     QString refuses;
     bool aborts = false;
     std::optional<QString> entry;
+    std::function<void()> whileTyping;
     QStringList asked;
     /// All that it told.
     QString progress;
