@@ -136,28 +136,22 @@ ExportControl::Streams ExportControl::takeNext() {
 void ExportControl::openOutputs(const Streams& streams) {
     ExportFilterWrapper& filter = *m_request->filter;
     const bool isNative = ExportFilterManager::isNativeFormat(filter.label());
-    const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
-    std::vector<Common::DataTypeHandle> dataTypes;
-    std::vector<Common::Conversion::Sequence> conversions;
-    std::vector<QString> names;
-    std::vector<Lumetra::ExportFilter::FrameSpan> spans;
+    std::vector<ExportFilterWrapper::Stream> outputs;
     for (const auto& stream : streams) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(keyOf(stream));
         // Other formats get their frames decompressed.
-        compressions->push_back(isNative ? stream->compression : nullptr);
-        dataTypes.push_back(camera->dataType(false));
-        conversions.push_back(camera->exportConversion());
-        names.push_back(camera->name());
-        spans.push_back({std::uint64_t(stream->firstTime.ticks()), std::uint64_t(stream->lastTime.ticks()),
-                         stream->frameCount});
+        outputs.push_back({camera->name(),
+                           camera->dataType(false),
+                           camera->exportConversion(),
+                           isNative ? stream->compression : nullptr,
+                           {std::uint64_t(stream->firstTime.ticks()), std::uint64_t(stream->lastTime.ticks()),
+                            stream->frameCount}});
     }
 
     const QString path = nativeExportPath(*m_request, *m_recording);
     if (isNative && !mayWriteNativeFile(path))
         return;
-    if (filter.wantsCameraData())
-        filter.setCameraData(compressions);
-    if (!filter.createInstances(path, dataTypes, conversions, names, spans))
+    if (!filter.createInstances(path, outputs))
         Common::raiseUnlogged("Export failed to start. Check the log for more details.");
 }
 

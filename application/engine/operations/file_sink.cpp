@@ -52,15 +52,15 @@ struct Stream {
     };
     std::deque<Waiting> waiting = {};
 
-    /// The native format tells once for a stream what its pixels are. Frames may only have fewer
-    /// rows, and none when they are compressed: the compressor reads them all.
-    bool fits(const Common::DataTypeHandle& type);
+    /// For files that tell only once what their pixels are. In the native format frames may have fewer
+    /// rows, unless they are compressed: the compressor reads them all.
+    bool fits(const Common::DataTypeHandle& type, bool isNative);
 };
 
-bool Stream::fits(const Common::DataTypeHandle& type) {
+bool Stream::fits(const Common::DataTypeHandle& type, bool isNative) {
     if (!dataType)
         dataType = type;
-    return !type || (compressor ? haveSameLayout(type, dataType) : haveSameRows(type, dataType));
+    return !type || (isNative && !compressor ? haveSameRows(type, dataType) : haveSameLayout(type, dataType));
 }
 
 ExportFilterWrapper::Handle openFilter(const QString& format, Operation operation) {
@@ -125,6 +125,8 @@ struct FileSink::Impl {
     /// The frames as the camera's conversion makes them, else only decoded. The native format stores
     /// them plain, with the conversion beside them.
     bool appliesConversion = false;
+    /// A file holds all frames of a camera, and they must be alike.
+    bool holdsOneSize = false;
     std::atomic<bool> isReading = false;
     bool isRecording = false;
     std::map<CameraKey, Stream> streams;
@@ -137,11 +139,11 @@ FileSink::FileSink(const Settings& settings, Operation operation)
     if (settings.destination.isEmpty())
         Common::raise(Common::text("A destination folder was not provided for format \"",
                                    settings.format.toStdString(), '"'));
-    if (!m_impl->folder.provideDestination())
-        announce(Common::Log::Warning, m_impl->folder.noDestinationText().toStdString());
     // Else each frame would take the place of the one before it.
-    m_impl->oneFramePerFile = settings.oneFramePerFile || !(m_impl->filter->capabilities() &
-                                                            Lumetra::ExportFilter::MultipleFramesPerFile);
+    const int capabilities = m_impl->filter->capabilities();
+    m_impl->oneFramePerFile =
+        settings.oneFramePerFile || !(capabilities & Lumetra::ExportFilter::MultipleFramesPerFile);
+    m_impl->holdsOneSize = !m_impl->oneFramePerFile && (capabilities & Lumetra::ExportFilter::OneSizePerFile);
     m_impl->appliesConversion = settings.applyConversion && !isNativeFormat();
 }
 
@@ -180,9 +182,6 @@ QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp sta
                         CameraCompressors compressors) {
     if (!m_impl->filter)
         Common::raise(Common::text("Unable to start recording to ", format().toStdString()));
-    // It may have become the reader of its last recording.
-    closeReading();
-    m_impl->filter->resetOverwriteAnswers();
     m_impl->folder.create(startTime);
     try {
         m_impl->openOutputs(cameras, startTime, std::move(compressors));
@@ -197,29 +196,26 @@ QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp sta
 
 void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime,
                                  CameraCompressors compressors) {
-    const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
-    std::vector<Common::DataTypeHandle> dataTypes;
-    std::vector<Common::Conversion::Sequence> conversions;
-    std::vector<QString> names;
+    std::vector<ExportFilterWrapper::Stream> outputs;
     QStringList fileNames;
     for (const auto& [key, camera] : cameras) {
-        compressions->push_back(compressors.count(key) > 0 ? camera.compression : nullptr);
-        dataTypes.push_back(camera.dataType);
-        conversions.push_back(camera.conversion);
-        names.push_back(camera.name);
+        outputs.push_back({camera.name, camera.dataType, camera.conversion,
+                           compressors.count(key) > 0 ? camera.compression : nullptr});
         fileNames += camera.name;
     }
     fileNames = fileNameComponents(fileNames);
 
-    const bool isNative = ExportFilterManager::isNativeFormat(settings.format);
     streams.clear();
+    // The native format stores the frames as they came, and a list of times needs none.
+    const bool makesPictures =
+        !ExportFilterManager::isNativeFormat(settings.format) && filter->needsImageData();
     for (const auto& [key, camera] : cameras) {
         const int number = int(streams.size());
         Stream& stream = streams[key];
         const Common::Conversion::Sequence chosen =
             appliesConversion ? camera.conversion : Common::Conversion::Sequence();
         stream = {number, camera.name, fileNames[number]};
-        if (!isNative) {
+        if (makesPictures) {
             const SplitConversion steps(decodedFirst(chosen, camera.conversion));
             // What a camera compresses itself isn't known before it is decoded.
             if (!steps.others.empty() && steps.decoding.empty() && camera.dataType)
@@ -233,18 +229,14 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
         }
     }
 
-    if (filter->wantsCameraData())
-        filter->setCameraData(compressions);
     const QString path = folder.path() + '/' + folder.name();
-    if (!filter->createInstances(path + filter->fileExtension(), dataTypes, conversions, names,
-                                 std::vector<Lumetra::ExportFilter::FrameSpan>(cameras.size())))
+    if (!filter->createInstances(path + filter->fileExtension(), outputs))
         Common::raise(Common::text("Unable to start recording to ", settings.format.toStdString()));
     for (const auto& [key, stream] : streams)
         if (!filter->addInstance(path + '_' + stream.fileName + filter->fileExtension(), oneFramePerFile,
                                  stream.number))
-            Common::raise(Common::text("Unable to start recording for camera ",
-                                       names[std::size_t(stream.number)].toStdString(), " to ",
-                                       settings.format.toStdString()));
+            Common::raise(Common::text("Unable to start recording for camera ", stream.name.toStdString(),
+                                       " to ", settings.format.toStdString()));
 }
 
 bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
@@ -318,13 +310,14 @@ bool FileSink::writeImage(CameraKey camera, Common::FrameHandle image) {
     }
     if (stream.conversion)
         stream.conversion->process(image);
-    if (!stream.fits(image->getDataType()) && isNativeFormat()) {
+    if (m_impl->holdsOneSize && !stream.fits(image->getDataType(), isNativeFormat())) {
+        // The status line cuts such a text in its middle.
         if (!std::exchange(stream.isLeftOut, true))
             announce(Common::Log::Error,
-                     Common::text("The images of camera \"", stream.name.toStdString(),
-                                  "\" have changed to \"", image->getDataType()->toString(),
-                                  "\". They are not recorded until they are \"", stream.dataType->toString(),
-                                  "\" again, or another recording begins."));
+                     Common::text("Camera \"", stream.name.toStdString(),
+                                  "\" is not recorded until its images are \"", stream.dataType->toString(),
+                                  "\" again, or another recording begins. They have changed to \"",
+                                  image->getDataType()->toString(), "\"."));
         return true;
     }
     stream.isLeftOut = false;
@@ -388,6 +381,8 @@ bool FileSink::removeEmpty() {
     for (const auto& [key, stream] : m_impl->streams)
         if (stream.writtenFrames > 0)
             return false;
+    for (const auto& [key, stream] : m_impl->streams)
+        QDir().rmdir(m_impl->folder.path() + '/' + stream.fileName);
     return m_impl->folder.removeEmpty();
 }
 
@@ -425,6 +420,11 @@ QWidget* FileSink::settingsWidget() {
 void FileSink::configure(QWidget* parent) {
     if (m_impl->filter)
         m_impl->filter->configure(parent);
+}
+
+void FileSink::saveSettings() {
+    if (m_impl->filter)
+        m_impl->filter->saveSettings();
 }
 
 // Reading

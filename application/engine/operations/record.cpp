@@ -93,6 +93,8 @@ struct Record::Impl {
     CameraCompressors compressors;
     /// Of whoever starts the sink, then of the writer.
     bool sinkStarted = false;
+    /// The writer's: the cameras that the format has begun with.
+    std::set<CameraKey> begun;
     std::chrono::steady_clock::time_point lastWakeUp;
 
     FrameStore store;
@@ -113,6 +115,10 @@ struct Record::Impl {
     std::size_t framesAtStop = 0;
     QString recordingPath;
     bool keepsFrames = false;
+    bool isKeptOpen = false;
+    bool isAborted = false;
+    bool hasFailed = false;
+    bool failedToBegin = false;
 };
 
 Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>& sink,
@@ -157,16 +163,9 @@ void Record::Impl::startSink() {
 
 // Receiving
 
-void Record::attach(CameraKey camera, const boost::shared_ptr<FrameSource>& acquisition) {
-    if (m_impl->isStopped)
-        return;
-    boost::shared_ptr<FrameSource>& source = m_impl->sources[camera];
-    if (source == acquisition)
-        return;
-    if (source)
-        source->removeFrameListener(this);
-    source = acquisition;
-    source->addFrameListener(this);
+void Record::attach(CameraKey camera, const boost::shared_ptr<FrameSource>& source) {
+    if (!m_impl->isStopped && m_impl->sources.emplace(camera, source).second)
+        source->addFrameListener(this);
 }
 
 bool Record::notifyFrame(CameraFrame::Handle frame) {
@@ -227,6 +226,10 @@ void Record::Impl::run() {
     } catch (...) {
         fail(Common::currentExceptionText());
     }
+    {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [this] { return !isKeptOpen || isAborted; });
+    }
     // Here, for the drive may take its time.
     closeFiles();
     {
@@ -260,10 +263,13 @@ RecordQueue::Entry Record::Impl::nextFrame() {
 }
 
 void Record::Impl::write(const RecordQueue::Entry& next) {
-    if (next.isPassedOver)
+    if (next.isPassedOver) {
         sink->passOver(next.frame);
-    else if (!sink->writeFrame(next.frame))
+        return;
+    }
+    if (!sink->writeFrame(next.frame))
         Common::raiseUnlogged("A frame could not be written.");
+    begun.insert(next.frame->cameraKey());
 }
 
 void Record::Impl::endWriting() {
@@ -282,15 +288,21 @@ void Record::Impl::fail(const std::string& reason) {
         if (phase == Closing)
             return;
         phase = Closing;
+        hasFailed = true;
+        failedToBegin = sinkStarted && queue.next() && !begun.count(queue.next()->frame->cameraKey());
         lost = inMemory ? keepFrames() : queue.takeAll();
     }
-    const std::string consequence =
-        inMemory
-            ? stayInMemory
-            : Common::text(
-                  " Frames lost: ", std::ranges::count(lost, false, &RecordQueue::Entry::isPassedOver), '.');
-    announce(Common::Log::Error, Common::text("Recording to ", sink->format().toStdString(), " has failed. ",
-                                              reason, consequence));
+    const std::string format = sink->format().toStdString();
+    if (inMemory)
+        announce(Common::Log::Error,
+                 Common::text("Recording to ", format, " has failed. ", reason, stayInMemory));
+    else if (failedToBegin)
+        announce(Common::Log::Error,
+                 Common::text("Unable to start recording for format '", format, "'. ", reason));
+    else
+        announce(Common::Log::Error,
+                 Common::text("Recording to ", format, " has failed. ", reason, " Frames lost: ",
+                              std::ranges::count(lost, false, &RecordQueue::Entry::isPassedOver), '.'));
     emit record.sigRequestStop();
 }
 
@@ -335,6 +347,8 @@ bool Record::Impl::endReceiving(bool abort) {
     // Released only after the lock.
     RecordQueue::Entries lost;
     std::lock_guard lock(mutex);
+    isAborted = isAborted || abort;
+    changed.notify_one();
     if (phase >= Closing || (phase == WritingOut && !abort))
         return false;
     const bool writesOut = !staysInMemory && !abort && queue.waiting() > 0;
@@ -348,7 +362,6 @@ bool Record::Impl::endReceiving(bool abort) {
     } else {
         lost = queue.takeAll();
     }
-    changed.notify_one();
     return phase == Finished;
 }
 
@@ -362,6 +375,11 @@ void Record::close() {
     if (m_impl->droppedFrames > 0)
         announce(Common::Log::Error,
                  Common::text(m_impl->droppedFrames, " frames have been dropped during recording!"));
+}
+
+void Record::abandon() {
+    m_impl->isClosed = true;
+    m_impl->cameras.clear();
 }
 
 void Record::Impl::closeFiles() {
@@ -401,8 +419,18 @@ bool Record::addEventMarker(std::uint64_t time, const QString& text) {
         return m_impl->sink->addEventMarker(time, text);
     if (!keepsMemoryForReview() && !m_impl->sink->supportsEventMarkers())
         return false;
+    {
+        std::lock_guard lock(m_impl->mutex);
+        if (m_impl->phase == Impl::Receiving || (m_impl->keepsFrames && m_impl->isKeptOpen))
+            return m_impl->markers.emplace(time, text).second;
+    }
+    return m_impl->sink->addEventMarker(time, text);
+}
+
+void Record::keepOpen(bool isKeptOpen) {
     std::lock_guard lock(m_impl->mutex);
-    return m_impl->phase == Impl::Receiving && m_impl->markers.emplace(time, text).second;
+    m_impl->isKeptOpen = isKeptOpen;
+    m_impl->changed.notify_one();
 }
 
 const boost::shared_ptr<FileSink>& Record::sink() const {
@@ -431,6 +459,16 @@ int Record::framesAtStop() const {
 bool Record::isFinished() const {
     std::lock_guard lock(m_impl->mutex);
     return m_impl->phase == Impl::Finished;
+}
+
+bool Record::hasFailed() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->hasFailed;
+}
+
+bool Record::failedToBegin() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->failedToBegin;
 }
 
 bool Record::keepsFrames() const {

@@ -52,6 +52,7 @@ struct RecordingsManager::Impl {
     OpenRecording openRecording;
     /// Empty when its module is missing: then nothing is found.
     boost::shared_ptr<FileSink> nativeReader;
+    std::map<QString, boost::shared_ptr<FileSink>> otherReaders;
     ReviewFolders folders;
     /// The path of one of them; empty: all.
     QString filter;
@@ -194,6 +195,15 @@ RecordingKey RecordingsManager::previousRecording(const RecordingKey& key) const
     const auto found = m_impl->recordings.find(key);
     return found == m_impl->recordings.end() || found == m_impl->recordings.begin() ? RecordingKey()
                                                                                     : std::prev(found)->first;
+}
+
+boost::shared_ptr<FileSink> RecordingsManager::readerOf(const FileSink::Settings& format) {
+    if (m_impl->nativeReader && m_impl->nativeReader->format() == format.format)
+        return m_impl->nativeReader;
+    auto& reader = m_impl->otherReaders[format.format];
+    if (!reader)
+        reader = boost::make_shared<FileSink>(format, Operation::Review);
+    return reader;
 }
 
 // The search
