@@ -71,12 +71,4 @@ Bastra::String lastErrorText() {
     return windowsErrorText(errno);
 }
 
-Bastra::String libraryPrefix() {
-    return "";
-}
-
-Bastra::String librarySuffix() {
-    return ".so";
-}
-
 } // namespace Common::System

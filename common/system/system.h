@@ -25,8 +25,4 @@ Bastra::String userFolder();
 Bastra::String windowsErrorText(std::int32_t code);
 Bastra::String lastErrorText();
 
-// A module's file is prefix + name + suffix.
-Bastra::String libraryPrefix();
-Bastra::String librarySuffix();
-
 } // namespace Common::System
