@@ -12,6 +12,7 @@
 #include "application/widgets/tool_bar.h"
 #include "application/widgets/window_cameras.h"
 #include "application/widgets/window_configuration.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QHBoxLayout>
 #include <QMouseEvent>
@@ -172,7 +173,7 @@ void CameraWidget::Impl::refresh() {
         toolTip += "\nStatus: Reviewing";
     else if (state.isExporting())
         toolTip += "\nStatus: Exporting";
-    infoBar->setToolTip(toolTip);
+    infoBar->setToolTip(CommonQt::plainToolTip(toolTip));
 }
 
 void CameraWidget::Impl::refreshWindowButton() {

@@ -7,6 +7,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/widgets/help_filter.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QShowEvent>
 
@@ -126,7 +127,7 @@ void CameraWindow::Impl::updateSeen() {
 }
 
 void CameraWindow::Impl::onCameraChanged() {
-    window.setToolTip(camera->name());
+    window.setToolTip(CommonQt::plainToolTip(camera->name()));
     tellMissingFrame();
     refreshConversion();
     updateRates();

@@ -2,6 +2,7 @@
 
 #include "application/engine/questions.h"
 #include "application/widgets/show_folder.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QCheckBox>
 #include <QDir>
@@ -59,7 +60,7 @@ void ExportFolder::setIdle(bool idle) {
 
 void ExportFolder::setPath(const QString& path) {
     m_path->setText(QDir::toNativeSeparators(path));
-    m_path->setToolTip(m_path->text());
+    m_path->setToolTip(CommonQt::plainToolTip(m_path->text()));
     m_path->setCursorPosition(0);
 }
 

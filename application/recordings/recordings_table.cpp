@@ -1,6 +1,7 @@
 #include "application/recordings/recordings_table.h"
 
 #include "application/engine/application.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QDir>
 #include <QHeaderView>
@@ -76,7 +77,7 @@ void RecordingsTable::addRow(int row, const RecordingKey& key, const RecordingIn
     name->setData(Qt::UserRole, key);
     auto* size = new SizeTableWidgetItem(quint64(recording.size));
     auto* location = new QTableWidgetItem(QDir::toNativeSeparators(recording.path));
-    location->setToolTip(location->text());
+    location->setToolTip(CommonQt::plainToolTip(location->text()));
     for (QTableWidgetItem* item : std::initializer_list<QTableWidgetItem*>{size, location})
         item->setFlags(name->flags() & ~Qt::ItemIsEditable);
     setItem(row, Name, name);

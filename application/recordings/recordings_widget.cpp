@@ -8,6 +8,7 @@
 #include "application/widgets/help_filter.h"
 #include "application/widgets/show_folder.h"
 #include "application/widgets/tool_bar.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>
@@ -158,7 +159,7 @@ int RecordingsWidget::refresh() {
         m_impl->pages->setCurrentWidget(m_impl->table);
     else
         m_impl->pages->setCurrentWidget(m_impl->nothing);
-    m_impl->nothing->setToolTip(searchedFolders());
+    m_impl->nothing->setToolTip(CommonQt::plainToolTip(searchedFolders()));
     m_impl->updateActions();
     return count;
 }

@@ -10,6 +10,7 @@
 #include <QDesktopServices>
 #include <QFileDialog>
 #include <QInputDialog>
+#include <QLabel>
 #include <QMessageBox>
 #include <QProgressDialog>
 #include <QUrl>
@@ -41,6 +42,10 @@ public:
     ProgressDialog(const QString& title, const QString& cancelText)
         : m_dialog({}, cancelText, 0, 0, parentWindow()) {
         m_dialog.setWindowTitle(title);
+        auto* text = new QLabel;
+        text->setTextFormat(Qt::PlainText);
+        text->setAlignment(Qt::AlignCenter);
+        m_dialog.setLabel(text);
         m_dialog.setWindowModality(Qt::WindowModal);
         m_dialog.setMinimumDuration(0);
         m_dialog.setAutoClose(false);

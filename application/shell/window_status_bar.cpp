@@ -32,7 +32,6 @@ WindowStatusBar::WindowStatusBar()
     setFont(large);
     m_problem->setFont(large);
     m_problem->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
-    m_problem->setTextFormat(Qt::PlainText);
     m_problem->setIndent(8);
     addWidget(m_problem, 1);
     m_formats->setToolTip("Recording formats");
