@@ -116,6 +116,8 @@ void Acquire::wait() {
             std::chrono::steady_clock::now() - *m_impl->stopRequest <= StreamingDevice::stopLimit)
             continue;
         m_impl->isAbandoned = true;
+        // The driver may return one day, with a frame.
+        m_impl->receivers.removeAll();
         announce(Common::Log::Error,
                  Common::text("Camera ", m_impl->camera->name().toStdString(),
                               " does not answer. It stays off until Ostrel is restarted."));

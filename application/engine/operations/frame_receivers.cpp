@@ -26,6 +26,13 @@ void FrameReceivers::remove(NotifyCameraFrame* receiver) {
         m_changed.wait(lock, [&] { return m_receiving != receiver; });
 }
 
+void FrameReceivers::removeAll() {
+    std::unique_lock lock(m_mutex);
+    m_receivers.clear();
+    m_changed.notify_all();
+    m_changed.wait(lock, [&] { return !m_receiving; });
+}
+
 void FrameReceivers::close() {
     const std::lock_guard lock(m_mutex);
     m_isClosed = true;

@@ -17,6 +17,8 @@ public:
     bool isEmpty() const;
     /// Waits only while this receiver has a frame in its hands; then it isn't called any more.
     void remove(NotifyCameraFrame* receiver);
+    /// As `remove` for all of them.
+    void removeAll();
     /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again.
     void deliver(const CameraFrame::Handle& frame, bool untilTaken);
     /// On the source's thread: until there is somebody to receive; false once they are closed.

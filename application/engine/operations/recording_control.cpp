@@ -124,7 +124,7 @@ void RecordingControl::start() {
         for (const std::string& refusal : refusals)
             announce(Common::Log::Error, refusal);
     };
-    if (!m_live.start(keysOf(m_cameras), isRecording(0))) {
+    if (!m_live.start(keysOf(m_cameras), isRecording(0), true)) {
         tellRefusals();
         giveUpStart();
         return;
@@ -199,6 +199,10 @@ void RecordingControl::announceStart() {
 }
 
 void RecordingControl::giveUpStart() {
+    std::string reasons;
+    for (const auto& [key, camera] : m_cameras)
+        if (!camera->refusal().isEmpty())
+            reasons += Common::text(' ', camera->name().toStdString(), ": ", camera->refusal().toStdString());
     const Records records = std::exchange(m_records, {});
     // Those that did start have done so for a recording.
     interrupt(keysOf(std::exchange(m_cameras, {})));
@@ -207,11 +211,12 @@ void RecordingControl::giveUpStart() {
         record->stop(true);
         record->close();
     }
-    cleanUpRecording(records);
     emit m_manager.sigRefreshLeftPaneButtons();
     announce(Common::Log::Error,
-             "Recording was aborted because at least one camera could not start acquisition");
+             "Recording was aborted because at least one camera could not start acquisition." + reasons);
     m_live.followDisplays(true);
+    // Last, for it may ask a question: nobody is to wait for the answer.
+    cleanUpRecording(records);
 }
 
 void RecordingControl::attach(const std::set<CameraKey>& cameras) {

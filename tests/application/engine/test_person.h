@@ -4,6 +4,8 @@
 
 #include <QStringList>
 
+#include <functional>
+
 /// Answers as the test says, and keeps what it was asked and told.
 struct TestPerson : Ostrel::Questions {
     struct Dialog : Progress {
@@ -18,6 +20,8 @@ struct TestPerson : Ostrel::Questions {
 
     bool ask(const QString&, const QString& text, bool) override {
         asked += text;
+        if (onQuestion)
+            onQuestion();
         return agrees && (refuses.isEmpty() || !text.contains(refuses));
     }
     void warn(const QString&, const QString& text) override { asked += text; }
@@ -29,6 +33,8 @@ struct TestPerson : Ostrel::Questions {
         return std::make_unique<Dialog>(*this);
     }
 
+    /// Before it answers.
+    std::function<void()> onQuestion;
     bool agrees = true;
     /// A part of the question that is answered with no all the same.
     QString refuses;
