@@ -40,6 +40,10 @@ enum Notification : int {
 /// The low byte of what `sdRecordFrame` returns after `Stop`.
 inline constexpr int stopped = 254;
 
+/// Why a device doesn't start for which the user has chosen no camera: its picture says so, and nobody is
+/// warned.
+inline constexpr char noCameraSelected[] = "No camera is selected.";
+
 /// `mode` of `sdRecordFrame` and `sdRecordFrameEx`.
 enum RecordMode : int { Recording = 0, LiveOnly = 3 };
 

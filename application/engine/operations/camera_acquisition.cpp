@@ -62,8 +62,9 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
     if (std::exchange(m_impl->refusal, refusal) != refusal)
         emit sigStatusChanged(status(), statusText(), false, 0);
     if (!reason.empty()) {
+        const bool isWanted = !records && refusal.endsWith(DeviceDriver::noCameraSelected);
         // Until something else is wrong, once is enough.
-        if (!quiet && std::exchange(m_impl->toldRefusal, refusal) != refusal)
+        if (!quiet && !isWanted && std::exchange(m_impl->toldRefusal, refusal) != refusal)
             announce(Common::Log::Error, Common::text(name().toStdString(), ": ", reason));
         return false;
     }

@@ -343,7 +343,7 @@ Problem GenicamDriverContext::tellMissingCamera(Severity severity) {
 /// Throws what hinders the camera.
 void GenicamDriverContext::checkReadiness() {
     if (!isCameraChosen())
-        throw Problem{"No camera is selected."};
+        throw Problem{DeviceDriver::noCameraSelected};
     if (m_formatState == FormatState::Unusable)
         throw Problem{"The camera cannot start streaming because it has an invalid pixel format."};
     if (m_formatState == FormatState::Unknown)

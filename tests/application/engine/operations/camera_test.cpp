@@ -6,6 +6,7 @@
 #include "application/engine/settings.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
+#include "common/system/text.h"
 #include "tests/application/engine/hosting/fake_camera_services.h"
 #include "tests/application/engine/operations/live_camera.h"
 #include "tests/application/engine/running_application.h"
@@ -186,6 +187,13 @@ TEST(ACamera, SaysWhyItDoesNotStart) {
     fakeCamera("refusing").error = u"no cable";
     EXPECT_FALSE(camera->prepareAcquisition(false, false));
     EXPECT_EQ(application.messages(), QStringList("refusing: Unable to start streaming: no cable"));
+    // The user wants none.
+    fakeCamera("refusing").error = Common::toUtf16(DeviceDriver::noCameraSelected);
+    EXPECT_FALSE(camera->prepareAcquisition(false, false));
+    EXPECT_EQ(camera->refusal(), "Unable to start streaming: No camera is selected.");
+    EXPECT_EQ(application.messages().size(), 1);
+    EXPECT_FALSE(camera->prepareAcquisition(true, false));
+    EXPECT_EQ(application.messages().size(), 2);
 }
 
 // Its settings
