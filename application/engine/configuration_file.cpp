@@ -83,6 +83,11 @@ bool replace(const QString& link, const Values& values) {
     const QString next = path + ".new";
     int stored;
     {
+        // What cameras were set up with is nobody else's business.
+        QFile created(next);
+        created.open(QFile::WriteOnly);
+        created.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
+        created.close();
         // Syncs what it has written.
         QSettings file(next, QSettings::IniFormat);
         file.clear();

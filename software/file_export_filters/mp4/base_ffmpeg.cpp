@@ -78,10 +78,13 @@ public:
             m_settings->set(setting.name, value);
         }
         m_settings->load(settings);
+        // The host stores them at once: nobody knows how the program will end.
+        m_settings->onChanged([this] { emit sigSettingsChanged(); });
     }
+    ~Base_FFmpeg() override { m_settings->onChanged({}); }
 
     const char* fileExtension() const override { return ".mp4"; }
-    int capabilities() override { return MultipleFramesPerFile | MultipleCameras; }
+    int capabilities() override { return MultipleFramesPerFile | MultipleCameras | OneSizePerFile; }
     bool canCalculateRequiredSpace() override { return false; }
 
     bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,

@@ -176,11 +176,11 @@ void WholeVLFileReader::setDataType(Stream& stream) const {
             return;
         // Raises for an unknown format.
         type->toString();
+        stream.dataType = type;
         // Damaged measures must not take all memory. Unpacked pixels take up to twice the room, a
-        // compressed frame only that of its bytes.
-        stream.imageSize = info.compressionPresent != 0 ? 0 : type->getSize(false);
-        if (stream.imageSize / 2 <= m_file.size())
-            stream.dataType = type;
+        // compressed frame only that of its bytes: those that cameras compress are announced far larger.
+        const std::uint32_t size = info.compressionPresent != 0 ? 0 : type->getSize(false);
+        stream.imageSize = size / 2 <= m_file.size() ? size : 0;
     } catch (const Common::GeneralException&) {
         // The stream's frames can't be used, the others can.
     }

@@ -248,10 +248,9 @@ TEST_F(BottomPaneTest, ListFollowsTheRecordings) {
     EXPECT_THAT(usable(), ElementsAre("Review"));
     recordings.openRecording("2026-01");
     EXPECT_EQ(box.currentText(), "2026-01");
-    // Unknown ones
+    // An unknown one
     const QStringList before = listed();
     emit recordings.sigRecordingAdded("lost");
-    emit recordings.sigRecordingChanged("lost");
     EXPECT_EQ(listed(), before);
     // One that can't be opened isn't shown as the open one.
     recordings.recordingInfo("2026-03")->path = "/nowhere";

@@ -70,13 +70,14 @@ protected:
     }
 
     /// Of the open recording.
-    void startExport() {
+    void startExport(const QString& destination, Common::Timestamp from = {}) {
         const auto request = boost::make_shared<ExportSettings>();
         request->format = ExportFilterManager::nativeFormatName();
         request->filter = boost::make_shared<ExportFilterWrapper>(
             request->format, theApplication->exportFilterManager()->modulePath(request->format),
             theApplication.get(), Operation::Export);
-        request->folder = folder.path();
+        request->folder = destination;
+        request->startTime = from;
         request->cameras = {1, 2};
         application->operationManager()->startExport(request);
     }
@@ -342,6 +343,34 @@ TEST_F(RecordingsManagerTest, RenamingOutsideTheReviewDirectoriesLeavesFoldersAl
     EXPECT_TRUE(QFile::exists(path("Elsewhere/Deep/walk.vl")));
 }
 
+TEST_F(RecordingsManagerTest, RenamingLeavesTheUsersOwnFoldersAlone) {
+    touch("Documents/clip.vl");
+    touch("Documents/letter.txt");
+    touch("Trip/day/Ostrel Video Library/day.vl");
+    recordings.loadRecordings();
+    EXPECT_TRUE(recordings.renameRecording("clip", "clip2"));
+    EXPECT_THAT(onDisk(), IsSupersetOf({"Documents/clip2.vl", "Documents/letter.txt"}));
+    recordings.addRecording(path("Library/Trip/day/Ostrel Video Library/day.vl"),
+                            recordings.recordingInfo("clip2")->reader, false, 0);
+    EXPECT_TRUE(recordings.renameRecording("day", "night"));
+    EXPECT_THAT(onDisk(), Contains("Trip/night/Ostrel Video Library/night.vl"));
+}
+
+TEST_F(RecordingsManagerTest, WhatWasJustRecordedTakesThePlaceOfOthersOfItsName) {
+    record("take.vl", {1});
+    record("Sub/take.vl", {2});
+    recordings.loadRecordings();
+    ASSERT_TRUE(recordings.openRecording("take"));
+    const QString old = recordings.activeRecordingInfo()->path;
+    const QString recent = path(old.endsWith("Sub/take.vl") ? "Library/take.vl" : "Library/Sub/take.vl");
+    recordings.addRecording(recent, recordings.recordingInfo("take")->reader, true, 0);
+    EXPECT_EQ(recordings.activeRecordingInfo()->path, recent);
+    recordings.loadRecordings();
+    EXPECT_EQ(recordings.activeRecordingInfo()->path, recent);
+    EXPECT_TRUE(recordings.deleteRecordings({"take"}));
+    EXPECT_TRUE(QFile::exists(old));
+}
+
 TEST_F(RecordingsManagerTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
     touch("Exports/run.vl");
     touch("Exports/other.tif");
@@ -363,7 +392,7 @@ TEST_F(RecordingsManagerTest, DeletingTakesEmptyFoldersAlong) {
     recordings.openRecording("R1");
     EXPECT_TRUE(recordings.deleteRecordings({"R1"}));
     EXPECT_EQ(recordings.activeRecordingKey(), "");
-    EXPECT_TRUE(recordings.deleteAllRecordings());
+    EXPECT_TRUE(recordings.deleteRecordings({"R2", "Library"}));
     EXPECT_THAT(onDisk(), ElementsAre("R2", "R2/TIFF", "R2/TIFF/R2.tif"));
     EXPECT_TRUE(listed().empty());
 }
@@ -386,7 +415,7 @@ TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
     record("other.vl", {10});
     recordings.loadRecordings();
     recordings.openRecording("run");
-    startExport();
+    startExport(folder.path());
     OperationManager& operations = *application->operationManager();
     ASSERT_TRUE(operations.isExporting(0));
     EXPECT_TRUE(recordings.openRecording("run"));
@@ -402,11 +431,28 @@ TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
     EXPECT_TRUE(recordings.openRecording("other"));
 }
 
+TEST_F(RecordingsManagerTest, PartsOfARecordingAreListedBesideIt) {
+    record("run.vl", {20, 20});
+    recordings.loadRecordings();
+    recordings.openRecording("run");
+    for (const int from : {50, 100}) {
+        startExport(path("Library"), at(from));
+        ASSERT_TRUE(waitFor([&] { return !application->operationManager()->isExporting(0); }));
+    }
+    ASSERT_THAT(listed(), SizeIs(3));
+    EXPECT_EQ(recordings.activeRecordingKey(), "run");
+    const QStringList before = listed();
+    recordings.loadRecordings();
+    EXPECT_EQ(listed(), before);
+    EXPECT_TRUE(recordings.openRecording(before.last()));
+    EXPECT_EQ(recordings.activeRecordingInfo()->start, at(100));
+}
+
 TEST_F(RecordingsManagerTest, QuittingEndsAnExport) {
     record("run.vl", {200, 200});
     recordings.loadRecordings();
     recordings.openRecording("run");
-    startExport();
+    startExport(folder.path());
     OperationManager& operations = *application->operationManager();
     person->agrees = false;
     EXPECT_FALSE(operations.canClose(true));

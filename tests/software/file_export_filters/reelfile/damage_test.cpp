@@ -115,6 +115,7 @@ TEST_F(KilledRecordingTest, FramesOfASlowCameraDontWaitForOthers) {
     ASSERT_TRUE(filter->openForReading(file));
     const uint64_t frames = filter->cameraData()->front()->frameCount;
     EXPECT_GT(frames, 0u);
+    EXPECT_LT(frames, 128u) << "these fill a piece, which is written in any case";
     expectFrames(frames);
 }
 
