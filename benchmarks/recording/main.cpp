@@ -81,7 +81,7 @@ constexpr Run runs[] = {
 };
 
 /// Single pairs on a drive that others use too are apart by a factor of four.
-constexpr int pairsOn[] = {15, 5};
+constexpr int pairsOn[] = {11, 5};
 
 /// In GB/s.
 double speed(const Writer& writer, const RandomData& data, const std::string& parent, const Video& video) {

@@ -222,6 +222,7 @@ void ExportFilterWrapper::cancelWriting() {
 // Reading
 
 bool ExportFilterWrapper::openForReading(const QString& path) {
+    m_reading = true; // so that `closeReading` ends this
     return m_reading = m_filter->openForReading(path);
 }
 

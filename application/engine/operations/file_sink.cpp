@@ -434,6 +434,7 @@ bool FileSink::supportsReview() {
 }
 
 bool FileSink::openForReading(const QString& path) {
+    m_impl->isReading = m_impl->filter != nullptr; // so that `closeReading` ends this
     return m_impl->isReading = m_impl->filter && m_impl->filter->openForReading(path);
 }
 

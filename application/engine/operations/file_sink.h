@@ -85,6 +85,7 @@ public:
     // Reading; false or empty unless a recording is open
 
     virtual bool supportsReview();
+    /// May take its time with a damaged recording. `closeReading` ends that from another thread.
     virtual bool openForReading(const QString& path);
     virtual bool closeReading();
     virtual bool frameNumberAtTime(int stream, Common::Timestamp time, std::uint64_t* frameNumber,

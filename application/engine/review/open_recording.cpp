@@ -40,10 +40,13 @@ bool openServingEvents(FileSink& reader, const QString& path) {
         std::async(std::launch::async, [&reader, &path] { return reader.openForReading(path); });
     if (isOpen.wait_for(std::chrono::milliseconds(500)) == std::future_status::ready)
         return isOpen.get();
-    const auto progress = Questions::instance().showProgress(QCoreApplication::applicationName(), {});
+    const auto progress = Questions::instance().showProgress(QCoreApplication::applicationName(), "Cancel");
     progress->update("Looking for the frames of \"" + QFileInfo(path).fileName() + "\" ...", 0, 0);
-    while (isOpen.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready)
-        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    while (isOpen.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
+        QCoreApplication::processEvents();
+        if (progress->isCancelled())
+            reader.closeReading();
+    }
     return isOpen.get();
 }
 

@@ -118,10 +118,18 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure,
 /// What was found once needn't be searched for again.
 void addWholeFrames(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables) {
     KeptFrames kept(file.path());
+    const auto keep = [&] {
+        if (kept.countBehind(0) > fewFrames)
+            kept.keep(structure.position());
+    };
     kept.tell(file, structure);
-    addWholeBlocks(file, structure, trustsTables, kept);
-    if (kept.countBehind(0) > fewFrames)
-        kept.keep(structure.position());
+    try {
+        addWholeBlocks(file, structure, trustsTables, kept);
+    } catch (...) {
+        keep();
+        throw;
+    }
+    keep();
 }
 
 } // namespace
@@ -140,6 +148,8 @@ std::unique_ptr<RecordingStructure> findFramesWithoutIndex(VideoLibraryFile& fil
     try {
         addWholeFrames(file, *structure, false);
     } catch (const Common::GeneralException&) {
+        if (file.isCancelled())
+            throw;
         // What lies before the place that the drive can't read is whole.
     }
     return structure->hasFrames() ? std::move(structure) : nullptr;

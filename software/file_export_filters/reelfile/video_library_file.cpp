@@ -73,6 +73,10 @@ std::uint64_t VideoLibraryFile::availableSpace() const {
 }
 
 bool VideoLibraryFile::read(std::uint64_t position, void* data, std::uint64_t size) const {
+    if (m_isCancelled) {
+        errno = ECANCELED;
+        return false;
+    }
     // On its own the system reads ahead only forwards: steps back would wait for the drive each time.
     constexpr std::uint64_t stretchSize = 4 * 1024 * 1024;
     const std::uint64_t stretch = position / stretchSize;

@@ -33,6 +33,10 @@ public:
     /// Of the drive; no limit when it can't tell.
     std::uint64_t availableSpace() const;
 
+    /// From any thread: from now on all reading fails, so that a long search ends.
+    void cancelReading() { m_isCancelled = true; }
+    bool isCancelled() const { return m_isCancelled; }
+
     /// False when the file ends before, or can't be read there.
     bool read(std::uint64_t position, void* data, std::uint64_t size) const;
     template <typename Block>
@@ -77,6 +81,7 @@ private:
     int m_descriptor = -1;
     bool m_isWritable = false;
     std::atomic<bool> m_isDirect = false;
+    std::atomic<bool> m_isCancelled = false;
     /// Where in the file was read last.
     mutable std::atomic<std::uint64_t> m_lastStretch = 0;
 };

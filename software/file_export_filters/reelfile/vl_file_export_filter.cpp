@@ -178,13 +178,23 @@ bool VL_FileExportFilter::clearInstances() {
 bool VL_FileExportFilter::openForReading(QString path) {
     closeReading();
     const auto reader = std::make_shared<WholeVLFileReader>(path);
-    bool isOpen = false;
-    attempt([&] { isOpen = reader->open(); });
-    if (isOpen) {
-        report(Severity::Warning, reader->warning());
+    {
         std::lock_guard lock(m_mutex);
-        m_reader = reader;
+        m_openingReader = reader;
     }
+    bool isOpen = false;
+    try {
+        isOpen = reader->open();
+    } catch (...) {
+        if (!reader->isCancelled())
+            report(Severity::Error, Common::currentExceptionText());
+    }
+    if (isOpen)
+        report(Severity::Warning, reader->warning());
+    std::lock_guard lock(m_mutex);
+    m_openingReader.reset();
+    if (isOpen)
+        m_reader = reader;
     return isOpen;
 }
 
@@ -193,6 +203,8 @@ bool VL_FileExportFilter::closeReading() {
     {
         std::lock_guard lock(m_mutex);
         reader.swap(m_reader);
+        if (m_openingReader)
+            m_openingReader->cancelOpening();
     }
     if (reader)
         attempt([&] { reader->storeMarkers(); });

@@ -78,5 +78,7 @@ private:
     // Guarded by the mutex.
     std::shared_ptr<WholeVLFileWriter> m_writer;
     std::shared_ptr<WholeVLFileReader> m_reader;
+    /// Which may take its time.
+    std::shared_ptr<WholeVLFileReader> m_openingReader;
     boost::shared_ptr<std::vector<Common::CompressionInfoHandle>> m_compressions;
 };

@@ -22,6 +22,9 @@ public:
     /// False while somebody writes the file; raises when it is no recording or a damaged one.
     /// One that was never closed is finished first. Where that can't be, it opens all the same.
     bool open();
+    /// Ends that from another thread. What it has found by then is kept for the next time.
+    void cancelOpening() { m_file.cancelReading(); }
+    bool isCancelled() const { return m_file.isCancelled(); }
     /// What the user should know about the opened recording, or nothing.
     const std::string& warning() const { return m_warning; }
     /// Writes changed event markers into the file.

@@ -34,12 +34,14 @@ struct WriteProtected : InMemory {
     bool removeEventMarker(std::uint64_t) override { return false; }
 };
 
-/// Ends its search when the main thread has served an event.
+/// Ends its search when the main thread has served an event, or wants it to end.
 struct Searched : InMemory {
     bool openForReading(const QString&) override {
-        return waitFor([this] { return isServed.load(); });
+        isClosed = false;
+        return waitFor([this] { return isServed || isClosed; }) && !isClosed;
     }
-    std::atomic<bool> isServed = false;
+    bool closeReading() override { return isClosed = true; }
+    std::atomic<bool> isServed = false, isClosed = false;
 };
 
 /// The engine with one review directory.
@@ -261,6 +263,10 @@ TEST_F(RecordingsManagerTest, TheWindowGoesOnWhileARecordingIsSearchedForItsFram
     QTimer::singleShot(0, [&] { reader->isServed = true; });
     EXPECT_TRUE(recordings.openRecording("run"));
     EXPECT_EQ(person->progress, "Looking for the frames of \"run.vl\" ...");
+    recordings.closeActiveRecording();
+    reader->isServed = false;
+    person->aborts = true;
+    EXPECT_FALSE(recordings.openRecording("run"));
 }
 
 TEST_F(RecordingsManagerTest, FileThatIsNoRecordingIsRefusedWithItsPath) {

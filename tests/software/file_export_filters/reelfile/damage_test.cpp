@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <functional>
 #include <optional>
 #include <random>
 
@@ -23,6 +24,8 @@ constexpr uint64_t endOfData = 0x0C;
 
 /// Where the drive can't read a file; 0 for nowhere.
 std::atomic<uint64_t> unreadablePlace = 0;
+/// Happens when that place is read.
+std::function<void()> atUnreadablePlace;
 
 } // namespace
 
@@ -31,6 +34,8 @@ extern "C" __attribute__((visibility("default"))) ssize_t pread(int descriptor, 
                                                                 off_t position) {
     const uint64_t begin = uint64_t(position);
     if (unreadablePlace != 0 && begin <= unreadablePlace && unreadablePlace < begin + size) {
+        if (atUnreadablePlace)
+            atUnreadablePlace();
         errno = EIO;
         return -1;
     }
@@ -142,6 +147,20 @@ TEST_F(ReelfileTest, ACopyThatBrokeOffIsSearchedOnce) {
     ASSERT_TRUE(QFile::resize(file, framesBegin + 1800 * 4096));
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(1800);
+}
+
+TEST_F(ReelfileTest, ACancelledSearchIsContinuedTheNextTime) {
+    ASSERT_TRUE(record(5000));
+    makeUnclosed(file, framesBegin + 4000 * 8192 + 65536);
+    unreadablePlace = framesBegin + 3000 * 8192;
+    atUnreadablePlace = [this] { filter->closeReading(); };
+    EXPECT_FALSE(filter->openForReading(file));
+    atUnreadablePlace = nullptr;
+    unreadablePlace = 0;
+    EXPECT_TRUE(reports.empty());
+    overwrite(file, framesBegin + 50 * 8192, "damage");
+    ASSERT_TRUE(filter->openForReading(file));
+    EXPECT_EQ(filter->cameraData()->front()->frameCount, 4000u);
 }
 
 TEST_F(ReelfileTest, AnUnclosedFileIsFinishedBehindItsLastWholeFrame) {
