@@ -80,6 +80,7 @@ public:
         {
             std::lock_guard lock(m_partsMutex);
             m_parts.clear();
+            m_firstFiles.clear();
         }
         return FilterWithInstances::clearInstances();
     }
@@ -97,6 +98,7 @@ public:
         // The parts of a camera may have taken the name of one whose first frame came late.
         if (isPart(path))
             return openNextPart(*instance);
+        removeOldParts(*instance);
         return instance->file.open(path, QIODevice::ReadWrite | QIODevice::Truncate, instance->isBig) ||
                failToOpen(instance->file, path, "read/write");
     }
@@ -164,6 +166,24 @@ private:
             }
         }
     }
+    /// Those of an earlier export into the same file: the new ones would go on behind them. Only a file
+    /// that was nearly full had any, else a name like theirs is another camera's.
+    void removeOldParts(const FilterInstance& instance) {
+        std::lock_guard lock(m_partsMutex);
+        m_firstFiles.insert(instance.path);
+        const auto isFull = [](const QFileInfo& file) {
+            // A larger one is a big one, which has no parts.
+            return file.size() > qint64(fullSize / 2) && file.size() <= 0xFFFFFFFF;
+        };
+        bool wasFull = isFull(QFileInfo(instance.path));
+        for (int part = 1; wasFull; ++part) {
+            const QFileInfo old(instance.partPath(part));
+            if (m_parts.contains(old.filePath()) || m_firstFiles.contains(old.filePath()))
+                continue;
+            wasFull = isFull(old);
+            QFile::remove(old.filePath());
+        }
+    }
     bool isPart(const QString& path) {
         std::lock_guard lock(m_partsMutex);
         return m_parts.contains(path);
@@ -182,6 +202,7 @@ private:
     std::mutex m_partsMutex;
     /// The files behind the first ones, as long as the operation lasts.
     QSet<QString> m_parts;
+    QSet<QString> m_firstFiles;
 };
 
 } // namespace

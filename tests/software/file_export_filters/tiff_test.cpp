@@ -153,6 +153,21 @@ TEST_F(TiffFilter, GoesOnInAnotherFileBeforeFourGigabytes) {
     EXPECT_FALSE(QFile::exists(path("b_1.tif")));
 }
 
+TEST_F(TiffFilter, OldPartsGoWithTheirFirstFile) {
+    for (const char* name : {"a.tif", "a_1.tif", "a_2.tif", "a_3.tif", "b.tif", "b_1.tif"})
+        ASSERT_TRUE(QFile(path(name)).open(QIODevice::WriteOnly));
+    for (const char* full : {"a.tif", "a_1.tif"})
+        grow(path(full), 0xF3333334);
+    for (const char* name : {"a.tif", "b.tif"}) {
+        const auto filter = openGray();
+        ASSERT_TRUE(start(*filter, path(name), false, gray));
+        EXPECT_TRUE(filter->writeFrame("", frame(gray, 1), 0));
+        EXPECT_TRUE(filter->closeInstance(0));
+    }
+    // What bears such a name without being a part stays.
+    EXPECT_EQ(QDir(path("")).entryList(QDir::Files), QStringList({"a.tif", "a_3.tif", "b.tif", "b_1.tif"}));
+}
+
 TEST_F(TiffFilter, AFrameThatMayNotFitInTheRestOpensTheNextFile) {
     const auto filter = openGray();
     filter->setSetting("Compression", true);
