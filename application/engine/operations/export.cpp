@@ -175,7 +175,7 @@ void Export::Impl::read() {
     if (leftOut > 0)
         announce(Common::Log::Error,
                  Common::text("Export of camera \"", camera->name().toStdString(), "\" is incomplete. ",
-                              leftOut, leftOut == 1 ? " frame" : " frames", " can't be read: ", reason));
+                              leftOut, leftOut == 1 ? " frame was" : " frames were", " left out: ", reason));
 }
 
 /// The native format keeps H.264 as it is, whose pictures can only be shown from a key frame on.

@@ -16,14 +16,6 @@
 
 namespace Ostrel {
 
-namespace {
-
-CameraKey keyOf(const Lumetra::ExportFilter::CameraDataHandle& stream) {
-    return CameraKey(stream->stream) + 1;
-}
-
-} // namespace
-
 ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {}
 
 bool ExportControl::isExporting(CameraKey camera) const {
@@ -54,8 +46,8 @@ void ExportControl::start(const ExportSettingsHandle& request) {
         Common::raiseUnlogged("The selected recording has no cameras");
     std::set<CameraKey> cameras;
     for (const auto& stream : *recording->cameraData)
-        if (stream->frameCount > 0 && request->cameras.count(keyOf(stream)) > 0)
-            cameras.insert(keyOf(stream));
+        if (stream->frameCount > 0 && request->cameras.count(reviewCameraKey(*stream)) > 0)
+            cameras.insert(reviewCameraKey(*stream));
     if (cameras.empty())
         Common::raiseUnlogged("The selected cameras have no frames");
 
@@ -127,7 +119,7 @@ ExportControl::Streams ExportControl::takeNext() {
     const bool takesAll = m_request->filter->capabilities() & Lumetra::ExportFilter::MultipleCameras;
     Streams streams;
     for (const auto& stream : *m_recording->cameraData)
-        if ((takesAll || streams.empty()) && m_waiting.erase(keyOf(stream)) > 0)
+        if ((takesAll || streams.empty()) && m_waiting.erase(reviewCameraKey(*stream)) > 0)
             streams.push_back(stream);
     return streams;
 }
@@ -142,7 +134,7 @@ void ExportControl::openOutputs(const Streams& streams) {
     std::vector<QString> names;
     std::vector<Lumetra::ExportFilter::FrameSpan> spans;
     for (const auto& stream : streams) {
-        const CameraHandle camera = theApplication->cameraManager()->reviewCamera(keyOf(stream));
+        const CameraHandle camera = theApplication->cameraManager()->reviewCamera(reviewCameraKey(*stream));
         // Other formats get their frames decompressed.
         compressions->push_back(isNative ? stream->compression : nullptr);
         dataTypes.push_back(camera->dataType(false));
@@ -172,7 +164,7 @@ bool ExportControl::mayWriteNativeFile(const QString& path) {
 }
 
 void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance) try {
-    const CameraKey key = keyOf(stream);
+    const CameraKey key = reviewCameraKey(*stream);
     const bool timestampsOnly = !m_request->filter->needsImageData();
     const auto created = boost::make_shared<Export>(m_request, key, stream, instance, timestampsOnly);
     Displays::instance().showFrames(key, *created);

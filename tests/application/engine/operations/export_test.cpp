@@ -196,8 +196,8 @@ TEST_F(ExportTest, LeavesOutWhatCantBeRead) {
     ASSERT_TRUE(awaitEnd());
     EXPECT_EQ(outcome, Export::Outcome::Incomplete);
     EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 5, 6, 7, 8));
-    EXPECT_EQ(application.messages().last(), "Export of camera \"Cam 1\" is incomplete. 3 frames can't be "
-                                             "read: The drive has a scratch.");
+    EXPECT_EQ(application.messages().last(), "Export of camera \"Cam 1\" is incomplete. 3 frames were left "
+                                             "out: The drive has a scratch.");
 }
 
 TEST_F(ExportTest, WithoutARangeGoesFromTheFirstFrameToTheLast) {
