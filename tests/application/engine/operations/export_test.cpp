@@ -200,6 +200,22 @@ TEST_F(ExportTest, LeavesOutWhatCantBeRead) {
                                              "out: The drive has a scratch.");
 }
 
+TEST_F(ExportTest, LeavesOutWhatTheNativeFormatCantTell) {
+    reader->firstChanged = 6;
+    for (const bool isNative : {false, true}) {
+        fakeExportFilter.frames.clear();
+        finished = 0;
+        const ExportSettingsHandle settings = request();
+        if (isNative)
+            settings->filter = openFilter("Ostrel Video Library");
+        create(isNative ? recording->cameraData->front() : addStream("Cam 1", 10), settings);
+        running->start();
+        ASSERT_TRUE(awaitEnd());
+        EXPECT_EQ(outcome, isNative ? Export::Outcome::Incomplete : Export::Outcome::Complete);
+        EXPECT_EQ(exported(0).size(), isNative ? 6u : 10u);
+    }
+}
+
 TEST_F(ExportTest, WithoutARangeGoesFromTheFirstFrameToTheLast) {
     // Times that lead to frames in its midst, as after a clock was set back.
     const auto stream = addStream("Cam 1", 10);
