@@ -16,7 +16,9 @@
 
 namespace Ostrel {
 
-ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {}
+ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {
+    QObject::connect(&m_awaitsClose, &QTimer::timeout, [this] { onClosed(); });
+}
 
 bool ExportControl::isExporting(CameraKey camera) const {
     return camera == 0 ? !m_exports.empty() || !m_waiting.empty() || m_isClosing
@@ -195,26 +197,27 @@ void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
 /// Completes the files that several cameras share. What a memory stick still has to write then takes its
 /// time, and until it has done so a power cut takes the pictures away.
 void ExportControl::closeOutputs() {
-    const auto close = [this, filter = m_request->filter, folder = m_request->folder.toStdString(),
-                        isCancelled = m_isCancelled] {
-        std::string failure;
-        try {
-            if (!filter->clearInstances())
-                failure = "Its files can't be completed.";
-            else if (const std::string error = isCancelled ? "" : Common::File::syncDrive(folder);
-                     !error.empty())
-                failure = "Its files may not be on the drive: " + error + '.';
-        } catch (...) {
-            failure = Common::currentExceptionText();
-        }
-        QMetaObject::invokeMethod(
-            &m_manager, [this, failure] { onClosed(failure); }, Qt::QueuedConnection);
-    };
-    m_closing = std::thread(close);
+    m_closing =
+        std::async(std::launch::async,
+                   [filter = m_request->filter.get(), isCancelled = m_isCancelled,
+                    folder = m_request->folder.toStdString()]() -> std::string {
+                       try {
+                           if (!filter->clearInstances())
+                               return "Its files can't be completed.";
+                           const std::string error = isCancelled ? "" : Common::File::syncDrive(folder);
+                           return error.empty() ? "" : "Its files may not be on the drive: " + error + '.';
+                       } catch (...) {
+                           return Common::currentExceptionText();
+                       }
+                   });
+    m_awaitsClose.start(10);
 }
 
-void ExportControl::onClosed(const std::string& failure) {
-    m_closing.join();
+void ExportControl::onClosed() {
+    if (m_closing.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        return;
+    m_awaitsClose.stop();
+    const std::string failure = m_closing.get();
     m_isClosing = false;
     if (!failure.empty()) {
         m_hasFailed = true;
