@@ -207,7 +207,7 @@ std::uint64_t CameraWindow::Impl::recordedFrameCount() const {
     if (!recording || !recording->cameraData || recording->cameraData->size() < key ||
         theApplication->operationManager()->isAcquiring(0))
         return 0;
-    return (*recording->cameraData)[key - 1]->frameCount;
+    return (*recording->cameraData)[streamOfReviewCamera(key)]->frameCount;
 }
 
 // What the user does

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/engine/hosting/camera_services.h"
 #include "interfaces/export_filter.h"
 
 #include <boost/shared_ptr.hpp>
@@ -18,6 +19,16 @@ class FileSink;
 using RecordingKey = QString;
 using RecordingKeySet = std::set<RecordingKey>;
 inline constexpr char MEMORY_RECORDING_KEY[] = "MEMORY_RECORDING_KEY";
+
+// Under review each stream is a camera, too.
+
+inline CameraKey reviewCameraKey(const Lumetra::ExportFilter::CameraData& stream) {
+    return CameraKey(stream.stream) + 1;
+}
+/// The camera's place in `RecordingInfo::cameraData`.
+inline std::size_t streamOfReviewCamera(CameraKey camera) {
+    return std::size_t(camera) - 1;
+}
 
 /// A recording as the search for files finds it.
 struct FileInfo {

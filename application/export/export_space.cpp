@@ -96,8 +96,9 @@ void ExportSpace::start(const ExportSettings& request) {
     if (!recording)
         Common::raiseUnlogged("Invalid recording information");
 
-    // The native format stores frames as they were recorded.
-    const bool isConverted = !ExportFilterManager::isNativeFormat(request.format);
+    // The native format stores frames as they were recorded, and a list of times none at all.
+    const bool isConverted =
+        !ExportFilterManager::isNativeFormat(request.format) && request.filter->needsImageData();
     std::vector<SpaceRequiredUpdater::Stream> streams;
     for (const CameraKey key : request.cameras) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(key);

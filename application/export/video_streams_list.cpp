@@ -40,7 +40,7 @@ void VideoStreamsList::fill() {
     if (!recording || !recording->cameraData)
         return;
     for (const auto& stream : *recording->cameraData) {
-        const CameraHandle camera = reviewCamera(CameraKey(stream->stream) + 1);
+        const CameraHandle camera = reviewCamera(reviewCameraKey(*stream));
         if (!camera)
             continue;
         auto* item = new QListWidgetItem(this);

@@ -3,6 +3,7 @@
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_impl.h"
+#include "application/engine/recording_info.h"
 
 #include <algorithm>
 
@@ -23,7 +24,7 @@ Camera::Camera(CameraKey key, const Settings& settings, int deviceIndex)
 
 Camera::Camera(const Lumetra::ExportFilter::CameraDataHandle& stream,
                const boost::shared_ptr<FileSink>& reader)
-    : m_impl(new Impl(*this, stream->stream + 1, Settings(*stream), -1)) {
+    : m_impl(new Impl(*this, reviewCameraKey(*stream), Settings(*stream), -1)) {
     m_impl->stream = stream;
     m_impl->reader = reader;
     if (!m_impl->settings.CompressionFilterModule.isEmpty())

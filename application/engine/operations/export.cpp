@@ -8,6 +8,7 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/export_file_names.h"
 #include "application/engine/operations/export_queue.h"
+#include "application/engine/operations/frame_layout.h"
 #include "application/engine/operations/frame_receivers.h"
 #include "application/engine/review/recordings_manager.h"
 #include "interfaces/compressed_frame.h"
@@ -44,6 +45,7 @@ struct Export::Impl {
     void read();
     std::uint64_t firstNeeded();
     std::optional<ExportedFrame> readFrame(std::uint64_t number);
+    bool fits(const Common::DataTypeHandle& type) const;
     /// Frames that can't be read, and why the first of them can't.
     std::uint64_t leftOut = 0;
     std::string reason;
@@ -175,7 +177,7 @@ void Export::Impl::read() {
     if (leftOut > 0)
         announce(Common::Log::Error,
                  Common::text("Export of camera \"", camera->name().toStdString(), "\" is incomplete. ",
-                              leftOut, leftOut == 1 ? " frame" : " frames", " can't be read: ", reason));
+                              leftOut, leftOut == 1 ? " frame was" : " frames were", " left out: ", reason));
 }
 
 /// The native format keeps H.264 as it is, whose pictures can only be shown from a key frame on.
@@ -203,6 +205,9 @@ std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
         if (timestampsOnly ? !camera->frameTime(number, &frame.time)
                            : !(frame.image = camera->readFrame(number, !isNative)))
             Common::raiseUnlogged(Common::text("Frame ", number + 1, " is damaged."));
+        if (isNative && !timestampsOnly && !fits(frame.image->getDataType()))
+            Common::raiseUnlogged(
+                Common::text("Frame ", number + 1, " has other pixels than the first one."));
     } catch (...) {
         if (leftOut++ == 0)
             reason = Common::currentExceptionText();
@@ -216,6 +221,14 @@ std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
         Common::raiseUnlogged(Common::text("Frame ", number + 1, " can't be converted."));
     frame.time = frame.image->getTimestamp();
     return frame;
+}
+
+/// The native format tells once for a stream what its pixels are. In memory a camera may have changed them.
+bool Export::Impl::fits(const Common::DataTypeHandle& type) const {
+    const Common::DataTypeHandle first = camera->recordedDataType(false);
+    return !first || !type ||
+           (camera->compressionFilterModule().isEmpty() ? haveSameRows(type, first)
+                                                        : haveSameLayout(type, first));
 }
 
 // Writing

@@ -16,15 +16,9 @@
 
 namespace Ostrel {
 
-namespace {
-
-CameraKey keyOf(const Lumetra::ExportFilter::CameraDataHandle& stream) {
-    return CameraKey(stream->stream) + 1;
+ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {
+    QObject::connect(&m_awaitsClose, &QTimer::timeout, [this] { onClosed(); });
 }
-
-} // namespace
-
-ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {}
 
 bool ExportControl::isExporting(CameraKey camera) const {
     return camera == 0 ? !m_exports.empty() || !m_waiting.empty() || m_isClosing
@@ -54,8 +48,8 @@ void ExportControl::start(const ExportSettingsHandle& request) {
         Common::raiseUnlogged("The selected recording has no cameras");
     std::set<CameraKey> cameras;
     for (const auto& stream : *recording->cameraData)
-        if (stream->frameCount > 0 && request->cameras.count(keyOf(stream)) > 0)
-            cameras.insert(keyOf(stream));
+        if (stream->frameCount > 0 && request->cameras.count(reviewCameraKey(*stream)) > 0)
+            cameras.insert(reviewCameraKey(*stream));
     if (cameras.empty())
         Common::raiseUnlogged("The selected cameras have no frames");
 
@@ -127,7 +121,7 @@ ExportControl::Streams ExportControl::takeNext() {
     const bool takesAll = m_request->filter->capabilities() & Lumetra::ExportFilter::MultipleCameras;
     Streams streams;
     for (const auto& stream : *m_recording->cameraData)
-        if ((takesAll || streams.empty()) && m_waiting.erase(keyOf(stream)) > 0)
+        if ((takesAll || streams.empty()) && m_waiting.erase(reviewCameraKey(*stream)) > 0)
             streams.push_back(stream);
     return streams;
 }
@@ -138,7 +132,7 @@ void ExportControl::openOutputs(const Streams& streams) {
     const bool isNative = ExportFilterManager::isNativeFormat(filter.label());
     std::vector<ExportFilterWrapper::Stream> outputs;
     for (const auto& stream : streams) {
-        const CameraHandle camera = theApplication->cameraManager()->reviewCamera(keyOf(stream));
+        const CameraHandle camera = theApplication->cameraManager()->reviewCamera(reviewCameraKey(*stream));
         // Other formats get their frames decompressed.
         outputs.push_back({camera->name(),
                            camera->dataType(false),
@@ -166,7 +160,7 @@ bool ExportControl::mayWriteNativeFile(const QString& path) {
 }
 
 void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance) try {
-    const CameraKey key = keyOf(stream);
+    const CameraKey key = reviewCameraKey(*stream);
     const bool timestampsOnly = !m_request->filter->needsImageData();
     const auto created = boost::make_shared<Export>(m_request, key, stream, instance, timestampsOnly);
     Displays::instance().showFrames(key, *created);
@@ -197,26 +191,27 @@ void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
 /// Completes the files that several cameras share. What a memory stick still has to write then takes its
 /// time, and until it has done so a power cut takes the pictures away.
 void ExportControl::closeOutputs() {
-    const auto close = [this, filter = m_request->filter, folder = m_request->folder.toStdString(),
-                        isCancelled = m_isCancelled] {
-        std::string failure;
-        try {
-            if (!filter->clearInstances())
-                failure = "Its files can't be completed.";
-            else if (const std::string error = isCancelled ? "" : Common::File::syncDrive(folder);
-                     !error.empty())
-                failure = "Its files may not be on the drive: " + error + '.';
-        } catch (...) {
-            failure = Common::currentExceptionText();
-        }
-        QMetaObject::invokeMethod(
-            &m_manager, [this, failure] { onClosed(failure); }, Qt::QueuedConnection);
-    };
-    m_closing = std::thread(close);
+    m_closing =
+        std::async(std::launch::async,
+                   [filter = m_request->filter.get(), isCancelled = m_isCancelled,
+                    folder = m_request->folder.toStdString()]() -> std::string {
+                       try {
+                           if (!filter->clearInstances())
+                               return "Its files can't be completed.";
+                           const std::string error = isCancelled ? "" : Common::File::syncDrive(folder);
+                           return error.empty() ? "" : "Its files may not be on the drive: " + error + '.';
+                       } catch (...) {
+                           return Common::currentExceptionText();
+                       }
+                   });
+    m_awaitsClose.start(10);
 }
 
-void ExportControl::onClosed(const std::string& failure) {
-    m_closing.join();
+void ExportControl::onClosed() {
+    if (m_closing.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        return;
+    m_awaitsClose.stop();
+    const std::string failure = m_closing.get();
     m_isClosing = false;
     if (!failure.empty()) {
         m_hasFailed = true;

@@ -3,10 +3,12 @@
 #include "application/engine/operations/export.h"
 #include "application/engine/recording_info.h"
 
+#include <QTimer>
+
+#include <future>
 #include <map>
 #include <set>
 #include <string>
-#include <thread>
 #include <vector>
 
 namespace Ostrel {
@@ -47,7 +49,7 @@ private:
     void onFinished(CameraKey camera, Export::Outcome outcome);
     void clearOutputs();
     void closeOutputs();
-    void onClosed(const std::string& failure);
+    void onClosed();
     void finish();
     void release();
 
@@ -63,7 +65,9 @@ private:
     /// A camera could not start, or lacks frames; the others go on.
     bool m_isIncomplete = false;
     bool m_isClosing = false;
-    std::thread m_closing;
+    /// Tells what went wrong.
+    std::future<std::string> m_closing;
+    QTimer m_awaitsClose;
 };
 
 } // namespace Ostrel

@@ -79,7 +79,7 @@ void ReviewControl::start(bool applyStartFromBeginning) {
 }
 
 void ReviewControl::play(const Lumetra::ExportFilter::CameraDataHandle& stream) {
-    const CameraKey camera = CameraKey(stream->stream) + 1;
+    const CameraKey camera = reviewCameraKey(*stream);
     try {
         const auto playback = boost::make_shared<Review>(
             m_clock, theApplication->cameraManager()->reviewCamera(camera), stream->frameCount);

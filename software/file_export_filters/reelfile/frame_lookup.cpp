@@ -103,6 +103,31 @@ FrameLookup::Entries FrameLookup::readTable(const TableInfo& table) const {
     return entries;
 }
 
+FrameLookup::Entries FrameLookup::findEntries(const TableInfo& table, std::uint32_t stream,
+                                              std::uint64_t begin) const {
+    Entries entries(std::min(table.entryCount, entriesPerTable), IndexEntry{0, table.firstTime, 0});
+    const std::uint64_t end = std::min(table.offset, m_file.size());
+    FrameBlock head;
+    for (std::uint64_t offset = begin, size; offset < end; offset += size) {
+        std::uint64_t ownOffset = 0;
+        const bool isBlock = m_file.read(offset, head) && head.tag == FrameBlock::validTag;
+        size = isBlock ? frameBlockSize(head.payloadSize) : blockUnit;
+        if (!isBlock || !m_file.read(offset + size - sizeof ownOffset, ownOffset) || ownOffset != offset) {
+            // The next whole one begins at one of the next units.
+            size = blockUnit;
+            continue;
+        }
+        const std::uint64_t place = head.number - table.firstFrame;
+        if (head.stream == stream && place < entries.size())
+            entries[place] = {offset, head.timestamp, std::uint32_t(size)};
+    }
+    // Those that are lost keep their numbers.
+    for (std::size_t i = 1; i < entries.size(); ++i)
+        if (entries[i].size == 0)
+            entries[i].timestamp = entries[i - 1].timestamp + 1;
+    return entries;
+}
+
 FrameLookup::Stream* FrameLookup::find(std::uint32_t number) {
     const auto found = std::ranges::find_if(
         m_streams, [number](const Stream& stream) { return stream.index.stream == number; });
@@ -120,6 +145,12 @@ const FrameLookup::Entries& FrameLookup::entriesOf(Stream& stream, std::size_t n
     }
 
     Entries entries = readTable(stream.index.tables[number]);
+    if (entries.empty()) {
+        // A stream's frames begin behind its table before them.
+        const TableInfo before = number > 0 ? stream.index.tables[number - 1] : TableInfo();
+        entries = findEntries(stream.index.tables[number], stream.index.stream,
+                              number > 0 ? before.offset + before.size : DeviceDescriptionBlock::firstPlace);
+    }
     if (stream.loaded.size() >= std::max<std::size_t>(mostTables / m_streams.size(), 1))
         stream.loaded.pop_back();
     stream.loaded.push_front({number, std::move(entries)});

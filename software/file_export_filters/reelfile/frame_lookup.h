@@ -48,8 +48,9 @@ private:
     bool isWhole(const FileLayout::TableInfo& table) const;
     /// Empty when the table is damaged.
     Entries readTable(const FileLayout::TableInfo& table) const;
+    /// Of a damaged table, from the frames themselves, which lie between these places.
+    Entries findEntries(const FileLayout::TableInfo& table, std::uint32_t stream, std::uint64_t begin) const;
     Stream* find(std::uint32_t stream);
-    /// Empty when the table is damaged.
     const Entries& entriesOf(Stream& stream, std::size_t table);
 
     const VideoLibraryFile& m_file;

@@ -196,8 +196,24 @@ TEST_F(ExportTest, LeavesOutWhatCantBeRead) {
     ASSERT_TRUE(awaitEnd());
     EXPECT_EQ(outcome, Export::Outcome::Incomplete);
     EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 5, 6, 7, 8));
-    EXPECT_EQ(application.messages().last(), "Export of camera \"Cam 1\" is incomplete. 3 frames can't be "
-                                             "read: The drive has a scratch.");
+    EXPECT_EQ(application.messages().last(), "Export of camera \"Cam 1\" is incomplete. 3 frames were left "
+                                             "out: The drive has a scratch.");
+}
+
+TEST_F(ExportTest, LeavesOutWhatTheNativeFormatCantTell) {
+    reader->firstChanged = 6;
+    for (const bool isNative : {false, true}) {
+        fakeExportFilter.frames.clear();
+        finished = 0;
+        const ExportSettingsHandle settings = request();
+        if (isNative)
+            settings->filter = openFilter("Ostrel Video Library");
+        create(isNative ? recording->cameraData->front() : addStream("Cam 1", 10), settings);
+        running->start();
+        ASSERT_TRUE(awaitEnd());
+        EXPECT_EQ(outcome, isNative ? Export::Outcome::Incomplete : Export::Outcome::Complete);
+        EXPECT_EQ(exported(0).size(), isNative ? 6u : 10u);
+    }
 }
 
 TEST_F(ExportTest, WithoutARangeGoesFromTheFirstFrameToTheLast) {

@@ -21,6 +21,8 @@ struct RecordedFrames : Ostrel::FileSink {
     std::atomic<int> readFrames = 0;
     /// From this one on nothing can be read.
     std::uint64_t firstMissing = ~std::uint64_t(0);
+    /// From this one on the camera has sent other pixels.
+    std::uint64_t firstChanged = ~std::uint64_t(0);
     /// H.264 without any key frame.
     bool isH264 = false;
 
@@ -57,6 +59,8 @@ struct RecordedFrames : Ostrel::FileSink {
             return h264Record(number, false, timeOf(number));
         const Common::BufferHandle buffer = Common::Buffer::create(8);
         std::fill_n(buffer->getData(), 8, std::uint8_t(number));
-        return Common::Frame::create(dataType(), buffer, timeOf(number), number);
+        static const auto other = Common::VideoDataType::create(8, 2, 2, 4, Common::VideoFormat::Monochrome);
+        return Common::Frame::create(number < firstChanged ? dataType() : other, buffer, timeOf(number),
+                                     number);
     }
 };

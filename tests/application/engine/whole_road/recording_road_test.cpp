@@ -249,6 +249,27 @@ TEST_F(RecordingRoad, OtherImagesThanTheFirstDontSpoilTheRecording) {
     EXPECT_EQ(application.messages().size(), 1);
 }
 
+TEST_F(RecordingRoad, RefreshingTheListDisturbsNoRecording) {
+    changeSettings([this](Application::Settings& settings) {
+        settings.Review.UserReviewDirs = {{folder.path(), true}};
+    });
+    addVirtualCamera(1);
+    for (int round = 0; round < 2; ++round) {
+        operations->startRecording();
+        serveEvents(500ms);
+        // The first one is open, and the second one is listed while it grows.
+        recordings->loadRecordings();
+        serveEvents(500ms);
+        operations->stop(false);
+        ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+        const auto recording = recordings->activeRecordingInfo();
+        ASSERT_TRUE(recording);
+        EXPECT_EQ(recording->size, QFileInfo(recording->path).size());
+        EXPECT_EQ(recordings->recordingCount(), round + 1);
+    }
+    EXPECT_TRUE(application.messages().isEmpty()) << application.messages().join('\n').toStdString();
+}
+
 TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     changeSettings([this](Application::Settings& settings) {
         settings.UseNamedRecordings = true;

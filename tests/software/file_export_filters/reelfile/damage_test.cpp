@@ -382,6 +382,26 @@ TEST_F(ReelfileTest, ADamagedTableAndAFrameCostOnlyThose) {
     EXPECT_TRUE(read(file) == damaged);
 }
 
+TEST_F(ReelfileTest, BehindADamagedPlaceTheFramesGoOn) {
+    constexpr uint64_t frames = 7000, table = framesBegin + 3274 * 8192;
+    ASSERT_TRUE(record(frames));
+    // Three frames, the table behind them and one frame more.
+    QByteArray damaged = read(file);
+    damaged.replace(int(table - 3 * 8192), 4 * 8192 + 65536, QByteArray(4 * 8192 + 65536, 'x'));
+    overwrite(file, 0, damaged);
+    ASSERT_TRUE(filter->openForReading(file));
+    for (const uint64_t number : {0, 100, 3270, 3275, 6999}) {
+        const auto sound = filter->readFrame(0, number);
+        ASSERT_TRUE(sound) << number;
+        EXPECT_EQ(sound->getTimestamp(), frame(number)->getTimestamp());
+        uint64_t found = 0, foundTime = 0;
+        EXPECT_TRUE(filter->frameNumberAtTime(0, firstTime + number * interval, &found, &foundTime));
+        EXPECT_EQ(found, number);
+    }
+    for (const uint64_t number : {3271, 3273, 3274})
+        EXPECT_FALSE(filter->readFrame(0, number)) << number;
+}
+
 /// Calls whatever reads the file.
 void useAll(Lumetra::ExportFilter& filter, const QString& path) {
     if (!filter.openForReading(path))
