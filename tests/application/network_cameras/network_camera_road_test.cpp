@@ -100,17 +100,18 @@ protected:
 
     void SetUp() override {
         const CameraKey live = addCamera();
-        std::uint64_t written = 0;
-        QObject counter;
-        QObject::connect(
-            operations.recordFileSink(nativeFormat).get(), &FileSink::sigRecordStatus, &counter,
-            [&](CameraKey, std::uint64_t frames) { written = frames; }, Qt::QueuedConnection);
+        struct Counter : NotifyCameraFrame {
+            bool notifyFrame(CameraFrame::Handle) override { return ++frames; }
+            std::atomic<int> frames = 0;
+        } received;
         operations.startRecording();
-        ASSERT_TRUE(waitFor([&] { return written >= 135; }));
+        operations.addFrameListener(live, &received);
+        ASSERT_TRUE(waitFor([&] { return received.frames >= 135; }));
         operations.togglePause({live});
         serveEvents(600);
         operations.togglePause({live});
-        ASSERT_TRUE(waitFor([&] { return written >= 220; }));
+        ASSERT_TRUE(waitFor([&] { return received.frames >= 270; }));
+        operations.removeFrameListener(live, &received);
         operations.stop(false);
         ASSERT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
         theApplication->setPerspective(Application::ReviewPerspective, false);

@@ -7,10 +7,26 @@
 #include <QSet>
 #include <QThread>
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <thread>
+
 using namespace Ostrel;
 using namespace testing;
 
 namespace {
+
+/// Folders whose path contains "/gone/" lie on a network drive that never answers.
+constexpr char goneDrive[] = "/gone/";
+
+[[noreturn]] void neverAnswer() {
+    while (true)
+        std::this_thread::sleep_for(std::chrono::hours(1));
+}
 
 class RecordingControl : public OperationsTest {
 protected:
@@ -50,6 +66,17 @@ protected:
     /// Above the folder of its format.
     QString recordingFolder(int i) const { return QFileInfo(recordedFolders.at(i)).path(); }
 };
+
+} // namespace
+
+/// In place of the C library's.
+extern "C" __attribute__((visibility("default"))) int mkdir(const char* path, mode_t mode) noexcept {
+    if (std::strstr(path, goneDrive))
+        neverAnswer();
+    return int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
+}
+
+namespace {
 
 void expectConsecutive(const std::vector<std::uint32_t>& words) {
     for (std::size_t i = 1; i < words.size(); ++i)
@@ -404,6 +431,41 @@ TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
     EXPECT_THAT(
         application.messages(),
         ElementsAre("Unable to start recording for format 'fake export filter'. It takes no such pictures."));
+}
+
+TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
+    const auto recordAlsoInto = [this](const QString& folder) {
+        changeRecordSettings([&](auto& record) {
+            record.FileSinkSettings = {format(formatName), format(formatName)};
+            record.FileSinkSettings.back().destination += folder;
+        });
+    };
+    recordAlsoInto("/gone/x");
+    operations->startRecording();
+    recordFrames(100);
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recordedFolders.size(), 1);
+    EXPECT_THAT(application.messages().join('\n').toStdString(),
+                HasSubstr("The drive of the record folder \"" + folder.path().toStdString() +
+                          "/gone/x\" doesn't answer."));
+
+    // It goes while it is written to.
+    recordAlsoInto("/other");
+    fakeExportFilter.onCall = [](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0 && call.find("/other/") != std::string::npos)
+            neverAnswer();
+    };
+    operations->startRecording();
+    recordFrames(100);
+    person->aborts = true;
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recordedFolders.size(), 2);
+    EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("couldn't be completed"));
+    fakeExportFilter.onCall = nullptr;
+    operations->startRecording();
+    recordFrames(1);
 }
 
 TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
