@@ -110,7 +110,8 @@ VL_FileExportFilter::describeStreams(const std::vector<Common::DataTypeHandle>& 
         if (leftOut != 0)
             report(Severity::Warning, Common::text("The last ", leftOut, " conversion steps of camera \"",
                                                    name.toStdString(), "\" don't fit into the recording."));
-        if (WriteCache::totalSize < info.frameSize)
+        // Nobody knows how small a compressed one will be.
+        if (info.compressionPresent == 0 && WriteCache::totalSize < info.frameSize)
             Common::raiseUnlogged(
                 "The operation cannot start because the recording cache size is smaller than "
                 "the size of one frame. Please adjust the cache size to continue.");

@@ -86,8 +86,9 @@ TEST(ConfigurationFile, OutlivesAHomeFolderThatIsAwayForAMoment) {
         if (!isRead)
             ConfigurationFile::forget();
         EXPECT_EQ(ConfigurationFile("A").contains("Early"), isRead);
-        if (!isRead)
+        if (!isRead) {
             ASSERT_TRUE(QFile::rename(away, path));
+        }
         ConfigurationFile("A").setValue("Late", 2);
         EXPECT_EQ(storedSetting("A/Early"), 1);
         EXPECT_EQ(storedSetting("A/Late"), 2);

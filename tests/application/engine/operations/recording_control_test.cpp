@@ -1,5 +1,6 @@
 #include "common/system/raise.h"
 #include "tests/application/engine/operations/operations_test.h"
+#include "tests/dead_drive.h"
 #include "tests/raised_text.h"
 
 #include <QDir>
@@ -7,26 +8,10 @@
 #include <QSet>
 #include <QThread>
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
-#include <cstring>
-#include <thread>
-
 using namespace Ostrel;
 using namespace testing;
 
 namespace {
-
-/// Folders whose path contains "/gone/" lie on a network drive that never answers.
-constexpr char goneDrive[] = "/gone/";
-
-[[noreturn]] void neverAnswer() {
-    while (true)
-        std::this_thread::sleep_for(std::chrono::hours(1));
-}
 
 class RecordingControl : public OperationsTest {
 protected:
@@ -66,17 +51,6 @@ protected:
     /// Above the folder of its format.
     QString recordingFolder(int i) const { return QFileInfo(recordedFolders.at(i)).path(); }
 };
-
-} // namespace
-
-/// In place of the C library's.
-extern "C" __attribute__((visibility("default"))) int mkdir(const char* path, mode_t mode) noexcept {
-    if (std::strstr(path, goneDrive))
-        neverAnswer();
-    return int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
-}
-
-namespace {
 
 void expectConsecutive(const std::vector<std::uint32_t>& words) {
     for (std::size_t i = 1; i < words.size(); ++i)
@@ -434,27 +408,28 @@ TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
 }
 
 TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
-    const auto recordAlsoInto = [this](const QString& folder) {
+    const QTemporaryDir other;
+    {
+        const DeadDrive gone(other.path());
+        if (!gone.isMounted)
+            GTEST_SKIP() << "Only root can mount a drive.";
         changeRecordSettings([&](auto& record) {
-            record.FileSinkSettings = {format(formatName), format(formatName)};
-            record.FileSinkSettings.back().destination += folder;
+            record.FileSinkSettings += format(formatName);
+            record.FileSinkSettings.back().destination = other.path();
         });
-    };
-    recordAlsoInto("/gone/x");
-    operations->startRecording();
-    recordFrames(100);
-    operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
-    EXPECT_EQ(recordedFolders.size(), 1);
-    EXPECT_THAT(application.messages().join('\n').toStdString(),
-                HasSubstr("The drive of the record folder \"" + folder.path().toStdString() +
-                          "/gone/x\" doesn't answer."));
+        operations->startRecording();
+        recordFrames(100);
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+        EXPECT_EQ(recordedFolders.size(), 1);
+        EXPECT_THAT(application.messages(),
+                    Contains("The drive of the record folder \"" + other.path() + "\" doesn't answer."));
+    }
 
     // It goes while it is written to.
-    recordAlsoInto("/other");
-    fakeExportFilter.onCall = [](const std::string& call) {
-        if (call.rfind("writeFrame", 0) == 0 && call.find("/other/") != std::string::npos)
-            neverAnswer();
+    fakeExportFilter.onCall = [path = other.path().toStdString()](const std::string& call) {
+        while (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos)
+            QThread::sleep(1000);
     };
     operations->startRecording();
     recordFrames(100);
@@ -463,7 +438,7 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     EXPECT_TRUE(awaitEnd());
     EXPECT_EQ(recordedFolders.size(), 2);
     EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("couldn't be completed"));
-    fakeExportFilter.onCall = nullptr;
+    changeRecordSettings([this](auto& record) { record.FileSinkSettings = {format(formatName)}; });
     operations->startRecording();
     recordFrames(1);
 }
