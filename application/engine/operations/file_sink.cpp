@@ -12,12 +12,14 @@
 #include "application/engine/operations/frame_layout.h"
 #include "application/engine/operations/recording_folder.h"
 #include "common/system/file.h"
+#include "interfaces/compressed_frame.h"
 
 #include <boost/make_shared.hpp>
 
 #include <QDir>
 
 #include <atomic>
+#include <deque>
 #include <optional>
 
 namespace Ostrel {
@@ -41,6 +43,14 @@ struct Stream {
     Common::DataTypeHandle dataType = {};
     std::uint64_t writtenFrames = 0;
     bool isLeftOut = false;
+
+    /// A camera may send its pictures in another order than they are to be shown in: each then comes out of
+    /// the decoder with a later frame.
+    struct Waiting {
+        CameraFrame::Handle frame;
+        bool isWritten;
+    };
+    std::deque<Waiting> waiting = {};
 
     /// For files that tell only once what their pixels are. In the native format frames may have fewer
     /// rows, unless they are compressed: the compressor reads them all.
@@ -230,11 +240,63 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
 }
 
 bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
-    const auto found = m_impl->streams.find(frame->cameraKey());
-    if (found == m_impl->streams.end())
-        return false;
-    Stream& stream = found->second;
+    return m_impl->streams.count(frame->cameraKey()) > 0 && decodeFrame(frame, true);
+}
 
+void FileSink::passOver(const CameraFrame::Handle& frame) {
+    if (m_impl->streams.count(frame->cameraKey()) > 0)
+        decodeFrame(frame, false);
+}
+
+bool FileSink::decodeFrame(const CameraFrame::Handle& frame, bool isWritten) {
+    constexpr std::size_t mostWaiting = 16; // H.264 allows no more
+    Stream& stream = m_impl->streams.at(frame->cameraKey());
+    if (!stream.decoding)
+        return !isWritten || writeImage(frame->cameraKey(), frame->frame());
+    const auto counter = [](const CameraFrame::Handle& of) {
+        const auto record = CompressedFrame::read(*of->frame());
+        return record ? record->counter : 0;
+    };
+    // Behind a gap the decoder forgets those that wait.
+    if (!stream.waiting.empty() && counter(frame) != counter(stream.waiting.back().frame) + 1 &&
+        !writeWaiting(frame->cameraKey()))
+        return false;
+    stream.waiting.push_back({frame, isWritten});
+    if (stream.waiting.size() > mostWaiting)
+        Common::raiseUnlogged("The pictures of camera \"" + stream.name.toStdString() +
+                              "\" can't be decoded.");
+    return writeNext(frame);
+}
+
+bool FileSink::writeNext(const CameraFrame::Handle& decoded) {
+    Stream& stream = m_impl->streams.at(decoded->cameraKey());
+    Common::FrameHandle image = decoded->frame();
+    stream.decoding->process(image);
+    if (CompressedFrame::read(*image))
+        return true; // its picture is still to come
+    const Stream::Waiting owner = stream.waiting.front();
+    stream.waiting.pop_front();
+    if (!owner.isWritten)
+        return true;
+    if (owner.frame != decoded) {
+        image->setTimestamp(owner.frame->frame()->getTimestamp());
+        image->setFrameNumber(owner.frame->frame()->getFrameNumber());
+    }
+    return writeImage(decoded->cameraKey(), image);
+}
+
+/// No further frame brings these pictures: asked for once more, each comes by itself.
+bool FileSink::writeWaiting(CameraKey camera) {
+    std::deque<Stream::Waiting>& waiting = m_impl->streams.at(camera).waiting;
+    for (std::size_t left = waiting.size(); left > 0 && !waiting.empty(); --left)
+        if (const CameraFrame::Handle next = waiting.front().frame; !writeNext(next))
+            return false;
+    waiting.clear();
+    return true;
+}
+
+bool FileSink::writeImage(CameraKey camera, Common::FrameHandle image) {
+    Stream& stream = m_impl->streams.at(camera);
     // Empty: the file that all frames of the camera share.
     QString path;
     if (m_impl->oneFramePerFile) {
@@ -246,10 +308,8 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
                    .arg(stream.writtenFrames + 1, 6, 10, QChar('0'))
                    .arg(m_impl->filter->fileExtension());
     }
-    Common::FrameHandle image = frame->frame();
-    for (const auto& steps : {stream.decoding.get(), stream.conversion.get()})
-        if (steps)
-            steps->process(image);
+    if (stream.conversion)
+        stream.conversion->process(image);
     if (m_impl->holdsOneSize && !stream.fits(image->getDataType(), isNativeFormat())) {
         // The status line cuts such a text in its middle.
         if (!std::exchange(stream.isLeftOut, true))
@@ -265,20 +325,20 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
         image = stream.compressor->compress(image, false, nullptr);
     if (!m_impl->filter->writeFrame(path, image, stream.number))
         return false;
-    emit sigRecordStatus(frame->cameraKey(), ++stream.writtenFrames);
+    emit sigRecordStatus(camera, ++stream.writtenFrames);
     return true;
-}
-
-void FileSink::passOver(const CameraFrame::Handle& frame) {
-    const auto found = m_impl->streams.find(frame->cameraKey());
-    Common::FrameHandle image = frame->frame();
-    if (found != m_impl->streams.end() && found->second.decoding)
-        found->second.decoding->process(image);
 }
 
 void FileSink::stop() {
     if (!std::exchange(m_impl->isRecording, false))
         return;
+    try {
+        for (const auto& [camera, stream] : m_impl->streams)
+            writeWaiting(camera);
+    } catch (...) {
+        Common::report(Common::Log::Warning,
+                       Common::text("The last pictures are missing. ", Common::currentExceptionText()));
+    }
     if (const std::optional<std::string> failure = m_impl->closeOutputs())
         Common::raiseUnlogged(Common::text("Unable to stop recording to ", format().toStdString(), *failure));
 }

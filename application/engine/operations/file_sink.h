@@ -110,6 +110,12 @@ signals:
     void sigRecordStatus(Ostrel::CameraKey camera, std::uint64_t frames);
 
 private:
+    bool decodeFrame(const CameraFrame::Handle& frame, bool isWritten);
+    /// The picture that comes out of the decoder with this frame.
+    bool writeNext(const CameraFrame::Handle& decoded);
+    bool writeWaiting(CameraKey camera);
+    bool writeImage(CameraKey camera, Common::FrameHandle image);
+
     struct Impl;
     std::unique_ptr<Impl> m_impl;
 };

@@ -134,8 +134,12 @@ void RecordingControl::start() {
         return;
     }
 
-    interrupt(theApplication->cameraManager()->liveCamerasWithDriverFlag());
     m_cameras = selectedCameras();
+    // Armed anew, such a camera begins with a key frame. Nobody's picture stops for one that is at hand.
+    std::set<CameraKey> armedAnew = theApplication->cameraManager()->liveCamerasWithDriverFlag();
+    std::erase_if(armedAnew,
+                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
+    interrupt(armedAnew);
     const Application::RecordSettings settings = currentSettings();
     if (settings.UseMemoryRecording &&
         settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)
@@ -153,7 +157,7 @@ void RecordingControl::start() {
         for (const std::string& refusal : start.refusals)
             announce(Common::Log::Error, refusal);
     };
-    if (!m_live.start(keysOf(m_cameras), isRecording(0))) {
+    if (!m_live.start(keysOf(m_cameras), isRecording(0), true)) {
         tellRefusals();
         giveUpStart();
         return;
@@ -241,6 +245,10 @@ void RecordingControl::announceStart() {
 }
 
 void RecordingControl::giveUpStart() {
+    std::string reasons;
+    for (const auto& [key, camera] : m_cameras)
+        if (!camera->refusal().isEmpty())
+            reasons += Common::text(' ', camera->name().toStdString(), ": ", camera->refusal().toStdString());
     const Records records = std::exchange(m_records, {});
     m_relays.clear();
     // Those that did start have done so for a recording.
@@ -249,11 +257,12 @@ void RecordingControl::giveUpStart() {
         record->stop(true);
         record->close();
     }
-    cleanUpRecording(records);
     emit m_manager.sigRefreshLeftPaneButtons();
     announce(Common::Log::Error,
-             "Recording was aborted because at least one camera could not start acquisition");
+             "Recording was aborted because at least one camera could not start acquisition." + reasons);
     m_live.followDisplays(true);
+    // Last, for it may ask a question: nobody is to wait for the answer.
+    cleanUpRecording(records);
 }
 
 void RecordingControl::attach(const std::set<CameraKey>& cameras) {

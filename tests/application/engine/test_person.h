@@ -20,6 +20,8 @@ struct TestPerson : Ostrel::Questions {
 
     bool ask(const QString&, const QString& text, bool) override {
         asked += text;
+        if (onQuestion)
+            onQuestion();
         return agrees && (refuses.isEmpty() || !text.contains(refuses));
     }
     void warn(const QString&, const QString& text) override { asked += text; }
@@ -33,6 +35,8 @@ struct TestPerson : Ostrel::Questions {
         return std::make_unique<Dialog>(*this);
     }
 
+    /// Before it answers.
+    std::function<void()> onQuestion;
     bool agrees = true;
     /// A part of the question that is answered with no all the same.
     QString refuses;

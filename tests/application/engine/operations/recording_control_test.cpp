@@ -132,7 +132,8 @@ TEST_F(RecordingControl, SomeDriversMustBeArmedAnew) {
     operations->startRecording();
     EXPECT_THAT(driver(3).calls, Contains("sdPrepareRecord"));
     EXPECT_THAT(driver(5).calls, Not(Contains("sdPrepareRecord")));
-    EXPECT_EQ(std::count(driver(7).calls.begin(), driver(7).calls.end(), "sdPrepareRecord live"), 2);
+    EXPECT_EQ(std::count(driver(7).calls.begin(), driver(7).calls.end(), "sdPrepareRecord live"), 1)
+        << "it isn't recorded";
     EXPECT_TRUE(operations->isAcquiring(7));
 }
 
@@ -149,9 +150,7 @@ TEST_F(RecordingControl, PicturesGoOnWhenNoFormatCanRecord) {
 TEST_F(RecordingControl, GoesOnWhenACamerasAcquisitionIsMadeAnew) {
     operations->startRecording();
     recordFrames(10);
-    const std::set<CameraKey> one{3};
-    operations->stopAcquisition(&one);
-    EXPECT_TRUE(operations->startAcquisition(false, &one));
+    operations->holdCameras({3}).reset();
     recordFrames(10);
     EXPECT_THAT(driver(3).calls, Not(Contains("sdPrepareRecord live")));
 }
@@ -290,15 +289,22 @@ TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
 
 TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
     driver(5).arms = false;
+    driver(5).error = u"No link.";
+    displays->show({3});
+    // Nobody's pictures wait for the answer.
+    person->onQuestion = [this] {
+        EXPECT_TRUE(operations->isAcquiring(3));
+        EXPECT_THAT(application.messages(), Not(IsEmpty()));
+    };
     for (const bool cleansUp : {false, true}) {
         person->agrees = cleansUp;
         operations->startRecording();
         EXPECT_FALSE(operations->isRecording(0));
         // The one from the first time.
         EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
-        EXPECT_THAT(application.messages(),
-                    Contains("Recording was aborted because at least one camera could not "
-                             "start acquisition"));
+        EXPECT_EQ(application.messages().last(),
+                  "Recording was aborted because at least one camera could not start acquisition. "
+                  "Cam 5: Unable to start streaming: No link.");
     }
     EXPECT_THAT(recordedFolders, IsEmpty());
     // In memory there is no folder, and nothing to ask.
