@@ -1,6 +1,7 @@
 #include "application/engine/application.h"
 
 #include "application/engine/application_impl.h"
+#include "application/engine/configuration_file.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/meta_types.h"
 #include "application/engine/questions.h"
@@ -17,6 +18,7 @@ boost::shared_ptr<Application> theApplication;
 
 Application::Application() : m_impl(new Impl) {
     registerMetaTypes();
+    ConfigurationFile::forget();
 }
 
 Application::~Application() {

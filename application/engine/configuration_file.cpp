@@ -8,15 +8,12 @@
 #include <QFileInfo>
 #include <QSettings>
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
 #include <mutex>
 #include <thread>
-#include <tuple>
 
 namespace Ostrel {
 
@@ -104,15 +101,6 @@ bool replace(const QString& link, const Values& values) {
     return false;
 }
 
-/// Tells one state of a file from another.
-using FileState = std::tuple<ino_t, off_t, time_t, long>;
-FileState stateOf(const QString& path) {
-    struct stat file = {};
-    if (stat(QFile::encodeName(path), &file) != 0)
-        return {};
-    return {file.st_ino, file.st_size, file.st_mtim.tv_sec, file.st_mtim.tv_nsec};
-}
-
 /// What the file holds, or will in a moment, and the thread that writes it.
 class Store {
 public:
@@ -124,11 +112,7 @@ public:
     Values values() {
         const QString path = Application::configurationFilePath();
         const std::lock_guard lock(m_mutex);
-        if (m_stored == m_changed)
-            if (const FileState state = stateOf(path); state != m_state) {
-                m_values = read(path);
-                m_state = state;
-            }
+        readOnce(path);
         return m_values;
     }
 
@@ -140,6 +124,13 @@ public:
             apply(change, m_values);
         ++m_changed;
         m_wake.notify_all();
+    }
+
+    void forget() {
+        wait();
+        const std::lock_guard lock(m_mutex);
+        m_values.clear();
+        m_isRead = false;
     }
 
     void wait() {
@@ -170,6 +161,17 @@ private:
         m_thread.join();
     }
 
+    /// What has changed before it was there counts more. Called with the mutex held.
+    void readOnce(const QString& path) {
+        if (m_isRead || !QFileInfo(path).isFile() || !QFile(path).open(QFile::ReadOnly))
+            return;
+        Values values = read(path);
+        for (auto value = m_values.begin(); value != m_values.end(); ++value)
+            values[value.key()] = value.value();
+        m_values = values;
+        m_isRead = true;
+    }
+
     void run() {
         bool hasFailed = false;
         std::unique_lock lock(m_mutex);
@@ -181,10 +183,10 @@ private:
             m_wake.wait_for(lock, std::chrono::milliseconds(200), [this] { return m_waiting > 0; });
             const std::uint64_t last = m_changed;
             const QString path = m_path;
+            readOnce(path);
             const Values values = m_values;
             lock.unlock();
             const bool isStored = replace(path, values);
-            const FileState state = stateOf(path);
             if (!isStored && !hasFailed)
                 announce(Common::Log::Error,
                          "The settings could not be saved to \"" + path.toStdString() +
@@ -194,7 +196,7 @@ private:
             m_tried = last;
             if (isStored) {
                 m_stored = last;
-                m_state = state;
+                m_isRead = true;
             }
             m_done.notify_all();
         }
@@ -206,8 +208,7 @@ private:
     // Guarded by `m_mutex`.
     QString m_path;
     Values m_values;
-    /// Of the file that held `m_values` last.
-    FileState m_state;
+    bool m_isRead = false;
     // Changes are counted: all, those that the thread has tried to store, and those on the drive.
     std::uint64_t m_changed = 0;
     std::uint64_t m_tried = 0;
@@ -277,6 +278,10 @@ void ConfigurationFile::setList(const QString& name, const QVector<Values>& grou
 
 void ConfigurationFile::waitUntilStored() {
     Store::instance().wait();
+}
+
+void ConfigurationFile::forget() {
+    Store::instance().forget();
 }
 
 } // namespace Ostrel

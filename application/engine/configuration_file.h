@@ -13,7 +13,8 @@ namespace Ostrel {
 /// A visit to the configuration file, or to one group in it. It sees what was stored last, by
 /// whomever. What it changes is there for all others when the visit ends, and reaches the drive
 /// a moment later, on a thread of its own: nobody waits for the drive. Nothing else writes the
-/// file. For all threads; when storing fails, the user is told once.
+/// file: it is read once, as soon as it is there, for a home folder may be away for a moment. For
+/// all threads; when storing fails, the user is told once.
 class ConfigurationFile {
 public:
     explicit ConfigurationFile(const QString& group = {});
@@ -37,6 +38,8 @@ public:
 
     /// Returns when all that has changed is on the drive, or couldn't be stored.
     static void waitUntilStored();
+    /// For the start of a program: the file is read anew.
+    static void forget();
 
     struct Change {
         QString key;

@@ -69,9 +69,9 @@ void SpaceRequiredUpdater::run(const std::stop_token& stop) {
 std::uint64_t SpaceRequiredUpdater::requiredBytes(const Stream& stream) const {
     std::uint64_t first = 0, last = 0;
     if (!stream.camera->frameNumberAtTime(m_start, &first, nullptr))
-        Common::raise("Can't determine export start frame");
+        Common::raiseUnlogged("Can't determine export start frame");
     if (!stream.camera->frameNumberAtTime(m_stop, &last, nullptr))
-        Common::raise("Can't determine export end frame");
+        Common::raiseUnlogged("Can't determine export end frame");
     const std::uint64_t count = last > first ? last - first + 1 : 1;
     return count * (stream.bytesPerFrame ? stream.bytesPerFrame
                                          : recordedBytesPerFrame(*stream.camera, first, count));

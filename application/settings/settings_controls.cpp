@@ -43,6 +43,8 @@ QSpinBox* SettingsControls::addNumber(int minimum, int maximum, const QString& s
     auto* box = prepare(new QSpinBox, toolTip);
     box->setRange(minimum, maximum);
     box->setSuffix(suffix);
+    // Whoever types 50 doesn't want 5 for a moment.
+    box->setKeyboardTracking(false);
     box->setAlignment(Qt::AlignCenter);
     return box;
 }

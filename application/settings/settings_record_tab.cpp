@@ -55,8 +55,10 @@ QWidget* makeGlobalGroup(SettingsControls& controls) {
     auto* duration = new TimeEntryWidget(0, 0, false);
     duration->setToolTip("Specify the amount of time to record for (Enter 0 to record until the stop button "
                          "is pressed or the disk becomes full).");
-    for (QSpinBox* box : duration->findChildren<QSpinBox*>())
+    for (QSpinBox* box : duration->findChildren<QSpinBox*>()) {
         controls.prepare(box, duration->toolTip());
+        box->setKeyboardTracking(false);
+    }
     QObject::connect(&controls, &SettingsControls::sigLoad, duration, [=](const Settings& settings) {
         duration->setMilliseconds(settings.Record.RecordDurationSeconds * 1000);
     });

@@ -23,7 +23,11 @@ namespace Ostrel {
 namespace {
 
 QWidget* parentWindow() {
-    if (QWidget* window = QApplication::activeModalWidget())
+    QWidget* window = QApplication::activeModalWidget();
+    // Progress ends by itself, and would take a box along that is still open.
+    while (qobject_cast<QProgressDialog*>(window))
+        window = window->parentWidget();
+    if (window)
         return window;
     const WindowManager* windows = theApplication ? theApplication->windowManager() : nullptr;
     return windows ? windows->controlWindow() : nullptr;

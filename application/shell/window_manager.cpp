@@ -13,6 +13,8 @@
 #include "application/shell/video_window_settings.h"
 #include "application/widgets/window_configuration.h"
 
+#include <QScopedValueRollback>
+
 #include <algorithm>
 
 namespace Ostrel {
@@ -23,7 +25,9 @@ struct WindowManager::Impl {
     WindowManager& manager;
     /// In the order in which they were made.
     std::vector<VideoWindow*> windows;
+    /// The user has agreed, and all is written.
     bool isClosingAll = false;
+    bool isAskingToClose = false;
 
     void add(VideoWindow* window);
     void followTimeLine(const VideoWindow& window);
@@ -180,13 +184,15 @@ void WindowManager::Impl::onVideoWindowClosed(VideoWindow* window) {
 }
 
 bool WindowManager::closeAllWindows() {
-    m_impl->isClosingAll = true;
-    OperationManager& operations = *theApplication->operationManager();
-    if (!operations.canClose(true)) {
-        m_impl->isClosingAll = false;
+    // The first click may still be waiting for an answer, or for frames to be written.
+    if (m_impl->isAskingToClose)
         return false;
-    }
+    const QScopedValueRollback asking(m_impl->isAskingToClose, true);
+    OperationManager& operations = *theApplication->operationManager();
+    if (!operations.canClose(true))
+        return false;
     operations.finish();
+    m_impl->isClosingAll = true;
     while (!m_impl->windows.empty())
         if (!m_impl->windows.front()->close())
             return false;

@@ -43,7 +43,11 @@ std::map<QString, Question>& questions() {
 Question questionFor(const QString& folder) {
     const std::lock_guard lock(mutex);
     Question& question = questions()[folder];
-    if (!question.answer.valid())
+    const auto isAnswered = [&] {
+        return question.answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    };
+    // What comes too late tells how it was, not how it is.
+    if (!question.answer.valid() || (std::chrono::steady_clock::now() > question.until && isAnswered()))
         question = {Common::askInBackground([folder] { return answerOf(folder); }).share(),
                     std::chrono::steady_clock::now() + answerLimit};
     return question;

@@ -32,8 +32,11 @@ Lumetra::ExportFilter::CameraDataList FrameStore::cameraData(const CameraDescrip
                               : boost::make_shared<Lumetra::ExportFilter::CameraData>(known->second);
         data->stream = std::int32_t(list->size());
         data->frameCount = stream.frames.size();
-        data->firstTime = stream.frames.front()->getTimestamp();
-        data->lastTime = stream.frames.back()->getTimestamp();
+        // The clock may have been set back meanwhile.
+        const auto [first, last] =
+            std::ranges::minmax_element(stream.frames, {}, &Common::Frame::getTimestamp);
+        data->firstTime = (*first)->getTimestamp();
+        data->lastTime = (*last)->getTimestamp();
         data->dataType = stream.frames.front()->getDataType();
         // The frames are kept as they came.
         data->compression = boost::make_shared<Common::CompressionInfo>();

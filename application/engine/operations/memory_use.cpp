@@ -1,9 +1,13 @@
 #include "application/engine/operations/memory_use.h"
 
+#include "common/system/ask_in_background.h"
 #include "common/system/stopwatch.h"
+
+#include <malloc.h>
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <fstream>
 #include <iterator>
@@ -69,6 +73,17 @@ double usedMemoryPercent() {
         readAt = now;
     }
     return used;
+}
+
+void giveBackMemory() {
+    static std::atomic<bool> isAwaited = false;
+    if (isAwaited.exchange(true))
+        return;
+    Common::askInBackground([] {
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+        isAwaited = false;
+        malloc_trim(0);
+    });
 }
 
 } // namespace Ostrel

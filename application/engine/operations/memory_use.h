@@ -15,4 +15,8 @@ PhysicalMemory physicalMemory();
 /// and with swap. From any thread, for every frame.
 double usedMemoryPercent();
 
+/// For memory that holds no frames any more. The allocator would keep it, and the next recording be
+/// refused. Returns at once, for it takes its time; frames that windows still show have some, too.
+void giveBackMemory();
+
 } // namespace Ostrel

@@ -136,6 +136,8 @@ Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>
 
 Record::~Record() {
     close();
+    if (m_impl->inMemory)
+        giveBackMemory();
 }
 
 /// As they are now; those in memory as their first frame is, for they may have changed since. What a
@@ -499,8 +501,18 @@ Lumetra::ExportFilter::EventMarkers Record::eventMarkers() const {
     const RecordQueue::Entries& frames = m_impl->queue.entries();
     if (frames.empty())
         return {};
-    const Common::Timestamp begin = frames.front().frame->frame()->getTimestamp();
-    return {m_impl->markers.lower_bound(std::uint64_t(begin.ticks())), m_impl->markers.end()};
+    const auto timeOf = [](const RecordQueue::Entry& entry) {
+        return std::uint64_t(entry.frame->frame()->getTimestamp().ticks());
+    };
+    Lumetra::ExportFilter::EventMarkers within;
+    // Those of its last moment, or of a pause that lasted until then, belong to the last frame.
+    for (auto marker = m_impl->markers.lower_bound(timeOf(frames.front())); marker != m_impl->markers.end();
+         ++marker) {
+        std::uint64_t time = std::min(marker->first, timeOf(frames.back()));
+        while (!within.emplace(time, marker->second).second && time > 0)
+            --time;
+    }
+    return within;
 }
 
 std::uint64_t Record::frameCount(CameraKey camera) const {

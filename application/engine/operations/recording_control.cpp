@@ -57,18 +57,23 @@ void warnOfCompression(const std::map<CameraKey, CameraHandle>& cameras) {
 /// How many frames a `Record` has of each camera, where that has changed. Its recorder tells so for
 /// each frame, more often than any window could show it.
 struct RecordingControl::FrameCounts : QObject {
+    struct Changed {
+        std::mutex mutex;
+        std::map<CameraKey, std::uint64_t> frames;
+    };
+
     explicit FrameCounts(const Record& record) {
+        // It may be telling while another one begins to count.
         connect(
             record.sink().get(), &FileSink::sigRecordStatus, this,
-            [this](CameraKey camera, std::uint64_t frames) {
-                const std::lock_guard lock(mutex);
-                changed[camera] = frames;
+            [changed = changed](CameraKey camera, std::uint64_t frames) {
+                const std::lock_guard lock(changed->mutex);
+                changed->frames[camera] = frames;
             },
             Qt::DirectConnection);
     }
 
-    std::mutex mutex;
-    std::map<CameraKey, std::uint64_t> changed;
+    const std::shared_ptr<Changed> changed = std::make_shared<Changed>();
 };
 
 RecordingControl::RecordingControl(OperationManager& manager, LiveCameras& live)
@@ -279,7 +284,10 @@ void RecordingControl::togglePause(const std::set<CameraKey>& cameras) {
 void RecordingControl::addEvent() {
     const Common::Timestamp time = Common::Timestamp::now();
     // It belongs to these, whatever ends or begins while its name is typed.
-    const Records records = m_records;
+    Records records = m_records;
+    // A camera may still be on its way from one to the next.
+    if (m_handOver.isValid())
+        records.insert(records.end(), m_former.back().begin(), m_former.back().end());
     QString name;
     if (theApplication->settings().UseNamedEvents && !records.empty() && !m_isNaming) {
         m_isNaming = true;
@@ -302,7 +310,7 @@ void RecordingControl::addEvent() {
         record->keepOpen(false);
     }
     if (isAdded) {
-        m_eventCount += records == m_records;
+        m_eventCount += !m_records.empty() && records.front() == m_records.front();
         emit m_manager.sigNewEvent(name, time);
     }
     finishWhenWritten();
@@ -337,10 +345,13 @@ void RecordingControl::renew() {
     const Start next = Record::checkMemoryLimit(true, nullptr)
                            ? createRecords()
                            : Start{{}, {"The memory limit has been surpassed."}};
-    if (!m_refused.isValid() || !next.records.empty())
+    const auto tellRefusals = [&] {
         for (const std::string& refusal : next.refusals)
             announce(Common::Log::Error, refusal);
+    };
     if (next.records.empty()) {
+        if (!m_refused.isValid())
+            tellRefusals();
         m_refused.start();
         return;
     }
@@ -363,6 +374,7 @@ void RecordingControl::renew() {
 
     emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
     announceStart();
+    tellRefusals();
 }
 
 void RecordingControl::endHandOver() {
@@ -379,8 +391,8 @@ void RecordingControl::showFrameCounts() {
         return;
     std::map<CameraKey, std::uint64_t> counts;
     {
-        const std::lock_guard lock(m_frameCounts->mutex);
-        counts.swap(m_frameCounts->changed);
+        const std::lock_guard lock(m_frameCounts->changed->mutex);
+        counts.swap(m_frameCounts->changed->frames);
     }
     for (const auto& [camera, frames] : counts)
         for (CameraDisplay* const display : Displays::instance().displaysOf(camera))

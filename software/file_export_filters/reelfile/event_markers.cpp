@@ -13,17 +13,29 @@ namespace {
 
 constexpr std::uint32_t mostMarkers = markerCapacity / sizeof(Marker);
 
-std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map& markers,
-                                    std::uint64_t lastTime) {
+/// Those of a pause that lasted until the end, or of its last moment, belong to the last frame.
+EventMarkers::Map withinRecording(const EventMarkers::Map& markers, std::uint64_t lastTime) {
+    const auto behindLast = markers.upper_bound(lastTime);
+    EventMarkers::Map within(markers.begin(), behindLast);
+    for (auto late = behindLast; late != markers.end(); ++late) {
+        std::uint64_t time = lastTime;
+        // A time has one marker.
+        while (!within.emplace(time, late->second).second && time > 0)
+            --time;
+    }
+    return within;
+}
+
+std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map& all, std::uint64_t lastTime) {
+    const EventMarkers::Map markers = withinRecording(all, lastTime);
     std::vector<std::uint8_t> block(markerAreaSize);
     const auto put = [&](std::uint64_t offset, const auto& record) {
         std::memcpy(block.data() + (offset - area), &record, sizeof record);
     };
     const std::uint64_t begin = area + sizeof(qvEVENT_MARKER_GROUP);
-    const auto behindLast = markers.upper_bound(lastTime);
     std::uint64_t next = begin, last = 0;
-    for (auto it = markers.begin(); it != behindLast; ++it) {
-        const bool isLast = std::next(it) == behindLast;
+    for (auto it = markers.begin(); it != markers.end(); ++it) {
+        const bool isLast = std::next(it) == markers.end();
         Marker marker{.header = {.offset = next,
                                  .next = isLast ? 0 : next + sizeof marker,
                                  .previous = last,

@@ -110,12 +110,12 @@ VL_FileExportFilter::describeStreams(const std::vector<Common::DataTypeHandle>& 
         if (leftOut != 0)
             report(Severity::Warning, Common::text("The last ", leftOut, " conversion steps of camera \"",
                                                    name.toStdString(), "\" don't fit into the recording."));
-        // What cameras compress themselves is far smaller than it is announced.
-        bool isAnnounced = false;
+        // What is compressed, by a filter or the camera itself, is far smaller than it is announced.
+        bool isCompressed = info.compressionPresent != 0;
         if (i < conversions.size())
             for (const Common::Conversion::Step& step : conversions[i])
-                isAnnounced |= std::string_view(step.name.c_str()).starts_with("h264cvt");
-        if (!isAnnounced && m_cacheSize * bytesPerMegabyte < info.frameSize)
+                isCompressed |= std::string_view(step.name.c_str()).starts_with("h264cvt");
+        if (!isCompressed && WriteCache::totalSize < info.frameSize)
             Common::raiseUnlogged(
                 "The operation cannot start because the recording cache size is smaller than "
                 "the size of one frame. Please adjust the cache size to continue.");

@@ -36,6 +36,8 @@ protected:
         QFile file(configuration());
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(text);
+        file.close();
+        ConfigurationFile::forget();
     }
 
     RunningApplication application;

@@ -78,6 +78,26 @@ TEST(ConfigurationFile, MayBeALink) {
     QFile::remove(target);
 }
 
+TEST(ConfigurationFile, OutlivesAHomeFolderThatIsAwayForAMoment) {
+    const RunningApplication application;
+    const QString path = Application::configurationFilePath(), away = path + ".away";
+    ConfigurationFile("A").setValue("Early", 1);
+    ConfigurationFile::waitUntilStored();
+    for (const bool isRead : {true, false}) {
+        QFile::remove(away);
+        ASSERT_TRUE(QFile::rename(path, away));
+        if (!isRead)
+            ConfigurationFile::forget();
+        EXPECT_EQ(ConfigurationFile("A").contains("Early"), isRead);
+        if (!isRead) {
+            ASSERT_TRUE(QFile::rename(away, path));
+        }
+        ConfigurationFile("A").setValue("Late", 2);
+        EXPECT_EQ(storedSetting("A/Early"), 1);
+        EXPECT_EQ(storedSetting("A/Late"), 2);
+    }
+}
+
 /// Which takes the beginning of a file, and refuses the rest.
 TEST(ConfigurationFile, OutlivesAFullDrive) {
     const RunningApplication application;

@@ -193,38 +193,36 @@ protected:
 
     void SetUp() override {
         const CameraKey live = addCamera();
-        std::uint64_t written = 0;
-        QObject counter;
-        QObject::connect(
-            operations.recordFileSink(nativeFormat).get(), &FileSink::sigRecordStatus, &counter,
-            [&](CameraKey, std::uint64_t frames) { written = frames; }, Qt::QueuedConnection);
+        struct Counter : NotifyCameraFrame {
+            bool notifyFrame(CameraFrame::Handle) override { return ++frames; }
+            std::atomic<int> frames = 0;
+        } received;
         operations.startRecording();
-        ASSERT_TRUE(waitFor([&] { return written >= 135; }));
+        operations.addFrameListener(live, &received);
+        ASSERT_TRUE(waitFor([&] { return received.frames >= 135; }));
         operations.togglePause({live});
         serveEvents(600);
         operations.togglePause({live});
-        ASSERT_TRUE(waitFor([&] { return written >= 220; }));
+        ASSERT_TRUE(waitFor([&] { return received.frames >= 270; }));
+        operations.removeFrameListener(live, &received);
         operations.stop(false);
         ASSERT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
         theApplication->setPerspective(Application::ReviewPerspective, false);
         camera = program.cameras().reviewCamera(1);
 
-        bool canBeShown = false;
         for (std::uint64_t number = 0; number < camera->description().frameCount; ++number) {
             const Common::FrameHandle frame = camera->readFrame(number, true);
             const auto record = CompressedFrame::read(*frame);
             ASSERT_TRUE(record);
-            canBeShown =
-                record->isKeyFrame || (canBeShown && int(record->counter) == records.back().counter + 1);
-            records.push_back({int(record->counter), canBeShown});
+            const bool isNext = !counters.empty() && int(record->counter) == counters.back() + 1;
+            ASSERT_TRUE(record->isKeyFrame || isNext) << number << " can't be shown";
+            counters.push_back(int(record->counter));
         }
-        ASSERT_TRUE(records.front().canBeShown) << "doesn't begin with a key frame";
-        EXPECT_THAT(records, Contains(Field(&Record::canBeShown, false)));
     }
     /// Whether it is the right one. The camera numbers them on from one acquisition to the next.
     bool isPicture(std::uint64_t frame, int number) {
         const int distance =
-            (number - records.at(frame).counter + 3 * TestClip::pictureCount) % TestClip::pictureCount;
+            (number - counters.at(frame) + 3 * TestClip::pictureCount) % TestClip::pictureCount;
         return number >= 0 && distance == firstNumber.value_or(distance) && (firstNumber = distance, true);
     }
     void click(const QString& text) {
@@ -233,54 +231,51 @@ protected:
                 action->trigger();
     }
 
-    struct Record {
-        int counter;
-        /// Not after the pause, until the next key frame.
-        bool canBeShown;
-    };
     CameraHandle camera;
-    std::vector<Record> records;
+    /// By the camera's count; there is a gap where it was paused.
+    std::vector<int> counters;
     std::optional<int> firstNumber;
 };
 
 TEST_F(RecordedNetworkCamera, GoesBackPictureByPicture) {
     const CameraView& view = window(1).view();
     click("Last frame");
-    for (std::uint64_t number = records.size(); number-- > 0; click("Previous frame")) {
+    for (std::uint64_t number = counters.size(); number-- > 0; click("Previous frame")) {
         ASSERT_TRUE(waitFor([&] {
             return view.currentFrame() && view.currentFrame()->getFrameNumber() == number;
         })) << number;
-        const int shown = numberOf(view.currentFrame());
-        ASSERT_TRUE(records[number].canBeShown ? isPicture(number, shown) : shown < 0) << number;
+        ASSERT_TRUE(isPicture(number, numberOf(view.currentFrame()))) << number;
     }
 
     // Steps that come faster than their pictures.
     click("Last frame");
     for (int step = 0; step < 10; ++step)
         click("Previous frame");
-    EXPECT_TRUE(waitFor([&] { return view.currentFrame()->getFrameNumber() == records.size() - 11; }));
+    EXPECT_TRUE(waitFor([&] { return view.currentFrame()->getFrameNumber() == counters.size() - 11; }));
 
     operations.startReview(true);
     ASSERT_TRUE(waitFor([&] { return !operations.isReviewing(0); }));
-    EXPECT_EQ(view.currentFrame()->getFrameNumber(), records.size() - 1);
+    EXPECT_EQ(view.currentFrame()->getFrameNumber(), counters.size() - 1);
 }
 
 TEST_F(RecordedNetworkCamera, OtherFormatsGetPicturesAfterAPauseToo) {
     QDirIterator files(folder.path(), {"*.tif"}, QDir::Files, QDirIterator::Subdirectories);
-    std::size_t count = 0;
+    std::map<QString, int> numbers;
     while (files.hasNext()) {
         const QImage picture = readTiff(files.next()).convertToFormat(QImage::Format_Grayscale8);
-        const int number = files.fileName().section('_', 1).section('.', 0, 0).toInt();
-        // The two formats end one after the other, with a frame between them at times.
-        if (std::size_t(number) > records.size())
-            continue;
-        ++count;
         ASSERT_EQ(picture.size(), QSize(320, 240));
-        ASSERT_TRUE(isPicture(std::uint64_t(number) - 1, clipNumber(picture.constBits(), 320, 240,
-                                                                    std::size_t(picture.bytesPerLine()), 1)))
-            << number;
+        numbers[files.fileName()] =
+            clipNumber(picture.constBits(), 320, 240, std::size_t(picture.bytesPerLine()), 1);
     }
-    EXPECT_EQ(count, records.size());
+    int gaps = 0;
+    for (auto number = numbers.begin(); number != numbers.end(); ++number) {
+        ASSERT_GE(number->second, 0) << number->first.toStdString();
+        if (number != numbers.begin())
+            gaps += number->second != (std::prev(number)->second + 1) % TestClip::pictureCount;
+    }
+    EXPECT_EQ(gaps, 1);
+    // They don't wait for a key frame. The two formats end one after the other, though.
+    EXPECT_GE(numbers.size() + 1, counters.size());
 
     EXPECT_THAT(camera->recordedDataType(true)->toString().c_str(), HasSubstr("320x240"));
     camera->setExportConversion({});

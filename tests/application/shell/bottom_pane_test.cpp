@@ -195,8 +195,13 @@ TEST_F(RecordingPaneTest, NoKeyLeadsAwayFromTheRecording) {
 
 TEST_F(RecordingPaneTest, RecordingThatOpensBesideTheLogBringsTheLeftPaneBack) {
     change([](Application::Settings& settings) { settings.Record.OpenForReview = true; });
+    fakeExportFilter.makesFiles = true;
+    fakeExportFilter.results["supportsReview"] = 1;
     button("Record").click();
-    QCoreApplication::processEvents();
+    ASSERT_TRUE(waitFor([] {
+        const std::lock_guard lock(fakeExportFilter.mutex);
+        return !fakeExportFilter.frames.empty();
+    }));
     program.control().rightPane()->setPage(RightPane::Log);
     EXPECT_FALSE(program.control().leftPane()->isEnabled());
     operations.stop(true);

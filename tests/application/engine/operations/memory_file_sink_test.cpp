@@ -1,5 +1,6 @@
 #include "application/engine/operations/memory_file_sink.h"
 
+#include "application/engine/operations/frame_store.h"
 #include "tests/application/engine/operations/recording_test.h"
 #include "tests/print_qt.h"
 
@@ -80,6 +81,15 @@ TEST_F(MemoryFileSinkTest, DescribesTheCamerasThatHaveFrames) {
     EXPECT_EQ(camera.dataType, frames[0]->frame()->getDataType());
 }
 
+TEST_F(MemoryFileSinkTest, AClockThatIsSetBackHidesNoFrame) {
+    FrameStore store;
+    for (const std::int64_t time : {300, 100, 200})
+        store.add(5, frame(5, 0, time)->frame());
+    const auto data = store.cameraData({})->front();
+    EXPECT_EQ(data->firstTime.ticks(), 100);
+    EXPECT_EQ(data->lastTime.ticks(), 300);
+}
+
 TEST_F(MemoryFileSinkTest, HasTheEventMarkersOfTheRecording) {
     const auto source = boost::make_shared<FakeFrameSource>();
     Record running(cameras, openSink(), startTime);
@@ -96,7 +106,7 @@ TEST_F(MemoryFileSinkTest, HasTheEventMarkersOfTheRecording) {
     ASSERT_TRUE(sink.openForReading({}));
     Lumetra::ExportFilter::EventMarkers markers;
     EXPECT_TRUE(sink.eventMarkers(markers));
-    EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{200, "200"}, {300, "300"}}));
+    EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{199, "300"}, {200, "200"}}));
 }
 
 TEST_F(MemoryFileSinkTest, KeepsEventMarkers) {

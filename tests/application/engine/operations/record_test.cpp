@@ -331,7 +331,7 @@ TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
     // Until the stop the user may choose.
     recordInMemory(toDisk);
     for (std::uint64_t i = 0; i < 5; ++i)
-        first->deliver(frame(3, i));
+        first->deliver(frame(3, i, std::int64_t(i)));
     EXPECT_FALSE(record->addEventMarker(1, "The format has none"));
     fakeExportFilter.results["supportsEventMarkers"] = true;
     EXPECT_TRUE(record->addEventMarker(2, "Event"));

@@ -1,5 +1,6 @@
 #include "common/system/raise.h"
 #include "tests/application/engine/operations/operations_test.h"
+#include "tests/dead_drive.h"
 #include "tests/raised_text.h"
 
 #include <QDir>
@@ -410,6 +411,42 @@ TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
     EXPECT_THAT(
         application.messages(),
         ElementsAre("Unable to start recording for format 'fake export filter'. It takes no such pictures."));
+}
+
+TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
+    const QTemporaryDir other;
+    {
+        const DeadDrive gone(other.path());
+        if (!gone.isMounted)
+            GTEST_SKIP() << "Only root can mount a drive.";
+        changeRecordSettings([&](auto& record) {
+            record.FileSinkSettings += format(formatName);
+            record.FileSinkSettings.back().destination = other.path();
+        });
+        operations->startRecording();
+        recordFrames(100);
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+        EXPECT_EQ(recordedFolders.size(), 1);
+        EXPECT_THAT(application.messages(),
+                    Contains("The drive of the record folder \"" + other.path() + "\" doesn't answer."));
+    }
+
+    // It goes while it is written to.
+    fakeExportFilter.onCall = [path = other.path().toStdString()](const std::string& call) {
+        while (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos)
+            QThread::sleep(1000);
+    };
+    operations->startRecording();
+    recordFrames(100);
+    person->aborts = true;
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recordedFolders.size(), 2);
+    EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("couldn't be completed"));
+    changeRecordSettings([this](auto& record) { record.FileSinkSettings = {format(formatName)}; });
+    operations->startRecording();
+    recordFrames(1);
 }
 
 TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {

@@ -140,7 +140,10 @@ TEST_F(ReelfileTest, MarkersOfARecordingAndOfAReview) {
     EXPECT_FALSE(filter->eventMarkers(markers));
     ASSERT_TRUE(filter->openForReading(file));
     EXPECT_TRUE(filter->eventMarkers(markers));
-    EXPECT_EQ(markers, (Markers{{firstTime + 3, QString(63, 'x')}, {firstTime + 5, "Übung 🦊"}}));
+    EXPECT_EQ(markers, (Markers{{firstTime + 3, QString(63, 'x')},
+                                {firstTime + 5, "Übung 🦊"},
+                                {firstTime + interval, "Behind the last frame"}}));
+    EXPECT_TRUE(filter->removeEventMarkerNamed("Behind the last frame"));
 
     // Listing keeps what isn't stored yet.
     EXPECT_TRUE(filter->addEventMarker(firstTime + 7, "Later"));

@@ -35,11 +35,14 @@ protected:
     }
     ~Mp4FormTest() override { Questions::install(nullptr); }
 
-    void open() {
-        filter.reset();
-        filter = boost::make_shared<ExportFilterWrapper>(
+    static ExportFilterWrapper::Handle openFilter() {
+        return boost::make_shared<ExportFilterWrapper>(
             "mp4", Application::modulePath(Application::FileFilter, "mp4", false), theApplication.get(),
             Operation::Export);
+    }
+    void open() {
+        filter.reset();
+        filter = openFilter();
         form.reset(filter->createSettingsWidget());
     }
 
@@ -144,6 +147,13 @@ TEST_F(Mp4FormTest, WritesEachChangeIntoTheSettings) {
     EXPECT_EQ(setting("Compression Quality"), 15);
     EXPECT_EQ(setting("Compression Speed"), "veryfast");
     EXPECT_EQ(setting("Encoder Level"), "Auto");
+}
+
+TEST_F(Mp4FormTest, EachChangeIsStoredAtOnce) {
+    choose("Compression", h264);
+    // However the program ends.
+    const ExportFilterWrapper::Handle running = std::exchange(filter, openFilter());
+    EXPECT_EQ(setting("Compression Codec"), h264);
 }
 
 TEST_F(Mp4FormTest, ShowsTheDefaultInPlaceOfACodecThatCantBeChosen) {
