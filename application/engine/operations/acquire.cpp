@@ -1,7 +1,6 @@
 #include "application/engine/operations/acquire.h"
 
 #include "application/engine/announce.h"
-#include "application/engine/hosting/streaming_device.h"
 #include "application/engine/operations/frame_receivers.h"
 #include "application/engine/questions.h"
 
@@ -11,7 +10,6 @@
 #include <QThread>
 #include <QTimer>
 
-#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -28,12 +26,8 @@ struct Acquire::Impl {
     FrameReceivers receivers;
     /// The thread, from the first receiver on. The main thread's own.
     std::future<void> running;
-    std::optional<std::chrono::steady_clock::time_point> stopRequest;
     bool isAbandoned = false;
     bool isHeld = false;
-
-    /// It is with the camera, not with a receiver.
-    std::atomic<bool> isAsking = false;
 
     void startThread();
     void run();
@@ -93,8 +87,6 @@ void Acquire::removeFrameListener(NotifyCameraFrame* receiver) {
 }
 
 void Acquire::requestStop() {
-    if (!m_impl->stopRequest)
-        m_impl->stopRequest = std::chrono::steady_clock::now();
     m_impl->receivers.close();
 }
 
@@ -112,8 +104,7 @@ void Acquire::wait() {
         QEventLoop events;
         QTimer::singleShot(beforeNextCall, &events, &QEventLoop::quit);
         events.exec(QEventLoop::ExcludeUserInputEvents);
-        if (!m_impl->isAsking || !m_impl->stopRequest ||
-            std::chrono::steady_clock::now() - *m_impl->stopRequest <= StreamingDevice::stopLimit)
+        if (!m_impl->camera->isDriverLost())
             continue;
         m_impl->isAbandoned = true;
         // The driver may return one day, with a frame.
@@ -131,9 +122,7 @@ void Acquire::Impl::run() {
     bool isReported = false;
     while (receivers.await()) {
         try {
-            isAsking = true;
             const Common::FrameHandle frame = camera->nextFrame();
-            isAsking = false;
             if (frame)
                 receivers.deliver(
                     boost::make_shared<const CameraFrame>(CameraFrame::Live, frame, camera->key()), false);
