@@ -141,8 +141,11 @@ void AllCamerasWidget::Impl::onCameraMapChanged() {
         if (!cameras.isControlWindow())
             continue;
         const CameraKey key = entry->cameraKey();
-        cameras.setCameraVisible(key, showsNew && !cameras.wasCameraHidden(key));
-        if (cameras.wasCameraSelected(key))
+        // What the user did with the others, the window remembers as far as he wants.
+        const bool isNew = !cameras.cameraOrder().contains(key);
+        if (isNew)
+            cameras.setCameraVisible(key, showsNew);
+        if (isNew || cameras.isCameraSelected(key))
             cameras.selectCamera(key, false);
     }
     live->arrange(cameras.cameraOrder());

@@ -21,21 +21,6 @@ QString fileOf(const Step& step, const char* setting) {
     return path ? QString::fromUtf8(path->c_str()) : QString();
 }
 
-/// Gives the camera its conversion back, unless it gets another one.
-class ConversionGuard {
-public:
-    explicit ConversionGuard(const CameraHandle& camera)
-        : conversion(camera->conversion()), m_camera(camera) {}
-    ~ConversionGuard() { m_camera->setConversion(conversion); }
-    ConversionGuard(const ConversionGuard&) = delete;
-    ConversionGuard& operator=(const ConversionGuard&) = delete;
-
-    Sequence conversion;
-
-private:
-    const CameraHandle m_camera;
-};
-
 /// The camera's latest frame: the dialog may be slower than the camera.
 struct LatestFrame {
     std::mutex mutex;
@@ -50,16 +35,13 @@ struct LatestFrame {
 } // namespace
 
 void calibrateSensor(const CameraHandle& camera, QWidget* parent) {
-    ConversionGuard guard(camera);
     Sequence others;
     Step correction("nuccvt");
-    for (const Step& step : guard.conversion)
+    for (const Step& step : camera->conversion())
         if (Bastra::DataConversionWrapper::isSameFilter(step.name, "nuccvt"))
             correction = step;
         else
             others.push_back(step);
-    // What is measured must not be corrected.
-    camera->setConversion(others);
 
     CommonQt::NUCWidget dialog(fileOf(correction, "Gain"), fileOf(correction, "Offset"),
                                fileOf(correction, "Sensor Defect"), parent);
@@ -68,7 +50,9 @@ void calibrateSensor(const CameraHandle& camera, QWidget* parent) {
     // In the camera's thread.
     frames += QObject::connect(camera.get(), &Camera::sigFrame,
                                [latest](const Common::FrameHandle& frame) { latest->exchange(frame); });
+    // What is measured must not be corrected. The camera itself, as it is stored, stays so.
     DisplayConversion conversion(camera);
+    conversion.refresh(others);
     QTimer timer;
     QObject::connect(&timer, &QTimer::timeout, &dialog, [&] {
         if (const Common::FrameHandle frame = latest->exchange({}))
@@ -86,7 +70,7 @@ void calibrateSensor(const CameraHandle& camera, QWidget* parent) {
     setFile("Offset", dialog.offsetFile());
     setFile("Sensor Defect", dialog.defectFile());
     others.push_back(correction);
-    guard.conversion = others;
+    camera->setConversion(others);
 }
 
 } // namespace Ostrel

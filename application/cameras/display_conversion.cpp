@@ -1,12 +1,8 @@
 #include "application/cameras/display_conversion.h"
 
 #include "application/engine/announce.h"
-#include "application/engine/application.h"
 #include "application/engine/hosting/decoding_step.h"
-#include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "interfaces/compressed_frame.h"
-
-#include <boost/make_shared.hpp>
 
 namespace Ostrel {
 
@@ -23,10 +19,7 @@ void DisplayConversion::restart() {
 Common::FrameHandle DisplayConversion::convert(Common::FrameHandle frame, Common::Timestamp recordingStart) {
     try {
         if (!m_sequence) {
-            void* const context = reinterpret_cast<void*>(m_camera->key());
-            m_sequence.reset(new Bastra::DataConversionWrapper::Sequence(
-                m_steps, Application::directory(Application::ConversionFilters),
-                boost::make_shared<GenericConversionFilterImpl>(context), context));
+            m_sequence = std::make_unique<CameraConversion>(m_camera->key(), m_steps);
             if (!m_sequence->missingFilters().empty())
                 tell(m_sequence->missingFilters());
         }

@@ -1,8 +1,9 @@
 #pragma once
 
-#include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/hosting/camera_conversion.h"
 #include "application/engine/operations/camera.h"
 
+#include <memory>
 #include <set>
 
 namespace Ostrel {
@@ -29,7 +30,7 @@ private:
 
     const CameraHandle m_camera;
     Common::Conversion::Sequence m_steps;
-    boost::shared_ptr<Bastra::DataConversionWrapper::Sequence> m_sequence;
+    std::unique_ptr<CameraConversion> m_sequence;
     std::set<std::string> m_told;
 };
 

@@ -120,11 +120,6 @@ void WindowCameras::deselectAllCameras() {
         setSelected({});
 }
 
-bool WindowCameras::wasCameraSelected(CameraKey camera) const {
-    return !theApplication->settings().RetainCameraWindowsOnStartup || !m_order.contains(camera) ||
-           isCameraSelected(camera);
-}
-
 // The cameras shown
 
 const std::set<CameraKey>& WindowCameras::shown() const {
@@ -173,11 +168,6 @@ void WindowCameras::showCameraGroup(std::uint64_t group) {
     const std::set<CameraKey> cameras = theApplication->cameraManager()->cameraGroup(group)->cameraKeys();
     if (!cameras.empty())
         setShown(cameras);
-}
-
-bool WindowCameras::wasCameraHidden(CameraKey camera) const {
-    return theApplication->settings().RetainCameraWindowsOnStartup && m_order.contains(camera) &&
-           !m_shownInRecord.contains(camera);
 }
 
 void WindowCameras::setFullScreen(CameraKey camera) {

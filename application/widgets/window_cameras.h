@@ -47,8 +47,6 @@ public:
     void selectAllCameras();
     void deselectCamera(CameraKey camera);
     void deselectAllCameras();
-    /// Whether a camera that comes is selected, as it was at the last start.
-    bool wasCameraSelected(CameraKey camera) const;
 
     // The cameras shown, for each perspective
 
@@ -61,7 +59,6 @@ public:
     void hideAllCameras();
     /// Exactly the group's.
     void showCameraGroup(std::uint64_t group);
-    bool wasCameraHidden(CameraKey camera) const;
 
     /// Shows the camera alone on the whole screen; 0: the window as it was before.
     void setFullScreen(CameraKey camera);

@@ -13,6 +13,8 @@ struct FakeCodec {
     /// Answers 1 without storing anything, as for an empty frame of a compressed camera.
     bool storesNothing = false;
     bool throwsAtClose = false;
+    /// So do its dialog and the call that tells it a format.
+    bool throws = false;
 
     // What happened
     std::vector<std::string> calls;

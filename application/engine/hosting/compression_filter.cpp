@@ -65,13 +65,13 @@ Common::BufferHandle CompressionFilter::config() const {
     const Common::BufferHandle configuration = Common::Buffer::create(StreamingDeviceInfo::configSize);
     configuration->zeroFrom(0);
     if (m_getConfig)
-        m_getConfig(m_context.get(), configuration->getData());
+        Ostrel::callModule(m_moduleName, [&] { m_getConfig(m_context.get(), configuration->getData()); });
     return configuration;
 }
 
 int CompressionFilter::showDialog(QWidget* parent) {
     if (m_showDialog)
-        return m_showDialog(m_context.get(), parent);
+        return Ostrel::callModule(m_moduleName, [&] { return m_showDialog(m_context.get(), parent); });
     Ostrel::Questions::instance().inform(QCoreApplication::applicationName(),
                                          "No settings exist for this filter");
     return 0;
@@ -84,7 +84,7 @@ bool CompressionFilter::setDeviceInfo(const StreamingDeviceInfo* info) {
     block->size = StreamingDeviceInfo::blockSize;
     if (info)
         copyFormat(*info, *block);
-    return m_setDataType(m_context.get(), block.get());
+    return Ostrel::callModule(m_moduleName, [&] { return m_setDataType(m_context.get(), block.get()); });
 }
 
 bool CompressionFilter::setDataType(Common::DataTypeHandle dataType) {

@@ -245,8 +245,11 @@ void StreamingDevice::applyDeviceChange(bool recreateEmbedded) {
 int StreamingDevice::notify(int code, const Arguments& a) {
     if (code == DeviceDriver::Stop) {
         const std::lock_guard lock(m_streamMutex);
+        const auto now = std::chrono::steady_clock::now();
         if (m_isFetching && !m_stopTold)
-            m_stopTold = std::chrono::steady_clock::now();
+            m_stopTold = now;
+        if (m_isFetching && now - *m_stopTold > stopLimit)
+            m_isLost = true;
     }
     if (!m_driver.sdNotify || m_isLost)
         return 0;
@@ -344,7 +347,6 @@ void StreamingDevice::haltStream() {
         notify(DeviceDriver::Stop);
         lock.lock();
         m_fetched.wait_for(lock, std::chrono::milliseconds(50), [this] { return !m_isFetching; });
-        m_isLost = m_isFetching && m_stopTold && std::chrono::steady_clock::now() - *m_stopTold > stopLimit;
     }
 }
 

@@ -34,8 +34,7 @@ public:
 class StreamingDevice {
 public:
     using Arguments = std::array<DeviceDriver::Argument, 8>;
-    /// How long the driver may take to return once it is told to stop. One that takes longer is lost:
-    /// nothing is asked of it any more, and its device must outlive the thread that is in there.
+    /// How long the driver may take to return once it is told to stop.
     static constexpr std::chrono::seconds stopLimit{10};
 
     /// Raises when the module can't be found or the device not opened: `DeviceNotMade` for a new
@@ -81,6 +80,10 @@ public:
     double measuredFrameRate(bool* valid) const;
     /// From any thread; see `FrameRateMeter`.
     bool isSilent() const;
+
+    /// It was told to stop, again and again, and hasn't returned. Nothing is asked of it any more, and its
+    /// device must outlive the thread that is in there. From any thread.
+    bool isLost() const { return m_isLost; }
 
     /// From any thread; see `DeviceDriver::Notification`.
     int notify(int code, const Arguments& arguments = {});
@@ -141,7 +144,6 @@ private:
     Common::DataTypeHandle m_dataType;
 
     std::atomic<bool> m_isNotifyFailureTold = false;
-    /// See `stopLimit`.
     std::atomic<bool> m_isLost = false;
 
     /// The driver waits for `sdEndRecord`.

@@ -1,7 +1,6 @@
 #include "application/engine/operations/acquire.h"
 
 #include "application/engine/announce.h"
-#include "application/engine/hosting/streaming_device.h"
 #include "application/engine/operations/frame_receivers.h"
 #include "application/engine/questions.h"
 #include "interfaces/compressed_frame.h"
@@ -12,7 +11,6 @@
 #include <QThread>
 #include <QTimer>
 
-#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -29,12 +27,8 @@ struct Acquire::Impl {
     FrameReceivers receivers;
     /// The thread, from the first receiver on. The main thread's own.
     std::future<void> running;
-    std::optional<std::chrono::steady_clock::time_point> stopRequest;
     bool isAbandoned = false;
     bool isHeld = false;
-
-    /// It is with the camera, not with a receiver.
-    std::atomic<bool> isAsking = false;
 
     /// Of a camera that compresses its frames: those since the last key frame, for a recording that begins
     /// now. The thread's own.
@@ -105,8 +99,6 @@ void Acquire::removeFrameListener(NotifyCameraFrame* receiver) {
 }
 
 void Acquire::requestStop() {
-    if (!m_impl->stopRequest)
-        m_impl->stopRequest = std::chrono::steady_clock::now();
     m_impl->receivers.close();
 }
 
@@ -124,8 +116,7 @@ void Acquire::wait() {
         QEventLoop events;
         QTimer::singleShot(beforeNextCall, &events, &QEventLoop::quit);
         events.exec(QEventLoop::ExcludeUserInputEvents);
-        if (!m_impl->isAsking || !m_impl->stopRequest ||
-            std::chrono::steady_clock::now() - *m_impl->stopRequest <= StreamingDevice::stopLimit)
+        if (!m_impl->camera->isDriverLost())
             continue;
         m_impl->isAbandoned = true;
         // The driver may return one day, with a frame.
@@ -143,9 +134,7 @@ void Acquire::Impl::run() {
     bool isReported = false;
     while (receivers.await()) {
         try {
-            isAsking = true;
             const Common::FrameHandle frame = camera->nextFrame();
-            isAsking = false;
             if (frame)
                 deliver(frame);
         } catch (...) {

@@ -35,7 +35,7 @@ public:
     // `Camera::abortDriverWait` for all, then `wait` for all. For good: it starts no more.
     void requestStop();
     /// Serves events, without the user's input, when the driver takes its time. For one that doesn't
-    /// return no longer than `StreamingDevice::stopLimit` after the request: the user is told, and the
+    /// return until that is lost: the user is told, and the
     /// thread keeps all that it uses until the program ends.
     void wait();
 

@@ -1,13 +1,9 @@
 #include "application/engine/operations/auto_color_balancer.h"
 
-#include "application/engine/application.h"
-#include "application/engine/hosting/data_conversion_sequence.h"
-#include "application/engine/hosting/generic_conversion_filter_impl.h"
+#include "application/engine/hosting/camera_conversion.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
 #include "common/video_processor/color_balance.h"
-
-#include <boost/make_shared.hpp>
 
 namespace Ostrel {
 namespace {
@@ -16,11 +12,7 @@ constexpr int frameTimeout = 5000;
 
 void balance(Camera& camera, Common::FrameHandle frame) {
     const Common::ColorBalance::CleanConversion clean(camera.conversion());
-    void* const context = reinterpret_cast<void*>(camera.key());
-    Bastra::DataConversionWrapper::Sequence(clean.before(),
-                                            Application::directory(Application::ConversionFilters),
-                                            boost::make_shared<GenericConversionFilterImpl>(context), context)
-        .process(frame);
+    CameraConversion(camera.key(), clean.before()).process(frame);
     const Common::ColorBalance::ConversionSettings gains{Common::ColorBalance::GainSettings(frame)};
     camera.setConversion(Common::ColorBalance::BalancedConversion(clean, gains.settings()).conversion());
 }

@@ -84,7 +84,6 @@ public:
 
     QString compressionFilterModule() const;
     QString compressionFilterName() const;
-    Common::BufferHandle compressionFilterConfig() const;
     /// Its `compression` tells how recordings compress the frames, or how those of the recorded
     /// stream are compressed; without a module they aren't.
     Lumetra::ExportFilter::CameraData description() const override;
@@ -119,7 +118,6 @@ public:
     void onStopOperation(Operation operation, CameraKey camera);
     void onPauseRecord(CameraKey camera, bool paused);
 
-    bool usesSharedBuffers() const;
     /// Live acquisition of this camera must end before a recording starts.
     bool driverFlag() const;
     void notifyDriverBeforePrepare(bool forRecording);
@@ -130,6 +128,8 @@ public:
     Common::FrameHandle nextFrame();
     /// Ends that wait. From any thread. The driver gives no frame until it is prepared again.
     void abortDriverWait();
+    /// See `StreamingDevice::isLost`.
+    bool isDriverLost() const;
     /// Once the acquisition thread has ended.
     void endAcquisition();
 

@@ -12,10 +12,6 @@
 
 namespace Ostrel {
 
-bool Camera::usesSharedBuffers() const {
-    return m_impl->device && m_impl->device->deliversOwnFrames();
-}
-
 bool Camera::driverFlag() const {
     return m_impl->device && m_impl->device->hasFlag();
 }
@@ -33,6 +29,10 @@ void Camera::notifyDriverStarted(bool forRecording) {
 void Camera::abortDriverWait() {
     if (m_impl->device)
         m_impl->device->notify(DeviceDriver::Stop);
+}
+
+bool Camera::isDriverLost() const {
+    return m_impl->device && m_impl->device->isLost();
 }
 
 void Camera::Impl::readDropLog() {

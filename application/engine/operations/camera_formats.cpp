@@ -1,8 +1,7 @@
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
-#include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/hosting/camera_conversion.h"
 #include "application/engine/hosting/decoding_step.h"
-#include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/operations/camera_impl.h"
 #include "application/engine/operations/file_sink.h"
 #include "application/engine/operations/frame_layout.h"
@@ -45,11 +44,7 @@ Common::DataTypeHandle Camera::recordedDataType(bool converted) const {
 
 Common::DataTypeHandle Camera::Impl::convertedType(const Common::DataTypeHandle& dataType,
                                                    const Common::Conversion::Sequence& conversion) const {
-    void* const context = reinterpret_cast<void*>(key);
-    return Bastra::DataConversionWrapper::Sequence(
-               conversion, Application::directory(Application::ConversionFilters),
-               boost::make_shared<GenericConversionFilterImpl>(context), context)
-        .outputDataType(dataType);
+    return CameraConversion(key, conversion).outputDataType(dataType);
 }
 
 double Camera::bytesPerSecond() const {
@@ -188,10 +183,6 @@ QString Camera::compressionFilterName() const {
     return label.isEmpty() ? QStringLiteral("No compression") : label;
 }
 
-Common::BufferHandle Camera::compressionFilterConfig() const {
-    return m_impl->compression.config();
-}
-
 void Camera::setCompressionFilter(const QString& module) {
     if (module == m_impl->settings.CompressionFilterModule)
         return;
@@ -224,6 +215,9 @@ void Camera::clearCompressionFilter() {
 
 void Camera::configureCompressionFilter() {
     m_impl->compression.showDialog();
+    // Which may have been about the camera's format.
+    if (m_impl->device)
+        m_impl->compression.setDeviceInfo(m_impl->device->info());
     if (m_impl->keepCompressionConfig())
         m_impl->emitChanged();
 }

@@ -2,9 +2,8 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
-#include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/engine/hosting/camera_conversion.h"
 #include "application/engine/hosting/export_filter_manager.h"
-#include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/export_file_names.h"
 #include "application/engine/operations/export_queue.h"
@@ -91,10 +90,7 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
     const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
     const Common::Conversion::Sequence steps = camera->pictureConversion();
     if (!isNative && !timestampsOnly && !steps.empty()) {
-        void* const context = reinterpret_cast<void*>(key);
-        conversion = std::make_unique<ConversionSequence>(
-            steps, Application::directory(Application::ConversionFilters),
-            boost::make_shared<GenericConversionFilterImpl>(context), context);
+        conversion = std::make_unique<CameraConversion>(key, steps);
         conversion->setRecordingStart(recording->start);
         conversion->outputDataType(camera->recordedDataType(false));
     }

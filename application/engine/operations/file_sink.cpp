@@ -2,12 +2,11 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/hosting/camera_conversion.h"
 #include "application/engine/hosting/compression_filter.h"
-#include "application/engine/hosting/data_conversion_sequence.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/hosting/export_filter_wrapper.h"
-#include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/operations/file_names.h"
 #include "application/engine/operations/frame_layout.h"
 #include "application/engine/operations/recording_folder.h"
@@ -84,10 +83,7 @@ std::unique_ptr<ConversionSequence> makeConversion(CameraKey camera,
                                                    Common::Timestamp recordingStart) {
     if (steps.empty())
         return nullptr;
-    void* const context = reinterpret_cast<void*>(camera);
-    auto conversion = std::make_unique<ConversionSequence>(
-        steps, Application::directory(Application::ConversionFilters),
-        boost::make_shared<GenericConversionFilterImpl>(context, true), context);
+    auto conversion = std::make_unique<CameraConversion>(camera, steps, true);
     conversion->setRecordingStart(recordingStart);
     return conversion;
 }

@@ -80,11 +80,12 @@ TEST_F(CameraConvertTest, CalibrationReplacesTheCorrection) {
     const Sequence before = sequenceOf({correction, other});
     camera->setConversion(before);
 
-    const auto isUncorrected = [&] { EXPECT_EQ(camera->conversion(), sequenceOf({other})); };
-    calibrate(QDialog::Rejected, isUncorrected);
+    // It is stored with its correction all the time: the program may come to a sudden end.
+    const auto isCorrected = [&] { EXPECT_EQ(camera->conversion(), before); };
+    calibrate(QDialog::Rejected, isCorrected);
     EXPECT_EQ(camera->conversion(), before);
 
-    calibrate(QDialog::Accepted, isUncorrected);
+    calibrate(QDialog::Accepted, isCorrected);
     correction.settings["Offset"] = Bastra::String();
     correction.settings["Sensor Defect"] = Bastra::String();
     EXPECT_EQ(camera->conversion(), sequenceOf({other, correction}));

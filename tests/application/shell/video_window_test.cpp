@@ -64,18 +64,30 @@ TEST(VideoWindow, StoresWhatChangesBeforeItCloses) {
     EXPECT_TRUE(awaitShown("0"));
 }
 
-TEST(VideoWindow, CamerasStartHiddenWhenTheUserWantsThat) {
-    {
-        RunningProgram program;
-        program.addCamera("A");
-        Application::Settings settings = theApplication->settings();
-        settings.RetainCameraWindowsOnStartup = false;
-        settings.ShowCameraWindowOnCreation = false;
-        theApplication->setSettings(settings);
-    }
-    const RunningProgram program(true);
-    EXPECT_THAT(program.control().cameras()->visibleCameras(), IsEmpty());
-    EXPECT_EQ(program.control().cameras()->selectedCameras().size(), 1);
+TEST(VideoWindow, CamerasAreShownAndSelectedAtTheStartAsTheyWereUnlessTheUserWantsThemHidden) {
+    for (const bool areRetained : {true, false})
+        for (const bool areNewOnesShown : {true, false}) {
+            CameraKey shown = 0;
+            {
+                RunningProgram program;
+                shown = program.addCamera("A");
+                const CameraKey hidden = program.addCamera("B");
+                program.control().cameras()->setCameraVisible(hidden, false);
+                program.control().cameras()->selectCamera(shown, true);
+                Application::Settings settings = theApplication->settings();
+                settings.RetainCameraWindowsOnStartup = areRetained;
+                settings.ShowCameraWindowOnCreation = areNewOnesShown;
+                theApplication->setSettings(settings);
+            }
+            RunningProgram program(true);
+            const std::set<CameraKey> one{shown};
+            const WindowCameras& cameras = *program.control().cameras();
+            EXPECT_EQ(cameras.visibleCameras(), areRetained ? one : std::set<CameraKey>());
+            EXPECT_EQ(cameras.selectedCameras(), one);
+            const CameraKey created = program.addCamera("C");
+            EXPECT_EQ(cameras.isCameraVisible(created), areNewOnesShown);
+            EXPECT_TRUE(cameras.isCameraSelected(created));
+        }
 }
 
 TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {

@@ -1,3 +1,4 @@
+#include "application/engine/operations/operation_manager.h"
 #include "application/shell/video_window_settings.h"
 #include "application/widgets/window_configuration.h"
 #include "tests/application/shell/running_program.h"
@@ -72,6 +73,17 @@ TEST(WindowManager, AllWindowsAreThereAtTheNextStart) {
     EXPECT_EQ(program.windows().windowNamed("third"), nullptr);
     program.windows().videoWindow(2)->close();
     EXPECT_EQ(WindowConfiguration::windowCount(), 2);
+}
+
+TEST(WindowManager, CamerasStopWithTheLastWindowThatShowsThem) {
+    RunningProgram program;
+    const CameraKey camera = program.addCamera("A");
+    VideoWindow* wall = addWindow(program, "Wall");
+    wall->cameras()->setCameraVisible(camera, true);
+    program.control().cameras()->setCameraVisible(camera, false);
+    EXPECT_TRUE(theApplication->operationManager()->isAcquiring(camera));
+    wall->close();
+    EXPECT_FALSE(theApplication->operationManager()->isAcquiring(camera));
 }
 
 TEST(WindowManager, UserMayGoOnInsteadOfQuitting) {

@@ -100,19 +100,15 @@ TEST_F(WindowCamerasTest, IsStoredWithItsWindow) {
     next.load();
     EXPECT_THAT(next.visibleCameras(), ElementsAre(c));
     EXPECT_THAT(next.cameraOrder(), ElementsAre(c, a, b));
-    EXPECT_TRUE(next.wasCameraHidden(a));
-    EXPECT_FALSE(next.wasCameraHidden(c));
-    EXPECT_TRUE(next.wasCameraSelected(a));
-    EXPECT_FALSE(next.wasCameraSelected(c));
+    EXPECT_TRUE(next.isCameraSelected(a));
+    EXPECT_FALSE(next.isCameraSelected(c));
 
-    // New ones are shown and selected, and all where the user wants that.
-    EXPECT_FALSE(next.wasCameraHidden(c + 1));
-    EXPECT_TRUE(next.wasCameraSelected(c + 1));
+    // The user may want all windows closed at the start.
     Application::Settings settings = application->settings();
     settings.RetainCameraWindowsOnStartup = false;
     application->setSettings(settings);
     next.load();
     EXPECT_THAT(next.visibleCameras(), IsEmpty());
-    EXPECT_FALSE(next.wasCameraHidden(a));
-    EXPECT_TRUE(next.wasCameraSelected(c));
+    EXPECT_TRUE(next.isCameraSelected(a));
+    EXPECT_FALSE(next.isCameraSelected(c));
 }

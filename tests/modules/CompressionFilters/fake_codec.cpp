@@ -56,9 +56,13 @@ Q_DECL_EXPORT int comfGetConfig(void*, void* config) {
     return 1;
 }
 Q_DECL_EXPORT int comfShowDialog(void*, void*) {
+    if (fakeCodec().throws)
+        Common::raiseUnlogged("comfShowDialog throws.");
     return 5;
 }
 Q_DECL_EXPORT int comfSetDataType(void* filter, const StreamingDeviceInfo* info) {
+    if (fakeCodec().throws)
+        Common::raiseUnlogged("comfSetDataType throws.");
     fakeCodec().info = *info;
     static_cast<Filter*>(filter)->frameSize = info->frameSize;
     return info->kind == StreamingDeviceInfo::Video && info->rowPadding == 0;

@@ -59,6 +59,15 @@ TEST(CompressionFilter, OpensWithConfigurationAndCloses) {
     CompressionFilter(0, "fake_codec.dll", nullptr);
     EXPECT_THAT(log.take(), ElementsAre("ERR Module \"fake_codec.dll\" failed. comfClose throws."));
     codec.throwsAtClose = false;
+
+    CompressionFilter filter(0, "fake_codec.dll", nullptr);
+    codec.throws = true;
+    EXPECT_EQ(filter.showDialog(nullptr), 0);
+    EXPECT_FALSE(filter.setDataType(dataType));
+    codec.throws = false;
+    EXPECT_THAT(log.take(), ElementsAre("ERR Module \"fake_codec.dll\" failed. comfShowDialog throws.",
+                                        "ERR Module \"fake_codec.dll\" failed. comfSetDataType throws."));
+    codec.throwsAtClose = false;
 }
 
 TEST(CompressionFilter, SaysWhatIsWrongWithTheModule) {

@@ -190,10 +190,19 @@ TEST_F(LiveCameras, AreHeldWhileADialogIsOpen) {
     for (const CameraKey key : {3, 5, 7})
         EXPECT_TRUE(operations->isAcquiring(key)) << key;
 
-    // A hidden one stays off, and those of a new recording wait.
+    // A hidden one stays off, and while a recording is shown, all do.
     displays->show({7});
     application->cameraManager()->camera(3)->configureDriver();
     EXPECT_FALSE(operations->isAcquiring(3));
+    operations->stop(false);
+    EXPECT_TRUE(waitFor([this] { return !operations->isRecording(0); }));
+    driver(7).during = [&](const std::string& function) {
+        if (function == "sdShowDialog")
+            application->setPerspective(Application::ReviewPerspective, false);
+    };
+    application->cameraManager()->camera(7)->configureDriver();
+    driver(7).during = nullptr;
+    EXPECT_FALSE(operations->isAcquiring(0));
 }
 
 TEST_F(LiveCameras, AreAskedAgainWhileTheyAreRecorded) {

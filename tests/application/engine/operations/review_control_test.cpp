@@ -122,6 +122,7 @@ TEST_F(ReviewControlTest, RefusesWhileSomethingElseRuns) {
     EXPECT_EQ(refusal(), "Can't start review. The application is acquiring.");
     operations->startRecording();
     EXPECT_EQ(refusal(), "Can't start review. The application is recording.");
+    displays->show({});
     operations->stop(true);
     ASSERT_TRUE(waitFor([this] { return operations->isIdle(0); }));
     operations->startExport(request({1}));

@@ -48,7 +48,8 @@ TEST_F(ThrowingDriver, NeverEndsTheProgram) {
         fake.arms = function != "qvGetErrorString";
         displays->show({key});
         fake.arms = true;
-        // As it does by itself, later.
+        // It would be asked again by itself, later.
+        displays->show({});
         displays->show({key});
         EXPECT_EQ(operations->isAcquiring(key), isOpened);
         if (isOpened)
