@@ -3,7 +3,6 @@
 #include "interfaces/native_format.h"
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 using namespace FileLayout;
@@ -54,7 +53,7 @@ void KeptFrames::tell(const VideoLibraryFile& recording, RecordingStructure& str
     const QByteArray content = m_file.readAll();
     m_file.close();
     std::vector<Place> places(std::size_t(content.size()) / sizeof(Place));
-    std::memcpy(places.data(), content.constData(), places.size() * sizeof(Place));
+    std::copy_n(content.constData(), places.size() * sizeof(Place), reinterpret_cast<char*>(places.data()));
     // Power cuts and copies that broke off leave less.
     const std::uint64_t size = recording.size();
     while (!places.empty() && (places.back().offset == 0 || places.back().end() > size))
