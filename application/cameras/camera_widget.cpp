@@ -165,14 +165,15 @@ void CameraWidget::Impl::refresh() {
     if (state.isPaused())
         toolTip += "\nStatus: Paused";
     else if (state.isRecording())
-        toolTip += camera->status() == Camera::Status::Detected ? "\nStatus: Recording"
-                                                                : "\nStatus: Recording, but no frames come";
+        toolTip += "\nStatus: Recording";
     else if (state.isLive())
         toolTip += "\nStatus: Live";
     else if (state.isReviewing())
         toolTip += "\nStatus: Reviewing";
     else if (state.isExporting())
         toolTip += "\nStatus: Exporting";
+    if ((state.isRecording() || state.isLive()) && camera->isSilent())
+        toolTip += ", but no frames come";
     infoBar->setToolTip(CommonQt::plainToolTip(toolTip));
 }
 

@@ -188,8 +188,7 @@ std::uint64_t Export::Impl::firstNeeded() {
         const Common::FrameHandle frame = camera->readFrame(number, false);
         const auto compressed = frame ? CompressedFrame::read(*frame) : std::nullopt;
         // Where the recording was interrupted, nothing before helps.
-        if (!compressed || compressed->codec != CompressedFrame::Codec::H264 ||
-            (next && compressed->counter + 1 != *next))
+        if (!compressed || !compressed->isOfSeries() || (next && compressed->counter + 1 != *next))
             return firstFrame;
         if (compressed->isKeyFrame)
             return number;

@@ -130,28 +130,22 @@ ExportControl::Streams ExportControl::takeNext() {
 void ExportControl::openOutputs(const Streams& streams) {
     ExportFilterWrapper& filter = *m_request->filter;
     const bool isNative = ExportFilterManager::isNativeFormat(filter.label());
-    const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
-    std::vector<Common::DataTypeHandle> dataTypes;
-    std::vector<Common::Conversion::Sequence> conversions;
-    std::vector<QString> names;
-    std::vector<Lumetra::ExportFilter::FrameSpan> spans;
+    std::vector<ExportFilterWrapper::Stream> outputs;
     for (const auto& stream : streams) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(reviewCameraKey(*stream));
         // Other formats get their frames decompressed.
-        compressions->push_back(isNative ? stream->compression : nullptr);
-        dataTypes.push_back(camera->dataType(false));
-        conversions.push_back(camera->exportConversion());
-        names.push_back(camera->name());
-        spans.push_back({std::uint64_t(stream->firstTime.ticks()), std::uint64_t(stream->lastTime.ticks()),
-                         stream->frameCount});
+        outputs.push_back({camera->name(),
+                           camera->dataType(false),
+                           camera->exportConversion(),
+                           isNative ? stream->compression : nullptr,
+                           {std::uint64_t(stream->firstTime.ticks()), std::uint64_t(stream->lastTime.ticks()),
+                            stream->frameCount}});
     }
 
     const QString path = nativeExportPath(*m_request, *m_recording);
     if (isNative && !mayWriteNativeFile(path))
         return;
-    if (filter.wantsCameraData())
-        filter.setCameraData(compressions);
-    if (!filter.createInstances(path, dataTypes, conversions, names, spans))
+    if (!filter.createInstances(path, outputs))
         Common::raiseUnlogged("Export failed to start. Check the log for more details.");
 }
 
@@ -197,19 +191,20 @@ void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
 /// Completes the files that several cameras share. What a memory stick still has to write then takes its
 /// time, and until it has done so a power cut takes the pictures away.
 void ExportControl::closeOutputs() {
-    m_closing =
-        std::async(std::launch::async,
-                   [filter = m_request->filter.get(), isCancelled = m_isCancelled,
-                    folder = m_request->folder.toStdString()]() -> std::string {
-                       try {
-                           if (!filter->clearInstances())
-                               return "Its files can't be completed.";
-                           const std::string error = isCancelled ? "" : Common::File::syncDrive(folder);
-                           return error.empty() ? "" : "Its files may not be on the drive: " + error + '.';
-                       } catch (...) {
-                           return Common::currentExceptionText();
-                       }
-                   });
+    m_closing = std::async(
+        std::launch::async,
+        [filter = m_request->filter.get(), isWaitedFor = m_request->oneFramePerFile && !m_isCancelled,
+         folder = m_request->folder.toStdString()]() -> std::string {
+            try {
+                if (!filter->clearInstances())
+                    return "Its files can't be completed.";
+                // Larger files see to that themselves.
+                const std::string error = isWaitedFor ? Common::File::syncDrive(folder) : "";
+                return error.empty() ? "" : "Its files may not be on the drive: " + error + '.';
+            } catch (...) {
+                return Common::currentExceptionText();
+            }
+        });
     m_awaitsClose.start(10);
 }
 

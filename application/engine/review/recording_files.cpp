@@ -74,8 +74,8 @@ QString renameRecordingFile(const QString& path, const QString& reviewDirectory,
         warn("Failed to name file \"" + old.fileName() + "\". " + CommonQt::fileErrorText(file.error()));
         return {};
     }
-    QFile::rename(path + Lumetra::keptMarkersExtension,
-                  renamed.absoluteFilePath() + Lumetra::keptMarkersExtension);
+    for (const char* const extension : Lumetra::companionExtensions)
+        QFile::rename(path + extension, renamed.absoluteFilePath() + extension);
     if (folders.empty() || folders.back().dirName() != old.baseName())
         return renamed.absoluteFilePath();
 
@@ -99,7 +99,8 @@ bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDi
                                          CommonQt::fileErrorText(file.error()).toStdString());
         return false;
     }
-    QFile::remove(recording.path + Lumetra::keptMarkersExtension);
+    for (const char* const extension : Lumetra::companionExtensions)
+        QFile::remove(recording.path + extension);
     const std::vector<QDir> folders = ownFolders(QFileInfo(recording.path), recording.name, reviewDirectory);
     removeEmpty(folders);
     Common::askInBackground([forgotten, folders] {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/engine/operations/file_sink.h"
 #include "application/engine/recording_info.h"
 
 #include <boost/shared_ptr.hpp>
@@ -76,6 +77,8 @@ public:
 
     // New ones
 
+    /// The one reader of a format.
+    boost::shared_ptr<FileSink> readerOf(const FileSink::Settings& format);
     /// The first one of a name keeps it: false when there is one already.
     bool addRecording(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
     /// What was just recorded, a file or all of a folder, takes the place of others of its name.

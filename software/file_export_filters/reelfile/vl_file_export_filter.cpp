@@ -110,7 +110,12 @@ VL_FileExportFilter::describeStreams(const std::vector<Common::DataTypeHandle>& 
         if (leftOut != 0)
             report(Severity::Warning, Common::text("The last ", leftOut, " conversion steps of camera \"",
                                                    name.toStdString(), "\" don't fit into the recording."));
-        if (m_cacheSize * bytesPerMegabyte < info.frameSize)
+        // What cameras compress themselves is far smaller than it is announced.
+        bool isAnnounced = false;
+        if (i < conversions.size())
+            for (const Common::Conversion::Step& step : conversions[i])
+                isAnnounced |= std::string_view(step.name.c_str()).starts_with("h264cvt");
+        if (!isAnnounced && m_cacheSize * bytesPerMegabyte < info.frameSize)
             Common::raiseUnlogged(
                 "The operation cannot start because the recording cache size is smaller than "
                 "the size of one frame. Please adjust the cache size to continue.");
@@ -149,7 +154,9 @@ bool VL_FileExportFilter::writeFrame(QString, Common::FrameHandle frame, unsigne
     if (writer->writeFrame(instance, std::uint64_t(frame->getTimestamp().ticks()), buffer->getData(),
                            buffer->getSize()))
         return true;
-    report(Severity::Error, writer->takeError());
+    // Whoever ends the recording tells it with what else is lost.
+    if (const std::string error = writer->takeError(); !error.empty())
+        Common::raiseUnlogged(error);
     return false;
 }
 

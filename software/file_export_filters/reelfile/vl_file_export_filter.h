@@ -17,7 +17,7 @@ public:
     ~VL_FileExportFilter() override;
 
     const char* fileExtension() const override { return ".vl"; }
-    int capabilities() override { return MultipleFramesPerFile | MultipleCameras; }
+    int capabilities() override { return MultipleFramesPerFile | MultipleCameras | OneSizePerFile; }
     unsigned bytesPerFrame(Common::DataTypeHandle dataType) override;
     bool reserved25() override { return true; }
 

@@ -76,11 +76,18 @@ public:
     TIFFExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)
         : FilterWithInstances(tiffFormat, host, settings) {}
 
+    bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,
+                         const std::vector<Common::Conversion::Sequence>& conversions,
+                         const std::vector<QString>& cameraNames,
+                         const std::vector<FrameSpan>& spans) override {
+        m_cameraNames = cameraNames;
+        return FilterWithInstances::createInstances(path, dataTypes, conversions, cameraNames, spans);
+    }
+
     bool clearInstances() override {
         {
             std::lock_guard lock(m_partsMutex);
             m_parts.clear();
-            m_firstFiles.clear();
         }
         return FilterWithInstances::clearInstances();
     }
@@ -99,7 +106,7 @@ public:
         if (isPart(path))
             return openNextPart(*instance);
         removeOldParts(*instance);
-        return instance->file.open(path, QIODevice::ReadWrite | QIODevice::Truncate, instance->isBig) ||
+        return instance->file.openForPages(path, QIODevice::Truncate, instance->isBig) ||
                failToOpen(instance->file, path, "read/write");
     }
 
@@ -137,12 +144,9 @@ private:
 
         if (instance->oneFilePerFrame) {
             TiffFile file;
-            if (!file.open(path, QIODevice::WriteOnly | QIODevice::Truncate, false))
+            if (!file.open(path))
                 return failToOpen(file, path, "write-only");
-            if (file.write(image))
-                return true;
-            file.discard();
-            return fail(file);
+            return file.write(image) || fail(file);
         }
         if ((!instance->file.isOpen() || instance->mustSplitBefore(image)) && !openNextPart(*instance))
             return false;
@@ -156,7 +160,7 @@ private:
         std::lock_guard lock(m_partsMutex);
         while (true) {
             const QString path = instance.partPath(++instance.lastPart);
-            if (instance.file.open(path, QIODevice::ReadWrite | QIODevice::NewOnly, instance.isBig)) {
+            if (instance.file.openForPages(path, QIODevice::NewOnly, instance.isBig)) {
                 m_parts.insert(path);
                 return true;
             }
@@ -166,21 +170,18 @@ private:
             }
         }
     }
-    /// Those of an earlier export into the same file: the new ones would go on behind them. Only a file
-    /// that was nearly full had any, else a name like theirs is another camera's.
-    void removeOldParts(const FilterInstance& instance) {
-        std::lock_guard lock(m_partsMutex);
-        m_firstFiles.insert(instance.path);
-        const auto isFull = [](const QFileInfo& file) {
-            // A larger one is a big one, which has no parts.
-            return file.size() > qint64(fullSize / 2) && file.size() <= 0xFFFFFFFF;
-        };
-        bool wasFull = isFull(QFileInfo(instance.path));
-        for (int part = 1; wasFull; ++part) {
+    /// Of an earlier export that this one replaces: beside the new ones they would pass for them.
+    void removeOldParts(const FilterInstance& instance) const {
+        constexpr qint64 leastBeforePart = 2LL << 30;
+        qint64 size = QFileInfo(instance.path).size();
+        for (int part = 1; size > leastBeforePart; ++part) {
             const QFileInfo old(instance.partPath(part));
-            if (m_parts.contains(old.filePath()) || m_firstFiles.contains(old.filePath()))
+            const bool isAnotherCameras = std::ranges::any_of(m_cameraNames, [&](const QString& name) {
+                return !name.isEmpty() && old.completeBaseName().endsWith(name);
+            });
+            if (isAnotherCameras)
                 continue;
-            wasFull = isFull(old);
+            size = old.size();
             QFile::remove(old.filePath());
         }
     }
@@ -199,10 +200,11 @@ private:
         return false;
     }
 
+    std::vector<QString> m_cameraNames;
+
     std::mutex m_partsMutex;
     /// The files behind the first ones, as long as the operation lasts.
     QSet<QString> m_parts;
-    QSet<QString> m_firstFiles;
 };
 
 } // namespace

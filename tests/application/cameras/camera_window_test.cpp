@@ -395,6 +395,9 @@ TEST_F(CameraWindowTest, ShowsThatFramesHaveCeasedToCome) {
     EXPECT_TRUE(waitFor(detects));
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record.ico");
     EXPECT_TRUE(waitFor([&] { return !detects(); }));
-    EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record_silent.ico");
+    EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/silent.ico");
     camera->onStopOperation(Operation::Record, fading);
+    EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/silent.ico");
+    EXPECT_TRUE(
+        waitFor([&] { return value(windowOf(fading), "Camera Status") == "Fading: No frames come."; }));
 }

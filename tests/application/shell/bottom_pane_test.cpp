@@ -321,4 +321,8 @@ TEST(RemainingTime, NeedsADriveThatFillsUp) {
     remaining.addSample(7000, 0, at(5));
     remaining.addSample(6000, 0, at(6));
     EXPECT_EQ(remaining.seconds(), 6);
+    // The drive has room for more than one file can take.
+    remaining.begin();
+    remaining.addSample(5000, 0, at(7), 3500);
+    EXPECT_EQ(remaining.seconds(), 2);
 }

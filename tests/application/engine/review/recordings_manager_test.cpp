@@ -13,6 +13,8 @@
 
 #include <gmock/gmock.h>
 
+#include <QTimer>
+
 using namespace Ostrel;
 using namespace testing;
 
@@ -30,6 +32,14 @@ struct InMemory : MemoryFileSink {
 struct WriteProtected : InMemory {
     bool addEventMarker(std::uint64_t, const QString&) override { return false; }
     bool removeEventMarker(std::uint64_t) override { return false; }
+};
+
+/// Ends its search when the main thread has served an event.
+struct Searched : InMemory {
+    bool openForReading(const QString&) override {
+        return waitFor([this] { return isServed.load(); });
+    }
+    std::atomic<bool> isServed = false;
 };
 
 /// The engine with one review directory.
@@ -240,6 +250,17 @@ TEST_F(RecordingsManagerTest, EventsThatTheFileRefusesAreTold) {
     EXPECT_THAT(application.messages(),
                 ElementsAre("The event marker can't be removed from recording \"run\".",
                             "The event marker can't be stored in recording \"run\"."));
+}
+
+TEST_F(RecordingsManagerTest, TheWindowGoesOnWhileARecordingIsSearchedForItsFrames) {
+    const auto info = boost::make_shared<RecordingInfo>();
+    const auto reader = boost::make_shared<Searched>();
+    info->path = touch("run.vl");
+    info->reader = reader;
+    recordings.addRecording("run", info);
+    QTimer::singleShot(0, [&] { reader->isServed = true; });
+    EXPECT_TRUE(recordings.openRecording("run"));
+    EXPECT_EQ(person->progress, "Looking for the frames of \"run.vl\" ...");
 }
 
 TEST_F(RecordingsManagerTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
