@@ -191,19 +191,20 @@ void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
 /// Completes the files that several cameras share. What a memory stick still has to write then takes its
 /// time, and until it has done so a power cut takes the pictures away.
 void ExportControl::closeOutputs() {
-    m_closing =
-        std::async(std::launch::async,
-                   [filter = m_request->filter.get(), isCancelled = m_isCancelled,
-                    folder = m_request->folder.toStdString()]() -> std::string {
-                       try {
-                           if (!filter->clearInstances())
-                               return "Its files can't be completed.";
-                           const std::string error = isCancelled ? "" : Common::File::syncDrive(folder);
-                           return error.empty() ? "" : "Its files may not be on the drive: " + error + '.';
-                       } catch (...) {
-                           return Common::currentExceptionText();
-                       }
-                   });
+    m_closing = std::async(
+        std::launch::async,
+        [filter = m_request->filter.get(), isWaitedFor = m_request->oneFramePerFile && !m_isCancelled,
+         folder = m_request->folder.toStdString()]() -> std::string {
+            try {
+                if (!filter->clearInstances())
+                    return "Its files can't be completed.";
+                // Larger files see to that themselves.
+                const std::string error = isWaitedFor ? Common::File::syncDrive(folder) : "";
+                return error.empty() ? "" : "Its files may not be on the drive: " + error + '.';
+            } catch (...) {
+                return Common::currentExceptionText();
+            }
+        });
     m_awaitsClose.start(10);
 }
 

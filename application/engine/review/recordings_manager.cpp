@@ -16,6 +16,7 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QTimer>
 
 #include <mutex>
 
@@ -54,6 +55,8 @@ struct RecordingsManager::Impl {
     boost::shared_ptr<FileSink> nativeReader;
     std::map<QString, boost::shared_ptr<FileSink>> otherReaders;
     ReviewFolders folders;
+    /// In this pass of the event loop.
+    RecordingKeySet justRecorded;
     /// The path of one of them; empty: all.
     QString filter;
     bool isConnected = false;
@@ -260,10 +263,13 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
                        : QDir(path).entryInfoList({reader->fileNamePattern()}, QDir::Files, QDir::Name);
     for (const QFileInfo& file : files) {
         const RecordingKey key = file.baseName();
-        // Whoever has just recorded it looks for this one, not for an older one of its name.
-        m_impl->remove(key);
+        // Whoever has just recorded it looks for this one, not for an older one of its name. The formats of
+        // one recording share theirs, and come together.
+        if (m_impl->justRecorded.insert(key).second)
+            m_impl->remove(key);
         addRecording(key, describe(file, reader, directoryIndex));
     }
+    QTimer::singleShot(0, this, [this] { m_impl->justRecorded.clear(); });
     if (open && !files.isEmpty())
         openRecording(files.front().baseName());
 }
