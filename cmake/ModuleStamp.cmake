@@ -4,7 +4,6 @@ foreach(header ${HEADERS})
   string(APPEND hashes ${hash})
 endforeach()
 string(SHA256 stamp "${hashes}")
-file(WRITE ${OUTPUT} "extern \"C\" {
-extern const char qvInterfaceStamp[] __attribute__((visibility(\"default\")));
-const char qvInterfaceStamp[] = \"${stamp}\";
+file(WRITE ${OUTPUT} "extern \"C\" __attribute__((visibility(\"default\"))) const char* qvInterfaceStamp() {
+    return \"${stamp}\";
 }\n")

@@ -26,7 +26,7 @@ enum Request : std::uint32_t {
     ListInstances = 0x170008,
     ListSecondNames = 0x170040,
     ListMacAddresses = 0x170044,
-    /// `FilterEntry`
+    /// `FilterEntry`, for a port at which the caller's user has a UDP socket
     AddFilter = 0x170038,
     /// `FilterEntry`: all of the adapter's entries for the ring
     RemoveFilters = 0x17003C,
@@ -45,7 +45,7 @@ enum Request : std::uint32_t {
 
 enum Status : std::uint32_t {
     Success = 0,
-    /// The ring isn't the caller's, or the input makes no sense.
+    /// The ring or the port isn't the caller's, or the input makes no sense.
     InvalidParameter = 0xC000000D,
     BufferTooSmall = 0xC0000023,
     InsufficientResources = 0xC000009A,
@@ -56,8 +56,15 @@ inline constexpr std::uint32_t noRing = 0xFFFFFFFF;
 inline constexpr std::uint32_t mostMebibytesOfRing = 1024;
 inline constexpr std::uint32_t entriesPerInstance = 64;
 
+// What one user may have, so that some is left for others. Beyond that there is `InsufficientResources`, and
+// connections are closed at once.
+inline constexpr std::uint32_t ringsOfUser = 24, entriesOfUser = 48;
+inline constexpr std::uint32_t mebibytesOfUser = 1024;
+inline constexpr std::uint32_t connectionsOfUser = 256;
+
 #pragma pack(push, 1)
-/// The instance's name follows, of `nameLength` bytes. Addresses in network order; port 0: any.
+/// The instance's name follows, of `nameLength` bytes. Addresses in network order. Source port 0: any;
+/// destination port 0: all of the caller's user.
 struct FilterEntry {
     std::uint32_t sourceAddress;
     std::uint32_t destinationAddress;

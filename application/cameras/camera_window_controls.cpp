@@ -115,6 +115,7 @@ void CameraWindow::Impl::updateBars() {
 
 void CameraWindow::Impl::refreshBars() {
     sinceRefresh.start();
+    lateRefresh.stop();
     const CameraViewSettings& settings = view->settings();
     topBar->setIcon(cameraStateIcon(*camera));
     topBar->setStatus(status());

@@ -1,6 +1,8 @@
 #include "application/cameras/display_conversion.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/hosting/decoding_step.h"
+#include "interfaces/compressed_frame.h"
 
 namespace Ostrel {
 
@@ -26,14 +28,21 @@ Common::FrameHandle DisplayConversion::convert(Common::FrameHandle frame, Common
     } catch (...) {
         tell(Common::currentExceptionText());
     }
-    return frame;
+    if (!frame || !CompressedFrame::read(*frame))
+        return frame;
+    if (SplitConversion(m_steps).decoding.empty())
+        tellOnce(" can't be shown. It needs the conversion step \"h264cvt\".");
+    return {};
 }
 
 void DisplayConversion::tell(const std::string& failure) {
-    if (m_told.insert(failure).second)
+    tellOnce(" is shown without all of its conversion. " + failure);
+}
+
+void DisplayConversion::tellOnce(const std::string& what) {
+    if (m_told.insert(what).second)
         announce(Common::Log::Warning,
-                 Common::text("The picture of camera \"", m_camera->name().toStdString(),
-                              "\" is shown without all of its conversion. ", failure));
+                 Common::text("The picture of camera \"", m_camera->name().toStdString(), '"', what));
 }
 
 } // namespace Ostrel

@@ -89,7 +89,10 @@ bool Application::openDriverNotes(const QString& module) {
         notes = findModule(moduleFolder(DeviceDriver), base, ".pdf");
     if (!notes.isEmpty() && Questions::instance().openDocument(notes))
         return true;
-    Questions::instance().warn("Warning", "Could not open driver notes.");
+    Questions::instance().warn("Warning",
+                               "Could not open driver notes. " +
+                                   (notes.isEmpty() ? "This driver has none: " + base + ".txt"
+                                                    : "Your desktop has no program that shows " + notes));
     return false;
 }
 

@@ -8,6 +8,7 @@
 #include <QDir>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QSignalBlocker>
 #include <QVBoxLayout>
 
 namespace Ostrel {
@@ -18,8 +19,7 @@ ExportFolder::ExportFolder(const Application::ExportSettings& settings)
       m_cameraFolders(new QCheckBox("Camera sub-folders")) {
     setToolTip("Set the destination folder");
     m_path->setReadOnly(true);
-    setPath(settings.Folder.isEmpty() ? Application::directory(Application::Export) : settings.Folder);
-    m_cameraFolders->setChecked(settings.CreateCameraFolders);
+    apply(settings);
     m_cameraFolders->setToolTip("Check this box to create a sub-folder for each exported camera in either "
                                 "the destination folder or in each recording sub-folder");
 
@@ -43,6 +43,12 @@ ExportFolder::ExportFolder(const Application::ExportSettings& settings)
     layout->addLayout(buttons);
     layout->addWidget(m_cameraFolders);
     connect(m_cameraFolders, &QCheckBox::toggled, this, &ExportFolder::sigChanged);
+}
+
+void ExportFolder::apply(const Application::ExportSettings& settings) {
+    const QSignalBlocker blocker(this);
+    setPath(settings.Folder.isEmpty() ? Application::directory(Application::Export) : settings.Folder);
+    m_cameraFolders->setChecked(settings.CreateCameraFolders);
 }
 
 QString ExportFolder::path() const {

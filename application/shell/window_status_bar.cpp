@@ -81,8 +81,14 @@ void WindowStatusBar::connectSignals() {
             if (operation == Operation::Record)
                 onMessageLogged(Application::Status::Information, {});
         });
-    m_connections +=
-        connect(theApplication->recordingsManager(), &RecordingsManager::sigNewEvent, this, showEvent);
+    const RecordingsManager* recordings = theApplication->recordingsManager();
+    m_connections += connect(recordings, &RecordingsManager::sigNewEvent, this, showEvent);
+    m_connections += connect(recordings, &RecordingsManager::sigActiveRecordingChanged, this,
+                             [this](const RecordingKey& key) {
+                                 // That another one could not be opened is over.
+                                 if (!key.isEmpty() && m_problem->value().contains(" open recording file"))
+                                     onMessageLogged(Application::Status::Information, {});
+                             });
 }
 
 void WindowStatusBar::onMessageLogged(Application::Status status, const QString& text) {

@@ -44,6 +44,7 @@ ExecStart=%1
 DynamicUser=yes
 AmbientCapabilities=CAP_NET_RAW
 CapabilityBoundingSet=CAP_NET_RAW
+MemoryMax=50%
 )";
 
 bool hasSystemd(const Computer& computer) {

@@ -34,7 +34,8 @@ std::string nameOfHolder(int file) {
 } // namespace
 
 SetupLock::SetupLock(const Computer& computer, std::chrono::milliseconds longestWait) {
-    const QByteArray path = QFile::encodeName(computer.path("/run/lock/ostrel-netfiltersetup"));
+    // Only root may write there: in /run/lock anybody could keep the lock for ever.
+    const QByteArray path = QFile::encodeName(computer.path("/run/ostrel-netfiltersetup.lock"));
     m_file = open(path, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
     if (m_file < 0)
         throw std::runtime_error(path.toStdString() + " can't be opened: " + std::strerror(errno));

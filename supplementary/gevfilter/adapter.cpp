@@ -50,7 +50,7 @@ void Adapter::setRing(std::uint32_t number, std::shared_ptr<Ring> ring) {
 
 void Adapter::freeRingsOf(pid_t owner) {
     for (std::uint32_t number = 0; number < m_rings.size(); ++number)
-        if (m_rings[number] && m_rings[number]->owner() == owner)
+        if (m_rings[number] && m_rings[number]->owner().pid == owner)
             setRing(number, nullptr);
 }
 
@@ -80,11 +80,20 @@ void Adapter::removeEntries(std::uint32_t ring) {
     }
 }
 
-void Adapter::receive() {
-    m_socket->receive([this](const PacketSocket::Datagram& datagram) {
-        for (const FilterEntry& entry : m_entries)
-            if (datagram.matches(entry))
-                m_rings[entry.ring]->store(datagram.payload);
+std::size_t Adapter::entriesOf(uid_t user) const {
+    return std::size_t(std::ranges::count_if(
+        m_entries, [&](const FilterEntry& entry) { return m_rings[entry.ring]->owner().uid == user; }));
+}
+
+void Adapter::receive(const UdpSockets& sockets) {
+    m_socket->receive([&](const PacketSocket::Datagram& datagram) {
+        for (const FilterEntry& entry : m_entries) {
+            Ring& ring = *m_rings[entry.ring];
+            // The port may be somebody else's by now.
+            if (datagram.matches(entry) &&
+                sockets.has(ring.owner().uid, datagram.destinationAddress, datagram.destinationPort))
+                ring.store(datagram.payload);
+        }
     });
 }
 

@@ -3,6 +3,7 @@
 #include "interfaces/packet_filter.h"
 #include "supplementary/gevfilter/packet_socket.h"
 #include "supplementary/gevfilter/ring.h"
+#include "supplementary/gevfilter/udp_sockets.h"
 
 #include <array>
 #include <cstdint>
@@ -37,10 +38,11 @@ public:
     /// One too many is ignored. Raises `std::system_error`: the adapter can't be listened to.
     void addEntry(const PacketFilter::FilterEntry& entry);
     void removeEntries(std::uint32_t ring);
+    std::size_t entriesOf(uid_t user) const;
 
     /// Readable when there is something to receive; -1: it doesn't listen.
     int handle() const { return m_socket ? m_socket->handle() : -1; }
-    void receive();
+    void receive(const UdpSockets& sockets);
     /// After an error. False: the adapter is gone.
     bool recover();
 

@@ -18,11 +18,11 @@ struct AnswerHeader {
 /// More than any request needs.
 constexpr std::uint32_t mostInput = 4096;
 
-pid_t processBehind(int connection) {
+ucred processBehind(int connection) {
     ucred credentials{};
     socklen_t size = sizeof credentials;
     getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &credentials, &size);
-    return credentials.pid;
+    return credentials;
 }
 
 iovec part(Ring::Bytes bytes) {

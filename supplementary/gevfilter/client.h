@@ -9,7 +9,7 @@
 #include <optional>
 #include <string>
 
-#include <sys/types.h>
+#include <sys/socket.h>
 
 /// One connection of a program. It has one request at a time, and never holds anybody up.
 class Client {
@@ -24,7 +24,8 @@ public:
     ~Client();
 
     int handle() const { return m_socket.number(); }
-    pid_t process() const { return m_process; }
+    /// The process at the other end.
+    const ucred& process() const { return m_process; }
 
     /// What to poll the connection for.
     short awaitedEvents() const;
@@ -52,7 +53,7 @@ private:
     void begin(PacketFilter::Status status, std::size_t size);
 
     const FileHandle m_socket;
-    const pid_t m_process;
+    const ucred m_process;
     bool m_isGone = false;
     /// Of the request that is coming.
     std::string m_input;

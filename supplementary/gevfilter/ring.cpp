@@ -3,12 +3,43 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <new>
+
+#include <sys/mman.h>
 
 static_assert(std::endian::native == std::endian::little, "Clients read the lengths as they lie.");
 
-Ring::Ring(std::uint32_t capacity, pid_t owner)
-    // Written once: memory that is only now looked for would hold up the first packets.
-    : m_owner(owner), m_capacity(capacity), m_storage(std::make_unique<std::uint8_t[]>(capacity)) {}
+namespace {
+
+std::uint8_t* map(std::uint32_t size) {
+    void* const storage =
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (storage == MAP_FAILED)
+        throw std::bad_alloc();
+    // In large pages it comes and goes quickly.
+    madvise(storage, size, MADV_HUGEPAGE);
+    return static_cast<std::uint8_t*>(storage);
+}
+
+} // namespace
+
+Ring::Ring(std::uint32_t capacity, const ucred& owner)
+    : m_owner(owner), m_capacity(capacity), m_storage(map(capacity), {capacity}) {}
+
+void Ring::Unmap::operator()(std::uint8_t* storage) const {
+    munmap(storage, size);
+}
+
+bool Ring::prepare() {
+    constexpr std::uint32_t most = 2 << 20;
+    const std::uint32_t size = std::min(most, m_capacity - m_prepared);
+    if (size == 0)
+        return false;
+    // What is stored there stays. Older systems look for memory when it is written.
+    madvise(&m_storage[m_prepared], size, MADV_POPULATE_WRITE);
+    m_prepared += size;
+    return true;
+}
 
 void Ring::store(Bytes datagram) {
     const auto length = std::uint32_t(datagram.size());

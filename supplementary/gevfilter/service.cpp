@@ -50,12 +50,14 @@ void Service::run() {
     for (std::vector<pollfd> polls;; polls.clear()) {
         for (Client& client : m_clients)
             client.checkWait();
-        polls.push_back({m_socket.number(), short(m_clients.size() < mostClients ? POLLIN : 0), 0});
+        const bool isPreparing = prepareRings();
+        polls.push_back({m_socket.number(), POLLIN, 0});
         for (const auto& [name, adapter] : m_adapters)
             polls.push_back({adapter.handle(), POLLIN, 0});
         for (const Client& client : m_clients)
             polls.push_back({client.handle(), client.awaitedEvents(), 0});
-        if (poll(polls.data(), polls.size(), m_clients.empty() ? int(patience.count()) : -1) == 0)
+        const int longestWait = isPreparing ? 0 : m_clients.empty() ? int(patience.count()) : -1;
+        if (poll(polls.data(), polls.size(), longestWait) == 0 && !isPreparing)
             return;
 
         auto event = polls.begin();
@@ -64,8 +66,10 @@ void Service::run() {
             return;
         const bool isCalled = event++->revents != 0;
         for (auto each = m_adapters.begin(); each != m_adapters.end(); ++event) {
-            if (event->revents & POLLIN)
-                each->second.receive();
+            if (event->revents & POLLIN) {
+                m_sockets.refresh();
+                each->second.receive(m_sockets);
+            }
             // It may have been plugged out.
             const bool isGone = event->revents & POLLERR && !each->second.recover();
             each = isGone ? m_adapters.erase(each) : std::next(each);
@@ -87,21 +91,34 @@ void Service::run() {
     }
 }
 
+bool Service::prepareRings() {
+    for (auto& [name, adapter] : m_adapters)
+        for (const std::shared_ptr<Ring>& ring : adapter.rings())
+            if (ring && ring->prepare())
+                return true;
+    return false;
+}
+
 void Service::acceptClient() {
     const int connection = accept4(m_socket.number(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
-    if (connection >= 0)
-        m_clients.emplace_back(connection);
+    if (connection < 0)
+        return;
+    const uid_t user = m_clients.emplace_back(connection).process().uid;
+    const auto ofUser =
+        std::ranges::count_if(m_clients, [&](const Client& each) { return each.process().uid == user; });
+    if (m_clients.size() > mostClients || ofUser > connectionsOfUser)
+        m_clients.pop_back();
 }
 
 void Service::removeGone() {
     std::set<pid_t> owners;
     std::erase_if(m_clients, [&](const Client& client) {
         if (client.isGone())
-            owners.insert(client.process());
+            owners.insert(client.process().pid);
         return client.isGone();
     });
     for (const Client& client : m_clients)
-        owners.erase(client.process());
+        owners.erase(client.process().pid);
     for (const pid_t owner : owners)
         for (auto& [name, adapter] : m_adapters)
             adapter.freeRingsOf(owner);
@@ -118,7 +135,7 @@ void Service::serve(Client& client, const Client::Request& request) {
         return list(client, &AdapterDescription::hardwareAddress, request.mostOutput);
     case ClearRings:
         if (const auto adapter = m_adapters.find(request.input); adapter != m_adapters.end())
-            adapter->second.freeRingsOf(client.process());
+            adapter->second.freeRingsOf(client.process().pid);
         return client.answer(Success);
     case AddFilter:
     case RemoveFilters:
@@ -159,10 +176,16 @@ void Service::changeEntries(Client& client, const Client::Request& request) {
             m_adapters.at(name).removeEntries(entry.ring);
         return client.answer(Success);
     }
-    if (!isOwn)
+    const uid_t user = client.process().uid;
+    m_sockets.read();
+    if (!isOwn ||
+        (entry.destinationPort != 0 && !m_sockets.has(user, entry.destinationAddress, entry.destinationPort)))
         return client.answer(InvalidParameter);
+    Adapter& adapter = m_adapters.at(name);
+    if (adapter.entriesOf(user) >= entriesOfUser)
+        return client.answer(InsufficientResources);
     try {
-        m_adapters.at(name).addEntry(entry);
+        adapter.addEntry(entry);
         client.answer(Success);
     } catch (const std::system_error& error) {
         std::fprintf(stderr, "%s\n", error.what());
@@ -204,7 +227,7 @@ std::shared_ptr<Ring> Service::ownRing(const Client& client, const std::string& 
     if (adapter == m_adapters.end())
         return nullptr;
     const std::shared_ptr<Ring>& ring = adapter->second.rings()[number];
-    return ring && ring->owner() == client.process() ? ring : nullptr;
+    return ring && ring->owner().pid == client.process().pid ? ring : nullptr;
 }
 
 void Service::findFreeRing(Client& client, const std::string& name) const {
@@ -217,11 +240,28 @@ void Service::findFreeRing(Client& client, const std::string& name) const {
     client.answer(Success, std::string(reinterpret_cast<const char*>(&free), sizeof free));
 }
 
-Status Service::allocateRing(pid_t owner, const std::string& name, std::uint32_t number,
+/// Besides the others that the user has.
+bool Service::mayHaveRing(uid_t user, const Adapter& adapter, std::uint32_t number,
+                          std::uint32_t mebibytes) const {
+    if (mebibytes > mostMebibytesOfRing)
+        return false;
+    std::uint32_t ringsThere = 0, mebibytesInAll = mebibytes;
+    for (const auto& [name, each] : m_adapters)
+        for (std::uint32_t i = 0; i < ringCount; ++i) {
+            const std::shared_ptr<Ring>& ring = each.rings()[i];
+            if (!ring || ring->owner().uid != user || (&each == &adapter && i == number))
+                continue;
+            ringsThere += &each == &adapter;
+            mebibytesInAll += ring->capacity() >> 20;
+        }
+    return ringsThere < ringsOfUser && mebibytesInAll <= mebibytesOfUser;
+}
+
+Status Service::allocateRing(const ucred& owner, const std::string& name, std::uint32_t number,
                              std::uint32_t mebibytes) {
     auto adapter = m_adapters.find(name);
     if (adapter != m_adapters.end() && adapter->second.rings()[number] &&
-        adapter->second.rings()[number]->owner() != owner)
+        adapter->second.rings()[number]->owner().pid != owner.pid)
         return InsufficientResources;
     if (mebibytes == 0) {
         if (adapter != m_adapters.end())
@@ -236,7 +276,7 @@ Status Service::allocateRing(pid_t owner, const std::string& name, std::uint32_t
         m_adapters.erase(adapter);
     adapter = m_adapters.try_emplace(name, description->index).first;
     try {
-        if (mebibytes > mostMebibytesOfRing)
+        if (!mayHaveRing(owner.uid, adapter->second, number, mebibytes))
             throw std::bad_alloc();
         adapter->second.setRing(number, std::make_shared<Ring>(mebibytes << 20, owner));
         return Success;

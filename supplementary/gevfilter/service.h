@@ -17,6 +17,8 @@ public:
     void run();
 
 private:
+    /// Some of the memory that a ring still lacks. False: none does.
+    bool prepareRings();
     void acceptClient();
     void removeGone();
 
@@ -26,11 +28,13 @@ private:
     void serveRing(Client& client, const Client::Request& request);
     std::shared_ptr<Ring> ownRing(const Client& client, const std::string& name, std::uint32_t number) const;
     void findFreeRing(Client& client, const std::string& name) const;
-    PacketFilter::Status allocateRing(pid_t owner, const std::string& name, std::uint32_t number,
+    PacketFilter::Status allocateRing(const ucred& owner, const std::string& name, std::uint32_t number,
                                       std::uint32_t mebibytes);
+    bool mayHaveRing(uid_t user, const Adapter& adapter, std::uint32_t number, std::uint32_t mebibytes) const;
 
     const FileHandle m_socket;
     std::list<Client> m_clients;
     /// Those with rings, by their names.
     std::map<std::string, Adapter> m_adapters;
+    UdpSockets m_sockets;
 };

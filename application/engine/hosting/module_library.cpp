@@ -12,7 +12,7 @@
 #include <vector>
 
 /// Of the headers that the program and its modules share.
-extern "C" const char qvInterfaceStamp[];
+extern "C" const char* qvInterfaceStamp();
 
 namespace Ostrel {
 
@@ -94,8 +94,8 @@ bool ModuleLibrary::load(const QString& path) {
         m_errorString = m_handle ? QString() : QString::fromLocal8Bit(dlerror());
         // Frames and settings may lie otherwise in its memory. One that knows no stamp has only plain
         // functions.
-        const auto* stamp = static_cast<const char*>(symbol("qvInterfaceStamp"));
-        if (stamp && std::strcmp(stamp, qvInterfaceStamp) != 0) {
+        const auto stamp = resolve<const char* (*)()>("qvInterfaceStamp");
+        if (stamp && std::strcmp(stamp(), qvInterfaceStamp()) != 0) {
             m_handle = nullptr;
             m_errorString = path + ": the module was built for another version of " +
                             QCoreApplication::applicationName() + ", build it anew";

@@ -3,6 +3,7 @@
 #include "application/engine/announce.h"
 #include "application/engine/operations/frame_receivers.h"
 #include "application/engine/questions.h"
+#include "interfaces/compressed_frame.h"
 
 #include <boost/make_shared.hpp>
 
@@ -10,6 +11,7 @@
 #include <QThread>
 #include <QTimer>
 
+#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -29,8 +31,15 @@ struct Acquire::Impl {
     bool isAbandoned = false;
     bool isHeld = false;
 
+    /// Of a camera that compresses its frames: those since the last key frame, for a recording that begins
+    /// now. The thread's own.
+    FrameReceivers::Frames sinceKeyFrame;
+    std::uint64_t keptBytes = 0;
+    std::atomic<bool> hasKeyFrame = false;
+
     void startThread();
     void run();
+    void deliver(const Common::FrameHandle& frame);
     bool isRunning() const { return running.wait_for(std::chrono::seconds(0)) != std::future_status::ready; }
 };
 
@@ -64,6 +73,10 @@ Acquire::~Acquire() {
     wait();
     if (m_impl->isAbandoned)
         keepForever(std::move(m_impl));
+}
+
+bool Acquire::hasKeyFrame() const {
+    return m_impl->hasKeyFrame;
 }
 
 void Acquire::addFrameListener(NotifyCameraFrame* receiver) {
@@ -124,8 +137,7 @@ void Acquire::Impl::run() {
         try {
             const Common::FrameHandle frame = camera->nextFrame();
             if (frame)
-                receivers.deliver(
-                    boost::make_shared<const CameraFrame>(CameraFrame::Live, frame, camera->key()), false);
+                deliver(frame);
         } catch (...) {
             // Others would come with every frame.
             if (!std::exchange(isReported, true))
@@ -133,6 +145,24 @@ void Acquire::Impl::run() {
                                                           " are lost. ", Common::currentExceptionText()));
         }
     }
+}
+
+void Acquire::Impl::deliver(const Common::FrameHandle& frame) {
+    // Some cameras send a key frame only when they are asked for their stream.
+    constexpr std::uint64_t keptLimit = 64 << 20;
+    const auto next = boost::make_shared<const CameraFrame>(CameraFrame::Live, frame, camera->key());
+    const auto record = CompressedFrame::read(*frame);
+    const bool isStart = !record || CompressedFrame::standsAlone(*frame);
+    if (isStart || keptBytes > keptLimit) {
+        sinceKeyFrame.clear();
+        keptBytes = 0;
+    }
+    receivers.deliver(next, false, sinceKeyFrame);
+    if (record && (isStart || !sinceKeyFrame.empty())) {
+        sinceKeyFrame.push_back(next);
+        keptBytes += record->recordSize();
+    }
+    hasKeyFrame = !sinceKeyFrame.empty();
 }
 
 } // namespace Ostrel

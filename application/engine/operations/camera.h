@@ -87,7 +87,7 @@ public:
     /// Its `compression` tells how recordings compress the frames, or how those of the recorded
     /// stream are compressed; without a module they aren't.
     Lumetra::ExportFilter::CameraData description() const override;
-    std::unique_ptr<CompressionFilter> openCompressor() const override;
+    std::unique_ptr<CompressionFilter> openCompressor(const Common::DataTypeHandle& type) const override;
 
     // Changing it
 

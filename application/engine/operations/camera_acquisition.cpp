@@ -117,8 +117,7 @@ bool Camera::Impl::isSkipped(const Common::Frame& frame) {
     const int skip = frameSkip;
     if (skip <= 0)
         return false;
-    const auto compressed = CompressedFrame::read(frame);
-    const bool isNeeded = compressed && compressed->codec == CompressedFrame::Codec::H264;
+    const bool isNeeded = CompressedFrame::isOfSeries(frame);
     if (!cannotSkip.exchange(isNeeded) && isNeeded)
         announce(Common::Log::Warning,
                  Common::text("Camera ", camera.name().toStdString(),

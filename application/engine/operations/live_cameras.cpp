@@ -68,6 +68,11 @@ boost::shared_ptr<FrameSource> LiveCameras::acquisition(CameraKey camera) const 
     return found == m_acquisitions.end() ? nullptr : found->second.frames;
 }
 
+bool LiveCameras::hasKeyFrame(CameraKey camera) const {
+    const auto found = m_acquisitions.find(camera);
+    return found != m_acquisitions.end() && found->second.frames->hasKeyFrame();
+}
+
 void LiveCameras::removeFrameListener(CameraKey camera, NotifyCameraFrame* receiver) {
     if (const auto running = acquisition(camera))
         running->removeFrameListener(receiver);

@@ -51,6 +51,8 @@ public:
     bool isAcquiring(CameraKey camera) const;
     /// Empty when the camera doesn't acquire.
     boost::shared_ptr<FrameSource> acquisition(CameraKey camera) const;
+    /// Whether a recording of the camera that begins now has a key frame to begin with.
+    bool hasKeyFrame(CameraKey camera) const;
     std::set<CameraKey> acquiring() const { return keysOf(m_acquisitions); }
 
     /// Also from those that are being stopped.

@@ -96,9 +96,9 @@ QList<QWidget*> PylonDriverDevice::addSettings(QFormLayout& form) {
 
 // The camera
 
-void PylonDriverDevice::checkForNewCameras() {
+bool PylonDriverDevice::checkForNewCameras() {
     if (!manager().deviceList().isEmpty())
-        return;
+        return true;
     const Problem problem = missingCameraProblem();
     host().tell(Common::Log::Warning, problem.title, problem.text);
     throw Problem{problem.text + '!', "Warning"};

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "supplementary/devicedrivers/baslercam/camera_clock.h"
 #include "supplementary/devicedrivers/baslercam/pylon_driver_config.h"
+#include "supplementary/devicedrivers/genicam/camera_clock.h"
 #include "supplementary/devicedrivers/genicam/driver/genicam_driver_context.h"
 
 #include <atomic>
@@ -30,7 +30,7 @@ private:
     using Clock = std::chrono::steady_clock;
     static constexpr int hostBufferCount = 2;
 
-    void checkForNewCameras() override;
+    bool checkForNewCameras() override;
     DeviceDriver::Problem missingCameraProblem() const override;
     void tellGap(std::uint64_t lostFrames);
 

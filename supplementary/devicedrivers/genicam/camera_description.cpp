@@ -1,6 +1,7 @@
 #include "supplementary/devicedrivers/genicam/camera_description.h"
 
 #include "common/system/system.h"
+#include "supplementary/devicedrivers/genicam/answer_limits.h"
 #include "supplementary/devicedrivers/genicam/genicam_url.h"
 
 #include <QDir>
@@ -9,6 +10,8 @@
 #include <QSaveFile>
 #include <QStandardPaths>
 #include <QtEndian>
+
+#include <algorithm>
 
 namespace CameraDescription {
 
@@ -21,10 +24,14 @@ namespace {
 /// Of a file as the camera keeps it; the largest known ones have some 2 MiB.
 constexpr std::uint64_t largestFile = 64 << 20;
 
-QByteArray readBytes(Port& port, std::uint64_t address, std::uint64_t length) {
+void checkLength(std::uint64_t length) {
     if (length == 0 || length > largestFile)
         throw LogicalErrorException("The camera names a description of " + std::to_string(length) +
                                     " bytes.");
+}
+
+QByteArray readBytes(Port& port, std::uint64_t address, std::uint64_t length) {
+    checkLength(length);
     QByteArray bytes(int(length), Qt::Uninitialized);
     port.read(bytes.data(), address, length);
     return bytes;
@@ -48,12 +55,41 @@ QString cachePath(const QString& fileName) {
            fileName;
 }
 
+QByteArray contentOf(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
 /// The camera works without the copy.
 void store(const QString& path, const QByteArray& description, CameraServices& services) {
     QDir().mkpath(QFileInfo(path).path());
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly) || file.write(description) != description.size() || !file.commit())
         services.logVerbose("VRQ: " + path + ": " + file.errorString());
+}
+
+/// What a slow camera has sent when its time is over waits beside `path` for the next attempt.
+QByteArray fetchFile(Port& port, std::uint64_t address, std::uint64_t length, const QString& path,
+                     CameraServices& services) {
+    constexpr std::uint64_t largestPiece = 1 << 12;
+    checkLength(length);
+    const QString begun = path + ".part";
+    QByteArray bytes = contentOf(begun);
+    if (std::uint64_t(bytes.size()) >= length)
+        bytes.clear();
+    const auto end = std::chrono::steady_clock::now() + AnswerLimit::description;
+    while (std::uint64_t(bytes.size()) < length) {
+        if (std::chrono::steady_clock::now() >= end) {
+            store(begun, bytes, services);
+            throw GenICam_3_1::NoAnswerException(
+                "The camera takes its time to send its description. The next "
+                "attempt goes on where this one has ended.");
+        }
+        const auto received = std::uint64_t(bytes.size());
+        bytes += readBytes(port, address + received, std::min(length - received, largestPiece));
+    }
+    QFile::remove(begun);
+    return bytes;
 }
 
 std::unique_ptr<NodeMap> fromFile(const QString& path) {
@@ -99,7 +135,7 @@ std::unique_ptr<NodeMap> fromGigeCamera(Port& port, std::uint32_t standardRegist
             // Damaged: the camera has it whole.
         }
     }
-    const QByteArray description = readBytes(port, url.address(), url.length());
+    const QByteArray description = fetchFile(port, url.address(), url.length(), path, services);
     auto nodes = std::make_unique<NodeMap>(description);
     store(path, description, services);
     return nodes;
@@ -162,7 +198,7 @@ std::unique_ptr<NodeMap> loadUsb3(const std::shared_ptr<Port>& port, CameraServi
     services.logVerbose("VRQ: genicam xml filepath: " + path);
     if (!isFetched)
         return connected(fromFile(path), port);
-    const QByteArray description = readBytes(*port, address, size);
+    const QByteArray description = fetchFile(*port, address, size, path, services);
     store(path, description, services);
     return connected(std::make_unique<NodeMap>(description), port);
 }

@@ -6,7 +6,6 @@
 #include <QString>
 
 #include <cstdint>
-#include <functional>
 
 class GenICamOptionsWidget;
 class QFormLayout;
@@ -47,8 +46,6 @@ public:
     virtual bool isDriverOpenFinished() const = 0;
     /// Of this device, among the host's; -1: not known.
     virtual int streamingDeviceId() const = 0;
-    /// Once its turn comes in the main thread.
-    virtual void callInMainThread(std::function<void()> function) = 0;
 
     // In the main thread
 

@@ -193,6 +193,10 @@ void GenICamOptionsWidget::Impl::connectGige() {
         if (!current().isEmpty())
             applySettings(current(), isOtherAccess, isOtherAccess);
     });
+    // Enter may end the dialog, too.
+    connect(gige.get(), &GigeOptions::heartbeatChanged, &page, [this](int milliseconds) {
+        manager->services().config().gige.heartbeatTimeout = std::uint32_t(milliseconds);
+    });
     on(&GigeOptions::heartbeatChanged,
        [this](int milliseconds) { emit page.sigHeartbeatTimeoutValueChanged(milliseconds); });
     on(&GigeOptions::logFrameDropsChanged,
@@ -214,12 +218,13 @@ void GenICamOptionsWidget::Impl::connectUsb3() {
     const auto on = [this](auto signal, auto slot) {
         connect(usb3.get(), signal, &page, slot, Qt::QueuedConnection);
     };
-    // At once, as above.
     connect(usb3.get(), &Usb3Options::changed, &page, [this] {
-        if (!selectionOnly)
-            manager->services().config().usb3 = usb3->config();
+        // Until then the page may show the stored ones again.
+        QTimer::singleShot(0, &page, [this, wanted = usb3->config()] {
+            usb3->show(wanted);
+            applySettings(current(), false, false);
+        });
     });
-    on(&Usb3Options::changed, [this] { applySettings(current(), false, false); });
     on(&Usb3Options::clearHaltRequested, [this] { emit page.sigClearHalt(current()); });
     on(&Usb3Options::setHaltRequested, [this] { emit page.sigSetHalt(current()); });
     on(&Usb3Options::haltStatusRequested, [this] { emit page.sigGetHaltStatus(current()); });
@@ -315,7 +320,9 @@ void GenICamOptionsWidget::Impl::onCameraChosen(const QString& identifier) {
         if (selectionOnly)
             return;
         showCameras();
-        QMessageBox::critical(&page, QCoreApplication::applicationName(), "Camera is already in use!");
+        // Not the page's own: the host may renew that meanwhile.
+        QMessageBox::critical(page.window(), QCoreApplication::applicationName(),
+                              "Camera is already in use!");
         return;
     }
     if (!isOther && !selectionOnly)
@@ -398,8 +405,8 @@ void GenICamOptionsWidget::Impl::showCameras() {
 void GenICamOptionsWidget::Impl::showInformation() {
     GenicamCameraManager::Description description;
     const GenicamCameraHandle camera = manager->currentCamera();
-    if (camera)
-        manager->currentIdentifier(&description);
+    // A camera that can't be connected, too: its address tells why.
+    manager->currentIdentifier(&description);
     const auto& [manufacturer, model, version, more, address, hostAddress, standard] = description;
     QStringList lines{"Manufacturer: " + manufacturer, "Model: " + model};
     const auto add = [&lines](const char* label, const QString& text) {

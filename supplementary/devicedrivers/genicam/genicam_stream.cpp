@@ -3,6 +3,7 @@
 #include "common/data/video_data_type.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 GenicamStream::GenicamStream() = default;
@@ -29,7 +30,6 @@ void* GenicamStream::currentBuffer() const {
 void GenicamStream::pushFilled(std::uint64_t frameTime, int index) {
     const std::lock_guard lock(m_mutex);
     m_filled.push_back({index < 0 ? m_ringIndex : index, frameTime});
-    m_lastFrame = Clock::now();
     m_changed.notify_all();
 }
 
@@ -76,32 +76,24 @@ void GenicamStream::setHandOver(const HandOver& wanted) {
     m_handOver = wanted;
 }
 
-void GenicamStream::pushHandedOver(Received received) {
+bool GenicamStream::pushHandedOver(Received received, bool hasMemory) {
+    constexpr std::size_t usual = 3;
     const std::lock_guard lock(m_mutex);
+    const bool isOneTooMuch = !hasMemory && m_handedOver.size() > usual;
+    if (isOneTooMuch)
+        m_handedOver.pop_front();
     m_handedOver.push_back(std::move(received));
     if (m_handOver.mostWaiting != 0 && m_handedOver.size() > m_handOver.mostWaiting) {
         m_handedOver.pop_front();
         countLostFrames(1);
     }
-    m_lastFrame = Clock::now();
     m_changed.notify_all();
+    return !isOneTooMuch;
 }
 
 bool GenicamStream::handedOverEmpty() const {
     const std::lock_guard lock(m_mutex);
     return m_handedOver.empty();
-}
-
-bool GenicamStream::handedOverBacklog() const {
-    constexpr std::size_t usual = 3;
-    const std::lock_guard lock(m_mutex);
-    return m_handedOver.size() > usual;
-}
-
-void GenicamStream::dropOldestHandedOver() {
-    const std::lock_guard lock(m_mutex);
-    if (!m_handedOver.empty())
-        m_handedOver.pop_front();
 }
 
 GenicamStream::Received GenicamStream::takeHandedOver(std::chrono::milliseconds longest) {
@@ -119,6 +111,13 @@ GenicamStream::Received GenicamStream::takeHandedOver(std::chrono::milliseconds 
 
 int GenicamStream::bufferSize() const {
     return m_bufferSize;
+}
+
+void GenicamStream::removePadding(std::uint8_t* image, std::size_t size, std::size_t rows,
+                                  std::size_t padding) {
+    const std::size_t row = size / rows;
+    for (std::size_t i = 1; i < rows; ++i)
+        std::memmove(image + i * row, image + i * (row + padding), row);
 }
 
 int GenicamStream::payloadSize() const {
@@ -142,20 +141,4 @@ void GenicamStream::requestStop() {
     const std::lock_guard lock(m_mutex);
     m_isStopped = true;
     m_changed.notify_all();
-}
-
-double GenicamStream::millisecondsSinceLastFrame() const {
-    const std::lock_guard lock(m_mutex);
-    return m_lastFrame ? std::chrono::duration<double, std::milli>(Clock::now() - *m_lastFrame).count() : 0;
-}
-
-void GenicamStream::holdFrameClock() {
-    const std::lock_guard lock(m_mutex);
-    m_lastFrame.reset();
-}
-
-void GenicamStream::startFrameClock() {
-    const std::lock_guard lock(m_mutex);
-    if (!m_lastFrame)
-        m_lastFrame = Clock::now();
 }

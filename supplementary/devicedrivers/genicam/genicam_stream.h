@@ -11,7 +11,6 @@
 #include <cstdint>
 #include <deque>
 #include <mutex>
-#include <optional>
 
 /// The pictures of one camera on their way to the host: a thread of their own (`GenicamGrabberThread`)
 /// receives them, the host's acquisition thread takes them. Either the host lends its record buffers,
@@ -84,11 +83,9 @@ public:
     void setHandOver(const HandOver& wanted);
     const HandOver& handOver() const { return m_handOver; }
     const Common::DataTypeHandle& dataType() const;
-    void pushHandedOver(Received received);
+    /// Without memory the oldest frame goes, if more than three wait: false, and it is the caller's to count.
+    bool pushHandedOver(Received received, bool hasMemory = true);
     bool handedOverEmpty() const;
-    /// More than three frames wait.
-    bool handedOverBacklog() const;
-    void dropOldestHandedOver();
     /// Without a frame: none came in time.
     Received takeHandedOver(std::chrono::milliseconds longest = hostWait);
 
@@ -96,6 +93,8 @@ public:
 
     /// Bytes of a frame.
     int bufferSize() const;
+    /// Leaves an image of `size` bytes, without those that the camera has sent behind each row.
+    static void removePadding(std::uint8_t* image, std::size_t size, std::size_t rows, std::size_t padding);
     /// What the camera announces for one picture.
     int payloadSize() const;
     /// They never reach the host. From any thread.
@@ -108,13 +107,7 @@ public:
     /// Ends every wait, until a mode is set anew.
     void requestStop();
 
-    // The time since the last picture. Held, it stands at 0.
-    double millisecondsSinceLastFrame() const;
-    void holdFrameClock();
-    void startFrameClock();
-
 private:
-    using Clock = std::chrono::steady_clock;
     struct Filled {
         int index;
         std::uint64_t frameTime;
@@ -128,8 +121,6 @@ private:
     /// The host may read the buffer that it took last until it takes another.
     bool m_isOneLent = false;
     std::deque<Received> m_handedOver;
-    /// None: the clock is held.
-    std::optional<Clock::time_point> m_lastFrame = Clock::now();
 
     std::atomic<std::uint64_t> m_lostFrames = 0;
 

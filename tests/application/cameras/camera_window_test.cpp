@@ -133,9 +133,15 @@ TEST_F(CameraWindowTest, ShowsLiveFramesOnceWithWhatIsKnownOfThem) {
     window().onStopOperation(Operation::Record, key);
     EXPECT_EQ(value("Frames Recorded"), "hidden");
 
+    // The bars follow the last frame, too, however soon it comes.
+    deliver(frame(6));
+    deliver(frame(7));
+    EXPECT_TRUE(waitFor(
+        [&] { return value("Timestamp") == Application::timestampToString(frame(7)->getTimestamp()); }));
+
     window().blockFrames();
     deliver(frame(4));
-    EXPECT_EQ(shown(), 3);
+    EXPECT_EQ(shown(), 7);
     window().onStartOperation(Operation::Live, key);
     deliver(frame(5));
     EXPECT_EQ(shown(), 5);

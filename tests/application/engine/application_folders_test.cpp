@@ -107,7 +107,7 @@ TEST_F(ApplicationFolders, ReadsADriversDescription) {
 }
 
 TEST_F(ApplicationFolders, OpensADriversNotes) {
-    const QString warning = "Warning: Could not open driver notes.";
+    const QString warning = "Warning: Could not open driver notes. ";
     EXPECT_FALSE(Application::openDriverNotes("noted.second.dll"));
     const QString pdf = write("noted.pdf", "%PDF");
     EXPECT_TRUE(Application::openDriverNotes("noted.second.dll"));
@@ -115,7 +115,9 @@ TEST_F(ApplicationFolders, OpensADriversNotes) {
     EXPECT_TRUE(Application::openDriverNotes("noted.second.dll"));
     person->hasViewer = false;
     EXPECT_FALSE(Application::openDriverNotes("noted.second.dll"));
-    EXPECT_EQ(asked, QStringList({warning, "open " + pdf, "open " + text, "open " + text, warning}));
+    EXPECT_EQ(asked,
+              QStringList({warning + "This driver has none: noted.txt", "open " + pdf, "open " + text,
+                           "open " + text, warning + "Your desktop has no program that shows " + text}));
 }
 
 } // namespace

@@ -27,6 +27,8 @@ struct TestPerson : Ostrel::Questions {
     void warn(const QString&, const QString& text) override { asked += text; }
     std::optional<QString> enterText(const QString&, const QString& label, const QString& text) override {
         asked += label + ' ' + text;
+        if (whileTyping)
+            whileTyping();
         return entry;
     }
     std::unique_ptr<Progress> showProgress(const QString&, const QString&) override {
@@ -40,6 +42,7 @@ struct TestPerson : Ostrel::Questions {
     QString refuses;
     bool aborts = false;
     std::optional<QString> entry;
+    std::function<void()> whileTyping;
     QStringList asked;
     /// All that it told.
     QString progress;

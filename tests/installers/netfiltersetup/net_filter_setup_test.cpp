@@ -27,7 +27,6 @@ public:
     SystemdComputer() {
         write(receiveBuffer, "212992\n");
         write("/run/systemd/system/boot", "");
-        write("/run/lock/other", "");
         write("/build/netfilter", "#!/bin/sh\n", true);
     }
     void run(const QString& program, const QStringList& arguments) override {

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <fstream>
 #include <functional>
+#include <list>
 #include <optional>
 #include <thread>
 #include <vector>
@@ -83,11 +84,17 @@ protected:
             GTEST_SKIP() << "Not tested: this machine allows no networks or folders of one's own.";
         service.emplace();
         client.emplace();
-        listener.emplace(QHostAddress(here), QHostAddress(camera), 1, port);
+        for (const std::uint16_t each : {port, std::uint16_t(port + 1), markerPort})
+            openPort(each);
     }
     void TearDown() override {
         client.reset();
         EXPECT_TRUE(!service || service->end() == 0);
+    }
+
+    /// Otherwise senders hear that nobody listens, and the filter has nothing for us.
+    void openPort(std::uint16_t number) {
+        listeners.emplace_back(QHostAddress(here), QHostAddress(camera), 1, number);
     }
 
     void allocate(std::uint32_t ring, std::uint32_t mebibytes, const std::string& name = cam) {
@@ -160,8 +167,7 @@ protected:
     static inline bool isPossible = false;
     std::optional<FilterService> service;
     std::optional<FilterClient> client;
-    /// Otherwise senders hear that nobody listens.
-    std::optional<PacketSender> listener;
+    std::list<PacketSender> listeners;
 };
 
 } // namespace
@@ -230,15 +236,64 @@ TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
     EXPECT_THAT(sizes(read(1)), ElementsAre(60, 1));
 }
 
-TEST_F(PacketFilterServiceTest, AnAdapterHas64Entries) {
+TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
+    constexpr std::uint16_t theirs = port + 7;
+    // A system that knows no other users has only ports that are nobody's.
+    if (seteuid(65534) == 0) {
+        openPort(theirs);
+        ASSERT_EQ(seteuid(0), 0);
+    }
+    allocate(0, 1);
+    EXPECT_EQ(client->ask(AddFilter, entry(0, theirs)).status, InvalidParameter);
+    ASSERT_EQ(client->ask(AddFilter, entry(0, port)).status, Success);
+    listen(1, 1, 0);
+    send(1, 10, theirs);
+    send(1, 20);
+    settle();
+    EXPECT_THAT(sizes(read(0)), ElementsAre(20));
+    EXPECT_THAT(sizes(read(1)), ElementsAre(20, 1));
+
+    // The port is free for others again.
+    listeners.pop_front();
+    usleep(300'000);
+    send(1, 30);
+    settle();
+    EXPECT_THAT(read(0), IsEmpty());
+}
+
+TEST_F(PacketFilterServiceTest, OneUserLeavesSomeForOthers) {
     grantFilters(usualGrant);
     allocate(0, 1);
-    for (std::uint16_t i = 1; i <= entriesPerInstance + 1; ++i)
-        EXPECT_EQ(client->ask(AddFilter, entry(0, port + i)).status, Success);
-    send(1, 65, port + 65);
-    send(1, 64, port + 64);
+    for (std::uint16_t i = 1; i <= entriesOfUser + 1; ++i) {
+        if (i > 1)
+            openPort(port + i);
+        EXPECT_EQ(client->ask(AddFilter, entry(0, port + i)).status,
+                  i <= entriesOfUser ? Success : InsufficientResources);
+    }
+    send(1, 49, port + 49);
+    send(1, 48, port + 48);
     client->ask(Wait, onRing(0, 1));
-    EXPECT_THAT(sizes(read(0)), ElementsAre(64));
+    EXPECT_THAT(sizes(read(0)), ElementsAre(48));
+
+    for (std::uint32_t ring = 0; ring <= ringsOfUser; ++ring)
+        EXPECT_EQ(client->ask(AllocateRing, onRing(ring, 1)).status,
+                  ring < ringsOfUser ? Success : InsufficientResources);
+    const std::uint32_t left = mebibytesOfUser - ringsOfUser;
+    for (const std::uint32_t tooMuch : {1, 0})
+        EXPECT_EQ(client->ask(AllocateRing, onRing(0, left + 1 + tooMuch)).status,
+                  tooMuch ? InsufficientResources : Success);
+
+    std::list<FilterClient> connections(connectionsOfUser - 1);
+    EXPECT_EQ(connections.back().ask(0).status, Success);
+    EXPECT_THROW(FilterClient().ask(0), std::system_error);
+    connections.pop_back();
+    EXPECT_TRUE(waitFor([] {
+        try {
+            return FilterClient().ask(0).status == Success;
+        } catch (const std::system_error&) {
+            return false;
+        }
+    }));
 }
 
 TEST_F(PacketFilterServiceTest, EntriesGoEvenWhenTheKernelTakesNoOtherFilter) {

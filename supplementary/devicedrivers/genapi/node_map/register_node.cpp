@@ -83,6 +83,11 @@ std::uint64_t RegisterNode::address() const {
     return address;
 }
 
+bool RegisterNode::areBytesBigEndian() const {
+    const Port* const port = this->port().port();
+    return isBigEndian() || (port && port->hasNetworkOrder() && length() == 4);
+}
+
 std::size_t RegisterNode::length(std::size_t least, std::size_t most) const {
     const std::int64_t length = wholeOf({Element::Length, Element::pLength}, 4);
     if (length < std::int64_t(least) || length > std::int64_t(most))
@@ -146,6 +151,8 @@ IntegerRegister::Bits IntegerRegister::bits() const {
         return {0, all, isSigned};
     std::int64_t lowest = wholeOf({Element::Bit, Element::LSB}, 0);
     std::int64_t highest = wholeOf({Element::Bit, Element::MSB}, all - 1);
+    if (std::min(lowest, highest) < 0 || std::max(lowest, highest) >= all)
+        throw LogicalErrorException(sentence("can't be used: it has bits outside its register."));
     // Big-endian registers have bit 0 at the top.
     if (isBigEndian()) {
         lowest = all - 1 - lowest;
@@ -153,15 +160,14 @@ IntegerRegister::Bits IntegerRegister::bits() const {
     }
     if (highest < lowest)
         std::swap(lowest, highest);
-    if (lowest < 0 || highest >= all)
-        throw LogicalErrorException(sentence("can't be used: it has bits outside its register."));
     return {unsigned(lowest), unsigned(highest - lowest + 1), isSigned};
 }
 
 std::uint64_t IntegerRegister::content(const std::vector<std::uint8_t>& bytes) const {
+    const bool isBigEndian = areBytesBigEndian();
     std::uint64_t content = 0;
     for (std::size_t i = 0; i < bytes.size(); ++i)
-        content = content << 8 | bytes[isBigEndian() ? i : bytes.size() - 1 - i];
+        content = content << 8 | bytes[isBigEndian ? i : bytes.size() - 1 - i];
     return content;
 }
 
@@ -186,8 +192,9 @@ void IntegerRegister::assign(Number value) {
     }
     const std::uint64_t mask = (~std::uint64_t(0) >> (64 - count)) << lowest;
     std::uint64_t content = (this->content(bytes) & ~mask) | (std::uint64_t(value.whole()) << lowest & mask);
+    const bool isBigEndian = areBytesBigEndian();
     for (std::size_t i = 0; i < bytes.size(); ++i, content >>= 8)
-        bytes[isBigEndian() ? bytes.size() - 1 - i : i] = std::uint8_t(content);
+        bytes[isBigEndian ? bytes.size() - 1 - i : i] = std::uint8_t(content);
     store(std::move(bytes));
 }
 
@@ -209,7 +216,7 @@ bool FloatRegister::isDouble() const {
 Number FloatRegister::value() const {
     const auto as = [this](auto value) {
         std::vector<std::uint8_t> bytes = this->bytes();
-        if (isBigEndian())
+        if (areBytesBigEndian())
             std::reverse(bytes.begin(), bytes.end());
         std::memcpy(&value, bytes.data(), sizeof value);
         return double(value);
@@ -221,7 +228,7 @@ void FloatRegister::assign(Number number) {
     const auto storeAs = [this](auto value) {
         std::vector<std::uint8_t> bytes(sizeof value);
         std::memcpy(bytes.data(), &value, sizeof value);
-        if (isBigEndian())
+        if (areBytesBigEndian())
             std::reverse(bytes.begin(), bytes.end());
         store(std::move(bytes));
     };

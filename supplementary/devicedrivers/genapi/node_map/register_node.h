@@ -29,7 +29,10 @@ protected:
     void store(std::vector<std::uint8_t> bytes);
     /// Raises `LogicalErrorException` where it isn't in the given range.
     std::size_t length(std::size_t least = 1, std::size_t most = 16 << 20) const;
+    /// As the description has it, which counts its bits by that.
     bool isBigEndian() const { return textOf(Element::Endianess) == "BigEndian"; }
+    /// As its bytes come.
+    bool areBytesBigEndian() const;
 
 private:
     std::uint64_t address() const;

@@ -1,6 +1,7 @@
 #include "supplementary/devicedrivers/genicam/driver/genicam_driver_context.h"
 
 #include "supplementary/devicedrivers/common/screen.h"
+#include "supplementary/devicedrivers/genicam/driver/camera_uptime.h"
 #include "supplementary/devicedrivers/genicam/driver/exposure.h"
 #include "supplementary/devicedrivers/genicam/driver/legacy_conversion.h"
 #include "supplementary/devicedrivers/genicam/driver/settings_file.h"
@@ -54,8 +55,7 @@ void GenicamDriverContext::letGoOfCamera() {
 bool GenicamDriverContext::open(const DeviceDriver::Opening& opening) {
     m_isNew = !opening.config;
     if (m_isNew) {
-        checkForNewCameras();
-        if (!chooseCamera())
+        if (!checkForNewCameras() || !chooseCamera())
             return false;
     } else {
         restoreConfig(opening.config);
@@ -67,7 +67,7 @@ bool GenicamDriverContext::open(const DeviceDriver::Opening& opening) {
     m_format.describe(opening.info);
     if (!isUsable)
         tellUnusableFormat();
-    else if (m_formatState == FormatState::Unknown)
+    else if (m_formatState == FormatState::Unknown && isCameraChosen())
         tellMissingCamera(Error);
     if (isUsable && m_isNew && host().needsConversionEntries())
         describeLegacyConversion(m_format, host().programFolder(), opening);
@@ -161,11 +161,13 @@ void GenicamDriverContext::loadStartupUserSet() {
     }
 }
 
-void GenicamDriverContext::checkForNewCameras() {
+bool GenicamDriverContext::checkForNewCameras() {
     QStringList cameras = m_manager->deviceList();
-    if (m_manager->isUsb3Vision()) {
-        const auto inUse = GenicamCameraManager::camerasInUse(true).size();
-        if (cameras.size() <= int(inUse) && runUsbSetup()) {
+    if (m_manager->isUsb3Vision() && cameras.size() <= int(GenicamCameraManager::camerasInUse(true).size())) {
+        const UsbSetup setup = offerUsbSetup();
+        if (setup == UsbSetup::Refused && cameras.isEmpty())
+            return false;
+        if (setup == UsbSetup::Done) {
             m_manager = m_makeManager(*this);
             cameras = m_manager->deviceList();
         }
@@ -174,6 +176,7 @@ void GenicamDriverContext::checkForNewCameras() {
         throw Problem{"There are no cameras available to create a new device. No cameras plugged in or "
                       "detected.\n\nPlease try to install the necessary drivers and try again.",
                       "No Cameras Available"};
+    return true;
 }
 
 bool GenicamDriverContext::chooseCamera() {
@@ -232,31 +235,71 @@ void GenicamDriverContext::tellLoss() {
 
 bool GenicamDriverContext::connectMissingCamera() {
     m_manager->connectCamera(m_config.cameraIdentifier, nullptr);
+    const auto lastAnswer = m_lastAnswer;
+    // It may be there and not yet itself.
+    if (isCameraThere())
+        readFormat();
     if (!isCameraThere())
         return false;
-    loadStartupUserSet();
+    // What the user has changed since outlives a short loss of the network.
+    const bool hadPower = lastAnswer && hasHadPowerSince(*lastAnswer);
+    if (!hadPower)
+        loadStartupUserSet();
+    const bool isChanged = !hadPower && m_config.startupUserSet == -1;
     // As grave as the loss, in whose place the host shows it.
     if (std::exchange(m_isLossTold, false))
-        logToHost(Warning, QString::fromStdString(host().cameraName()) + ':', "The camera is back.");
+        logToHost(
+            Warning, QString::fromStdString(host().cameraName()) + ':',
+            isChanged
+                ? "The camera is back. If it was without power, it has the settings that it starts with."
+                : "The camera is back.");
     reportConfiguration(true);
     return true;
+}
+
+/// False: its clock has begun anew, or it has none.
+bool GenicamDriverContext::hasHadPowerSince(std::chrono::steady_clock::time_point time) const {
+    // Two clocks never run alike.
+    constexpr double tolerance = 1.01;
+    try {
+        const auto uptime = cameraUptime(*m_manager->currentCamera());
+        return uptime && *uptime * tolerance >= std::chrono::steady_clock::now() - time;
+    } catch (const std::exception&) {
+        return false;
+    }
 }
 
 // The format
 
 bool GenicamDriverContext::readFormat() {
     GenicamCameraHandle camera = m_manager->currentCamera();
-    if (camera && (camera->width() == 0 || camera->height() == 0))
-        camera = m_manager->connectCamera(m_config.cameraIdentifier, nullptr);
     if (!camera)
         return true;
+    std::int64_t width, height, pixelFormat;
+    try {
+        if (camera->width() == 0 || camera->height() == 0)
+            camera = m_manager->connectCamera(m_config.cameraIdentifier, nullptr);
+        if (!camera)
+            return true;
+        width = camera->width();
+        height = camera->height();
+        pixelFormat = camera->pixelFormat();
+    } catch (const std::exception& problem) {
+        // It may have just begun to answer: it is looked for until it can tell.
+        m_formatProblem = problem.what();
+        m_manager->connectCamera({}, nullptr);
+        tellLoss();
+        return true;
+    }
+    m_formatProblem.clear();
+    m_lastAnswer = std::chrono::steady_clock::now();
+
     const auto orDefault = [](std::int64_t value, std::uint32_t usual) {
         return value > 0 && value <= std::numeric_limits<std::int32_t>::max() ? std::uint32_t(value) : usual;
     };
-    const GenicamPixelFormat* const pixels = findPixelFormat(camera->pixelFormat());
-    const FrameFormat format{pixels ? *pixels : defaultFormat.pixels,
-                             orDefault(camera->width(), defaultFormat.width),
-                             orDefault(camera->height(), defaultFormat.height)};
+    const GenicamPixelFormat* const pixels = findPixelFormat(pixelFormat);
+    const FrameFormat format{pixels ? *pixels : defaultFormat.pixels, orDefault(width, defaultFormat.width),
+                             orDefault(height, defaultFormat.height)};
     const bool isUsable = pixels && format.size() <= std::numeric_limits<std::int32_t>::max();
     m_formatState = isUsable ? FormatState::Usable : FormatState::Unusable;
     if (isUsable)
@@ -277,18 +320,30 @@ void GenicamDriverContext::tellRefusal(Severity severity, const QString& title, 
         logToHost(severity, title, text);
 }
 
+/// Empty: nobody knows.
+QString GenicamDriverContext::reasonOfAbsence() const {
+    return m_formatProblem.isEmpty() ? m_manager->failure() : m_formatProblem;
+}
+
 Problem GenicamDriverContext::missingCameraProblem() const {
-    return {"Cannot find the camera.  Check the camera connection.", "Unable to initialize camera"};
+    const QString reason = reasonOfAbsence();
+    return {reason.isEmpty() ? "Cannot find the camera.  Check the camera connection." : reason.toStdString(),
+            "Unable to initialize camera"};
 }
 
 Problem GenicamDriverContext::tellMissingCamera(Severity severity) {
     const Problem problem = missingCameraProblem();
-    tellRefusal(severity, QString::fromStdString(problem.title), QString::fromStdString(problem.text));
+    const QString text = QString::fromStdString(problem.text);
+    // The manager has told its own.
+    if (text != m_manager->failure())
+        tellRefusal(severity, QString::fromStdString(problem.title), text);
     return problem;
 }
 
 /// Throws what hinders the camera.
 void GenicamDriverContext::checkReadiness() {
+    if (!isCameraChosen())
+        throw Problem{"No camera is selected."};
     if (m_formatState == FormatState::Unusable)
         throw Problem{"The camera cannot start streaming because it has an invalid pixel format."};
     if (m_formatState == FormatState::Unknown)
@@ -303,9 +358,13 @@ void GenicamDriverContext::checkReadiness() {
     if (m_manager->networkSettingsPending())
         logToHost(Warning, "Unsaved camera settings.",
                   "There are still unsaved camera settings; camera is streaming without changes");
-    if (!isCameraThere() || m_manager->isExchangingCamera())
-        throw Problem{"The camera cannot start streaming because it is not connected. Press the "
-                      "Reconnect/Rescan button to try and reconnect to the camera."};
+    if (isCameraThere() && !m_manager->isExchangingCamera())
+        return;
+    const QString reason = reasonOfAbsence();
+    throw Problem{reason.isEmpty()
+                      ? "The camera cannot start streaming because it is not connected. Press the "
+                        "Reconnect/Rescan button to try and reconnect to the camera."
+                      : reason.toStdString()};
 }
 
 template <typename Prepare>
@@ -414,12 +473,6 @@ void GenicamDriverContext::logToHost(Severity severity, const QString& title, co
 void GenicamDriverContext::logVerbose(const QString& text) {
     if (m_settings.verboseLogging)
         logToHost(Warning, "Warning", text);
-}
-
-void GenicamDriverContext::callInMainThread(std::function<void()> function) {
-    QMetaObject::invokeMethod(
-        &m_mainThread, [this, function = std::move(function)] { callGuarded(function); },
-        Qt::QueuedConnection);
 }
 
 /// No event may throw.

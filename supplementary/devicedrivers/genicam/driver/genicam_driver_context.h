@@ -61,7 +61,6 @@ public:
     bool isMemoryAvailable() override { return host().hasMemory(); }
     bool isDriverOpenFinished() const override { return m_isOpen; }
     int streamingDeviceId() const override { return m_streamingDeviceId; }
-    void callInMainThread(std::function<void()> function) override;
     GenicamConfigBlock& config() override { return m_config; }
     bool reportConfiguration(bool renewWidget) override;
     GenICamOptionsWidget* optionsWidget() const override { return m_optionsWidget; }
@@ -73,8 +72,8 @@ protected:
     GenicamCameraManager& manager() const { return *m_manager; }
     const FrameFormat& format() const { return m_format; }
 
-    /// Tells why there is nothing to choose from.
-    virtual void checkForNewCameras();
+    /// Throws why there is nothing to choose from. False: the user knows it already.
+    virtual bool checkForNewCameras();
     virtual DeviceDriver::Problem missingCameraProblem() const;
     /// The next frame that is handed over, in the host's acquisition thread.
     GenicamStream::Received awaitReceived(std::chrono::milliseconds longest);
@@ -84,6 +83,7 @@ private:
     enum class FormatState { Unknown, Unusable, Usable };
 
     // The camera
+    bool isCameraChosen() const { return *m_config.cameraIdentifier != 0; }
     bool isCameraThere() const;
     void connectConfiguredCamera();
     void loadStartupUserSet();
@@ -93,13 +93,16 @@ private:
     // Its loss and return
     QString missingCamera() const;
     bool connectMissingCamera();
+    bool hasHadPowerSince(std::chrono::steady_clock::time_point time) const;
     void tellLoss();
     void callGuarded(const std::function<void()>& function) noexcept;
 
-    /// What the camera delivers now. False: that can't be used.
+    /// What the camera delivers now. False: that can't be used. A camera that can't tell is let go, to be
+    /// looked for.
     bool readFormat();
     void tellUnusableFormat();
 
+    QString reasonOfAbsence() const;
     void tellRefusal(Severity severity, const QString& title, const QString& text);
     DeviceDriver::Problem tellMissingCamera(Severity severity);
     void checkReadiness();
@@ -118,6 +121,10 @@ private:
     /// As the host knows it.
     FrameFormat m_format;
     FormatState m_formatState = FormatState::Unknown;
+    /// Why the camera was let go; empty: it has told its format.
+    QString m_formatProblem;
+    /// When it told it last.
+    std::optional<std::chrono::steady_clock::time_point> m_lastAnswer;
     bool m_isNew = false;
     bool m_isDialogShown = false;
     bool m_isArmed = false;

@@ -8,10 +8,10 @@
 #include <QMessageBox>
 #include <QProcess>
 
-bool runUsbSetup() {
+UsbSetup offerUsbSetup() {
     const QString program = usbSetupProgram();
     if (!QFileInfo(program).isExecutable() || !DeviceDriver::hasScreen())
-        return false;
+        return UsbSetup::Missing;
     const auto answer = QMessageBox::warning(
         nullptr, "No Cameras Available",
         "There are no cameras available to create a new device. Either there are no cameras plugged in or "
@@ -19,7 +19,7 @@ bool runUsbSetup() {
         "driver installer?",
         QMessageBox::Yes | QMessageBox::No, QMessageBox::No);
     if (answer != QMessageBox::Yes)
-        return false;
+        return UsbSetup::Refused;
     awaitServingEvents([&] { return QProcess::execute(program, {}); });
-    return true;
+    return UsbSetup::Done;
 }

@@ -27,7 +27,6 @@ QTreeWidgetItem* makeItem(const INode& node, std::vector<const INode*>& path) {
         if (child->GetVisibility() != Invisible && std::find(path.begin(), path.end(), child) == path.end())
             item->addChild(makeItem(*child, path));
     path.pop_back();
-    item->sortChildren(0, Qt::AscendingOrder);
     return item;
 }
 
@@ -40,6 +39,8 @@ FeatureTree::FeatureTree(INode& root) {
     std::vector<const INode*> path;
     auto* top = makeItem(root, path);
     addTopLevelItem(top);
+    // Items sort nothing before they are in the tree.
+    sortItems(0, Qt::AscendingOrder);
     top->setExpanded(true);
     resizeColumnToContents(0);
     connect(this, &QTreeWidget::itemExpanded, this, &FeatureTree::resizeColumns);

@@ -14,8 +14,10 @@ GigeCamera::~GigeCamera() {
 }
 
 bool GigeCamera::releaseDevice(bool abort) {
-    if (abort)
+    if (abort) {
         m_stream->abort();
+        m_port->endWait();
+    }
     return true;
 }
 
@@ -56,6 +58,7 @@ void GigeCamera::startAcquisition() {
     // Who only watches can't make the camera send: it does so for somebody else.
     if (m_control->isReadOnly())
         return;
+    tellLimitedMode();
     lockTransport(true);
     if (!m_stream->startStreaming())
         throw GenICam_3_1::RuntimeException("The camera can't be made to send.");
@@ -81,25 +84,8 @@ void GigeCamera::stopAcquisition() {
 }
 
 void GigeCamera::endAcquisition() {
-    if (m_control->isReadOnly())
-        return;
-    const auto isAnswering = [](auto step) {
-        try {
-            step();
-        } catch (const GenICam_3_1::NoAnswerException&) {
-            return false;
-        } catch (const std::exception&) {
-            // It has stopped already.
-        }
-        return true;
-    };
-    if (isAnswering([this] { executeCommand(m_nodes->GetNode("AcquisitionStop")); }))
-        isAnswering([this] { lockTransport(false); });
-}
-
-void GigeCamera::lockTransport(bool isLocked) {
-    if (const GenApi::CIntegerPtr lock = m_nodes->GetNode("TLParamsLocked"))
-        setIntegerValue(lock, isLocked);
+    if (!m_control->isReadOnly())
+        endSending();
 }
 
 void GigeCamera::setHeartbeat(std::chrono::milliseconds interval) {

@@ -22,7 +22,6 @@ public:
     std::shared_ptr<GenicamStream> stream() const override { return m_stream; }
     bool releaseDevice(bool abort) override;
     bool isGrabbing() const override { return m_grabber != nullptr; }
-    double millisecondsSinceLastFrame() const override { return m_stream->millisecondsSinceLastFrame(); }
     bool supportsMulticast() const override { return true; }
 
     // Both raise what hinders the camera.
@@ -43,7 +42,6 @@ public:
 private:
     bool startGrabber();
     void startAcquisition();
-    void lockTransport(bool isLocked);
 
     const std::shared_ptr<GigePort> m_port;
     const std::unique_ptr<GenApi::NodeMap> m_nodes;

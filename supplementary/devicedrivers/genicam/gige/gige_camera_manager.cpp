@@ -23,6 +23,17 @@ QString nameOf(const gige_device_info_t& device) {
     return device.model + ' ' + macAddressText(device.key);
 }
 
+/// What to do when the camera's cable has no address at this computer's end.
+QString missingAddress(const gige_device_info_t& device) {
+    constexpr std::uint32_t lastPart = 0xFF;
+    const std::uint32_t camera = device.connection.camera.toIPv4Address();
+    const QHostAddress neighbour((camera & ~lastPart) | ((camera & lastPart) == 1 ? 2 : 1));
+    return QString(
+               "Its network interface \"%1\" has no address. Give it one such as %2 (subnet mask %3) in the "
+               "system's network settings.")
+        .arg(device.connection.interfaceName, neighbour.toString(), device.subnet.toString());
+}
+
 } // namespace
 
 GigeCameraManager::Devices GigeCameraManager::search() {
@@ -89,6 +100,10 @@ GenicamCameraHandle GigeCameraManager::connectCamera(const QString& identifier, 
         displayName(nameOf(*m_device));
         setConfigText(services().config().displayName, m_displayName.toStdString());
     }
+    if (m_device && m_device->connection.interfaceAddress.isNull()) {
+        tellFailure("Failed to connect to camera", missingAddress(*m_device));
+        return {};
+    }
     try {
         if (!m_device)
             throw GenICam_3_1::NoAnswerException("The camera isn't there.");
@@ -136,6 +151,7 @@ std::shared_ptr<GigeCamera> GigeCameraManager::makeCamera(const gige_device_info
         Qt::QueuedConnection);
     std::unique_ptr<GenApi::NodeMap> nodes = awaitServingEvents([&] {
         control->acquire();
+        m_port->learnAnswerTime();
         control->start();
         return CameraDescription::loadGige(m_port, services());
     });
@@ -160,8 +176,6 @@ void GigeCameraManager::release() {
 
 void GigeCameraManager::onStartReconnectThread(QString /*cameraIdentifier*/, bool /*isStartingUp*/) {
     m_isLost = true;
-    if (const auto lost = camera())
-        lost->stream()->holdFrameClock();
     emit sigCameraDisconnected();
 }
 
@@ -221,13 +235,21 @@ bool GigeCameraManager::canStartStreaming() const {
     return camera() && !m_isLost;
 }
 
-bool GigeCameraManager::prepareRecord(void** hostBuffers, int count, int frameSize) {
+std::shared_ptr<GigeCamera> GigeCameraManager::cameraToArm() {
     const auto current = camera();
+    // It may have been changed at the end of a dialog.
+    if (current)
+        current->setHeartbeat(std::chrono::milliseconds(storedSettings().heartbeatTimeout));
+    return current;
+}
+
+bool GigeCameraManager::prepareRecord(void** hostBuffers, int count, int frameSize) {
+    const auto current = cameraToArm();
     return current && current->prepareRecord(hostBuffers, count, frameSize);
 }
 
 bool GigeCameraManager::prepareRecordEx(const Common::DataTypeHandle& dataType) {
-    const auto current = camera();
+    const auto current = cameraToArm();
     return current && current->prepareRecordEx(dataType);
 }
 

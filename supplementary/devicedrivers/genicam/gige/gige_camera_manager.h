@@ -73,6 +73,7 @@ private:
     void release();
     std::shared_ptr<GigeCamera> makeCamera(const gige_device_info_t& device);
     std::shared_ptr<GigeCamera> camera() const;
+    std::shared_ptr<GigeCamera> cameraToArm();
 
     // What the user has changed
     GigeConfig& storedSettings() { return services().config().gige; }

@@ -36,10 +36,11 @@ GigeControl::~GigeControl() {
         m_isEnding = true;
         m_changed.notify_all();
     }
+    m_port->endWait();
     if (m_thread.joinable())
         m_thread.join();
     // A camera that is gone forgets us by itself.
-    if (m_port->silence() != Clock::duration::zero())
+    if (isReadOnly() || m_port->silence() != Clock::duration::zero())
         return;
     try {
         GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, 0);
@@ -49,6 +50,8 @@ GigeControl::~GigeControl() {
 }
 
 void GigeControl::acquire() {
+    if (isReadOnly())
+        return;
     try {
         GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, accessMode(m_accessMode).privilege);
     } catch (const RefusedException&) {
@@ -65,6 +68,7 @@ void GigeControl::setHeartbeat(std::chrono::milliseconds interval) {
     if (interval.count() <= 0)
         return;
     const std::lock_guard lock(m_mutex);
+    m_isIntervalNew |= interval != m_interval;
     m_interval = interval;
     m_changed.notify_all();
 }
@@ -85,8 +89,10 @@ void GigeControl::run() {
             return;
         }
         lock.lock();
-        while (!m_isEnding && Clock::now() < begin + m_interval)
+        // The camera has to know a new interval before it lasts too long for it.
+        while (!m_isEnding && !m_isIntervalNew && Clock::now() < begin + m_interval)
             m_changed.wait_until(lock, begin + m_interval);
+        m_isIntervalNew = false;
     }
 }
 
@@ -107,7 +113,7 @@ bool GigeControl::beat() {
         if (held == 0 && m_isStreaming)
             return !isStreaming;
         updateAccessMode(held);
-        extendCameraTimeout();
+        setCameraTimeout();
     } catch (const NoAnswerException&) {
         return m_port->silence() <= longestSilence;
     }
@@ -137,15 +143,18 @@ void GigeControl::updateAccessMode(std::uint32_t held) {
     m_isAcquired = isAcquired;
 }
 
-/// So that a few lost heartbeats don't cost the control.
-void GigeControl::extendCameraTimeout() {
+/// So that a few lost heartbeats don't cost the control, and that after a crash the camera is soon free.
+void GigeControl::setCameraTimeout() {
     constexpr std::uint32_t shortest = 5000;
     std::unique_lock lock(m_mutex);
     const std::uint32_t wanted = std::max(shortest, 2 * std::uint32_t(m_interval.count()));
     lock.unlock();
     try {
-        if (GigeRegister::read(*m_port, GigeRegister::HeartbeatTimeout) < wanted)
+        // Cameras may round it up.
+        const std::uint32_t held = GigeRegister::read(*m_port, GigeRegister::HeartbeatTimeout);
+        if (held < wanted || (held > wanted && wanted != m_cameraTimeout))
             GigeRegister::write(*m_port, GigeRegister::HeartbeatTimeout, wanted);
+        m_cameraTimeout = wanted;
     } catch (const RefusedException&) {
         // The camera goes by its own.
     }

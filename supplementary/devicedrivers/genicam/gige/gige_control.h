@@ -26,7 +26,7 @@ public:
     ~GigeControl() override;
 
     /// Without control the camera may still show its description: a refusal is told with the next
-    /// heartbeat. Raises `NoAnswerException`.
+    /// heartbeat. Who only watches asks for none. Raises `NoAnswerException`.
     void acquire();
     /// The heartbeats begin.
     void start();
@@ -47,7 +47,7 @@ private:
     /// False: the camera is lost.
     bool beat();
     void updateAccessMode(std::uint32_t held);
-    void extendCameraTimeout();
+    void setCameraTimeout();
 
     const std::shared_ptr<GigePort> m_port;
     const std::uint32_t m_accessMode;
@@ -55,11 +55,14 @@ private:
     std::atomic<bool> m_isStreaming = false;
     /// The thread's own: what the camera said last.
     std::optional<bool> m_isAcquired;
+    /// What the camera was told last.
+    std::uint32_t m_cameraTimeout = 0;
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
     // Guarded by `m_mutex`.
     std::chrono::milliseconds m_interval{1000};
+    bool m_isIntervalNew = false;
     bool m_isEnding = false;
 
     std::thread m_thread;

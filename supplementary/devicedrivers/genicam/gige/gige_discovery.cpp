@@ -19,7 +19,7 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr milliseconds longestSilence{100};
+constexpr milliseconds longestSilence{100}, longestSearch{2000};
 
 bool isUsable(const QNetworkInterface& interface) {
     const auto flags = interface.flags();
@@ -36,8 +36,6 @@ public:
         for (const QNetworkAddressEntry& entry : interface.addressEntries())
             if (entry.ip().protocol() == QAbstractSocket::IPv4Protocol && !entry.ip().isNull())
                 m_addresses.append(entry);
-        if (m_addresses.isEmpty())
-            return;
         // Firewalls may know this port. Any address: another one would hear no broadcast.
         constexpr std::uint16_t usualPort = 50001;
         m_socket.allowBroadcast();
@@ -70,7 +68,9 @@ private:
                 return camera.connection.camera.isInSubnet(entry.ip(), entry.prefixLength());
             });
         camera.isReachable = shared != m_addresses.end();
-        camera.connection.interfaceAddress = (camera.isReachable ? *shared : m_addresses.first()).ip();
+        // A cable that leads to a camera alone mostly has no address at this end.
+        if (!m_addresses.isEmpty())
+            camera.connection.interfaceAddress = (camera.isReachable ? *shared : m_addresses.first()).ip();
         camera.connection.interfaceName = m_interface.name();
         camera.connection.interfaceHardwareAddress = m_interface.hardwareAddress();
     }
@@ -100,10 +100,14 @@ std::map<std::uint64_t, gige_device_info_t> findCameras() {
     }
 
     std::map<std::uint64_t, gige_device_info_t> cameras;
-    auto end = DatagramSocket::Clock::now() + longestSilence;
+    const auto begin = DatagramSocket::Clock::now();
+    auto end = begin + longestSilence;
     const auto take = [&](const gige_device_info_t& camera) {
-        end = DatagramSocket::Clock::now() + longestSilence;
-        gige_device_info_t& known = cameras[camera.key];
+        const auto [place, isNew] = cameras.try_emplace(camera.key, camera);
+        // One that answers again and again doesn't prolong it.
+        if (isNew)
+            end = std::min(DatagramSocket::Clock::now() + longestSilence, begin + longestSearch);
+        gige_device_info_t& known = place->second;
         // One that several interfaces hear counts where it can be reached.
         if (!known.isReachable)
             known = camera;
@@ -111,7 +115,7 @@ std::map<std::uint64_t, gige_device_info_t> findCameras() {
     while (poll(readable.data(), readable.size(), int(longestSilence.count())) > 0) {
         for (Listener& listener : listeners)
             listener.hear(search, take);
-        // What else comes to these ports doesn't prolong it.
+        // Nor does what else comes to these ports.
         if (DatagramSocket::Clock::now() >= end)
             break;
     }

@@ -30,7 +30,7 @@ struct gige_device_info_t {
 
 namespace GigeDiscovery {
 
-/// Asks on every network interface, and listens until none has answered for 100 ms.
+/// Asks on every network interface, and listens until no further camera has answered for 100 ms.
 std::map<std::uint64_t, gige_device_info_t> findCameras();
 
 /// Gives the camera another address until its power goes; an empty one: that of its own settings.

@@ -19,7 +19,8 @@ namespace {
 /// For a camera that was never set up: a port and an address that no other camera of this process has.
 void assignMulticastPlace(GigeConfig& settings, const std::map<QString, GigeConfig*>& others) {
     static int lastPort = 60000;
-    static std::uint32_t lastAddress = QHostAddress("224.0.0.0").toIPv4Address();
+    // Switches send lower ones to everybody.
+    static std::uint32_t lastAddress = QHostAddress("239.255.0.0").toIPv4Address();
     const auto isUsed = [&](auto isSame) {
         return std::any_of(others.begin(), others.end(),
                            [&](const auto& other) { return other.second && isSame(*other.second); });
@@ -57,7 +58,8 @@ void GigeCameraManager::applySettings(const QString& identifier, const GigeConfi
                                       bool renewWidget) {
     connectCamera(identifier, settings);
     services().reportConfiguration(renewWidget);
-    if (!camera() && !identifier.isEmpty() && !std::exchange(m_isAddressWarningTold, true))
+    const bool hasAddress = !m_device || !m_device->connection.interfaceAddress.isNull();
+    if (!camera() && !identifier.isEmpty() && hasAddress && !std::exchange(m_isAddressWarningTold, true))
         logToHost(CameraServices::Warning, "Unable to connect to camera.",
                   "The current static IP address cannot be used. Please try forcing another ip address.");
 }

@@ -1,6 +1,8 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_port.h"
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
+#include "supplementary/devicedrivers/genicam/answer_limits.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
 
 #include <QDataStream>
 
@@ -57,6 +59,17 @@ GigePort::GigePort(const GigeConnection& connection, CameraServices& services)
     m_socket.connect(connection.camera, Gvcp::cameraPort);
 }
 
+void GigePort::learnAnswerTime() {
+    std::chrono::milliseconds told{0};
+    try {
+        told = std::chrono::milliseconds(GigeRegister::read(*this, GigeRegister::PendingTimeout));
+    } catch (const RefusedException&) {
+        // It has no such register.
+    }
+    const std::lock_guard lock(m_mutex);
+    m_attempts = int(std::clamp(told, AnswerLimit::usual, AnswerLimit::command) / AnswerLimit::usual) + 1;
+}
+
 void GigePort::read(void* bytes, std::uint64_t address, std::size_t length) {
     const Words words(address, length);
     if (words.isRegister(length)) {
@@ -89,36 +102,53 @@ void GigePort::write(const void* bytes, std::uint64_t address, std::size_t lengt
     });
 }
 
-/// A datagram may be lost: each command is sent a second time, by which the camera knows it.
+/// A datagram may be lost: without an answer a command is sent again, with the id by which the camera knows
+/// it.
 QByteArray GigePort::ask(Gvcp::Command command, const QByteArray& payload, int answerSize) {
-    constexpr int attempts = 2;
     const std::lock_guard lock(m_mutex);
+    // A camera that is gone keeps nobody waiting longer than needed.
+    const int attempts = m_silentSince ? 1 : m_attempts;
+    m_isWaitEnded = false;
     const Gvcp::Request request = Gvcp::request(command, payload);
-    for (int attempt = 0; attempt < attempts && !m_isClosed; ++attempt) {
+    const auto last = Clock::now() + AnswerLimit::command;
+    for (int attempt = 0; attempt < attempts && !m_isClosed && Clock::now() < last; ++attempt) {
         m_socket.send(request.datagram);
-        if (const std::optional<QByteArray> answer = awaitAnswer(request, answerSize))
+        if (const std::optional<QByteArray> answer = awaitAnswer(request, answerSize, last))
             return *answer;
     }
+    raiseSilence();
+}
+
+void GigePort::raiseSilence() {
     if (!m_silentSince)
         m_silentSince = Clock::now();
     throw NoAnswerException("The camera doesn't answer.");
 }
 
 /// None: it didn't come in time. Raises a refusal.
-std::optional<QByteArray> GigePort::awaitAnswer(const Gvcp::Request& request, int answerSize) {
-    constexpr std::chrono::milliseconds longestWait{100};
+std::optional<QByteArray> GigePort::awaitAnswer(const Gvcp::Request& request, int answerSize,
+                                                Clock::time_point last) {
+    constexpr std::chrono::milliseconds pause{50};
     std::optional<std::uint16_t> refusedWith;
-    auto end = Clock::now() + longestWait;
+    bool isPutOff = false;
+    auto end = std::min(Clock::now() + AnswerLimit::usual, last);
     for (;;) {
-        const QByteArray datagram = m_socket.receive(end);
-        if (datagram.isEmpty())
-            break;
+        const QByteArray datagram = m_socket.receive(std::min(end, Clock::now() + pause));
+        if (datagram.isEmpty()) {
+            if (isPutOff && m_isWaitEnded)
+                raiseSilence();
+            if (Clock::now() >= end || m_isClosed)
+                break;
+            continue;
+        }
         const std::optional<Gvcp::Answer> answer = Gvcp::answer(request, datagram);
         if (!answer)
             continue;
         m_silentSince.reset();
         if (answer->announcedDelay != 0) {
-            end = Clock::now() + std::chrono::milliseconds(answer->announcedDelay) + longestWait;
+            isPutOff = true;
+            end = std::min(
+                Clock::now() + std::chrono::milliseconds(answer->announcedDelay) + AnswerLimit::usual, last);
         } else if (answer->status != 0) {
             logVerbose("Acknowledge Failed", QString("Command: %1  Status: %2")
                                                  .arg(request.command + 1, 0, 16)

@@ -11,7 +11,7 @@
 #include <optional>
 
 /// A GigE Vision camera's registers and memory, over the network. Each access is made in the thread
-/// that wants it, one at a time. Without an answer it takes 200 ms.
+/// that wants it, one at a time. How long it may take tells answer_limits.h.
 class GigePort : public GenApi::Port {
 public:
     using Clock = DatagramSocket::Clock;
@@ -22,26 +22,38 @@ public:
 
     void read(void* bytes, std::uint64_t address, std::size_t length) override;
     void write(const void* bytes, std::uint64_t address, std::size_t length) override;
+    /// Registers are read and written as numbers.
+    bool hasNetworkOrder() const override { return true; }
+
+    /// Asks the camera how long its answers may take.
+    void learnAnswerTime();
+    /// Of an answer that the camera has put off. From any thread.
+    void endWait() { m_isWaitEnded = true; }
 
     /// Since the first access without an answer that no answer has followed.
     Clock::duration silence() const;
-    /// Closed, nothing is asked of the camera any more: each access fails at once. Opened anew, the port
-    /// is the same to the camera, which so knows who controls it.
+    /// Closed, nothing is asked of the camera any more: each access fails at once, the present one, too.
+    /// Opened anew, the port is the same to the camera, which so knows who controls it.
     void close() { m_isClosed = true; }
     bool isClosed() const { return m_isClosed; }
     void reopen();
 
 private:
     QByteArray ask(Gvcp::Command command, const QByteArray& payload, int answerSize);
-    std::optional<QByteArray> awaitAnswer(const Gvcp::Request& request, int answerSize);
+    std::optional<QByteArray> awaitAnswer(const Gvcp::Request& request, int answerSize,
+                                          Clock::time_point last);
+    [[noreturn]] void raiseSilence();
     void logVerbose(const QString& title, const QString& text);
 
     const GigeConnection m_connection;
     CameraServices& m_services;
     std::atomic<bool> m_isClosed = false;
+    std::atomic<bool> m_isWaitEnded = false;
 
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.
     DatagramSocket m_socket;
+    /// That a command is worth.
+    int m_attempts = 2;
     std::optional<Clock::time_point> m_silentSince;
 };

@@ -15,6 +15,8 @@ enum Address : std::uint32_t {
     MacLow = 0x000C,
     /// Milliseconds without a command, after which the camera forgets who controls it.
     HeartbeatTimeout = 0x0938,
+    /// Milliseconds that a command may take before the camera asks for more time.
+    PendingTimeout = 0x0958,
     /// Who controls the camera; 0: nobody.
     ControlPrivilege = 0x0A00,
     // The first stream. Its port 0: it doesn't send.

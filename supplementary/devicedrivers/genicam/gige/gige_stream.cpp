@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <mutex>
 #include <optional>
 #include <system_error>
@@ -39,13 +40,14 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
          CameraServices& services)
         : stream(stream), port(std::move(port)), connection(connection), services(services) {}
 
-    std::uint8_t* beginImage() override;
+    std::uint8_t* beginImage(const ImageAssembler::RowPadding& padding) override;
     void endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) override;
     void loseImages(std::uint64_t count) override;
 
     QHostAddress destination() const;
     void greetCamera();
     void openSocket();
+    std::uint8_t* nextBuffer();
     void handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isWhole);
     void fillNextBuffer(std::uint64_t time);
     void receiveFromSocket();
@@ -56,6 +58,8 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     bool isSilent() const;
     void reportFilter();
     void reportSilence();
+    void reportIncompleteness();
+    int largestPacket() const;
     void reportLoss();
     void reportFilterRate();
 
@@ -87,13 +91,19 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     std::optional<ImageAssembler> images;
     /// In hand-over mode: of the image that is being received.
     Common::BufferHandle buffer;
+    /// Whose rows the camera pads: the host gets it without that.
+    std::vector<std::uint8_t> paddedImage;
+    ImageAssembler::RowPadding padding;
+    std::uint64_t lastTime = 0;
     std::uint64_t lostImages = 0;
     /// Of these, whole ones that the host had no memory for.
     std::uint64_t discardedImages = 0;
     bool isSlowHostTold = false;
     /// None: packets have come, or nothing more can be done about it.
     std::optional<Clock::time_point> silentSince;
-    bool isSilenceTold = false;
+    /// Images have come since then, but none that was whole.
+    std::optional<Clock::time_point> incompleteSince;
+    bool isSilenceTold = false, isIncompletenessTold = false;
     /// While it is asked, too, or instead of the socket.
     std::optional<GEVFilterInterfaceWrapper> filter;
     Clock::time_point filterSince;
@@ -117,7 +127,6 @@ bool GigeStream::startStreaming() {
     constexpr std::uint32_t sizeBits = 0xFFFF;
     GenApi::Port& port = *m_impl->port;
 
-    startFrameClock();
     m_impl->isSending = true;
     GigeRegister::write(port, GigeRegister::StreamDestination, m_impl->destination().toIPv4Address());
     try {
@@ -184,8 +193,9 @@ bool GigeStream::start() {
     impl.openSocket();
     impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize,
                         isHandOverMode() && handOver().includesIncomplete);
-    impl.lostImages = impl.discardedImages = 0;
-    impl.isSlowHostTold = impl.isSilenceTold = false;
+    impl.lostImages = impl.discardedImages = impl.lastTime = 0;
+    impl.incompleteSince.reset();
+    impl.isSlowHostTold = impl.isSilenceTold = impl.isIncompletenessTold = false;
     impl.silentSince = Impl::Clock::now();
     return true;
 }
@@ -309,7 +319,6 @@ bool GigeStream::stop() {
     m_impl->reportLoss();
     m_impl->reportFilterRate();
     m_impl->filter.reset();
-    holdFrameClock();
     m_impl->buffer.reset();
     const std::lock_guard lock(m_impl->socketMutex);
     m_impl->socket.reset();
@@ -318,7 +327,15 @@ bool GigeStream::stop() {
 
 // Images
 
-std::uint8_t* GigeStream::Impl::beginImage() {
+std::uint8_t* GigeStream::Impl::beginImage(const ImageAssembler::RowPadding& itsPadding) {
+    padding = itsPadding;
+    if (padding.size() == 0)
+        return nextBuffer();
+    paddedImage.resize(std::size_t(stream.bufferSize()) + padding.size());
+    return paddedImage.data();
+}
+
+std::uint8_t* GigeStream::Impl::nextBuffer() {
     if (!stream.isHandOverMode())
         return static_cast<std::uint8_t*>(stream.currentBuffer());
     // That of an image which got lost will do.
@@ -330,7 +347,18 @@ std::uint8_t* GigeStream::Impl::beginImage() {
 void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) {
     using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, Common::Timestamp::ticksPerSecond>>;
     const auto age = std::chrono::duration_cast<Ticks>(std::chrono::system_clock::now() - arrival);
-    const std::uint64_t time = services.hostTime() - std::uint64_t(std::max<std::int64_t>(age.count(), 0));
+    std::uint64_t time = services.hostTime() - std::uint64_t(std::max<std::int64_t>(age.count(), 0));
+    // Two clocks are read one after the other; only where somebody sets them the time goes back.
+    if (time < lastTime && lastTime - time < Common::Timestamp::ticksPerSecond)
+        time = lastTime;
+    lastTime = time;
+    if (isWhole)
+        incompleteSince.reset();
+    if (padding.size() != 0) {
+        const auto size = std::size_t(stream.bufferSize());
+        removePadding(paddedImage.data(), size, padding.rows, padding.bytes);
+        std::memcpy(nextBuffer(), paddedImage.data(), size);
+    }
     if (stream.isHandOverMode())
         handOver(time, cameraTicks, isWhole);
     else
@@ -340,12 +368,10 @@ void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t came
 void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isWhole) {
     const auto frame = Common::Frame::create(stream.dataType()->clone(), std::exchange(buffer, nullptr),
                                              Common::Timestamp(std::int64_t(time)), 0);
-    if (!services.isMemoryAvailable() && stream.handedOverBacklog()) {
-        stream.dropOldestHandedOver();
+    if (!stream.pushHandedOver({frame, cameraTicks, isWhole}, services.isMemoryAvailable())) {
         loseImages(1);
         ++discardedImages;
     }
-    stream.pushHandedOver({frame, cameraTicks, isWhole});
 }
 
 void GigeStream::Impl::fillNextBuffer(std::uint64_t time) {
@@ -366,6 +392,9 @@ void GigeStream::Impl::loseImages(std::uint64_t count) {
                            "be logged at the end of acquisition.");
     lostImages += count;
     stream.countLostFrames(count);
+    if (!incompleteSince)
+        incompleteSince = Clock::now();
+    reportIncompleteness();
 }
 
 void GigeStream::Impl::reportLoss() {
@@ -381,8 +410,30 @@ void GigeStream::Impl::reportLoss() {
     services.logToHost(CameraServices::Warning, "Frame drops during acquisition.", text);
 }
 
+/// Until their pictures come people don't wait longer for a reason.
+constexpr auto patience = 2s;
+
+int GigeStream::Impl::largestPacket() const {
+    return QNetworkInterface::interfaceFromName(connection.interfaceName).maximumTransmissionUnit();
+}
+
+void GigeStream::Impl::reportIncompleteness() {
+    if (Clock::now() - *incompleteSince < patience || std::exchange(isIncompletenessTold, true))
+        return;
+    QString reason = "Packets get lost on the network: a cable, a switch or a camera that sends too fast may "
+                     "be at fault.";
+    if (const int largest = largestPacket(); std::size_t(largest) < packetSize)
+        reason =
+            QString("Its packets have %1 bytes, \"%2\" takes up to %3: choose a smaller \"Packet Size\".")
+                .arg(packetSize)
+                .arg(connection.interfaceName)
+                .arg(largest);
+    else if (const std::uint32_t packets = socket->lostPackets())
+        reason = QString("This computer was too busy to take %1 packets.").arg(packets);
+    services.logToHost(CameraServices::Warning, "None of the camera's pictures is complete.", reason);
+}
+
 bool GigeStream::Impl::isSilent() const {
-    constexpr auto patience = 2s;
     return silentSince && Clock::now() - *silentSince >= patience;
 }
 
@@ -399,14 +450,18 @@ void GigeStream::Impl::reportSilence() {
     silentSince.reset();
     if (std::exchange(isSilenceTold, true))
         return;
-    const int mtu = QNetworkInterface::interfaceFromName(connection.interfaceName).maximumTransmissionUnit();
+    if (settings.accessMode == GigeConfig::ReadOnly && !settings.multicastEnabled)
+        return services.logToHost(
+            CameraServices::Warning, "The camera sends no pictures.",
+            "With \"Read Only\" this computer may not start it, and without multicast its pictures go to the "
+            "computer that controls it alone.");
     QString text =
         QString(
             "Unless it waits for a trigger, its packets may be too large for the network, or a firewall "
             "holds them back. They have %1 bytes, \"%2\" takes up to %3, and they should come to port %4.")
             .arg(packetSize)
             .arg(connection.interfaceName)
-            .arg(mtu)
+            .arg(largestPacket())
             .arg(streamPort);
     if (isFilterMissing)
         text += " An administrator gets them through a firewall with: " + setupCommand();

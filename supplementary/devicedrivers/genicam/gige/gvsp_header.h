@@ -20,12 +20,25 @@ struct GvspHeader {
 
     Kind kind = Other;
     bool isExtended = false;
-    /// Counts from 1 on, and again from 1 after the largest.
+    /// Counts from 1 on, and again from 1 after `largestBlock`.
     std::uint32_t block = 0;
     /// The leader's is 0, the first payload's 1.
     std::uint32_t packet = 0;
 
     std::size_t size() const { return size(isExtended); }
+    std::uint32_t largestBlock() const { return isExtended ? 0xFFFFFFFF : 0xFFFF; }
+    /// Its block comes right after that one.
+    bool follows(std::uint32_t other) const { return block == (other == largestBlock() ? 1 : other + 1); }
+    /// How many blocks are missing between that one and its own.
+    std::uint32_t gapAfter(std::uint32_t other) const {
+        constexpr std::uint32_t mostAtOnce = 0xFFFF, mostAroundTheEnd = 100;
+        const std::uint32_t gap = block > other ? block - other - 1 : largestBlock() - other + block - 1;
+        if (block > other)
+            // With such a number something else is wrong, too.
+            return gap <= mostAtOnce ? gap : 1;
+        // Otherwise the camera was started anew.
+        return gap <= mostAroundTheEnd ? gap : 0;
+    }
 
     /// Of a datagram of so many bytes; empty: it is too short.
     static std::optional<GvspHeader> read(const std::uint8_t* bytes, std::size_t datagramSize) {

@@ -7,9 +7,10 @@
 ImageAssembler::ImageAssembler(Receiver& receiver, std::size_t imageSize,
                                const std::atomic<std::size_t>& packetSize, bool keepsIncomplete)
     : m_receiver(receiver),
-      m_imageSize(imageSize),
+      m_plainSize(imageSize),
       m_packetSize(packetSize),
-      m_keepsIncomplete(keepsIncomplete) {}
+      m_keepsIncomplete(keepsIncomplete),
+      m_imageSize(imageSize) {}
 
 void ImageAssembler::take(const GvspHeader& header, const std::uint8_t* payload, std::size_t size,
                           Time arrival) {
@@ -17,7 +18,7 @@ void ImageAssembler::take(const GvspHeader& header, const std::uint8_t* payload,
         return;
     if (header.kind == GvspHeader::Leader)
         takeLeader(header, payload, size);
-    else if (m_block != 0 && header.block == m_block + 1)
+    else if (m_block != 0 && header.follows(m_block))
         // Its leader was overtaken, or is lost.
         begin(header);
     if (!m_isOpen || header.block != m_block || header.isExtended != m_isExtended)
@@ -37,35 +38,76 @@ void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* pa
         size >= ticksAt + sizeof(std::uint64_t) ? qFromBigEndian<quint64>(payload + ticksAt) : 0;
     // A camera that was started anew counts from 1 again: only its clock tells that from a repetition.
     const bool isKnown = header.block == m_block && (!m_hasLeader || ticks == m_cameraTicks);
+    const Leader leader{header.block, ticks};
+    if (!isKnown && std::find(m_leaders.begin(), m_leaders.end(), leader) != m_leaders.end())
+        return;
+    m_leaders[m_nextLeader++ % m_leaders.size()] = leader;
+    const RowPadding padding = paddingOf(payload, size);
+    const bool isOtherPadding = std::exchange(m_padding, padding) != padding;
+    m_imageSize = m_plainSize + padding.size();
     if (!isKnown)
         begin(header);
+    else if (isOtherPadding && m_isOpen)
+        // What came before lies elsewhere.
+        beginReception();
     m_hasLeader = true;
     m_cameraTicks = ticks;
 }
 
+/// None where it makes no sense.
+ImageAssembler::RowPadding ImageAssembler::paddingOf(const std::uint8_t* leader, std::size_t size) const {
+    constexpr std::size_t typeAt = 2, rowsAt = 20, paddingAt = 32, largest = 1 << 20;
+    constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
+    if (size < paddingAt + sizeof(std::uint16_t) ||
+        (qFromBigEndian<std::uint16_t>(leader + typeAt) & typeBits) != image)
+        return {};
+    const RowPadding padding{qFromBigEndian<std::uint32_t>(leader + rowsAt),
+                             qFromBigEndian<std::uint16_t>(leader + paddingAt)};
+    const bool isSensible =
+        padding.size() != 0 && m_plainSize % padding.rows == 0 && padding.size() <= m_plainSize + largest;
+    return isSensible ? padding : RowPadding();
+}
+
 void ImageAssembler::begin(const GvspHeader& header) {
+    if (header.follows(m_block))
+        countGap();
     end();
-    if (m_block != 0 && header.block > m_block + 1)
-        m_receiver.loseImages(header.block - m_block - 1);
     m_isOpen = true;
     m_isExtended = header.isExtended;
     m_block = header.block;
-    m_image = m_receiver.beginImage();
+    m_gap = m_countedBlock != 0 ? header.gapAfter(m_countedBlock) : 0;
+    if (m_countedBlock == 0 || header.follows(m_countedBlock))
+        countGap();
     m_hasLeader = false;
     m_hasTrailer = false;
+    beginReception();
+}
+
+void ImageAssembler::beginReception() {
+    m_image = m_receiver.beginImage(m_padding);
     m_isReceived.clear();
     m_missingBytes = m_imageSize;
     m_nextPacket = 1;
 }
 
 void ImageAssembler::end() {
-    if (!std::exchange(m_isOpen, false))
+    // One whose number nothing confirms was none: the next gap has it.
+    if (!std::exchange(m_isOpen, false) || m_gap)
         return;
     if (!m_keepsIncomplete || m_isReceived.empty())
         return m_receiver.loseImages(1);
     clearMissing();
     m_receiver.endImage(m_hasTrailer ? m_arrival : Time::clock::now(), m_hasLeader ? m_cameraTicks : 0,
                         false);
+}
+
+void ImageAssembler::countGap() {
+    if (!m_gap)
+        return;
+    if (*m_gap != 0)
+        m_receiver.loseImages(*m_gap);
+    m_gap.reset();
+    m_countedBlock = m_block;
 }
 
 void ImageAssembler::clearMissing() {
@@ -125,6 +167,7 @@ ImageAssembler::Place ImageAssembler::placeOf(std::uint32_t packet) const {
 }
 
 void ImageAssembler::markReceived(const Place& place) {
+    countGap();
     if (m_isReceived.empty())
         m_isReceived.resize((m_imageSize + m_payloadSize - 1) / m_payloadSize + 1);
     m_nextPacket = std::max(m_nextPacket, place.packet + 1);

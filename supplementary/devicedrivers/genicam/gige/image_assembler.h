@@ -2,10 +2,12 @@
 
 #include "supplementary/devicedrivers/genicam/gige/gvsp_header.h"
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 /// Puts the packets of a GigE Vision stream together to images, in whatever order and however often
@@ -16,20 +18,29 @@ public:
     /// To the nanosecond.
     using Time = std::chrono::system_clock::time_point;
 
+    /// Bytes that the camera sends behind each row.
+    struct RowPadding {
+        std::uint32_t rows = 0;
+        std::uint32_t bytes = 0;
+
+        std::size_t size() const { return std::size_t(rows) * bytes; }
+        bool operator==(const RowPadding&) const = default;
+    };
+
     /// Who wants the images.
     class Receiver {
     public:
         virtual ~Receiver() = default;
         /// Room for the next image; null: there is none, and it gets lost.
-        virtual std::uint8_t* beginImage() = 0;
+        virtual std::uint8_t* beginImage(const RowPadding& padding) = 0;
         /// `arrival` is its trailer's.
         virtual void endImage(Time arrival, std::uint64_t cameraTicks, bool isWhole) = 0;
         virtual void loseImages(std::uint64_t count) = 0;
     };
 
-    /// `packetSize` is what the camera says of it, if anything, and holds until a packet came that
-    /// isn't the last of its image: they tell it themselves. With `keepsIncomplete` an image isn't lost
-    /// as long as a piece of it has come: the others are 0.
+    /// `imageSize` is without padding. `packetSize` is what the camera says of it, if anything, and holds
+    /// until a packet came that isn't the last of its image: they tell it themselves. With `keepsIncomplete`
+    /// an image isn't lost as long as a piece of it has come: the others are 0.
     ImageAssembler(Receiver& receiver, std::size_t imageSize, const std::atomic<std::size_t>& packetSize,
                    bool keepsIncomplete = false);
 
@@ -59,10 +70,13 @@ public:
 
 private:
     void begin(const GvspHeader& header);
+    void beginReception();
     /// Loses the image unless it is whole, or enough.
     void end();
+    void countGap();
     void clearMissing();
     void takeLeader(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
+    RowPadding paddingOf(const std::uint8_t* leader, std::size_t size) const;
     void takePayload(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
     void learnPayloadSize(const GvspHeader& header, std::size_t size);
     Place placeOf(std::uint32_t packet) const;
@@ -70,11 +84,29 @@ private:
     void endIfWhole();
 
     Receiver& m_receiver;
-    const std::size_t m_imageSize;
+    const std::size_t m_plainSize;
     const std::atomic<std::size_t>& m_packetSize;
     const bool m_keepsIncomplete;
     /// Of each packet but the last of an image; 0: not known yet.
     std::size_t m_payloadSize = 0;
+    RowPadding m_padding;
+    /// With it.
+    std::size_t m_imageSize;
+
+    // What was lost between the images
+
+    struct Leader {
+        std::uint32_t block = 0;
+        std::uint64_t ticks = 0;
+        bool operator==(const Leader&) const = default;
+    };
+    /// The latest ones: networks repeat packets, some of them late.
+    std::array<Leader, 8> m_leaders;
+    std::size_t m_nextLeader = 0;
+    /// Up to this block all is counted.
+    std::uint32_t m_countedBlock = 0;
+    /// Between that one and the present one. It counts once something else confirms the present number.
+    std::optional<std::uint32_t> m_gap;
 
     // The block that is being received, or the last one
 

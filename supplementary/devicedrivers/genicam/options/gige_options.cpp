@@ -26,6 +26,10 @@ bool isAddress(const IPCtrl& field) {
 GigeOptions::GigeOptions(GenicamCameraManager& manager, const GigeConfig& config)
     : m_manager(manager), m_config(config) {}
 
+GigeOptions::~GigeOptions() {
+    m_manager.setNetworkSettingsPending(false);
+}
+
 // The controls
 
 void GigeOptions::addConnection(QFormLayout& form) {

@@ -20,6 +20,8 @@ class GigeOptions : public QObject {
 
 public:
     GigeOptions(GenicamCameraManager& manager, const GigeConfig& config);
+    /// What was typed and not applied is gone with it.
+    ~GigeOptions() override;
 
     void addConnection(QFormLayout& form);
     // For the camera in use.

@@ -70,6 +70,7 @@ bool U3VCamera::arm(const std::function<void()>& setMode) {
     m_grabber = std::make_unique<GenicamGrabberThread>(m_stream);
     ++m_run;
     try {
+        tellLimitedMode();
         beginAcquisition([this] { m_grabber->begin(); });
     } catch (...) {
         end();
@@ -153,38 +154,20 @@ void U3VCamera::beginAcquisition(const std::function<void()>& makeReady) {
 
 /// Whatever the camera says to that.
 void U3VCamera::endAcquisition() {
-    const std::function<void()> steps[] = {
-        [this] {
-            constexpr auto longestWait = 2000ms, pause = 100ms;
-            const GenApi::CCommandPtr stop = m_nodes->GetNode("AcquisitionStop");
-            executeCommand(stop);
-            const auto end = std::chrono::steady_clock::now() + longestWait;
-            while (!isCommandDone(stop)) {
-                if (std::chrono::steady_clock::now() >= end)
-                    return m_services.logVerbose("VRQ: AcquisitionStop has not executed correctly");
-                std::this_thread::sleep_for(pause);
-            }
-        },
-        [this] { lockTransport(false); },
-        [this] { m_stream->disableStreaming(); },
-    };
-    for (const auto& step : steps) {
-        try {
-            if (!device()->isLost())
-                step();
-        } catch (const GenICam_3_1::NoAnswerException&) {
-            return;
-        } catch (const std::exception&) {
-            // The others are no less needed.
-        }
+    if (device()->isLost())
+        return;
+    endSending(2000ms);
+    try {
+        m_stream->disableStreaming();
+    } catch (const std::exception&) {
+        // It has stopped already, or is gone.
     }
 }
 
 /// The program that had the camera last may have vanished without a word.
 void U3VCamera::endForgottenAcquisition() {
     try {
-        const GenApi::CIntegerPtr lock = m_nodes->GetNode("TLParamsLocked");
-        if (!lock || lock->GetValue() == 0)
+        if (!isTransportLocked())
             return;
         // Refused while that program is still there.
         const USBDevice::Claim claim(*device(), device()->endpoints().streamInterface);
@@ -192,11 +175,6 @@ void U3VCamera::endForgottenAcquisition() {
     } catch (const std::exception& problem) {
         m_services.logVerbose(QString("VRQ: ") + problem.what());
     }
-}
-
-void U3VCamera::lockTransport(bool isLocked) {
-    if (const GenApi::CIntegerPtr lock = m_nodes->GetNode("TLParamsLocked"))
-        setIntegerValue(lock, isLocked);
 }
 
 // Exposure

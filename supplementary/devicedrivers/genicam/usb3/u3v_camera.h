@@ -23,7 +23,6 @@ public:
     GenApi::NodeMap* nodeMap() const override { return m_nodes.get(); }
     std::shared_ptr<GenicamStream> stream() const override { return m_stream; }
     bool releaseDevice(bool abort) override;
-    double millisecondsSinceLastFrame() const override { return m_stream->millisecondsSinceLastFrame(); }
     const std::shared_ptr<USBDevice>& device() const { return m_port->device(); }
 
     // Both raise what hinders the camera. False: it doesn't answer.
@@ -52,7 +51,6 @@ private:
     void beginAcquisition(const std::function<void()>& makeReady);
     void endAcquisition();
     void endForgottenAcquisition();
-    void lockTransport(bool isLocked);
     /// Returns what undoes it.
     std::function<void()> raiseExposure();
 

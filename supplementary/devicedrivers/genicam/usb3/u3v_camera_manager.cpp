@@ -31,8 +31,12 @@ GenicamCameraManager::Identity U3VCameraManager::identity(const QString& identif
 GenicamCameraHandle U3VCameraManager::connectCamera(const QString& identifier, const void* settings) {
     const Exchange exchange(*this);
     release();
-    if (identifier.isEmpty() || isCameraInUse(identifier))
+    if (identifier.isEmpty())
         return {};
+    if (isCameraInUse(identifier)) {
+        tellFailure("Failed to connect to camera", "Another camera of this program uses it already.");
+        return {};
+    }
     registerCameraInUse(identifier, nullptr);
     m_identifier = identifier;
     {
@@ -100,17 +104,19 @@ GenicamCameraHandle U3VCameraManager::reconnectCamera(const QString& identifier,
     return currentCamera();
 }
 
-void U3VCameraManager::applySettings(const QString& identifier, const U3VConfig* settings, bool renewWidget) {
+bool U3VCameraManager::applySettings(const QString& identifier, const U3VConfig* settings, bool renewWidget) {
     const QStringList present = deviceList();
     if (!identifier.isEmpty() && !present.contains(identifier)) {
         const bool isAny = !present.isEmpty();
-        return logToHost(CameraServices::Warning,
-                         isAny ? "USB Device not connected." : "No USB devices are connected.",
-                         isAny ? "Cannot change USB camera settings. USB camera not found."
-                               : "Cannot change USB camera settings. No USB cameras found.");
+        logToHost(CameraServices::Warning,
+                  isAny ? "USB Device not connected." : "No USB devices are connected.",
+                  isAny ? "Cannot change USB camera settings. USB camera not found."
+                        : "Cannot change USB camera settings. No USB cameras found.");
+        return false;
     }
     connectCamera(identifier, settings);
     services().reportConfiguration(renewWidget);
+    return true;
 }
 
 void U3VCameraManager::settingsDialogCreated(bool created) {
@@ -128,13 +134,15 @@ void U3VCameraManager::settingsDialogCreated(bool created) {
 void U3VCameraManager::onCameraSettingsChanged(QString identifier, bool restartsAcquisition,
                                                bool isOtherCamera, void* settings) {
     GenicamConfigBlock& config = services().config();
+    const U3VConfig before = config.usb3;
     if (settings)
         config.usb3 = *static_cast<const U3VConfig*>(settings);
     if (identifier.isEmpty()) {
         setConfigText(config.cameraIdentifier, {});
         setConfigText(config.displayName, {});
     }
-    applySettings(identifier, nullptr, !identifier.isEmpty() && (restartsAcquisition || isOtherCamera));
+    if (!applySettings(identifier, nullptr, !identifier.isEmpty() && (restartsAcquisition || isOtherCamera)))
+        config.usb3 = before;
 }
 
 // Loss and stalls
@@ -149,8 +157,6 @@ void U3VCameraManager::onStartReconnectThread(QString /*cameraIdentifier*/, bool
 
 void U3VCameraManager::setLost() {
     m_isLost = true;
-    if (const auto lost = camera())
-        lost->stream()->holdFrameClock();
     emit sigCameraDisconnected();
 }
 
@@ -226,13 +232,13 @@ GenicamCameraHandle U3VCameraManager::currentCamera(void* settings) const {
 }
 
 QString U3VCameraManager::currentIdentifier(Description* description) const {
+    const QString identifier =
+        m_identifier.isEmpty() ? QString(services().config().cameraIdentifier) : m_identifier;
     const auto current = camera();
-    if (description && current)
-        *description = {current->device()->manufacturer,
-                        current->device()->model,
-                        {},
-                        "Serial: " + current->device()->serial};
-    return m_identifier.isEmpty() ? QString(services().config().cameraIdentifier) : m_identifier;
+    const auto device = current ? current->device() : m_devices.device(identifier);
+    if (description && device)
+        *description = {device->manufacturer, device->model, {}, "Serial: " + device->serial};
+    return identifier;
 }
 
 QString U3VCameraManager::displayName(const QString& name) {

@@ -65,7 +65,8 @@ private:
     void setLost();
     void requestHalt(const QString& identifier, std::uint8_t request, const QString& done,
                      const QString& failed);
-    void applySettings(const QString& identifier, const U3VConfig* settings, bool renewWidget);
+    /// False: that camera isn't there, and nothing changes.
+    bool applySettings(const QString& identifier, const U3VConfig* settings, bool renewWidget);
 
     USBDeviceManager m_devices;
 

@@ -40,8 +40,7 @@ U3VPort::U3VPort(std::shared_ptr<USBDevice> device) : m_device(std::move(device)
     constexpr std::uint32_t smallest = 36, sensible = 1 << 16;
     if (largest >= smallest)
         m_largestTransfer = std::min(largest, sensible);
-    if (responseTime != 0 && responseTime < m_timeout.count())
-        m_timeout = std::chrono::milliseconds(responseTime);
+    m_timeout = std::clamp(std::chrono::milliseconds(responseTime), AnswerLimit::usual, AnswerLimit::command);
 }
 
 void U3VPort::read(void* bytes, std::uint64_t address, std::size_t length) {
@@ -83,9 +82,9 @@ QByteArray U3VPort::ask(Command command, std::uint64_t address, const QByteArray
 
 QByteArray U3VPort::awaitAnswer(Command command, std::uint16_t id, int answerSize) {
     constexpr std::uint16_t pendingAnswer = 0x0805;
-    constexpr int pendingSize = 4, mostDelays = 3, mostLateAnswers = 8;
+    constexpr int pendingSize = 4, mostLateAnswers = 8;
+    const auto end = std::chrono::steady_clock::now() + AnswerLimit::command;
     auto timeout = m_timeout;
-    int delays = 0;
     for (int late = 0; late < mostLateAnswers;) {
         QByteArray packet(headerSize + std::max(answerSize, pendingSize), 0);
         const int size = m_device->controlTransfer(packet.data(), packet.size(), timeout, true);
@@ -101,11 +100,13 @@ QByteArray U3VPort::awaitAnswer(Command command, std::uint16_t id, int answerSiz
             // To a command that was given up.
             ++late;
         } else if (code == pendingAnswer) {
-            if (++delays > mostDelays)
-                break;
             std::uint16_t reserved = 0, delay = 0;
             fields >> reserved >> delay;
-            timeout = std::chrono::milliseconds(delay) + m_timeout;
+            const auto left =
+                std::chrono::floor<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+            if (left.count() <= 0)
+                break;
+            timeout = std::min(std::chrono::milliseconds(delay) + m_timeout, left);
         } else if (status != 0) {
             throw RefusedException("The camera refuses this (status " +
                                    QByteArray::number(status, 16).toStdString() + ").");

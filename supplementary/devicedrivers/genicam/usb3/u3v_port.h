@@ -1,6 +1,7 @@
 #pragma once
 
 #include "supplementary/devicedrivers/genapi/port.h"
+#include "supplementary/devicedrivers/genicam/answer_limits.h"
 #include "supplementary/devicedrivers/genicam/usb3/usb_device.h"
 
 #include <QByteArray>
@@ -27,7 +28,7 @@ private:
     const std::shared_ptr<USBDevice> m_device;
     /// Of a command, in bytes.
     std::uint32_t m_largestTransfer = 1024;
-    std::chrono::milliseconds m_timeout{500};
+    std::chrono::milliseconds m_timeout = AnswerLimit::usual;
     /// Guarded by the device's `exchangeMutex`.
     std::uint16_t m_nextId = 0;
 };

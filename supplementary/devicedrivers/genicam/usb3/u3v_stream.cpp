@@ -16,13 +16,10 @@ using std::chrono::steady_clock;
 
 namespace {
 
-void checkLayout(const U3VTransferLayout& layout) {
-    constexpr std::uint32_t mostTransfers = 1 << 16;
-    if (layout.total() == 0 || layout.total() > std::numeric_limits<std::int32_t>::max() ||
-        layout.transferCount > mostTransfers)
-        throw GenICam_3_1::LogicalErrorException("The camera can't send pictures of " +
-                                                 std::to_string(layout.total()) + " bytes in " +
-                                                 std::to_string(layout.transferCount + 1) + " transfers.");
+void checkPictureSize(std::uint64_t size) {
+    if (size == 0 || size > std::numeric_limits<std::int32_t>::max())
+        throw GenICam_3_1::LogicalErrorException("The camera can't send pictures of " + std::to_string(size) +
+                                                 " bytes.");
 }
 
 } // namespace
@@ -32,6 +29,8 @@ struct U3VStream::Block {
     Common::BufferHandle image;
     std::vector<std::uint8_t> leader, trailer;
     std::uint64_t hostTime = 0, cameraTicks = 0;
+    /// Bytes that the camera sends behind each row.
+    std::uint32_t rows = 0, padding = 0;
     bool isDamaged = false;
 };
 
@@ -104,29 +103,30 @@ void U3VStream::set(U3VRegister::Stream place, std::uint32_t value) {
 void U3VStream::readClock() {
     constexpr std::uint32_t latch = 1;
     constexpr auto longestWait = 5ms;
-    m_cameraReference = 0;
+    std::uint64_t ticks = 0;
     try {
         const auto before = U3VRegister::read<std::uint64_t>(*m_port, Timestamp);
         U3VRegister::write(*m_port, TimestampLatch, latch);
-        for (const auto end = steady_clock::now() + longestWait;
-             m_cameraReference == 0 && steady_clock::now() < end;)
+        for (const auto end = steady_clock::now() + longestWait; ticks == 0 && steady_clock::now() < end;)
             if (const auto now = U3VRegister::read<std::uint64_t>(*m_port, Timestamp); now != before)
-                m_cameraReference = now;
+                ticks = now;
     } catch (const GenICam_3_1::RefusedException&) {
         // The first picture tells it.
     }
-    m_hostReference = m_services.hostTime();
+    constexpr double nanoseconds = 1e9;
+    m_clock = CameraClock(nanoseconds, ticks, Common::Timestamp(std::int64_t(m_services.hostTime())));
 }
 
 /// How much comes in one go: the camera has the last word.
 void U3VStream::agreeOnTransfers() {
     const std::uint32_t alignment = 1u << (get(StreamInfo) >> 24 & 0x1f);
-    m_payloadSize = std::max<std::uint64_t>(
-        U3VRegister::read<std::uint64_t>(*m_port, m_registers + RequiredPayloadSize), m_announcedPayload);
+    m_payloadSize =
+        std::max<std::uint64_t>(U3VRegister::read<std::uint64_t>(*m_port, m_registers + RequiredPayloadSize),
+                                std::max<std::int64_t>(m_announcedPayload, 0));
+    checkPictureSize(m_payloadSize);
     const std::uint32_t largest =
         m_settings.maxTransferSizeEnabled ? std::max(m_settings.transferSize, 0) : 0;
     const U3VTransferLayout wanted = U3VTransferLayout::forPayload(m_payloadSize, largest, alignment);
-    checkLayout(wanted);
 
     const auto wantedRoom = [&](U3VRegister::Stream required) {
         return std::uint32_t(U3VTransferLayout::roundUp(get(required), alignment));
@@ -159,11 +159,20 @@ void U3VStream::agreeOnTransfers() {
         agreed.transferSize, agreed.transferCount, agreed.finalSize1, agreed.finalSize2);
     planTransfers(agreed.total() != 0 ? agreed : wanted);
     if (m_blockSize < std::uint64_t(bufferSize()))
-        log("Suspected impossible acquisition parameters.");
+        throw GenICam_3_1::LogicalErrorException(
+            QString("The camera sends only %1 of the %2 bytes of a picture. Try another width, height or "
+                    "transfer size, or cut its power for a moment.")
+                .arg(m_blockSize)
+                .arg(bufferSize())
+                .toStdString());
 }
 
 void U3VStream::planTransfers(const U3VTransferLayout& layout) {
-    checkLayout(layout);
+    constexpr std::uint32_t mostTransfers = 1 << 16;
+    checkPictureSize(layout.total());
+    if (layout.transferCount > mostTransfers)
+        throw GenICam_3_1::LogicalErrorException("The camera wants to send each picture in " +
+                                                 std::to_string(layout.transferCount) + " transfers.");
     const auto room = [&](U3VRegister::Stream maximum, bool isSet, int usual) {
         constexpr std::uint32_t smallest = 1024, sensible = 1 << 20;
         const std::uint32_t size = get(maximum);
@@ -215,17 +224,16 @@ bool U3VStream::processPackets() {
 
 void U3VStream::deliver(const Block& block) {
     const int size = bufferSize();
+    if (block.padding != 0)
+        removePadding(block.image->getData(), std::size_t(size), block.rows, block.padding);
     if (isHandOverMode()) {
-        if (!m_services.isMemoryAvailable() && handedOverBacklog()) {
-            dropOldestHandedOver();
+        block.image->setSize(size);
+        const auto frame = Common::Frame::create(
+            dataType(), block.image, Common::Timestamp(std::int64_t(block.hostTime)), m_frameNumber++);
+        if (!pushHandedOver({frame, block.cameraTicks, !block.isDamaged}, m_services.isMemoryAvailable())) {
             const std::lock_guard lock(m_mutex);
             countDrops(1);
         }
-        block.image->setSize(size);
-        pushHandedOver(
-            {Common::Frame::create(dataType(), block.image, Common::Timestamp(std::int64_t(block.hostTime)),
-                                   m_frameNumber++),
-             block.cameraTicks, !block.isDamaged});
         return;
     }
     std::memcpy(currentBuffer(), block.image->getData(), size);
@@ -267,7 +275,10 @@ bool U3VStream::stop() {
 
 /// A picture that was begun is queued whole.
 bool U3VStream::hasRoom() const {
-    const bool isFull = m_nextStep == 0 && int(m_inFlight.size()) > std::max(m_settings.transferLimit, 0);
+    // Other cameras need some of the system's memory for transfers, too.
+    constexpr std::uint64_t mostBytes = 128 << 20;
+    const bool isFull = m_nextStep == 0 && (int(m_inFlight.size()) > std::max(m_settings.transferLimit, 0) ||
+                                            m_bytesInFlight >= std::max(mostBytes, 2 * m_blockSize));
     return m_isReceiving && !m_isStopping && !m_isStalled && !m_isSystemFull && !isFull;
 }
 
@@ -294,9 +305,10 @@ std::shared_ptr<U3VStream::Block> U3VStream::makeBlock() const {
 }
 
 int U3VStream::submit(const Step& step) {
-    m_inFlight.emplace_back(*this, m_nextBlock, step);
-    Transfer& transfer = m_inFlight.back();
-    transfer.self = std::prev(m_inFlight.end());
+    // In flight once it is sent: memory may be refused before.
+    std::list<Transfer> sent;
+    Transfer& transfer = sent.emplace_back(*this, m_nextBlock, step);
+    transfer.self = sent.begin();
     std::uint8_t* const place = step.kind == Kind::Leader    ? m_nextBlock->leader.data()
                                 : step.kind == Kind::Trailer ? m_nextBlock->trailer.data()
                                                              : m_nextBlock->image->getData(step.offset);
@@ -307,12 +319,12 @@ int U3VStream::submit(const Step& step) {
     const bool isFilled = step.kind == Kind::Payload && step.offset + step.length <= m_payloadSize;
     if (isFilled && !m_settings.shortPacketTransfer)
         transfer.usb->flags |= LIBUSB_TRANSFER_SHORT_NOT_OK;
-    const int problem = libusb_submit_transfer(transfer.usb);
-    if (problem)
-        m_inFlight.pop_back();
-    else
-        m_lastProgress = steady_clock::now();
-    return problem;
+    if (const int problem = libusb_submit_transfer(transfer.usb))
+        return problem;
+    m_inFlight.splice(m_inFlight.end(), sent);
+    m_bytesInFlight += step.length;
+    m_lastProgress = steady_clock::now();
+    return 0;
 }
 
 void U3VStream::handleRefusal(int problem) {
@@ -355,6 +367,7 @@ void U3VStream::onTransferEnd(libusb_transfer* usb) {
         stream.takeTransfer(transfer);
     stream.m_lastProgress = steady_clock::now();
     stream.m_isSystemFull = false;
+    stream.m_bytesInFlight -= transfer.step.length;
     stream.m_inFlight.erase(transfer.self);
     // Under the lock: once nothing is in flight the stream may end.
     stream.m_changed.notify_all();
@@ -414,14 +427,22 @@ bool U3VStream::readLeader(Block& block, int size) {
 
     block.cameraTicks = qFromLittleEndian<std::uint64_t>(bytes + timeOffset);
     block.hostTime = m_services.hostTime();
-    if (m_settings.cameraTimestamp && block.cameraTicks != 0) {
-        constexpr std::int64_t nanosecondsOfTick = 100;
-        if (m_cameraReference == 0) {
-            m_cameraReference = block.cameraTicks;
-            m_hostReference = block.hostTime;
+    if (m_settings.cameraTimestamp)
+        block.hostTime = std::uint64_t(
+            m_clock.timeOf(block.cameraTicks, Common::Timestamp(std::int64_t(block.hostTime))).ticks());
+
+    constexpr int typeOffset = 18, rowsOffset = 36, paddingOffset = 48, sizeWithPadding = 50;
+    constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
+    if (size >= sizeWithPadding &&
+        (qFromLittleEndian<std::uint16_t>(bytes + typeOffset) & typeBits) == image) {
+        const auto rows = qFromLittleEndian<std::uint32_t>(bytes + rowsOffset);
+        const auto padding = qFromLittleEndian<std::uint16_t>(bytes + paddingOffset);
+        // Only where it makes sense.
+        if (rows != 0 && std::uint32_t(bufferSize()) % rows == 0 &&
+            bufferSize() + std::uint64_t(rows) * padding <= m_blockSize) {
+            block.rows = rows;
+            block.padding = padding;
         }
-        block.hostTime =
-            m_hostReference + std::int64_t(block.cameraTicks - m_cameraReference) / nanosecondsOfTick;
     }
     return true;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "supplementary/devicedrivers/genicam/camera_clock.h"
 #include "supplementary/devicedrivers/genicam/config_block.h"
 #include "supplementary/devicedrivers/genicam/genicam_stream.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_port.h"
@@ -90,10 +91,13 @@ private:
     // Set while nothing is received.
     std::int64_t m_announcedPayload = 0;
     std::uint64_t m_registers = 0;
+    // A picture has three sizes. Its pixels fill `bufferSize()` bytes; the camera sends `m_payloadSize`,
+    // which may have more behind them; its transfers have room for `m_blockSize`, as they end at whole
+    // packets.
     std::uint64_t m_payloadSize = 0;
-    /// The transfers of one picture, and the room that its payload takes.
-    std::vector<Step> m_steps;
     std::uint64_t m_blockSize = 0;
+    /// The transfers of one picture.
+    std::vector<Step> m_steps;
     std::optional<USBDevice::Claim> m_claim;
 
     /// The receiving thread's own.
@@ -112,14 +116,14 @@ private:
     // Once for each arming.
     bool m_isLackTold = false, m_isSlownessTold = false;
     std::list<Transfer> m_inFlight;
+    std::uint64_t m_bytesInFlight = 0;
     std::list<std::shared_ptr<Block>> m_complete;
     /// The picture that is being queued, and the step that comes next.
     std::shared_ptr<Block> m_nextBlock;
     std::size_t m_nextStep = 0;
     std::chrono::steady_clock::time_point m_lastProgress;
     std::optional<std::uint64_t> m_lastBlockId;
-    /// Both at the same moment: 100-ns ticks, the camera's nanoseconds.
-    std::uint64_t m_hostReference = 0, m_cameraReference = 0;
+    CameraClock m_clock;
     std::size_t m_consecutiveErrors = 0;
     Problems m_problems;
 };

@@ -10,7 +10,7 @@
 
 #include <string>
 
-extern "C" const char qvInterfaceStamp[];
+extern "C" const char* qvInterfaceStamp();
 
 using namespace Ostrel;
 
@@ -73,7 +73,7 @@ TEST(ModuleLibrary, RefusesModulesOfOtherHeaders) {
     QFile module(QCoreApplication::applicationDirPath() + "/DeviceDrivers/untyped_driver.so");
     ASSERT_TRUE(module.open(QIODevice::ReadOnly));
     QByteArray content = module.readAll();
-    const int stamp = content.indexOf(qvInterfaceStamp);
+    const int stamp = content.indexOf(qvInterfaceStamp());
     ASSERT_GT(stamp, 0);
     content[stamp] = content[stamp] == '0' ? '1' : '0';
     const QTemporaryDir folder;

@@ -79,6 +79,7 @@ TEST_F(PylonFrames, AreMissedOnlyForSoLong) {
 
 TEST_F(PylonFrames, FillTheBuffersOfAHostInTurn) {
     open(configFor("7"));
+    peer->set(CameraPeer::AcquisitionMode, 1);
     std::array<std::vector<std::uint8_t>, 2> memory{std::vector<std::uint8_t>(frameSize),
                                                     std::vector<std::uint8_t>(frameSize)};
     std::array<void*, 2> buffers{memory[0].data(), memory[1].data()};
@@ -91,6 +92,7 @@ TEST_F(PylonFrames, FillTheBuffersOfAHostInTurn) {
         EXPECT_EQ(memory[std::size_t(index)][frameSize - 1], 0xff);
         EXPECT_NE(time, 0u);
     }
+    EXPECT_EQ(peer->get(CameraPeer::AcquisitionMode), 0u) << "otherwise the first one is the last";
 }
 
 TEST_F(PylonFrames, ComeFromUsb3VisionToo) {

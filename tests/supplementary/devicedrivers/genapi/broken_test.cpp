@@ -85,6 +85,9 @@ TEST(Broken, FeaturesAreExplainedWhenUsed) {
         {"<FloatReg Name=\"A\"><Length>5</Length>" + reg + "</FloatReg>", "a length of 5 bytes"},
         {"<MaskedIntReg Name=\"A\"><LSB>3</LSB><MSB>40</MSB>" + reg + "</MaskedIntReg>",
          "bits outside its register"},
+        {"<MaskedIntReg Name=\"A\"><Bit>-9223372036854775808</Bit><Endianess>BigEndian</Endianess>" + reg +
+             "</MaskedIntReg>",
+         "bits outside its register"},
         {"<IntSwissKnife Name=\"A\"><Formula>1 / 0</Formula></IntSwissKnife>", "divides by zero"},
         {"<SwissKnife Name=\"A\"><Formula>1 % 0</Formula></SwissKnife>", "divides by zero"},
         {"<SwissKnife Name=\"A\"><Formula>LN(0)</Formula></SwissKnife>", "has no result"},

@@ -247,3 +247,36 @@ TEST_F(EveryKind, RegistersAreBytes) {
     EXPECT_THROW(table->Get(bytes.data(), 65), GenICam_3_1::OutOfRangeException);
     EXPECT_EQ(feature<IRegister>("GainRaw")->GetAddress(), 0x210u);
 }
+
+/// The bits of its registers are counted as the description says all the same.
+TEST(ALittleEndianCamera, SendsItsNumbersInTheNetworksOrder) {
+    const auto port = std::make_shared<MemoryPort>(64);
+    const auto reg = [](const char* kind, const char* name, int address, const QByteArray& details) {
+        return QByteArray("<") + kind + " Name=\"" + name + "\"><Address>" + QByteArray::number(address) +
+               "</Address><AccessMode>RW</AccessMode><pPort>Device</pPort><Endianess>LittleEndian</"
+               "Endianess>" +
+               details + "</" + kind + ">";
+    };
+    NodeMap map("<RegisterDescription>" + reg("IntReg", "Width", 0, "<Length>4</Length>") +
+                reg("MaskedIntReg", "Mode", 4, "<Length>4</Length><LSB>0</LSB><MSB>3</MSB>") +
+                reg("FloatReg", "Gain", 8, "<Length>4</Length>") +
+                reg("IntReg", "Ticks", 16, "<Length>8</Length>") +
+                "<Port Name=\"Device\"/></RegisterDescription>");
+    map.connectPort(port);
+    port->isNetwork = true;
+    port->set(0, qToBigEndian(640u));
+    port->set(4, qToBigEndian(0xABCDEF05u));
+    port->set(8, qToBigEndian(0x3FC00000u));
+    port->set(16, qToLittleEndian(std::uint64_t(7)));
+    EXPECT_EQ(CIntegerPtr(map.GetNode("Width"))->GetValue(), 640);
+    EXPECT_EQ(CIntegerPtr(map.GetNode("Mode"))->GetValue(), 5);
+    EXPECT_EQ(CFloatPtr(map.GetNode("Gain"))->GetValue(), 1.5);
+    EXPECT_EQ(CIntegerPtr(map.GetNode("Ticks"))->GetValue(), 7) << "no number to the network";
+
+    CIntegerPtr(map.GetNode("Width"))->SetValue(1024);
+    CIntegerPtr(map.GetNode("Mode"))->SetValue(6);
+    CFloatPtr(map.GetNode("Gain"))->SetValue(0.5);
+    EXPECT_EQ(port->get<std::uint32_t>(0), qToBigEndian(1024u));
+    EXPECT_EQ(port->get<std::uint32_t>(4), qToBigEndian(0xABCDEF06u));
+    EXPECT_EQ(port->get<std::uint32_t>(8), qToBigEndian(0x3F000000u));
+}

@@ -29,6 +29,8 @@ public:
         std::memcpy(answer(address, length), bytes, length);
     }
 
+    bool hasNetworkOrder() const override { return isNetwork; }
+
     /// As the camera itself sees and changes its memory: not counted.
     template <typename Value>
     Value get(std::uint64_t address) const {
@@ -46,6 +48,8 @@ public:
     std::atomic<int> reads = 0;
     std::atomic<int> writes = 0;
     std::atomic<Mood> mood = Willing;
+    /// Reached over one that carries numbers in its own order.
+    std::atomic<bool> isNetwork = false;
     /// For each access.
     std::atomic<std::chrono::microseconds> delay{};
 

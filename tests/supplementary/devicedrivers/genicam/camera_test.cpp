@@ -19,28 +19,19 @@ TEST_F(Camera, NeverOverwritesItsDefaultUserSet) {
     const GenApi::CCommandPtr save = node("UserSetSave");
     const GenApi::CEnumerationPtr selector = node("UserSetSelector");
     const auto isSaved = [&] { return device->port->get<std::uint32_t>(StubDevice::UserSetSave) == 1; };
-    EXPECT_EQ(camera.getEnumerationSymbolic(selector), "Default");
     EXPECT_FALSE(camera.executeCommand(save));
     EXPECT_FALSE(isSaved());
-    camera.setEnumerationIntValue(selector, camera.getEnumerationEntryValue(selector, "UserSet1"));
+    camera.setEnumerationIntValue(selector, 1);
     EXPECT_TRUE(camera.executeCommand(save));
     EXPECT_TRUE(isSaved());
 }
 
 TEST_F(Camera, TellsWhyAFeatureCantBeSet) {
     device->port->mood = MemoryPort::Refusing;
-    EXPECT_THROW(camera.setIntegerValue(node("ExposureTime"), 20), GenICam_3_1::RefusedException);
+    EXPECT_THROW(camera.getIntegerValue(node("ExposureTime")), GenICam_3_1::RefusedException);
     EXPECT_THROW(camera.getIntegerValue(node("Missing")), GenICam_3_1::AccessException);
-    // What the format needs is 0 instead.
-    EXPECT_EQ(camera.width(), 0);
-    EXPECT_EQ(camera.pixelFormat(), 0);
-}
-
-TEST_F(Camera, ListsItsChoicesWithWhatTheProgramCantUse) {
-    GenicamCamera::EnumerationEntries entries;
-    ASSERT_TRUE(camera.listEnumerationEntries(node("UserSetSelector"), {1}, entries));
-    EXPECT_THAT(entries, UnorderedElementsAre(Pair(QString("Default [NOT SUPPORTED]"), QString("Default")),
-                                              Pair(QString("UserSet1"), QString("UserSet1"))));
+    EXPECT_THROW(camera.width(), GenICam_3_1::RefusedException);
+    EXPECT_THROW(camera.pixelFormat(), GenICam_3_1::RefusedException);
 }
 
 TEST(CamerasInUse, AreTheFirstOnesThatWereNamed) {

@@ -25,7 +25,6 @@ public:
     bool isMemoryAvailable() override { return true; }
     bool isDriverOpenFinished() const override { return true; }
     int streamingDeviceId() const override { return 5; }
-    void callInMainThread(std::function<void()>) override {}
     GenicamConfigBlock& config() override { return block; }
     bool reportConfiguration(bool) override { return true; }
     GenICamOptionsWidget* optionsWidget() const override { return nullptr; }
@@ -87,6 +86,8 @@ TEST(ADescriptionsPlace, IsReadFromTheCamerasText) {
     } cases[] = {
         {"Local:Cam_v1.zip;8000;1A2B", 113, "Cam_v1.zip", 0x8000, 0x1A2B},
         {"local:a.xml;0;10", 112, "a.xml", 0, 0x10},
+        {"Local:Cam.zip;8001000;395C?SchemaVersion=1.1.0", 113, "Cam.zip", 0x8001000, 0x395C},
+        {"LOCAL:A.XML;0;10", 112, "A.XML", 0, 0x10},
         {"Local:../../.bashrc/a.xml;0;10", 112, "a.xml", 0, 0x10},
         {"Local:C:\\a.xml;0;10", 0},
         {"Local:a\\b.xml;0;10", 112, "b.xml", 0, 0x10},
@@ -124,6 +125,14 @@ TEST_F(Description, OfAGigeCameraIsReadOnce) {
     writeUrl(firstUrl, "Cam.xml", description("Longer"));
     EXPECT_TRUE(gigeCameraHas("Longer"));
     EXPECT_EQ(read(cache + "Cam.xml"), description("Longer"));
+}
+
+TEST_F(Description, OfASlowCameraGoesOnWhereTheLastAttemptEnded) {
+    writeUrl(firstUrl, "Slow.xml", description("Slow"));
+    store(cache + "Slow.xml.part", description("Slow").left(30));
+    write(fileAddress, QByteArray(30, 'x'));
+    EXPECT_TRUE(gigeCameraHas("Slow"));
+    EXPECT_FALSE(QFile::exists(cache + "Slow.xml.part"));
 }
 
 TEST_F(Description, OfAGigeCameraMayStandInItsSecondPlaceOrInAList) {

@@ -240,15 +240,15 @@ TEST_F(TheFeaturePages, ShowTheExposureAsTheCameraHasIt) {
     EXPECT_EQ(groups, (QStringList{"Format and Resolution", "Display and Acquisition", "Bandwidth"}));
 }
 
-TEST_F(TheFeaturePages, FindAnyFeatureByTyping) {
+TEST_F(TheFeaturePages, ListAllFeaturesByNameAndFindThemByTyping) {
     camera.integer("Width", 512, size)
         .integer("PayloadSize", 262144, "<Min>0</Min><Max>1000000</Max>")
         .command("UserSetLoad")
         .more(R"(
-        <Category Name="Root"><pFeature>Format</pFeature><pFeature>Transport</pFeature></Category>
+        <Category Name="Root"><pFeature>Transport</pFeature><pFeature>Format</pFeature></Category>
         <Category Name="Format"><pFeature>Width</pFeature><pFeature>Root</pFeature></Category>
-        <Category Name="Transport"><pFeature>PayloadSize</pFeature><pFeature>Hidden</pFeature>
-            <pFeature>Table</pFeature><pFeature>UserSetLoad</pFeature></Category>
+        <Category Name="Transport"><pFeature>UserSetLoad</pFeature><pFeature>Hidden</pFeature>
+            <pFeature>Table</pFeature><pFeature>PayloadSize</pFeature></Category>
         <Integer Name="Hidden"><Visibility>Invisible</Visibility><Value>1</Value></Integer>
         <Register Name="Table"><Address>0</Address><Length>8</Length><AccessMode>RW</AccessMode>
             <pPort>Device</pPort></Register>)");
@@ -259,6 +259,11 @@ TEST_F(TheFeaturePages, FindAnyFeatureByTyping) {
     EXPECT_EQ(camera.port->reads, reads);
     auto* tree = page->findChild<QTreeWidget*>();
     ASSERT_TRUE(tree);
+    QStringList names;
+    for (QTreeWidgetItemIterator item(tree); *item; ++item)
+        names += (*item)->text(0);
+    EXPECT_EQ(names,
+              (QStringList{"Root", "Format", "Width", "Transport", "PayloadSize", "Table", "UserSetLoad"}));
     EXPECT_FALSE(tree->findItems("Transport", Qt::MatchRecursive)[0]->isExpanded());
     QTest::keyClicks(tree, "payl");
     EXPECT_EQ(tree->currentItem()->text(0), "PayloadSize");

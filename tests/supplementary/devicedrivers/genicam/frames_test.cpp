@@ -99,6 +99,55 @@ TEST_F(Frames, ComeAgainByThemselvesWhenTheCableIsBack) {
     EXPECT_EQ(changes, 1);
 }
 
+struct Return {
+    const char* name;
+    /// At first it answers everything with an error.
+    bool isConfused;
+    std::chrono::nanoseconds uptime;
+    std::int64_t startupUserSet;
+    // Expected
+    bool isUserSetLoaded;
+    const char* message;
+};
+const Return returns[] = {
+    {"AfterAGlitch", true, 1h, 1, false, "Left: The camera is back."},
+    {"WithoutPower", false, 1ms, 1, true, "Left: The camera is back."},
+    {"WithItsOwnSettings", false, 1ms, -1, false,
+     "Left: The camera is back. If it was without power, it has the settings that it starts with."},
+};
+
+class FramesAfter : public Frames, public WithParamInterface<Return> {};
+
+TEST_P(FramesAfter, AReturnKeepWhatTheUserHasSet) {
+    const Return& expected = GetParam();
+    StubDevice& device = *stubNetwork.devices["1"];
+    GenicamConfigBlock stored = configFor("1");
+    stored.startupUserSet = expected.startupUserSet;
+    open(stored);
+    device.plugOut();
+    emit StubManager::latest->sigCameraDisconnected();
+    device.port->set<std::uint32_t>(StubDevice::UserSetLoad, 0);
+    device.port->set<std::int64_t>(StubDevice::Timestamp, expected.uptime.count());
+    bool isBack = false;
+    onChange = [&](bool) { isBack = true; };
+    if (expected.isConfused) {
+        device.port->mood = MemoryPort::Refusing;
+        device.plugIn();
+        const int searches = stubNetwork.searches;
+        ASSERT_TRUE(waitFor([&] { return stubNetwork.searches >= searches + 2; }));
+        EXPECT_FALSE(isBack);
+        device.port->mood = MemoryPort::Willing;
+    }
+    device.plugIn();
+    ASSERT_TRUE(waitFor([&] { return isBack; }));
+    EXPECT_EQ(device.port->get<std::uint32_t>(StubDevice::UserSetLoad), expected.isUserSetLoaded);
+    EXPECT_THAT(messages, ElementsAre(_, expected.message));
+    EXPECT_TRUE(arm()) << error();
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, FramesAfter, ValuesIn(returns),
+                         [](const auto& given) { return std::string(given.param.name); });
+
 TEST_F(Frames, ACameraThatWasMissingAtFirstIsConnectedWhenItComes) {
     StubDevice& device = *stubNetwork.devices["1"];
     device.plugOut();

@@ -22,6 +22,7 @@ class Opening : public DriverTest {};
 TEST_F(Opening, WithoutACameraTellsTheUsualFormatAndRefusesToStart) {
     GenicamConfigBlock stored;
     std::memset(static_cast<void*>(&stored), 0, sizeof stored);
+    *stored.cameraIdentifier = '7';
     open(stored);
     ASSERT_TRUE(driver);
 
@@ -30,7 +31,7 @@ TEST_F(Opening, WithoutACameraTellsTheUsualFormatAndRefusesToStart) {
     for (std::size_t i = 0; i < sizeof given; ++i)
         if (const int byte = reinterpret_cast<const std::uint8_t*>(&given)[i])
             changed[i] = byte;
-    EXPECT_THAT(changed, ElementsAre(Pair(1348, 0x20), Pair(1368, 0x02)));
+    EXPECT_THAT(changed, ElementsAre(Pair(0, '7'), Pair(1348, 0x20), Pair(1368, 0x02)));
     EXPECT_EQ(info.frameSize, 307'200u);
     EXPECT_EQ(info.width, 640u);
     EXPECT_EQ(info.height, 480u);
@@ -38,6 +39,23 @@ TEST_F(Opening, WithoutACameraTellsTheUsualFormatAndRefusesToStart) {
     EXPECT_FALSE(arm());
     EXPECT_EQ(error(), "Cannot find the camera.  Check the camera connection.");
     EXPECT_THAT(messages, ElementsAre(cannotFind));
+}
+
+TEST_F(Opening, NobodyIsTroubledWhoChoseNone) {
+    open(configFor(""));
+    EXPECT_FALSE(arm());
+    EXPECT_EQ(error(), "No camera is selected.");
+    EXPECT_THAT(messages, IsEmpty());
+}
+
+TEST_F(Opening, ACameraThatCantBeConnectedTellsWhy) {
+    stubNetwork.devices["1"]->refusesConnections = true;
+    open(configFor("1"));
+    EXPECT_FALSE(arm());
+    EXPECT_EQ(error(), "Another program uses the camera.");
+    EXPECT_THAT(messages, ElementsAre("Failed to connect to camera Another program uses the camera."));
+    stubNetwork.devices["1"]->refusesConnections = false;
+    EXPECT_TRUE(waitFor([this] { return arm(); })) << error();
 }
 
 TEST_F(Opening, OldSettingsGetAUsableTransferLimit) {
@@ -175,7 +193,11 @@ TEST_F(Opening, WithoutAUsb3CameraTheirSetupIsOffered) {
     program.close();
     qputenv("GENICAM_PATH", installation.path().toLocal8Bit());
     PlannedDialogs dialogs;
-    dialogs.planMessage("Would you like to run the Ventrock USB3 Vision driver installer?", QMessageBox::Yes);
+    const char question[] = "Would you like to run the Ventrock USB3 Vision driver installer?";
+    dialogs.planMessage(question, QMessageBox::No);
+    openNew();
+    EXPECT_FALSE(driver);
+    dialogs.planMessage(question, QMessageBox::Yes);
     dialogs.planMessage("No cameras plugged in or detected.");
     openNew();
     EXPECT_FALSE(driver);

@@ -152,6 +152,33 @@ TEST_F(Options, TheCameraIsExchangedLostAndLetGo) {
     GenicamCameraManager::unregisterCameraInUse("3");
 }
 
+TEST_F(Options, ThePageMayBeRenewedWhileABoxIsOpen) {
+    stubNetwork.devices["2"] = std::make_shared<StubDevice>();
+    GenicamCameraManager::registerCameraInUse("2", nullptr);
+    open(configFor("1"));
+    QWidget window;
+    window.show();
+    delete page;
+    page = static_cast<QWidget*>(sdEmbedDialog(driver, 0));
+    page->setParent(&window);
+    page->show();
+    serveEvents();
+    bool isClosed = false;
+    QTimer::singleShot(0, qApp, [&] {
+        // `activated` has its turn first.
+        QTimer::singleShot(0, qApp, [&] {
+            auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(box);
+            delete page;
+            box->accept();
+            isClosed = true;
+        });
+    });
+    choose(2);
+    EXPECT_TRUE(isClosed);
+    GenicamCameraManager::unregisterCameraInUse("2");
+}
+
 TEST_F(Options, Usb3SettingsCountOnceTheyAreEntered) {
     stubNetwork.largestTransfer = 131072;
     GenicamConfigBlock stored = configFor("1");

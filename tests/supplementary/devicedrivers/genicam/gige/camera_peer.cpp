@@ -94,8 +94,11 @@ QByteArray bytes(std::uint32_t number) {
 } // namespace
 
 CameraPeer::CameraPeer(const Setup& setup) : m_setup(setup), m_memory(memorySize, 0) {
-    const QByteArray description =
-        setup.isZipped ? zipped(cameraPeerDescription) : QByteArray(cameraPeerDescription);
+    QByteArray description = cameraPeerDescription;
+    if (setup.isLittleEndian)
+        description.replace("BigEndian", "LittleEndian");
+    if (setup.isZipped)
+        description = zipped(description);
     const auto put = [this](std::uint32_t address, const QByteArray& content) {
         m_memory.replace(int(address), content.size(), content);
     };
@@ -207,6 +210,9 @@ void CameraPeer::takeAddress(const QHostAddress& address) {
     };
     change("del", m_address);
     change("add", address);
+    // It went with the last camera's address.
+    if (!address.isLoopback() && std::system("ip route replace default dev ve1") != 0)
+        throw std::runtime_error("The tests' camera can't answer everybody.");
     if (m_socket >= 0)
         close(m_socket);
     m_socket = openSocket(address);
@@ -241,6 +247,9 @@ void CameraPeer::hear(int socket) {
     QDataStream fields(datagram);
     fields >> key >> command >> length >> id;
     const Caller caller{sender.sin_addr.s_addr, sender.sin_port};
+    // Whoever has no address hears what is for everybody.
+    if (sender.sin_addr.s_addr == 0)
+        sender.sin_addr.s_addr = INADDR_BROADCAST;
 
     const auto answer = [&](std::uint16_t status, std::uint16_t code, const QByteArray& payload) {
         QByteArray reply;
@@ -272,6 +281,10 @@ void CameraPeer::hear(int socket) {
         return takeAddress(address.toIPv4Address() == 0 ? m_setup.address : address);
     }
     answer(status, std::uint16_t(command + 1), payload);
+    for (int i = 1; command == Discovery && i < answersToSearch && !m_isEnding; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        answer(status, std::uint16_t(command + 1), payload);
+    }
 }
 
 std::uint16_t CameraPeer::checkAccess(std::uint16_t command, std::uint32_t address, std::uint32_t length,

@@ -27,6 +27,8 @@ public:
         bool isZipped = false;
         /// Its description is found through its list of descriptions alone.
         bool hasManifest = false;
+        /// So its description says; over the network its registers are numbers all the same.
+        bool isLittleEndian = false;
         /// Its images follow each other without a pause.
         double gigabitsPerSecond = 0.02;
     };
@@ -43,6 +45,7 @@ public:
         UserSetSelector = 0xA01C,
         UserSetLoad = 0xA020,
         UserSetSave = 0xA024,
+        AcquisitionMode = 0xA028,
         Text = 0xA040,
         Description = 0x10000,
     };
@@ -66,6 +69,9 @@ public:
     /// Says before that it needs so long.
     std::atomic<bool> announcesDelay = false;
     std::atomic<bool> isSilent = false;
+
+    /// To each search, every 50 ms.
+    std::atomic<int> answersToSearch = 1;
 
     /// It starts or stops to send. In its own thread; instead of what it does otherwise.
     void onAcquisition(std::function<void(bool isStarted)> action);

@@ -66,10 +66,20 @@ constexpr char cameraPeerDescription[] = R"xml(<?xml version="1.0" encoding="UTF
 </IntSwissKnife>
 
 <Category Name="AcquisitionControl">
+    <pFeature>AcquisitionMode</pFeature>
     <pFeature>AcquisitionStart</pFeature>
     <pFeature>AcquisitionStop</pFeature>
     <pFeature>ExposureTime</pFeature>
 </Category>
+<Enumeration Name="AcquisitionMode">
+    <EnumEntry Name="Continuous"><Value>0</Value></EnumEntry>
+    <EnumEntry Name="SingleFrame"><Value>1</Value></EnumEntry>
+    <pValue>AcquisitionModeRegister</pValue>
+</Enumeration>
+<IntReg Name="AcquisitionModeRegister">
+    <Address>0xA028</Address><Length>4</Length><AccessMode>RW</AccessMode><pPort>Device</pPort>
+    <Sign>Unsigned</Sign><Endianess>BigEndian</Endianess>
+</IntReg>
 <Command Name="AcquisitionStart">
     <pValue>AcquisitionStartRegister</pValue><CommandValue>1</CommandValue>
 </Command>

@@ -17,6 +17,7 @@
 #include <QTimer>
 
 #include <atomic>
+#include <cstdlib>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -96,6 +97,66 @@ TEST_F(GigeManagerTest, ASearchEndsThoughStrangersKeepSending) {
     isFound = true;
     stranger.join();
     EXPECT_FALSE(isEndless);
+}
+
+TEST_F(GigeManagerTest, ASearchEndsThoughACameraKeepsAnswering) {
+    CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
+    peer.answersToSearch = 40;
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_THAT(manager.deviceList(), ElementsAre("1"));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
+}
+
+TEST_F(GigeManagerTest, ACameraOnACableOfItsOwnIsFoundAndTheMissingAddressTold) {
+    CameraPeer peer({.key = 1, .address = QHostAddress("169.254.7.5")});
+    ASSERT_EQ(std::system("ip address flush dev ve0"), 0);
+    const QStringList found = manager.deviceList();
+    const bool isConnected = manager.connectCamera("1", nullptr) != nullptr;
+    ASSERT_EQ(std::system("ip address add 10.78.0.1/24 dev ve0 && ip route replace default dev ve0"), 0);
+    EXPECT_THAT(found, ElementsAre("1"));
+    EXPECT_FALSE(isConnected);
+    EXPECT_THAT(
+        services.takeMessages(),
+        ElementsAre("Failed to connect to camera|Its network interface \"ve0\" has no address. Give it one "
+                    "such as 169.254.7.1 (subnet mask 255.255.255.0) in the system's network settings."));
+}
+
+TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
+    CameraPeer peer({.isLittleEndian = true});
+    const GenicamCameraHandle camera = manager.connectCamera(manager.deviceList().value(0), nullptr);
+    ASSERT_TRUE(camera);
+    EXPECT_EQ(camera->width(), 640);
+    peer.answerAfter = 400ms;
+    ASSERT_TRUE(device.arm());
+    EXPECT_TRUE(device.receivesPicture());
+    EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 1u);
+    peer.answerAfter = 400ms;
+    manager.endRecord();
+    EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
+}
+
+TEST_F(GigeManagerTest, WhyNoFurtherPictureComesIsTold) {
+    CameraPeer peer({});
+    ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
+    peer.set(CameraPeer::AcquisitionMode, 1);
+    ASSERT_TRUE(device.arm());
+    EXPECT_THAT(services.takeMessages(),
+                Contains("The camera will stop by itself.|Its \"Acquisition Mode\" is \"SingleFrame\". With "
+                         "\"Continuous\", on the page \"Advanced\", it sends pictures without end."));
+}
+
+TEST_F(GigeManagerTest, TheCameraKnowsANewHeartbeatAtOnce) {
+    CameraPeer peer({});
+    services.config().gige.heartbeatTimeout = 10000;
+    ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
+    const auto isTold = [&](std::uint32_t timeout) {
+        return waitFor([&] { return peer.get(GigeRegister::HeartbeatTimeout) == timeout; });
+    };
+    EXPECT_TRUE(isTold(20000));
+    manager.onHeartbeatTimeoutValueChanged(1000);
+    EXPECT_TRUE(isTold(5000));
+    manager.onHeartbeatTimeoutValueChanged(4000);
+    EXPECT_TRUE(isTold(8000));
 }
 
 TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
@@ -193,7 +254,7 @@ TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {
     const int port = taken.multicastPort + 1;
     EXPECT_GT(port, 60001);
     EXPECT_EQ(settings.multicastPort, port);
-    EXPECT_STREQ(settings.multicastAddress, QByteArray("224.0.0." + QByteArray::number(port - 60000)));
+    EXPECT_STREQ(settings.multicastAddress, QByteArray("239.255.0." + QByteArray::number(port - 60000)));
 
     const auto refusal = [&](const char* address, const QString& port) {
         QString text;
@@ -216,6 +277,24 @@ TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {
     EXPECT_EQ(refusal("239.255.255.255", "60010"), "");
     EXPECT_STREQ(settings.multicastAddress, "239.255.255.255");
     EXPECT_EQ(settings.multicastPort, 60010);
+}
+
+TEST_F(GigeManagerTest, WhoOnlyWatchesLeavesTheControlToOthers) {
+    CameraPeer peer({});
+    peer.setForeignControl(2);
+    services.config().gige.accessMode = GigeConfig::ReadOnly;
+    const QString identifier = manager.deviceList().value(0);
+    EXPECT_TRUE(manager.connectCamera(identifier, nullptr));
+    EXPECT_TRUE(device.arm());
+    EXPECT_FALSE(device.receivesPicture());
+    EXPECT_TRUE(waitFor([&] {
+        return !services.takeMessages()
+                    .filter("The camera sends no pictures.|With \"Read Only\" this computer may not start it")
+                    .isEmpty();
+    }));
+    manager.connectCamera({}, nullptr);
+    for (const QByteArray& command : peer.takeCommands())
+        EXPECT_THAT(command.at(3), Not(AnyOf(char(0x82), char(0x86)))) << "writes";
 }
 
 TEST_F(GigeManagerTest, WhoOnlyWatchesReceivesAMulticastAndChangesNothing) {

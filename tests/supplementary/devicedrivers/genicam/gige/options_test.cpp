@@ -79,7 +79,7 @@ TEST_F(GigeOptionsTest, ConnectionSettingsAreStoredAndShownAgain) {
     ASSERT_TRUE(waitFor([&] { return stored(1304) == 8150; }));
     heartbeat().selectAll();
     QTest::keyClicks(&heartbeat(), "2500\r");
-    ASSERT_TRUE(waitFor([&] { return stored(1312) == 2500; }));
+    EXPECT_EQ(stored(1312), 2500u) << "at once: the same key may end a dialog";
     EXPECT_TRUE(manager->canStartStreaming());
     openPage();
     EXPECT_EQ(boxWith("Large").currentText(), "Large");
@@ -131,5 +131,8 @@ TEST_F(GigeOptionsTest, AGroupThatIsSwitchedOffLeavesNothingOfItsOwnToApply) {
     isMulticast.click();
     EXPECT_TRUE(manager->networkSettingsPending());
     isIpForced.click();
+    EXPECT_FALSE(manager->networkSettingsPending());
+    isIpForced.click();
+    page.reset();
     EXPECT_FALSE(manager->networkSettingsPending());
 }

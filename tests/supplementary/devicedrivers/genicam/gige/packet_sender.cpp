@@ -59,8 +59,8 @@ Packets packetsOf(const StreamBlock& block) {
     constexpr std::uint32_t image = 1, mono8 = 0x01080001;
     QByteArray leader, trailer;
     QDataStream(&leader, QIODevice::WriteOnly)
-        << image << quint64(block.cameraTicks) << mono8 << std::uint32_t(block.image.size())
-        << std::uint32_t(1) << quint64(0) << std::uint32_t(0);
+        << image << quint64(block.cameraTicks) << mono8 << std::uint32_t(block.image.size()) << block.rows
+        << quint64(0) << block.rowPadding << std::uint16_t(0);
     QDataStream(&trailer, QIODevice::WriteOnly) << image << std::uint32_t(1);
 
     Packets packets{packet(block, Leader, 0, leader)};

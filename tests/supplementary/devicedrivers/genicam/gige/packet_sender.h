@@ -15,6 +15,9 @@ struct StreamBlock {
     int payload = 1408;
     bool isExtended = false;
     std::uint64_t cameraTicks = 0;
+    std::uint32_t rows = 1;
+    /// Part of `image`.
+    std::uint16_t rowPadding = 0;
 };
 
 using Packets = std::vector<QByteArray>;

@@ -81,7 +81,7 @@ TEST_F(GigePortTest, LongPiecesArriveWhole) {
 }
 
 TEST_F(GigePortTest, AfterALateAnswerTheNextOnesAreRight) {
-    camera.answerAfter = 250ms;
+    camera.answerAfter = 1200ms;
     EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), GenICam_3_1::NoAnswerException);
     EXPECT_GT(port.silence(), 0ms);
     for (const std::uint32_t width : {100u, 200u, 300u}) {
@@ -93,10 +93,34 @@ TEST_F(GigePortTest, AfterALateAnswerTheNextOnesAreRight) {
     EXPECT_EQ(port.silence(), 0ms);
 }
 
+TEST_F(GigePortTest, ACameraThatTellsHowSlowItIsIsWaitedFor) {
+    camera.set(GigeRegister::PendingTimeout, 1500);
+    port.learnAnswerTime();
+    camera.answerAfter = 1300ms;
+    EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
+}
+
 TEST_F(GigePortTest, ACameraThatAnnouncesADelayIsWaitedFor) {
     camera.answerAfter = 400ms;
     camera.announcesDelay = true;
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
+}
+
+TEST_F(GigePortTest, WhoeverStopsTheCameraWaitsForNoDelay) {
+    for (const bool isClosed : {false, true}) {
+        camera.answerAfter = 2000ms;
+        camera.announcesDelay = true;
+        std::thread host([&] {
+            std::this_thread::sleep_for(200ms);
+            isClosed ? port.close() : port.endWait();
+        });
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout),
+                     GenICam_3_1::NoAnswerException);
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
+        host.join();
+        std::this_thread::sleep_for(2s);
+    }
 }
 
 TEST_F(GigePortTest, RefusalsAreToldFromSilence) {

@@ -152,6 +152,33 @@ const Journey journeys[] = {
      },
      {65535, 1},
      0},
+    {"OneLostAsCountingBeginsAgain",
+     [] {
+         return joined({packetsOf(block(65534)), picked(block(65535), {0, 1, 3, 4}), packetsOf(block(1)),
+                        picked(block(2), {1, 2, 3, 4}), packetsOf(block(3))});
+     },
+     {65534, 1, 3},
+     2},
+    {"ALeaderRepeatedLate",
+     [] {
+         return joined({packetsOf(block(1)), picked(block(2), {0, 1}), picked(block(1), {0}),
+                        picked(block(2), {2, 3, 4}), packetsOf(block(3))});
+     },
+     {1, 2, 3},
+     0},
+    {"AWrongNumber",
+     [] {
+         return joined({packetsOf(block(1, true)), picked(block(4000000000, true), {0}),
+                        picked(block(2, true), {1, 2, 3, 4}), packetsOf(block(3, true))});
+     },
+     {1, 3},
+     1},
+    {"AnImpossibleGap",
+     [] {
+         return blocks({block(1, true), block(4000000000, true)});
+     },
+     {1, 4000000000},
+     1},
     {"StartedAnew",
      [] {
          return blocks({block(1), {1, testImage(imageSize, 1), payload, false, 5000}});
@@ -318,6 +345,42 @@ TEST_F(StreamTest, FillsTheHostsBuffersInTurn) {
                     "drives that are too slow, or because the data rate of the camera is too fast.")));
 }
 
+/// The program's pictures have none.
+TEST_F(StreamTest, RowsComeWithoutTheCamerasPadding) {
+    constexpr int rows = 50, row = 60, padding = 4;
+    const QByteArray image = testImage(rows * row);
+    QByteArray padded;
+    for (int i = 0; i < rows; ++i)
+        padded += image.mid(i * row, row) + QByteArray(padding, 'x');
+    const Packets packets =
+        packetsOf({.image = padded, .cameraTicks = 1, .rows = rows, .rowPadding = padding});
+    start(rows * row);
+    camera().send(packets);
+    EXPECT_EQ(takeImage(), image);
+    stop();
+
+    QByteArray buffers[3]{image, image, image};
+    void* places[3]{buffers[0].data(), buffers[1].data(), buffers[2].data()};
+    buffers[0].fill(0);
+    stream->setHostBuffers(places, 3, rows * row, rows * row);
+    startGrabber();
+    camera().send(packets);
+    std::uint64_t time = 0;
+    EXPECT_EQ(stream->takeFilledBuffer(&time), 0);
+    EXPECT_EQ(buffers[0], image);
+}
+
+TEST_F(StreamTest, PicturesThatNeverComeWholeAreExplained) {
+    start(imageSize);
+    PacketSender camera = this->camera();
+    for (std::uint64_t id = 1; id < 400 && services.messageCount < 2; ++id) {
+        camera.send(picked(block(id), {0, 1, 3, 4}));
+        std::this_thread::sleep_for(10ms);
+    }
+    EXPECT_THAT(services.takeMessages().last().toStdString(),
+                StartsWith("None of the camera's pictures is complete.|Packets get lost on the network"));
+}
+
 TEST_F(StreamTest, WithoutMemoryTheOldestFramesGo) {
     start(imageSize);
     services.hasMemory = false;
@@ -343,7 +406,9 @@ TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
         StartsWith(
             "The camera sends no pictures.|Unless it waits for a trigger, its packets may be too large for "
             "the network, or a firewall holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and "
-            "they should come to port 57979. An administrator gets them through a firewall with: sudo "));
+            "they should come to port " +
+            std::to_string(get(GigeRegister::StreamPort)) +
+            ". An administrator gets them through a firewall with: sudo "));
     EXPECT_TRUE(message.endsWith("/FilterDriver/netfiltersetup\" /Install"));
 
     const auto begin = std::chrono::steady_clock::now();

@@ -2,8 +2,6 @@
 
 #include "supplementary/devicedrivers/genicam/camera_services.h"
 
-#include <QCoreApplication>
-#include <QMetaObject>
 #include <QStringList>
 
 #include <atomic>
@@ -23,9 +21,6 @@ public:
     bool isMemoryAvailable() override { return true; }
     bool isDriverOpenFinished() const override { return true; }
     int streamingDeviceId() const override { return 0; }
-    void callInMainThread(std::function<void()> function) override {
-        QMetaObject::invokeMethod(QCoreApplication::instance(), std::move(function), Qt::QueuedConnection);
-    }
     GenicamConfigBlock& config() override { return m_config; }
     bool reportConfiguration(bool) override {
         ++reports;

@@ -50,6 +50,8 @@ QByteArray description() {
            choice("PixelFormat", Device::PixelFormat, {{"Mono8", 0x01080001}}) +
            choice("UserSetSelector", Device::UserSetSelector, {{"Default", 0}, {"UserSet1", 1}}) +
            command("UserSetLoad", Device::UserSetLoad) + command("UserSetSave", Device::UserSetSave) +
+           command("TimestampLatch", Device::TimestampLatch) +
+           number("TimestampLatchValue", Device::Timestamp).replace("<Length>4", "<Length>8") +
            "</RegisterDescription>";
 }
 
@@ -155,8 +157,13 @@ GenicamCameraHandle StubManager::connectCamera(const QString& identifier, const 
     m_camera.reset();
     m_identifier.clear();
     const auto device = findDevice(identifier);
-    if (!device || device->refusesConnections || isCameraInUse(identifier))
+    if (!device || isCameraInUse(identifier))
         return {};
+    if (device->refusesConnections) {
+        tellFailure("Failed to connect to camera", "Another program uses the camera.");
+        return {};
+    }
+    forgetFailure();
     m_camera = std::make_shared<StubCamera>(device);
     m_identifier = identifier;
     m_lossesBefore = device->losses;

@@ -20,6 +20,9 @@ struct StubDevice {
         UserSetSelector = 0x10,
         UserSetLoad = 0x14,
         UserSetSave = 0x18,
+        TimestampLatch = 0x1C,
+        /// Nanoseconds in 8 bytes; 0: it has no clock.
+        Timestamp = 0x20,
     };
 
     explicit StubDevice(std::uint32_t width = 64, std::uint32_t height = 48,

@@ -23,7 +23,12 @@ TEST_F(Usb3Test, ListsAndConnectsCamerasByTheirSerialNumber) {
     EXPECT_STREQ(services.config().displayName, "Test Camera U3V02");
 
     U3VCameraManager second(services);
+    second.deviceList();
     EXPECT_FALSE(second.connectCamera("U3V02", nullptr));
+    EXPECT_EQ(second.failure(), "Another camera of this program uses it already.");
+    GenicamCameraManager::Description description;
+    second.currentIdentifier(&description);
+    EXPECT_EQ(description[3], "Serial: U3V02");
     manager->connectCamera({}, nullptr);
     EXPECT_TRUE(second.connectCamera("U3V02", nullptr));
 }
@@ -161,6 +166,9 @@ TEST_F(Usb3Test, AppliesSettingsAndTellsTheHost) {
     bus().unplug(device);
     EXPECT_FALSE(manager->reconnectCamera("U3V01", &wanted) && manager->canStartStreaming());
     EXPECT_THAT(takeMessages(), ElementsAre(HasSubstr("No USB devices are connected.")));
+    wanted.transferLimit = 6;
+    manager->onCameraSettingsChanged("U3V01", false, false, &wanted);
+    EXPECT_EQ(settings.transferLimit, 5);
 }
 
 TEST_F(Usb3Test, ShowsAndClearsTheHaltOfTheStream) {

@@ -53,10 +53,10 @@ TEST_F(Usb3PortTest, AsksForNoMoreThanACommandCanSay) {
 }
 
 TEST_F(Usb3PortTest, WaitsForACameraThatNeedsTimeAndPassesOverLateAnswers) {
-    device->delaysOfAnswer = 3;
+    device->delaysOfAnswer = 12;
     device->lateAnswers = 2;
     EXPECT_EQ(readWord(), width);
-    device->delaysOfAnswer = 4;
+    device->lateAnswers = 8;
     EXPECT_THROW(readWord(), NoAnswerException);
     // What came too late then is none to this.
     EXPECT_EQ(readWord(), width);

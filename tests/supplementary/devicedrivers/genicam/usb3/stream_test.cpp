@@ -8,6 +8,9 @@ using testing::HasSubstr;
 
 class Usb3StreamTest : public Usb3Test {
 protected:
+    /// Of the stream's registers.
+    static constexpr int requiredPayload = 0x08;
+
     Usb3StreamTest() { settings.logFrameDrops = true; }
 
     void start() {
@@ -45,6 +48,20 @@ TEST_F(Usb3StreamTest, DeliversEveryPictureUntilItIsStopped) {
         EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::TransportLocked), 0);
         ASSERT_TRUE(arm());
     }
+}
+
+TEST_F(Usb3StreamTest, LeavesOutWhatTheCameraPadsItsRowsWith) {
+    constexpr std::uint32_t padding = 8, row = width - padding;
+    device->rowPadding = padding;
+    ASSERT_TRUE(connect());
+    ASSERT_TRUE(manager->prepareRecordEx(
+        Common::VideoDataType::create(8, row, row, height, Common::VideoFormat::Monochrome)));
+    const Common::FrameHandle frame = nextFrame().frame;
+    ASSERT_TRUE(frame);
+    ASSERT_EQ(frame->getBuffer()->getSize(), row * height);
+    const std::uint8_t* const pixels = frame->getBuffer()->getData();
+    for (std::uint32_t i = 0; i < height; ++i)
+        ASSERT_EQ(pixels[i * row + 5], SimulatedCamera::pixel(pixels[0], i * width + 5)) << i;
 }
 
 TEST_F(Usb3StreamTest, CutsPicturesIntoTransfersOfTheChosenSize) {
@@ -105,6 +122,51 @@ TEST_F(Usb3StreamTest, MakesDoWithTheSystemsRoomForTransfers) {
     EXPECT_FALSE(nextFrame().frame);
     EXPECT_THAT(stopAndTakeMessages(), Contains(HasSubstr("usbfs_memory_mb")).Times(1));
     bus().roomForTransfers = 16 << 20;
+}
+
+TEST_F(Usb3StreamTest, StartsNoCameraThatWouldSendLessThanAPicture) {
+    ASSERT_TRUE(connect());
+    device->largestTransfer = pictureSize / 2;
+    try {
+        arm();
+        ADD_FAILURE();
+    } catch (const std::exception& problem) {
+        EXPECT_THAT(problem.what(), HasSubstr("only 1000000 of the 2000000 bytes"));
+    }
+    device->largestTransfer = 1u << 31;
+    constexpr std::uint64_t beyond32Bits = (1ull << 32) + pictureSize;
+    device->set(SimulatedCamera::Stream + requiredPayload, beyond32Bits);
+    EXPECT_THROW(arm(), std::exception);
+    device->set<std::uint64_t>(SimulatedCamera::Stream + requiredPayload, pictureSize);
+    ASSERT_TRUE(arm());
+    EXPECT_EQ(nextBlock(), 0);
+}
+
+TEST_F(Usb3StreamTest, StopsWhenMemoryWasRefused) {
+    ASSERT_TRUE(connect());
+    constexpr std::uint64_t tooMuchForABuffer = (1ull << 31) - 2048;
+    device->set(SimulatedCamera::Stream + requiredPayload, tooMuchForABuffer);
+    EXPECT_ANY_THROW(arm());
+    device->set<std::uint64_t>(SimulatedCamera::Stream + requiredPayload, pictureSize);
+    ASSERT_TRUE(arm());
+    EXPECT_EQ(nextBlock(), 0);
+}
+
+TEST_F(Usb3StreamTest, LeavesOtherCamerasSomeOfTheRoomForTransfers) {
+    constexpr std::size_t before = 16 << 20, most = 128 << 20;
+    bus().roomForTransfers = 1 << 30;
+    settings.transferLimit = 1'000'000;
+    device->framePause = std::chrono::seconds(10);
+    start();
+    const auto inFlight = [] {
+        const std::lock_guard lock(bus().mutex);
+        return bus().bytesInFlight;
+    };
+    EXPECT_TRUE(waitFor([&] { return inFlight() >= most - pictureSize; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_LT(inFlight(), most + 2 * pictureSize);
+    manager->endRecord();
+    bus().roomForTransfers = before;
 }
 
 TEST_F(Usb3StreamTest, TakesTheCamerasTimeWhereThatIsWanted) {

@@ -146,6 +146,8 @@ void SimulatedCamera::written(std::uint64_t address) {
     constexpr std::uint64_t timestampLatch = 0x01F8;
     if (address == timestampLatch)
         put<std::uint64_t>(0x01F0, firstTimestamp);
+    if (address == Stream + finalSize1)
+        put(address, std::min(value<std::uint32_t>(address), largestTransfer));
     if (address == ExposureTime)
         highestExposure = std::max(highestExposure, value<std::uint32_t>(ExposureTime));
     if (address == AcquisitionStart) {
@@ -205,7 +207,10 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
     Bytes leader(leaderSize);
     setField(leader, 0, leaderMagic);
     setField(leader, 8, id);
+    setField<std::uint16_t>(leader, 18, 1);
     setField<std::uint64_t>(leader, 20, firstTimestamp + id * nanosecondsOfBlock);
+    setField(leader, 36, value<std::uint32_t>(Height));
+    setField(leader, 48, rowPadding);
     if (!send(lock, leader.data(), leader.size()))
         return;
 

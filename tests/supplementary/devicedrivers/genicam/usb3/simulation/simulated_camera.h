@@ -73,7 +73,11 @@ public:
     int delaysOfAnswer = 0;
     int lateAnswers = 0;
     bool refusesCommands = false;
+    /// More than so many bytes in one transfer it doesn't agree to.
+    std::uint32_t largestTransfer = 1u << 31;
     std::chrono::microseconds framePause{2000};
+    /// So many pixels of each row are none, it says.
+    std::uint16_t rowPadding = 0;
     /// The room in each transfer of the latest whole picture.
     std::vector<int> streamTransfers;
     std::uint32_t highestExposure = 0;
