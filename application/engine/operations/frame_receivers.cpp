@@ -31,6 +31,7 @@ void FrameReceivers::remove(NotifyCameraFrame* receiver) {
 void FrameReceivers::removeAll() {
     std::unique_lock lock(m_mutex);
     m_receivers.clear();
+    m_awaitKeyFrame.clear();
     m_changed.notify_all();
     m_changed.wait(lock, [&] { return !m_receiving; });
 }
