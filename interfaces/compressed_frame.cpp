@@ -48,7 +48,12 @@ std::optional<CompressedFrame> CompressedFrame::read(const Common::Frame& frame)
 
 bool CompressedFrame::standsAlone(const Common::Frame& frame) {
     const auto compressed = read(frame);
-    return !compressed || compressed->isKeyFrame || compressed->codec != Codec::H264;
+    return !compressed || compressed->isKeyFrame || !compressed->isOfSeries();
+}
+
+bool CompressedFrame::isOfSeries(const Common::Frame& frame) {
+    const auto compressed = read(frame);
+    return compressed && compressed->isOfSeries();
 }
 
 std::uint64_t CompressedFrame::recordSize() const {

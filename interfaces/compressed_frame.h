@@ -30,6 +30,9 @@ struct CompressedFrame {
     static std::optional<CompressedFrame> read(const Common::Frame& frame);
     /// Whether the frame, compressed or not, can be shown without those before it.
     static bool standsAlone(const Common::Frame& frame);
+    /// Whether frames of its codec need those before them.
+    bool isOfSeries() const { return codec == Codec::H264; }
+    static bool isOfSeries(const Common::Frame& frame);
 
     std::uint64_t recordSize() const;
     /// Writes `recordSize` bytes, which can be 4 GiB at most. The picture may stand in its place already.

@@ -58,6 +58,8 @@ public:
         MultipleFramesPerFile = 1,
         SingleFramePerFile = 2,
         MultipleCameras = 4,
+        /// The frames of one file must have the pixels and the size of its first one.
+        OneSizePerFile = 8,
     };
 
     /// One stream of a recording.

@@ -10,7 +10,10 @@ inline constexpr char nativeFormatLabel[] = "Ostrel Video Library";
 /// In bytes: a recording ends before the drive has less room than that.
 inline constexpr std::uint64_t nativeFormatKeptFree = 100 << 20;
 
-/// Of the file beside an unfinished recording that has its event markers. It shares its fate.
+/// Of the small files beside an unfinished recording: its event markers, and where its frames lie.
 inline constexpr char keptMarkersExtension[] = ".markers";
+inline constexpr char keptFramesExtension[] = ".frames";
+/// All of them share its fate.
+inline constexpr const char* companionExtensions[] = {keptMarkersExtension, keptFramesExtension};
 
 } // namespace Lumetra

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <stdexcept>
+#include <string>
 #include <vector>
 
 extern "C" {
@@ -21,6 +22,9 @@ struct H264Stream {
     int keyFrames = 250; // pictures from one to the next
     int bPictures = 0;
     int (*luma)(int picture) = [](int picture) { return 40 + 10 * picture; };
+    /// Further ones of x264, each behind a colon.
+    std::string options = "";
+    bool hasFullRange = false;
 
     std::vector<AccessUnit> units() const {
         using namespace Common;
@@ -34,7 +38,9 @@ struct H264Stream {
         encoder->max_b_frames = bPictures;
         encoder->thread_count = 1;
         av_opt_set(encoder->priv_data, "tune", bPictures ? "psnr" : "zerolatency", 0);
-        av_opt_set(encoder->priv_data, "x264-params", "scenecut=0:b-adapt=0:log-level=none", 0);
+        const std::string parameters = "scenecut=0:b-adapt=0:log-level=none" + options;
+        av_opt_set(encoder->priv_data, "x264-params", parameters.c_str(), 0);
+        encoder->color_range = hasFullRange ? AVCOL_RANGE_JPEG : AVCOL_RANGE_UNSPECIFIED;
         if (avcodec_open2(encoder.get(), codec, nullptr) < 0)
             throw std::runtime_error("x264 can't be opened");
 

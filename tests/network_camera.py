@@ -123,9 +123,14 @@ for number in range(options.streams):
         factory.connect("media-configure", lambda _, media, numbers=numbers: numbers.configure(media))
     server.get_mount_points().add_factory(options.path + (str(number) if options.streams > 1 else ""), factory)
 
+def set_expiry(session):
+    session.set_timeout(options.expiry)
+    session.set_property("extra-timeout", 0)
+
+
 if options.expiry:
     server.connect("client-connected", lambda _, client: client.connect(
-        "new-session", lambda _, session: session.set_timeout(options.expiry)))
+        "new-session", lambda _, session: set_expiry(session)))
     GLib.timeout_add_seconds(1, lambda: server.get_session_pool().cleanup() >= 0)
 
 if not server.attach(None):

@@ -99,16 +99,13 @@ void CameraCompression::Impl::chooseFilter() {
     const QString module = filters->currentData().toString();
     if (module == camera->compressionFilterModule())
         return;
-    if (module.isEmpty()) {
-        camera->clearCompressionFilter();
-    } else {
-        camera->setCompressionFilter(module);
-        OperationManager* operations = theApplication->operationManager();
-        const std::set<CameraKey> cameras{camera->key()};
-        if (operations->isAcquiring(camera->key())) {
-            operations->stopAcquisition(&cameras);
-            operations->startAcquisition(false, &cameras);
-        }
+    {
+        // The camera starts anew, for a filter may refuse its pictures, and the last one may have.
+        const std::shared_ptr<void> hold = theApplication->operationManager()->holdCameras({camera->key()});
+        if (module.isEmpty())
+            camera->clearCompressionFilter();
+        else
+            camera->setCompressionFilter(module);
     }
     // Which may have refused it.
     showFilter();

@@ -38,6 +38,7 @@ namespace {
 
 QLabel* valueLabel(const QString& text, const QString& toolTip) {
     auto* label = new QLabel(text);
+    label->setTextFormat(Qt::PlainText);
     label->setFrameShape(QFrame::Box);
     label->setFrameShadow(QFrame::Sunken);
     label->setMargin(4);

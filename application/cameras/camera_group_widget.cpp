@@ -12,6 +12,7 @@
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/window_cameras.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QCoreApplication>
 #include <QDropEvent>
@@ -103,7 +104,7 @@ void CameraGroupWidget::disconnectSignals() {
 void CameraGroupWidget::Impl::refresh() {
     if (header->name()->text() != group->name()) {
         header->name()->setText(group->name());
-        widget.setToolTip('"' + group->name() + "\" Camera Group");
+        widget.setToolTip(CommonQt::plainToolTip('"' + group->name() + "\" Camera Group"));
     }
     members->setCameras(group->cameraKeys());
     members->arrange(cameras.cameraOrder());

@@ -7,8 +7,10 @@ QString cameraStateIcon(const Camera& camera) {
     const auto file = [](const char* name) { return QString(":/images/icons/%1.ico").arg(name); };
     if (state.isPaused())
         return file("pause");
+    if ((state.isRecording() || state.isLive()) && camera.isSilent())
+        return file("silent");
     if (state.isRecording())
-        return file(camera.status() == Camera::Status::Detected ? "record" : "record_silent");
+        return file("record");
     if (state.isLive())
         return file("live");
     if (state.isReviewing())

@@ -12,6 +12,7 @@
 #include "application/widgets/tool_bar.h"
 #include "application/widgets/window_cameras.h"
 #include "application/widgets/window_configuration.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QHBoxLayout>
 #include <QMouseEvent>
@@ -164,15 +165,16 @@ void CameraWidget::Impl::refresh() {
     if (state.isPaused())
         toolTip += "\nStatus: Paused";
     else if (state.isRecording())
-        toolTip += camera->status() == Camera::Status::Detected ? "\nStatus: Recording"
-                                                                : "\nStatus: Recording, but no frames come";
+        toolTip += "\nStatus: Recording";
     else if (state.isLive())
         toolTip += "\nStatus: Live";
     else if (state.isReviewing())
         toolTip += "\nStatus: Reviewing";
     else if (state.isExporting())
         toolTip += "\nStatus: Exporting";
-    infoBar->setToolTip(toolTip);
+    if ((state.isRecording() || state.isLive()) && camera->isSilent())
+        toolTip += ", but no frames come";
+    infoBar->setToolTip(CommonQt::plainToolTip(toolTip));
 }
 
 void CameraWidget::Impl::refreshWindowButton() {

@@ -7,6 +7,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/widgets/help_filter.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QShowEvent>
 
@@ -29,6 +30,8 @@ CameraWindow::CameraWindow(CameraKey key, VideoArea* area) : QFrame(area) {
     connect(
         this, &CameraWindow::sigDecoded, this,
         [this](const Common::FrameHandle& picture) { m_impl->onDecoded(picture); }, Qt::QueuedConnection);
+    m_impl->lateRefresh.setSingleShot(true);
+    connect(&m_impl->lateRefresh, &QTimer::timeout, this, [this] { m_impl->refreshBars(); });
 }
 
 CameraWindow::~CameraWindow() {
@@ -126,7 +129,7 @@ void CameraWindow::Impl::updateSeen() {
 }
 
 void CameraWindow::Impl::onCameraChanged() {
-    window.setToolTip(camera->name());
+    window.setToolTip(CommonQt::plainToolTip(camera->name()));
     tellMissingFrame();
     refreshConversion();
     updateRates();
@@ -189,6 +192,9 @@ void CameraWindow::Impl::onFrameReady() {
     if (!sinceRefresh.isValid() || sinceRefresh.hasExpired(refreshInterval)) {
         queue.setRates(camera->frameRate(false), camera->maxDisplayFrameRate());
         refreshBars();
+    } else if (!lateRefresh.isActive()) {
+        // This may have been the last frame for a while.
+        lateRefresh.start(int(refreshInterval - sinceRefresh.elapsed()));
     }
 }
 
@@ -268,10 +274,6 @@ void CameraWindow::onRecordStatus(CameraKey camera, std::uint64_t frames) {
 void CameraWindow::setActiveRecording(const RecordingKey& recording) {
     m_impl->recording.reset();
     m_impl->recordingStart.reset();
-    refreshRecording(recording);
-}
-
-void CameraWindow::refreshRecording(const RecordingKey& recording) {
     if (!recording.isEmpty())
         m_impl->recording = theApplication->recordingsManager()->recordingInfo(recording);
     if (m_impl->recording)

@@ -39,8 +39,6 @@ public:
 
     /// Another recording is open for review; empty: none.
     void setActiveRecording(const RecordingKey& recording);
-    /// The recording has grown.
-    void refreshRecording(const RecordingKey& recording);
 
     /// Showing it connects it as well, and hiding it disconnects it.
     void connectSignals();

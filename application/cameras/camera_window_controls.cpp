@@ -115,6 +115,7 @@ void CameraWindow::Impl::updateBars() {
 
 void CameraWindow::Impl::refreshBars() {
     sinceRefresh.start();
+    lateRefresh.stop();
     const CameraViewSettings& settings = view->settings();
     topBar->setIcon(cameraStateIcon(*camera));
     topBar->setStatus(status());
@@ -170,9 +171,11 @@ QString rateText(double framesPerSecond) {
 QString CameraWindow::Impl::status() const {
     const CameraState state = camera->state();
     QStringList rates;
-    const bool isReceiving = camera->status() == Camera::Status::Detected;
+    const bool isReceiving = state.isLive() && camera->status() == Camera::Status::Detected;
     if (!state.isLive() && theApplication->isRecordPerspective() && !camera->refusal().isEmpty())
         return camera->name() + ": " + camera->refusal();
+    if (state.isLive() && camera->isSilent())
+        return camera->name() + ": No frames come.";
     if (!state.isReviewing() && !state.isExporting() && view->settings().showCameraRate && isReceiving &&
         theApplication->isRecordPerspective())
         rates += "Detected: " + rateText(camera->frameRate(true)) + " fps";

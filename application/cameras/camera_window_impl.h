@@ -14,6 +14,7 @@
 
 #include <QElapsedTimer>
 #include <QKeyEvent>
+#include <QTimer>
 
 namespace Ostrel {
 
@@ -79,6 +80,8 @@ struct CameraWindow::Impl {
     // What stands around them: camera_window_controls.cpp
 
     QElapsedTimer sinceRefresh;
+    /// Makes up for a refresh that was left out.
+    QTimer lateRefresh;
     boost::optional<QPointF> cursorPoint;
     boost::optional<QPoint> histogramPoint;
 

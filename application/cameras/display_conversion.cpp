@@ -2,7 +2,9 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
+#include "interfaces/compressed_frame.h"
 
 #include <boost/make_shared.hpp>
 
@@ -33,14 +35,21 @@ Common::FrameHandle DisplayConversion::convert(Common::FrameHandle frame, Common
     } catch (...) {
         tell(Common::currentExceptionText());
     }
-    return frame;
+    if (!frame || !CompressedFrame::read(*frame))
+        return frame;
+    if (SplitConversion(m_steps).decoding.empty())
+        tellOnce(" can't be shown. It needs the conversion step \"h264cvt\".");
+    return {};
 }
 
 void DisplayConversion::tell(const std::string& failure) {
-    if (m_told.insert(failure).second)
+    tellOnce(" is shown without all of its conversion. " + failure);
+}
+
+void DisplayConversion::tellOnce(const std::string& what) {
+    if (m_told.insert(what).second)
         announce(Common::Log::Warning,
-                 Common::text("The picture of camera \"", m_camera->name().toStdString(),
-                              "\" is shown without all of its conversion. ", failure));
+                 Common::text("The picture of camera \"", m_camera->name().toStdString(), '"', what));
 }
 
 } // namespace Ostrel

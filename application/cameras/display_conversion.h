@@ -19,11 +19,13 @@ public:
     void restart();
 
     /// What can't be converted is told to the user once and comes back as it is. Empty when a
-    /// step gives no frame. Some steps tell the time since the start of the recording.
+    /// step gives no frame, and for one that its camera has compressed and no step decodes. Some steps tell
+    /// the time since the start of the recording.
     Common::FrameHandle convert(Common::FrameHandle frame, Common::Timestamp recordingStart);
 
 private:
     void tell(const std::string& failure);
+    void tellOnce(const std::string& what);
 
     const CameraHandle m_camera;
     Common::Conversion::Sequence m_steps;

@@ -48,7 +48,6 @@ struct VideoArea::Impl {
     // Frames of the recording under review
 
     void onActiveRecordingChanged(const RecordingKey& recording);
-    void onRecordingChanged(const RecordingKey& recording);
     void onStopOperation(Operation operation, CameraKey camera);
     /// Of the review's time. A camera that is in use gets its frames from there.
     void showFrames(const std::set<CameraKey>& keys);
@@ -103,8 +102,6 @@ void VideoArea::connectSignals() {
     connections +=
         connect(recordings, &RecordingsManager::sigActiveRecordingChanged, this,
                 [this](const RecordingKey& recording) { m_impl->onActiveRecordingChanged(recording); });
-    connections += connect(recordings, &RecordingsManager::sigRecordingChanged, this,
-                           [this](const RecordingKey& recording) { m_impl->onRecordingChanged(recording); });
 
     for (const auto& [key, cameraWindow] : m_impl->cameraWindows)
         cameraWindow->connectSignals();
@@ -271,18 +268,13 @@ void VideoArea::Impl::onActiveRecordingChanged(const RecordingKey& recording) {
         cameras.showAllCameras();
 }
 
-void VideoArea::Impl::onRecordingChanged(const RecordingKey& recording) {
-    if (theApplication->operationManager()->isAcquiring(0))
-        return;
-    for (const auto& [key, cameraWindow] : cameraWindows)
-        cameraWindow->refreshRecording(recording);
-}
-
 void VideoArea::Impl::onStopOperation(Operation operation, CameraKey camera) {
     for (const auto& [key, cameraWindow] : cameraWindows)
         cameraWindow->onStopOperation(operation, camera);
-    // Its progress stood in place of the picture. Other cameras may still be exported.
-    if (operation == Operation::Export && cameraWindows.contains(camera))
+    // Its progress stood in place of the picture. Other cameras may still be exported. And what a review
+    // was about to show when it stopped belongs to the time line's moment or doesn't.
+    const bool hasEnded = operation == Operation::Review && isIdle();
+    if ((operation == Operation::Export || hasEnded) && cameraWindows.contains(camera))
         showFrames({camera});
 }
 

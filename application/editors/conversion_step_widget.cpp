@@ -3,6 +3,7 @@
 #include "application/editors/icon_button.h"
 #include "application/editors/setting_collection_widget.h"
 #include "application/engine/hosting/data_conversion_sequence.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QDrag>
 #include <QDragEnterEvent>
@@ -20,6 +21,7 @@ constexpr char dragFormat[] = "text/step";
 
 QLabel* titleLabel(const QString& name, bool isAvailable) {
     auto* label = new QLabel(isAvailable ? name : name + " (unavailable)");
+    label->setTextFormat(Qt::PlainText);
     label->setMargin(4);
     label->setWordWrap(true);
     label->setFont(QFont("TimesNewRoman", 9, QFont::Bold));
@@ -51,7 +53,7 @@ ConversionStepWidget::ConversionStepWidget(const Common::Conversion::Step& step,
     header->setContentsMargins(2, 0, 0, 0);
     header->setSpacing(0);
     QLabel* const title = titleLabel(QString::fromUtf8(step.name.c_str()), isAvailable);
-    setToolTip(title->text());
+    setToolTip(CommonQt::plainToolTip(title->text()));
     header->addWidget(title);
     const auto addButton = [&](const char* icon, const QString& toolTip, const auto& slot) {
         QPushButton* const button = iconButton(icon, toolTip);

@@ -1,6 +1,7 @@
 #include "application/editors/file_widget.h"
 
 #include "application/engine/questions.h"
+#include "common/common_qt/qt_helper.h"
 #include "interfaces/conversion_filter.h"
 
 #include <QCoreApplication>
@@ -61,7 +62,7 @@ void FileWidget::change(const QString& path) {
 
 void FileWidget::show(const QString& path) {
     m_path->setText(path);
-    m_path->setToolTip(path);
+    m_path->setToolTip(CommonQt::plainToolTip(path));
     m_path->setCursorPosition(0);
 }
 

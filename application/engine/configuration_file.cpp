@@ -60,13 +60,34 @@ void keepUnreadable(const QString& path) {
                                            "\".");
 }
 
+/// Of a full drive Qt notices no more than that it takes nothing at all.
+bool hasAll(const QString& path, int values) {
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly))
+        return false;
+    // A value has a line of its own, among those of the groups' names.
+    int count = 0;
+    QByteArray line = "\n";
+    while (!file.atEnd()) {
+        line = file.readLine();
+        count += line != "\n" && !line.startsWith('[');
+    }
+    return line.endsWith('\n') && count == values;
+}
+
 /// Whoever reads the file, after a power cut too, finds the old one or the new one.
 bool replace(const QString& link, const Values& values) {
     // Some keep the file elsewhere, and only a link to it here.
     const QString target = QFileInfo(link).canonicalFilePath(), path = target.isEmpty() ? link : target;
     keepUnreadable(path);
     const QString next = path + ".new";
+    int stored;
     {
+        // What cameras were set up with is nobody else's business.
+        QFile created(next);
+        created.open(QFile::WriteOnly);
+        created.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
+        created.close();
         // Syncs what it has written.
         QSettings file(next, QSettings::IniFormat);
         file.clear();
@@ -75,8 +96,9 @@ bool replace(const QString& link, const Values& values) {
         file.sync();
         if (file.status() != QSettings::NoError)
             return false;
+        stored = file.allKeys().size();
     }
-    if (std::rename(QFile::encodeName(next), QFile::encodeName(path)) == 0)
+    if (hasAll(next, stored) && std::rename(QFile::encodeName(next), QFile::encodeName(path)) == 0)
         return true;
     QFile::remove(next);
     return false;

@@ -2,11 +2,13 @@
 
 #include "application/engine/questions.h"
 #include "application/widgets/show_folder.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QCheckBox>
 #include <QDir>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QSignalBlocker>
 #include <QVBoxLayout>
 
 namespace Ostrel {
@@ -17,8 +19,7 @@ ExportFolder::ExportFolder(const Application::ExportSettings& settings)
       m_cameraFolders(new QCheckBox("Camera sub-folders")) {
     setToolTip("Set the destination folder");
     m_path->setReadOnly(true);
-    setPath(settings.Folder.isEmpty() ? Application::directory(Application::Export) : settings.Folder);
-    m_cameraFolders->setChecked(settings.CreateCameraFolders);
+    apply(settings);
     m_cameraFolders->setToolTip("Check this box to create a sub-folder for each exported camera in either "
                                 "the destination folder or in each recording sub-folder");
 
@@ -44,6 +45,12 @@ ExportFolder::ExportFolder(const Application::ExportSettings& settings)
     connect(m_cameraFolders, &QCheckBox::toggled, this, &ExportFolder::sigChanged);
 }
 
+void ExportFolder::apply(const Application::ExportSettings& settings) {
+    const QSignalBlocker blocker(this);
+    setPath(settings.Folder.isEmpty() ? Application::directory(Application::Export) : settings.Folder);
+    m_cameraFolders->setChecked(settings.CreateCameraFolders);
+}
+
 QString ExportFolder::path() const {
     return QDir::fromNativeSeparators(m_path->text());
 }
@@ -59,7 +66,7 @@ void ExportFolder::setIdle(bool idle) {
 
 void ExportFolder::setPath(const QString& path) {
     m_path->setText(QDir::toNativeSeparators(path));
-    m_path->setToolTip(m_path->text());
+    m_path->setToolTip(CommonQt::plainToolTip(m_path->text()));
     m_path->setCursorPosition(0);
 }
 

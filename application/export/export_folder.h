@@ -17,6 +17,8 @@ class ExportFolder : public QGroupBox {
 public:
     explicit ExportFolder(const Application::ExportSettings& settings);
 
+    /// They were changed elsewhere.
+    void apply(const Application::ExportSettings& settings);
     QString path() const;
     bool hasCameraFolders() const;
     /// In the desktop's file browser.

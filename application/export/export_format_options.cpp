@@ -41,12 +41,9 @@ ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& sett
     m_timestamp->addItem("Raw", Timestamps::Raw);
     m_timestamp->addItem("Ms Since Start of Day", Timestamps::MillisecondsSinceStartOfDay);
 
-    m_showConfiguration->setChecked(settings.ShowFormatConfig);
-    m_oneFramePerFile->setChecked(settings.OneFramePerFile);
-    m_frameNumber->setChecked(settings.AddFrameNumber);
-    m_timestamp->setCurrentIndex(qMax(0, m_timestamp->findData(settings.AddTimestamp)));
     m_formats->addItem(settings.Format);
     refreshFormats();
+    apply(settings);
 
     auto* formatRow = new QHBoxLayout;
     formatRow->addWidget(m_formats);
@@ -70,7 +67,8 @@ ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& sett
     });
     connect(m_configure, &QPushButton::clicked, this, &ExportFormatOptions::configure);
     connect(m_showConfiguration, &QCheckBox::toggled, this, &ExportFormatOptions::sigChanged);
-    connect(m_oneFramePerFile, &QCheckBox::toggled, this, [this] {
+    connect(m_oneFramePerFile, &QCheckBox::clicked, this, [this](bool isChecked) {
+        m_splitsFrames[format()] = isChecked;
         ensureDifferentNames();
         updateControls();
         emit sigChanged();
@@ -85,6 +83,18 @@ ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& sett
             m_frameNumber->setChecked(true);
         emit sigChanged();
     });
+}
+
+void ExportFormatOptions::apply(const Application::ExportSettings& settings) {
+    // Nobody has to store them again.
+    const QSignalBlocker blocker(this);
+    m_splitsFrames[settings.Format] = settings.OneFramePerFile;
+    m_formats->setCurrentIndex(qMax(0, m_formats->findText(settings.Format)));
+    m_timestamp->setCurrentIndex(qMax(0, m_timestamp->findData(settings.AddTimestamp)));
+    m_frameNumber->setChecked(settings.AddFrameNumber);
+    m_showConfiguration->setChecked(settings.ShowFormatConfig);
+    updateControls();
+    ensureDifferentNames();
 }
 
 void ExportFormatOptions::refreshFormats() {
@@ -171,8 +181,8 @@ void ExportFormatOptions::updateControls() {
     const bool joinsFrames = capabilities & Lumetra::ExportFilter::MultipleFramesPerFile;
     const bool splitsFrames = capabilities & Lumetra::ExportFilter::SingleFramePerFile;
     m_oneFramePerFile->setEnabled(joinsFrames && splitsFrames);
-    if (!joinsFrames || !splitsFrames)
-        m_oneFramePerFile->setChecked(m_filter && !joinsFrames);
+    m_oneFramePerFile->setChecked(joinsFrames && splitsFrames ? m_splitsFrames.value(format())
+                                                              : m_filter && !joinsFrames);
     const bool hasNames = m_oneFramePerFile->isChecked() && m_isIdle;
     m_frameNumber->setEnabled(hasNames);
     m_timestamp->setEnabled(hasNames);

@@ -4,6 +4,7 @@
 #include "application/engine/settings.h"
 
 #include <QGroupBox>
+#include <QMap>
 
 class QCheckBox;
 class QComboBox;
@@ -18,6 +19,8 @@ class ExportFormatOptions : public QGroupBox {
 public:
     explicit ExportFormatOptions(const Application::ExportSettings& settings);
 
+    /// They were changed elsewhere.
+    void apply(const Application::ExportSettings& settings);
     /// Lists the formats anew; the chosen one stays.
     void refreshFormats();
     /// Its label; empty without any format.
@@ -51,6 +54,8 @@ private:
     QCheckBox* const m_oneFramePerFile;
     QCheckBox* const m_frameNumber;
     QComboBox* const m_timestamp;
+    /// What the user has chosen for each format that leaves a choice.
+    QMap<QString, bool> m_splitsFrames;
     ExportFilterWrapper::Handle m_filter;
     bool m_isIdle = true;
 };

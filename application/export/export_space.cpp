@@ -36,7 +36,9 @@ QLineEdit* valueField(const QString& name) {
 void showBytes(QLineEdit* field, const std::optional<double>& bytes, const QString& toolTip,
                const QString& failure, const QString& error) {
     field->setText(bytes ? CommonQt::byteSizeText(qint64(*bytes), 1) : "N/A");
-    field->setToolTip(bytes ? toolTip : error.isEmpty() ? failure : failure + '\n' + error);
+    field->setToolTip(CommonQt::plainToolTip(bytes             ? toolTip
+                                             : error.isEmpty() ? failure
+                                                               : failure + '\n' + error));
 }
 
 } // namespace

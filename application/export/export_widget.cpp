@@ -45,6 +45,8 @@ struct ExportWidget::Impl {
     QPushButton* const startButton = new QPushButton("Start Export");
     Connections connections;
 
+    /// As they are stored.
+    Application::ExportSettings lastSettings = theApplication->exportSettings();
     /// The start waits for the estimate of the space to end.
     bool isStartPending = false;
     /// From the click until the export has ended.
@@ -61,6 +63,7 @@ struct ExportWidget::Impl {
     void updateControls();
     void updateStartButton(bool isIdle);
     void save();
+    void followSettings();
 
     void onStartClicked();
     void start();
@@ -155,8 +158,10 @@ void ExportWidget::connectSignals() {
     if (!connections.isEmpty())
         return;
     OperationManager* operations = theApplication->operationManager();
-    connections += connect(theApplication.get(), &Application::sigSettingsChanged, this,
-                           [this] { m_impl->range->updateLabels(); });
+    connections += connect(theApplication.get(), &Application::sigSettingsChanged, this, [this] {
+        m_impl->range->updateLabels();
+        m_impl->followSettings();
+    });
     connections += connect(
         operations, &OperationManager::sigStartOperation, this, [this] { m_impl->updateControls(); },
         Qt::QueuedConnection);
@@ -224,7 +229,19 @@ void ExportWidget::Impl::save() {
     options->addTo(settings.Export);
     settings.Export.Folder = folder->path();
     settings.Export.CreateCameraFolders = folder->hasCameraFolders();
+    lastSettings = settings.Export;
     theApplication->setSettings(settings);
+}
+
+/// Somebody else may have changed them, such as "Restore Default Settings".
+void ExportWidget::Impl::followSettings() {
+    const Application::ExportSettings settings = theApplication->exportSettings();
+    if (settings == lastSettings)
+        return;
+    lastSettings = settings;
+    options->apply(settings);
+    folder->apply(settings);
+    estimateSpace();
 }
 
 void ExportWidget::Impl::updateControls() {

@@ -3,6 +3,7 @@
 #include "application/editors/conversion_sequence_widget.h"
 #include "application/editors/converted_data_type.h"
 #include "application/engine/announce.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QLabel>
 #include <QPushButton>
@@ -67,7 +68,7 @@ void SingleExportConversionWidget::onSequenceChanged() {
         failure = Common::currentExceptionText();
     }
     m_format->setText("Output Format: " + format);
-    m_format->setToolTip(QString::fromStdString(failure));
+    m_format->setToolTip(CommonQt::plainToolTip(QString::fromStdString(failure)));
     // Once: while the user drags a slider there are many changes a second.
     if (std::exchange(m_failure, failure) != failure && !failure.empty())
         announce(Common::Log::Warning, failure);

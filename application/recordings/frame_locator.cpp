@@ -45,11 +45,6 @@ void FrameLocator::connectSignals() {
                                if (theApplication->isReviewPerspective())
                                    m_impl->openRecording(key);
                            });
-    connections +=
-        connect(recordings, &RecordingsManager::sigRecordingChanged, this, [this](const RecordingKey& key) {
-            if (m_impl->recording && key == m_impl->recordingKey)
-                setRange(m_impl->recording->start, m_impl->recording->stop);
-        });
     connections += connect(recordings, &RecordingsManager::sigNewEvent, this, updateButtons);
     connections += connect(theApplication.get(), &Application::sigSettingsChanged, this,
                            &FrameLocator::updateTimeLabels);
@@ -263,7 +258,6 @@ void FrameLocator::Impl::openRecording(const RecordingKey& key) {
         forget();
         return;
     }
-    recordingKey = key;
     recording = opened;
     show(whole(), last && whole().contains(*last) ? *last : recording->start);
 }

@@ -38,7 +38,6 @@ struct FrameLocator::Impl {
 
     /// The open one; null for one without frames.
     boost::shared_ptr<RecordingInfo> recording;
-    RecordingKey recordingKey;
     std::optional<TimeRange> range;
     Common::OptTimestamp current;
     std::optional<Marks> selection;

@@ -15,14 +15,6 @@ RecordingsManager& manager() {
     return *theApplication->recordingsManager();
 }
 
-bool isKnown(const RecordingKey& key, const char* change) {
-    if (manager().containsRecording(key))
-        return true;
-    Common::report(Common::Log::Warning, Common::text("Bottom pane told that recording ", change,
-                                                      " with non-existent key: ", key.toStdString()));
-    return false;
-}
-
 } // namespace
 
 RecordingComboBox::RecordingComboBox() {
@@ -38,7 +30,6 @@ RecordingComboBox::RecordingComboBox() {
     connect(recordings, &RecordingsManager::sigActiveRecordingChanged, this, &RecordingComboBox::showActive);
     connect(recordings, &RecordingsManager::sigRecordingAdded, this, &RecordingComboBox::onAdded);
     connect(recordings, &RecordingsManager::sigRecordingsDeleted, this, &RecordingComboBox::onDeleted);
-    connect(recordings, &RecordingsManager::sigRecordingChanged, this, &RecordingComboBox::onChanged);
     connect(recordings, &RecordingsManager::sigReviewFilterChanged, this,
             &RecordingComboBox::onFilterChanged);
     connect(this, qOverload<int>(&QComboBox::activated), this, &RecordingComboBox::onActivated);
@@ -78,8 +69,11 @@ void RecordingComboBox::onActivated() {
 }
 
 void RecordingComboBox::onAdded(const RecordingKey& key) {
-    if (isKnown(key, "added"))
+    if (manager().containsRecording(key))
         insertItem(1, manager().recordingName(key), key);
+    else
+        Common::report(Common::Log::Warning,
+                       "Bottom pane told that recording added with non-existent key: " + key.toStdString());
 }
 
 void RecordingComboBox::onDeleted(const RecordingKeySet& keys) {
@@ -87,13 +81,6 @@ void RecordingComboBox::onDeleted(const RecordingKeySet& keys) {
         if (const int item = findData(key); item >= 0)
             removeItem(item);
     showActive();
-}
-
-void RecordingComboBox::onChanged(const RecordingKey& key) {
-    if (!isKnown(key, "changed"))
-        return;
-    if (const int item = findData(key); item >= 0)
-        setItemText(item, manager().recordingName(key));
 }
 
 void RecordingComboBox::onFilterChanged(int directory) {

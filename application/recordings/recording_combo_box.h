@@ -29,7 +29,6 @@ private:
     void onActivated();
     void onAdded(const RecordingKey& key);
     void onDeleted(const RecordingKeySet& keys);
-    void onChanged(const RecordingKey& key);
     void onFilterChanged(int directory);
 };
 

@@ -1,6 +1,7 @@
 #include "application/recordings/recordings_table.h"
 
 #include "application/engine/application.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QDir>
 #include <QHeaderView>
@@ -52,6 +53,8 @@ RecordingsTable::RecordingsTable() : QTableWidget(0, 3) {
 
 void RecordingsTable::fill(RecordingsManager& recordings) {
     const int position = verticalScrollBar()->value();
+    RecordingKeySet selected = selectedKeys();
+    selected.insert(std::exchange(m_renamed, {}));
     {
         const QScopedValueRollback filling(m_isFilling, true);
         // Else each item finds its place among the others anew.
@@ -68,7 +71,25 @@ void RecordingsTable::fill(RecordingsManager& recordings) {
         setSortingEnabled(true);
     }
     markActive(recordings.activeRecordingKey());
+    select(selected);
     verticalScrollBar()->setValue(position);
+}
+
+void RecordingsTable::select(const RecordingKeySet& keys) {
+    QItemSelection rows;
+    for (int row = 0; row < rowCount(); ++row)
+        if (keys.contains(item(row, Name)->data(Qt::UserRole).toString()))
+            rows.select(model()->index(row, Name), model()->index(row, Location));
+    if (rows.isEmpty())
+        return;
+    selectionModel()->setCurrentIndex(rows.first().topLeft(), QItemSelectionModel::NoUpdate);
+    selectionModel()->select(rows, QItemSelectionModel::Select);
+}
+
+void RecordingsTable::scrollTo(const QModelIndex& index, ScrollHint hint) {
+    const int position = horizontalScrollBar()->value();
+    QTableWidget::scrollTo(index, hint);
+    horizontalScrollBar()->setValue(position);
 }
 
 void RecordingsTable::addRow(int row, const RecordingKey& key, const RecordingInfo& recording) {
@@ -76,12 +97,19 @@ void RecordingsTable::addRow(int row, const RecordingKey& key, const RecordingIn
     name->setData(Qt::UserRole, key);
     auto* size = new SizeTableWidgetItem(quint64(recording.size));
     auto* location = new QTableWidgetItem(QDir::toNativeSeparators(recording.path));
-    location->setToolTip(location->text());
+    location->setToolTip(CommonQt::plainToolTip(location->text()));
     for (QTableWidgetItem* item : std::initializer_list<QTableWidgetItem*>{size, location})
         item->setFlags(name->flags() & ~Qt::ItemIsEditable);
     setItem(row, Name, name);
     setItem(row, Size, size);
     setItem(row, Location, location);
+}
+
+RecordingKeySet RecordingsTable::keys() const {
+    RecordingKeySet keys;
+    for (int row = 0; row < rowCount(); ++row)
+        keys.insert(item(row, Name)->data(Qt::UserRole).toString());
+    return keys;
 }
 
 RecordingKeySet RecordingsTable::selectedKeys() const {
@@ -109,6 +137,12 @@ void RecordingsTable::markActive(const RecordingKey& key) {
     resizeRowsToContents();
 }
 
+void RecordingsTable::rename(const RecordingKey& key, const QString& newName) {
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    if (recordings.renameRecording(key, newName))
+        m_renamed = newName;
+}
+
 /// The user has edited a name.
 void RecordingsTable::onItemChanged(const QTableWidgetItem& item) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
@@ -116,7 +150,10 @@ void RecordingsTable::onItemChanged(const QTableWidgetItem& item) {
     const QString newName = item.text();
     if (item.column() != Name || !recordings.containsRecording(key))
         return;
-    if (newName == recordings.recordingName(key) || recordings.renameRecording(key, newName))
+    if (newName == recordings.recordingName(key))
+        return;
+    rename(key, newName);
+    if (!recordings.containsRecording(key))
         return;
     // The table may have been filled anew meanwhile.
     const QScopedValueRollback filling(m_isFilling, true);

@@ -13,9 +13,13 @@ class RecordingsTable : public QTableWidget {
 public:
     RecordingsTable();
 
-    /// With those that the manager's filter lets pass. Nothing is selected.
+    /// With those that the manager's filter lets pass. Who was selected stays so.
     void fill(RecordingsManager& recordings);
+    /// Of all rows.
+    RecordingKeySet keys() const;
     RecordingKeySet selectedKeys() const;
+    /// What the manager refuses it tells the user.
+    void rename(const RecordingKey& key, const QString& newName);
     /// The open recording stands out.
     void markActive(const Ostrel::RecordingKey& key);
 
@@ -26,12 +30,19 @@ signals:
     /// The selected one is to be opened.
     void sigOpen();
 
+protected:
+    /// A long path would take the other columns out of sight.
+    void scrollTo(const QModelIndex& index, ScrollHint hint) override;
+
 private:
     enum Column : int { Name, Size, Location };
 
     void addRow(int row, const RecordingKey& key, const RecordingInfo& recording);
     void onItemChanged(const QTableWidgetItem& item);
+    void select(const RecordingKeySet& keys);
 
+    /// It had another name when it was selected.
+    RecordingKey m_renamed;
     /// The items' changes are not the user's.
     bool m_isFilling = false;
 };

@@ -8,10 +8,12 @@
 #include "application/widgets/help_filter.h"
 #include "application/widgets/show_folder.h"
 #include "application/widgets/tool_bar.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QLabel>
+#include <QShowEvent>
 #include <QStackedLayout>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -68,6 +70,7 @@ struct RecordingsWidget::Impl {
     void onOpenClicked();
     void onOpenFolderClicked();
     void onDeleteClicked();
+    void onDeleteAllClicked();
     void onRenameClicked();
 };
 
@@ -102,7 +105,6 @@ RecordingsWidget::RecordingsWidget() : m_impl(new Impl(*this)) {
     addWidget(page);
 
     m_impl->connectSignals();
-    refresh();
 }
 
 RecordingsWidget::~RecordingsWidget() = default;
@@ -117,10 +119,8 @@ QWidget* RecordingsWidget::Impl::makeToolBar() {
                      [this] { onOpenFolderClicked(); });
     deleteSelected =
         add("Delete", "delete_recording.ico", "Delete selected recordings", [this] { onDeleteClicked(); });
-    deleteAll = add("Delete All", "delete_all_recordings.ico", "Delete all recordings", [] {
-        if (ask("Are you absolutely sure that you want to delete all recordings?"))
-            recordings().deleteAllRecordings();
-    });
+    deleteAll = add("Delete All", "delete_all_recordings.ico", "Delete all recordings",
+                    [this] { onDeleteAllClicked(); });
     rename = add("Rename", "rename_recording.ico", "Rename recording", [this] { onRenameClicked(); });
     selectNone = add("Select None", "select_no_recordings.ico", "Deselect all recordings",
                      [this] { table->clearSelection(); });
@@ -134,20 +134,32 @@ QWidget* RecordingsWidget::Impl::makeToolBar() {
 void RecordingsWidget::Impl::connectSignals() {
     refill.setSingleShot(true);
     connect(&refill, &QTimer::timeout, &widget, &RecordingsWidget::refresh);
-    const auto refillSoon = [this] { refill.start(0); };
+    // Thousands of recordings take their time, which the next recording doesn't have.
+    const auto refillSoon = [this] {
+        if (widget.isVisible())
+            refill.start(0);
+    };
     const RecordingsManager& manager = recordings();
     connect(&manager, &RecordingsManager::sigRecordingAdded, &widget, refillSoon);
     connect(&manager, &RecordingsManager::sigRecordingsDeleted, &widget, refillSoon);
     connect(&manager, &RecordingsManager::sigRecordingMapChanged, &widget, refillSoon);
     connect(&manager, &RecordingsManager::sigReviewDirsChanged, &widget, refillSoon);
     connect(&manager, &RecordingsManager::sigReviewFilterChanged, &widget, refillSoon);
-    connect(&manager, &RecordingsManager::sigActiveRecordingChanged, table, &RecordingsTable::markActive);
+    connect(&manager, &RecordingsManager::sigActiveRecordingChanged, &widget,
+            [this](const RecordingKey& key) {
+                if (widget.isVisible())
+                    table->markActive(key);
+            });
 
-    connect(table, &RecordingsTable::itemSelectionChanged, &widget, [this] {
-        updateActions();
-        emit widget.sigSelectedRecordingListChanged();
-    });
+    connect(table, &RecordingsTable::itemSelectionChanged, &widget, [this] { updateActions(); });
     connect(table, &RecordingsTable::sigOpen, &widget, [this] { onOpenClicked(); });
+}
+
+void RecordingsWidget::showEvent(QShowEvent* event) {
+    // What has changed while it was hidden.
+    if (!event->spontaneous())
+        refresh();
+    QStackedWidget::showEvent(event);
 }
 
 int RecordingsWidget::refresh() {
@@ -158,7 +170,7 @@ int RecordingsWidget::refresh() {
         m_impl->pages->setCurrentWidget(m_impl->table);
     else
         m_impl->pages->setCurrentWidget(m_impl->nothing);
-    m_impl->nothing->setToolTip(searchedFolders());
+    m_impl->nothing->setToolTip(CommonQt::plainToolTip(searchedFolders()));
     m_impl->updateActions();
     return count;
 }
@@ -197,6 +209,16 @@ void RecordingsWidget::Impl::onDeleteClicked() {
         recordings().deleteRecordings(selected);
 }
 
+/// Of those that the filter hides the user doesn't think.
+void RecordingsWidget::Impl::onDeleteAllClicked() {
+    const RecordingKeySet listed = table->keys();
+    const bool isFiltered = recordings().reviewFilterIndex() >= 0;
+    if (ask(isFiltered ? QString("Are you absolutely sure that you want to delete all %1 listed recordings?")
+                             .arg(listed.size())
+                       : "Are you absolutely sure that you want to delete all recordings?"))
+        recordings().deleteRecordings(listed);
+}
+
 void RecordingsWidget::Impl::onRenameClicked() {
     const RecordingKeySet selected = table->selectedKeys();
     if (selected.size() != 1)
@@ -205,7 +227,7 @@ void RecordingsWidget::Impl::onRenameClicked() {
     const std::optional<QString> name = Questions::instance().enterText(
         "Rename Recording", "Please enter a new name for the recording", recordings().recordingName(key));
     if (name)
-        recordings().renameRecording(key, *name);
+        table->rename(key, *name);
 }
 
 } // namespace Ostrel

@@ -20,7 +20,9 @@ public:
 signals:
     /// The user opens a recording, and wants to see its pictures.
     void sigOpening();
-    void sigSelectedRecordingListChanged();
+
+protected:
+    void showEvent(QShowEvent* event) override;
 
 private:
     struct Impl;

@@ -2,6 +2,7 @@
 
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/settings.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QMouseEvent>
 #include <QPainter>
@@ -121,7 +122,7 @@ void FrameLocator::Impl::TimeLine::mousePressEvent(QMouseEvent* event) {
 void FrameLocator::Impl::TimeLine::mouseMoveEvent(QMouseEvent* event) {
     if (m_isPressed)
         drag(*event, true);
-    QToolTip::showText(event->globalPos(), toolTipAt(*event), this);
+    QToolTip::showText(event->globalPos(), CommonQt::plainToolTip(toolTipAt(*event)), this);
 }
 
 void FrameLocator::Impl::TimeLine::mouseReleaseEvent(QMouseEvent* event) {

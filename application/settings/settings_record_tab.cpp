@@ -5,6 +5,7 @@
 #include "application/settings/record_formats_widget.h"
 #include "application/settings/settings_controls.h"
 #include "application/settings/settings_tabs.h"
+#include "common/common_qt/number_up_to.h"
 #include "common/system/time_span.h"
 
 #include <QFormLayout>
@@ -91,6 +92,7 @@ QWidget* makeGlobalGroup(SettingsControls& controls) {
 QLineEdit* makeMemorySizeEdit(SettingsControls& controls) {
     auto* size = new QLineEdit;
     size->setFixedWidth(100);
+    size->setValidator(new CommonQt::NumberUpTo(1'000'000'000, size));
     size->setToolTip("Limit the amount of memory to use when recording in memory mode (in MB). Set to 0 to "
                      "use all available memory up to the memory limit");
     const auto show = [size](const Settings& settings) {

@@ -47,8 +47,8 @@ AboutDialog::AboutDialog(QWidget* parent) : QDialog(parent, Qt::WindowTitleHint 
                            "<br><br><b>Technical Support:</b>"
                            "<br>https://www.%6"
                            "<br><br><b>3<sup>rd</sup> Party Libraries</b>"
-                           "<br>This software uses libraries from FFmpeg under the LGPLv2.1."
-                           "<br>This software uses libraries from Qt under the LGPLv2.1."
+                           "<br>This software uses libraries from FFmpeg under the GPL, version 2 or later."
+                           "<br>This software uses libraries from Qt under the LGPLv3."
                            "<br>Their source code comes with your Linux distribution:"
                            "<br><code>apt-get source ffmpeg qtbase-opensource-src</code>")
                        .arg(program)

@@ -321,12 +321,10 @@ void LeftPane::Impl::addDisplayWindow() {
 }
 
 void LeftPane::Impl::addCamera() {
-    OperationManager& operations = *theApplication->operationManager();
-    operations.stopAcquisition(nullptr);
+    // All: the wizard may look for the new one among them.
+    const std::shared_ptr<void> hold = theApplication->operationManager()->holdCameras({0});
     if (NewCameraWizard(false).exec() != 0)
         showPage(Cameras);
-    else
-        operations.startAcquisition(false, nullptr);
 }
 
 void LeftPane::Impl::addCameraGroup() {
@@ -344,9 +342,7 @@ void LeftPane::Impl::deleteCameras() {
     if (!questions.ask(QCoreApplication::applicationName(),
                        "Are you sure you want to delete all selected cameras?", false))
         return;
-    OperationManager& operations = *theApplication->operationManager();
-    if (operations.isAcquiring(0))
-        operations.stopAcquisition(&cameras);
+    const std::shared_ptr<void> hold = theApplication->operationManager()->holdCameras(cameras);
     for (const CameraKey camera : cameras)
         window.cameras()->setCameraVisible(camera, false);
     theApplication->cameraManager()->deleteCameras(cameras);

@@ -10,9 +10,13 @@
 #include <QDesktopServices>
 #include <QFileDialog>
 #include <QInputDialog>
+#include <QLabel>
 #include <QMessageBox>
 #include <QProgressDialog>
+#include <QPushButton>
 #include <QUrl>
+
+#include <algorithm>
 
 namespace Ostrel {
 
@@ -25,10 +29,7 @@ QWidget* parentWindow() {
     return windows ? windows->controlWindow() : nullptr;
 }
 
-QMessageBox::StandardButton showBox(QMessageBox::Icon icon, const QString& title, const QString& text,
-                                    QMessageBox::StandardButtons buttons = QMessageBox::Ok,
-                                    QMessageBox::StandardButton defaultButton = QMessageBox::Ok) {
-    QMessageBox box(icon, title, text, buttons, parentWindow());
+QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton defaultButton) {
     // File names may look like markup.
     box.setTextFormat(Qt::PlainText);
     box.setWindowModality(Qt::WindowModal);
@@ -36,11 +37,22 @@ QMessageBox::StandardButton showBox(QMessageBox::Icon icon, const QString& title
     return QMessageBox::StandardButton(box.exec());
 }
 
+QMessageBox::StandardButton showBox(QMessageBox::Icon icon, const QString& title, const QString& text,
+                                    QMessageBox::StandardButtons buttons = QMessageBox::Ok,
+                                    QMessageBox::StandardButton defaultButton = QMessageBox::Ok) {
+    QMessageBox box(icon, title, text, buttons, parentWindow());
+    return show(box, defaultButton);
+}
+
 class ProgressDialog : public Questions::Progress {
 public:
     ProgressDialog(const QString& title, const QString& cancelText)
         : m_dialog({}, cancelText, 0, 0, parentWindow()) {
         m_dialog.setWindowTitle(title);
+        auto* text = new QLabel;
+        text->setTextFormat(Qt::PlainText);
+        text->setAlignment(Qt::AlignCenter);
+        m_dialog.setLabel(text);
         m_dialog.setWindowModality(Qt::WindowModal);
         m_dialog.setMinimumDuration(0);
         m_dialog.setAutoClose(false);
@@ -64,22 +76,26 @@ private:
 MessageBoxes::MessageBoxes(SplashScreen* splash) : m_splash(splash) {}
 
 Questions::Overwrite MessageBoxes::overwrite(const QString& path) {
-    const std::pair<QMessageBox::StandardButton, Overwrite> answers[] = {
-        {QMessageBox::Yes, Overwrite::Yes},
-        {QMessageBox::YesToAll, Overwrite::YesToAll},
-        {QMessageBox::No, Overwrite::No},
-        {QMessageBox::NoToAll, Overwrite::NoToAll},
+    constexpr struct {
+        QMessageBox::StandardButton button;
+        Overwrite meaning;
+        const char* toolTip;
+    } answers[] = {
+        {QMessageBox::Yes, Overwrite::Yes, "Overwrite the existing file"},
+        {QMessageBox::YesToAll, Overwrite::YesToAll, "Always overwrite existing files and do not ask again"},
+        {QMessageBox::No, Overwrite::No, "Do not overwrite the existing file"},
+        {QMessageBox::NoToAll, Overwrite::NoToAll, "Never overwrite existing files and do not ask again"},
+        {QMessageBox::Cancel, Overwrite::Cancel, "Cancel the export operation"},
     };
-    const QMessageBox::StandardButton answer =
-        showBox(QMessageBox::Warning, QCoreApplication::applicationName(),
-                "The file \"" + path + "\" already exists!\n\nDo you want to overwrite the existing file?",
-                QMessageBox::Yes | QMessageBox::YesToAll | QMessageBox::No | QMessageBox::NoToAll |
-                    QMessageBox::Cancel,
-                QMessageBox::No);
-    for (const auto& [button, meaning] : answers)
-        if (button == answer)
-            return meaning;
-    return Overwrite::Cancel;
+    QMessageBox box(QMessageBox::Warning, QCoreApplication::applicationName(),
+                    "The file \"" + path +
+                        "\" already exists!\n\nDo you want to overwrite the existing file?",
+                    {}, parentWindow());
+    box.setObjectName("EXPORT_OVERWRITE_MESSAGE_BOX");
+    for (const auto& answer : answers)
+        box.addButton(answer.button)->setToolTip(answer.toolTip);
+    const int chosen = show(box, QMessageBox::No);
+    return std::ranges::find(answers, chosen, [](const auto& answer) { return int(answer.button); })->meaning;
 }
 
 bool MessageBoxes::ask(const QString& title, const QString& text, bool defaultAnswer) {

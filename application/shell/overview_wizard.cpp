@@ -59,7 +59,7 @@ constexpr Page pages[] = {
     {
         .title = "Review Perspective",
         .text = "Here you review, export and manage recordings. The large review button plays the selected "
-                "recording, a click on the time line goes to that moment. The list above it selects another "
+                "recording, a click on the timeline goes to that moment. The list above it selects another "
                 "recording.",
         .animation = "review_perspective",
     },

@@ -7,12 +7,16 @@
 #include "application/shell/status_icon.h"
 #include "application/shell/storage_meter.h"
 #include "common/system/ask_in_background.h"
+#include "common/system/file.h"
 #include "interfaces/native_format.h"
 
 #include <QGridLayout>
 #include <QLabel>
 
 #include <filesystem>
+
+#include <fcntl.h>
+#include <unistd.h>
 
 namespace Ostrel {
 
@@ -157,8 +161,12 @@ void RecordPage::sampleDrive() {
         m_driveSample = Common::askInBackground([path = folder.toStdString()] {
             std::error_code error;
             const std::filesystem::space_info drive = std::filesystem::space(path, error);
-            return error ? DriveSample()
-                         : DriveSample{Common::Timestamp::now(), drive.capacity, drive.available};
+            const int directory = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+            const std::uint64_t largestFile = Common::File::largestSize(directory);
+            ::close(directory);
+            return error
+                       ? DriveSample()
+                       : DriveSample{Common::Timestamp::now(), drive.capacity, drive.available, largestFile};
         });
     }
     // A busy network drive takes longer: then the answer counts a second later.
@@ -168,7 +176,8 @@ void RecordPage::sampleDrive() {
     if (drive.capacity == 0)
         return;
     const bool isNative = formats.front().format == Lumetra::nativeFormatLabel;
-    m_remainingTime.addSample(drive.available, isNative ? Lumetra::nativeFormatKeptFree : 0, drive.time);
+    m_remainingTime.addSample(drive.available, isNative ? Lumetra::nativeFormatKeptFree : 0, drive.time,
+                              drive.largestFile);
     m_drive->setUsedFraction(1 - double(drive.available) / double(drive.capacity));
 }
 

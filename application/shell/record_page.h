@@ -50,7 +50,7 @@ private:
 
     struct DriveSample {
         Common::Timestamp time;
-        std::uint64_t capacity = 0, available = 0;
+        std::uint64_t capacity = 0, available = 0, largestFile = 0;
     };
 
     StorageMeter* m_drive;

@@ -3,6 +3,7 @@
 #include "common/system/timestamp.h"
 
 #include <algorithm>
+#include <limits>
 #include <optional>
 
 namespace Ostrel {
@@ -14,9 +15,11 @@ public:
     /// A new recording.
     void begin() { m_consumed = m_seconds = 0; }
 
-    /// Of the space that is available the recording leaves so much free.
-    void addSample(std::uint64_t available, std::uint64_t keptFree, Common::Timestamp now) {
+    /// Of the space that is available, and of the largest file, the recording leaves so much free.
+    void addSample(std::uint64_t available, std::uint64_t keptFree, Common::Timestamp now,
+                   std::uint64_t largestFile = std::numeric_limits<std::int64_t>::max()) {
         available -= std::min(available, keptFree);
+        m_largestFile = double(largestFile - std::min(largestFile, keptFree));
         if (m_time != Common::Timestamp() && now > m_time) {
             // It grows when another program makes room.
             m_consumed += double(m_available) - double(available);
@@ -30,11 +33,13 @@ public:
     std::optional<std::uint64_t> seconds() const {
         if (m_consumed <= 0 || m_seconds <= 0)
             return {};
-        return std::uint64_t(double(m_available) / (m_consumed / m_seconds));
+        const double room = std::min(double(m_available), std::max(m_largestFile - m_consumed, 0.0));
+        return std::uint64_t(room / (m_consumed / m_seconds));
     }
 
 private:
     std::uint64_t m_available = 0;
+    double m_largestFile = 0;
     Common::Timestamp m_time;
     double m_consumed = 0;
     double m_seconds = 0;

@@ -56,7 +56,6 @@ struct RightPane::Impl {
     void showLogPage();
     void showRecordingsPage();
     void showBenchmarkPage();
-    void onVideoClicked();
     void onRecordingsClicked();
     void onBenchmarkClicked();
     void onOperation();
@@ -89,7 +88,7 @@ void RightPane::Impl::buildToolBar() {
         return action;
     };
     showVideo =
-        addPage("Windows", "video_window.ico", "Video windows (Ctrl+W)", [this] { onVideoClicked(); });
+        addPage("Windows", "video_window.ico", "Video windows (Ctrl+W)", [this] { pane.setPage(Video); });
     showSettings = addPage("Settings", "config.ico", "Application settings (Ctrl+A)",
                            [this] { pane.setPage(ApplicationSettings); });
     showLog = addPage("View log", "log.ico", "View log (Ctrl+L)", [this] { pane.setPage(Log); });
@@ -217,13 +216,6 @@ void RightPane::Impl::showBenchmarkPage() {
     showBenchmark->setChecked(true);
     pages->setCurrentWidget(benchmarkPage);
     window.setRightPaneActiveWidget(Benchmark);
-}
-
-void RightPane::Impl::onVideoClicked() {
-    pane.setPage(Video);
-    RecordingsManager& recordings = *theApplication->recordingsManager();
-    if (theApplication->isReviewPerspective())
-        recordings.openRecording(recordings.activeRecordingKey());
 }
 
 void RightPane::Impl::onRecordingsClicked() {

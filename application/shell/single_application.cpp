@@ -5,6 +5,7 @@
 
 #include <QCryptographicHash>
 #include <QDataStream>
+#include <QDeadlineTimer>
 #include <QFile>
 #include <QLocalServer>
 #include <QLocalSocket>
@@ -23,14 +24,22 @@ QString serverName() {
     return "ostrel-" + QCryptographicHash::hash(folder, QCryptographicHash::Sha256).toHex().left(16);
 }
 
+QString lockPath() {
+    return Application::directory(Application::Config) + "/ostrel.lock";
+}
+
 } // namespace
 
 struct SingleApplication::Impl {
+    /// Between two that start at once. What it says of a running program may be wrong: it outlives a crash
+    /// where the drive is full or read-only, and a computer whose home this was.
     std::unique_ptr<QLockFile> lock;
+    bool isTheOne = false;
     QLocalServer server;
     QPointer<QWidget> activationWindow;
     bool hasFailed = false;
 
+    bool takeLock();
     void listen(SingleApplication& application);
 };
 
@@ -48,29 +57,34 @@ SingleApplication::SingleApplication(int& argc, char** argv) : QApplication(argc
 SingleApplication::~SingleApplication() = default;
 
 bool SingleApplication::isRunning() {
-    std::unique_ptr<QLockFile>& lock = m_impl->lock;
+    if (m_impl->isTheOne)
+        return false;
+    if (!m_impl->takeLock()) {
+        // Another program that runs takes connections, even while it is busy. One that has just taken
+        // the lock does so in a moment.
+        const QDeadlineTimer deadline(1000);
+        do {
+            QLocalSocket socket;
+            socket.connectToServer(serverName());
+            if (socket.waitForConnected(100))
+                return true;
+            QThread::msleep(50);
+        } while (!deadline.hasExpired());
+        QFile::remove(lockPath());
+        m_impl->takeLock();
+    }
+    m_impl->isTheOne = true;
+    m_impl->listen(*this);
+    return false;
+}
+
+bool SingleApplication::Impl::takeLock() {
     if (!lock) {
-        lock = std::make_unique<QLockFile>(Application::directory(Application::Config) + "/ostrel.lock");
+        lock = std::make_unique<QLockFile>(lockPath());
         // Whose process is gone is stale, however old it is.
         lock->setStaleLockTime(0);
     }
-    if (lock->isLocked())
-        return false;
-    if (!lock->tryLock(0)) {
-        // In a folder that can't be written nobody can tell.
-        if (lock->error() != QLockFile::LockFailedError)
-            return false;
-        // A process that has crashed may have had our number.
-        qint64 owner = 0;
-        QString host, program;
-        if (!lock->getLockInfo(&owner, &host, &program) || owner != applicationPid())
-            return true;
-        QFile::remove(Application::directory(Application::Config) + "/ostrel.lock");
-        if (!lock->tryLock(0))
-            return true;
-    }
-    m_impl->listen(*this);
-    return false;
+    return lock->tryLock(0);
 }
 
 void SingleApplication::Impl::listen(SingleApplication& application) {
@@ -121,6 +135,12 @@ QWidget* SingleApplication::activationWindow() const {
     return m_impl->activationWindow;
 }
 
+void SingleApplication::complain(const QString& text) {
+    QMessageBox box(QMessageBox::Critical, applicationName(), text, QMessageBox::Ok, activeWindow());
+    box.setTextFormat(Qt::PlainText);
+    box.exec();
+}
+
 bool SingleApplication::hasFailed() const {
     return m_impl->hasFailed;
 }
@@ -144,10 +164,8 @@ bool SingleApplication::notify(QObject* receiver, QEvent* event) {
     // What fails again while the message is there needs no other one.
     if (std::exchange(m_impl->hasFailed, true))
         return false;
-    QMessageBox::critical(activeWindow(), applicationName(),
-                          "An unhandled software exception has occurred!\n\n  Error: " + text + "\n" + place +
-                              "\nPlease report this error to Ventrock.\n\n" + applicationName() +
-                              " must be terminated!");
+    complain("An unhandled software exception has occurred!\n\n  Error: " + text + "\n" + place +
+             "\nPlease report this error to Ventrock.\n\n" + applicationName() + " must be terminated!");
     exit(-1);
     return false;
 }

@@ -16,13 +16,16 @@ public:
     SingleApplication(int& argc, char** argv);
     ~SingleApplication() override;
 
-    /// Whether another process is the running one. When there is none, this one becomes it.
+    /// Whether another process is the running one. When none answers, this one becomes it.
     bool isRunning();
     /// To the running one; false when it doesn't take it in time.
     bool sendMessage(const QString& message, int timeout = 5000);
 
     void setActivationWindow(QWidget* window);
     QWidget* activationWindow() const;
+
+    /// In a box of its own, for what ends the program.
+    static void complain(const QString& text);
 
     /// An exception was let through, maybe before `exec`, which then must not begin.
     bool hasFailed() const;

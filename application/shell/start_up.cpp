@@ -21,7 +21,6 @@
 
 #include <QDeadlineTimer>
 #include <QFontInfo>
-#include <QMessageBox>
 #include <QStyle>
 #include <QThread>
 
@@ -134,9 +133,8 @@ int runApplication(int argc, char** argv) {
         if (becomeTheOne(application))
             result = run(application);
     } catch (...) {
-        QMessageBox::critical(QApplication::activeWindow(), QCoreApplication::applicationName(),
-                              "Ostrel cannot continue due to the following software exception ...\n\n" +
-                                  QString::fromStdString(Common::currentExceptionText()));
+        SingleApplication::complain("Ostrel cannot continue due to the following software exception ...\n\n" +
+                                    QString::fromStdString(Common::currentExceptionText()));
         result = -1;
     }
     shutDown();

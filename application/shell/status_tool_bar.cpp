@@ -1,5 +1,7 @@
 #include "application/shell/status_tool_bar.h"
 
+#include "common/common_qt/qt_helper.h"
+
 #include <QMouseEvent>
 
 namespace Ostrel {
@@ -50,7 +52,7 @@ void StatusToolBar::onMessageLogged(Status status, const QString& text) {
     QString toolTip = "View log (Ctrl+L)";
     if (status != Status::Information)
         toolTip += kinds[int(status)] + text;
-    m_action->setToolTip(toolTip);
+    m_action->setToolTip(CommonQt::plainToolTip(toolTip));
 }
 
 void StatusToolBar::onTimeout() {

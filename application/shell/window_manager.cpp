@@ -174,6 +174,7 @@ void WindowManager::Impl::onVideoWindowClosed(VideoWindow* window) {
     autoTile();
     if (!wasControlWindow) {
         WindowConfiguration::removeWindow(id);
+        emit manager.sigVisibleCameraSetChanged();
         emit manager.sigVideoWindowClosed(id);
     }
 }

@@ -32,7 +32,6 @@ WindowStatusBar::WindowStatusBar()
     setFont(large);
     m_problem->setFont(large);
     m_problem->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
-    m_problem->setTextFormat(Qt::PlainText);
     m_problem->setIndent(8);
     addWidget(m_problem, 1);
     m_formats->setToolTip("Recording formats");
@@ -82,8 +81,14 @@ void WindowStatusBar::connectSignals() {
             if (operation == Operation::Record)
                 onMessageLogged(Application::Status::Information, {});
         });
-    m_connections +=
-        connect(theApplication->recordingsManager(), &RecordingsManager::sigNewEvent, this, showEvent);
+    const RecordingsManager* recordings = theApplication->recordingsManager();
+    m_connections += connect(recordings, &RecordingsManager::sigNewEvent, this, showEvent);
+    m_connections += connect(recordings, &RecordingsManager::sigActiveRecordingChanged, this,
+                             [this](const RecordingKey& key) {
+                                 // That another one could not be opened is over.
+                                 if (!key.isEmpty() && m_problem->value().contains(" open recording file"))
+                                     onMessageLogged(Application::Status::Information, {});
+                             });
 }
 
 void WindowStatusBar::onMessageLogged(Application::Status status, const QString& text) {

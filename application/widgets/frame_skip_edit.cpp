@@ -1,6 +1,6 @@
 #include "application/widgets/frame_skip_edit.h"
 
-#include <QIntValidator>
+#include "common/common_qt/number_up_to.h"
 
 #include <limits>
 
@@ -8,7 +8,7 @@ namespace Ostrel {
 
 FrameSkipEdit::FrameSkipEdit(int frames) : QLineEdit(QString::number(frames)) {
     setFixedWidth(150);
-    setValidator(new QIntValidator(0, std::numeric_limits<int>::max(), this));
+    setValidator(new CommonQt::NumberUpTo(std::numeric_limits<int>::max(), this));
     setToolTip("Number of frames to skip for each frame that is recorded.\n"
                "The purpose of this is to reduce the recorded data rate.\n"
                "Only use this if you cannot control your camera's frame rate.");

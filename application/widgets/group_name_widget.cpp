@@ -19,7 +19,7 @@ public:
 protected:
     void paintEvent(QPaintEvent*) override {
         const QString shown = fontMetrics().elidedText(text(), Qt::ElideRight, width());
-        setToolTip(shown == text() ? QString() : text());
+        setToolTip(shown == text() ? QString() : CommonQt::plainToolTip(text()));
         QPainter(this).drawText(rect(), Qt::AlignVCenter, shown);
     }
 };
@@ -39,6 +39,7 @@ GroupNameWidget::GroupNameWidget(int height) : m_name(new NameLabel) {
     QFont font(QApplication::font().family(), 14, QFont::Bold);
     font.setItalic(true);
     m_name->setFont(font);
+    m_name->setTextFormat(Qt::PlainText);
     m_name->setStyleSheet("background-color: transparent");
     m_name->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
 

@@ -9,6 +9,8 @@ RefusalLabel::RefusalLabel() {
     setMargin(4);
     setAlignment(Qt::AlignCenter);
     setWordWrap(true);
+    // A camera's own words may be in it.
+    setTextFormat(Qt::PlainText);
     hide();
 }
 

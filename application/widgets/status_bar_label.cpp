@@ -1,5 +1,7 @@
 #include "application/widgets/status_bar_label.h"
 
+#include "common/common_qt/qt_helper.h"
+
 namespace Ostrel {
 
 StatusBarLabel::StatusBarLabel(const QString& name, int width, bool expands) : m_name(name), m_width(width) {
@@ -7,6 +9,8 @@ StatusBarLabel::StatusBarLabel(const QString& name, int width, bool expands) : m
     setSizePolicy(expands ? QSizePolicy::Expanding : QSizePolicy::Preferred, QSizePolicy::Preferred);
     setAlignment(Qt::AlignCenter);
     setIndent(2);
+    // Names of cameras, and what went wrong with them.
+    setTextFormat(Qt::PlainText);
     QFont smaller = font();
     smaller.setPointSizeF(smaller.pointSizeF() - 0.5);
     setFont(smaller);
@@ -38,7 +42,7 @@ void StatusBarLabel::fit() {
         fontMetrics().horizontalAdvance(m_value) > room ? m_value.left(m_value.indexOf("  (")) : m_value;
     const QString shown = fontMetrics().elidedText(text, m_elide, room);
     setText(shown);
-    setToolTip(shown == m_value ? m_name : m_name + ": " + m_value);
+    setToolTip(shown == m_value ? m_name : CommonQt::plainToolTip(m_name + ": " + m_value));
 }
 
 } // namespace Ostrel

@@ -25,7 +25,9 @@
 
 #include <atomic>
 #include <functional>
-#include <set>
+#include <memory>
+#include <utility>
+#include <vector>
 
 using namespace Ostrel;
 
@@ -35,13 +37,23 @@ VideoWindow& controlWindow() {
     return *theApplication->windowManager()->controlWindow();
 }
 
-std::set<CameraKey> addCameras(const QByteArray& url, int count) {
+/// All of them send pictures then, which takes its time on a busy machine.
+void addCameras(const QByteArray& url, int count) {
     CameraManager& cameras = *theApplication->cameraManager();
-    std::set<CameraKey> keys;
-    for (int number = 0; number < count; ++number)
-        keys.insert(cameras.addCamera(networkCameraSettings(cameras.uniqueCameraName("Camera"), url)));
+    const auto silent = std::make_shared<std::atomic<int>>(count);
+    std::vector<QMetaObject::Connection> connections;
+    for (int number = 0; number < count; ++number) {
+        const CameraKey key =
+            cameras.addCamera(networkCameraSettings(cameras.uniqueCameraName("Camera"), url));
+        connections.push_back(QObject::connect(
+            cameras.camera(key).get(), &Camera::sigFrame,
+            [silent, isFirst = true]() mutable { *silent -= std::exchange(isFirst, false); }));
+    }
     controlWindow().cameras()->selectAllCameras();
-    return keys;
+    while (*silent > 0)
+        serveEvents(10);
+    for (const QMetaObject::Connection& connection : connections)
+        QObject::disconnect(connection);
 }
 
 /// Calls back once everything that is due now has been drawn.

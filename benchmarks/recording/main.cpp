@@ -8,6 +8,7 @@
 #include "benchmarks/recording/clip_frames.h"
 #include "benchmarks/recording/engine_recording.h"
 #include "benchmarks/recording/module_recording.h"
+#include "common/system/file.h"
 #include "common/system/raise.h"
 #include "common/system/stopwatch.h"
 
@@ -18,6 +19,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -78,19 +80,29 @@ constexpr Run runs[] = {
     {compressed, codec, Memory, {1920, 1080, 2000, 4}, 0.7},
 };
 
-constexpr int pairs = 5;
+/// Single pairs on a drive that others use too are apart by a factor of four.
+constexpr int pairsOn[] = {15, 5};
 
 /// In GB/s.
 double speed(const Writer& writer, const RandomData& data, const std::string& parent, const Video& video) {
-    const QTemporaryDir folder(QString::fromStdString(parent) + "/benchmark_XXXXXX");
-    return double(video.size()) / writer.write(data, folder.path().toStdString(), video) / 1e9;
+    double seconds;
+    {
+        const QTemporaryDir folder(QString::fromStdString(parent) + "/benchmark_XXXXXX");
+        seconds = writer.write(data, folder.path().toStdString(), video);
+    }
+    // A drive goes on forgetting what was deleted, at the next writer's expense.
+    if (!parent.starts_with(inMemory)) {
+        Common::File::syncDrive(parent);
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    }
+    return double(video.size()) / seconds / 1e9;
 }
 
 /// The two sides take turns, so that what else the machine does meets both alike.
 void compare(const Run& run, const RandomData& data, const std::string& drive) {
     const std::string& folder = run.place == Drive ? drive : inMemory;
     std::vector<double> ourSpeeds, theirSpeeds, ratios;
-    for (int pair = 0; pair < pairs; ++pair) {
+    for (int pair = 0; pair < pairsOn[run.place]; ++pair) {
         ourSpeeds.push_back(speed(run.ours, data, folder, run.video));
         theirSpeeds.push_back(speed(run.yardstick, data, folder, run.video));
         ratios.push_back(ourSpeeds.back() / theirSpeeds.back());
@@ -118,7 +130,7 @@ int main(int argc, char** argv) {
         argc > 1 ? argv[1] : std::filesystem::canonical("/proc/self/exe").parent_path().string();
     try {
         const RandomData data(std::uint64_t(4) << 30);
-        std::printf("Medians of %d pairs, in GB/s\n", pairs);
+        std::printf("Medians, in GB/s\n");
         for (const Run& run : runs)
             compare(run, data, folder);
         recordSmallFrames(data, folder);

@@ -192,7 +192,7 @@ QString LogViewer::Impl::readFile(const QString& path, QList<QTreeWidgetItem*>& 
         mark("ERROR", Qt::red);
         mark("WARNING", QColor(255, 165, 0));
         for (int column = 0; column < parts.size(); ++column)
-            item->setToolTip(column, parts[column]);
+            item->setToolTip(column, plainToolTip(parts[column]));
         items << item;
     }
     return {};

@@ -1,5 +1,6 @@
 #include "common/common_qt/nuc_widget.h"
 
+#include "common/common_qt/qt_helper.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
 #include "common/video_processor/nuc_conversion.h"
@@ -74,7 +75,7 @@ public:
             return false;
         const QString path = dialog.selectedFiles().front();
         m_path->setText(path);
-        m_path->setToolTip(path);
+        m_path->setToolTip(plainToolTip(path));
         m_path->setCursorPosition(0);
         return true;
     }

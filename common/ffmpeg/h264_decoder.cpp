@@ -30,7 +30,15 @@ H264Decoder::H264Decoder(int threads, const char* name)
 
 void H264Decoder::reset() {
     avcodec_flush_buffers(m_codec.get());
-    m_codec->has_b_frames = 0; // a damaged stream may have told that pictures come late
+    // A damaged stream may have told that pictures come late, or have other colours.
+    m_codec->has_b_frames = 0;
+    m_codec->color_range = AVCOL_RANGE_UNSPECIFIED;
+    m_codec->colorspace = AVCOL_SPC_UNSPECIFIED;
+}
+
+const AVFrame* H264Decoder::finish() {
+    avcodec_send_packet(m_codec.get(), nullptr); // refused once it has been told
+    return avcodec_receive_frame(m_codec.get(), m_picture.get()) >= 0 ? m_picture.get() : nullptr;
 }
 
 const AVFrame* H264Decoder::decode(const std::uint8_t* unit, std::size_t length, std::int64_t time) {

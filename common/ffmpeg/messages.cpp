@@ -12,21 +12,22 @@ namespace Common {
 
 namespace {
 
-void writeDetail(void* source, int level, const char* format, va_list values) {
+void writeMessage(void* source, int level, const char* format, va_list values) {
     const auto log = Log::instance();
-    if (level > av_log_get_level() || !log || !log->debugEnabled())
+    const bool isFatal = level <= AV_LOG_FATAL;
+    if (level > av_log_get_level() || !log || !(isFatal || log->debugEnabled()))
         return;
     char line[1024];
     int atStart = 1;
     av_log_format_line2(source, level, format, values, line, sizeof line, &atStart);
-    Log::Item item{Log::Information, __FILE__, __LINE__, {}, line};
+    Log::Item item{isFatal ? Log::Error : Log::Information, __FILE__, __LINE__, {}, line};
     log->write(item);
 }
 
 } // namespace
 
 void logMessagesOfFfmpeg() {
-    av_log_set_callback(writeDetail);
+    av_log_set_callback(writeMessage);
 }
 
 } // namespace Common

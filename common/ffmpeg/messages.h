@@ -2,8 +2,8 @@
 
 namespace Common {
 
-/// Has the video libraries tell the log what they notice, as details, in place of the
-/// standard error output. Goes for the whole process.
+/// Has the video libraries tell the log what they notice, as details but for what ends their
+/// work, in place of the standard error output. Goes for the whole process.
 void logMessagesOfFfmpeg();
 
 } // namespace Common

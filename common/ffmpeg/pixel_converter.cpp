@@ -1,7 +1,11 @@
 #include "common/ffmpeg/pixel_converter.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 extern "C" {
 #include <libavutil/imgutils.h>
+#include <libavutil/pixdesc.h>
 }
 
 namespace Common {
@@ -26,6 +30,18 @@ AVPixelFormat plainFormat(int format) {
         return AV_PIX_FMT_YUV444P;
     default:
         return AVPixelFormat(format);
+    }
+}
+
+/// Of the first `width` columns what both have: FFmpeg counts an odd row of 4:2:2 with one pixel more.
+void copyPlanes(const AVFrame& from, int width, std::uint8_t* const* planes, const int* strides) {
+    const auto format = AVPixelFormat(from.format);
+    const int chromaShift = av_pix_fmt_desc_get(format)->log2_chroma_h;
+    for (int plane = 0; plane < av_pix_fmt_count_planes(format); ++plane) {
+        const int size = std::min(av_image_get_linesize(format, width, plane), std::abs(strides[plane]));
+        const int rows = plane == 1 || plane == 2 ? AV_CEIL_RSHIFT(from.height, chromaShift) : from.height;
+        av_image_copy_plane(planes[plane], strides[plane], from.data[plane], from.linesize[plane], size,
+                            rows);
     }
 }
 
@@ -70,9 +86,7 @@ bool PixelConverter::convert(const AVFrame& from, std::uint8_t* const* planes, c
     }
     if (!scale(m_padded->data, m_padded->linesize))
         return false;
-    av_image_copy(const_cast<std::uint8_t**>(planes), const_cast<int*>(strides),
-                  const_cast<const std::uint8_t**>(m_padded->data), m_padded->linesize, m_to, from.width,
-                  from.height);
+    copyPlanes(*m_padded, from.width, planes, strides);
     return true;
 }
 

@@ -102,6 +102,6 @@ Common::BufferHandle PictureDecoder::toRgb(const AVFrame& picture, int colourCod
     std::uint8_t* const planes[4] = {to};
     const int strides[4] = {stride};
     if (!m_converter.convert(picture, planes, strides))
-        Common::raise("The colours of a received picture are unknown.");
+        Common::raise("The colors of a received picture are unknown.");
     return rgb;
 }

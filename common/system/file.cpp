@@ -3,6 +3,8 @@
 #include "common/system/raise.h"
 #include "common/system/system.h"
 
+#include <QSaveFile>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -11,6 +13,7 @@
 #include <limits>
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -48,6 +51,19 @@ std::string syncDrive(const std::string& folder) {
     return reason;
 }
 
+std::uint64_t largestSize(int descriptor) {
+    // No file system lets anybody go where its largest file ends. What it tells of that is wrong for many.
+    std::uint64_t largest = 0;
+    for (std::uint64_t step = std::uint64_t(1) << 62; step > 0; step /= 2)
+        if (::lseek(descriptor, off_t(largest + step), SEEK_SET) >= 0)
+            largest += step;
+    if (largest == 0) // it can't tell
+        return std::numeric_limits<std::int64_t>::max();
+    rlimit limit;
+    return ::getrlimit(RLIMIT_FSIZE, &limit) == 0 ? std::min<std::uint64_t>(largest, limit.rlim_cur)
+                                                  : largest;
+}
+
 BufferHandle readBuffer(const Bastra::String& path, std::uint64_t limit) {
     const auto fail = [&path](const std::string& reason) {
         raise(text("Can't read \"", path, "\". ", reason));
@@ -74,25 +90,28 @@ BufferHandle readBuffer(const Bastra::String& path, std::uint64_t limit) {
     return buffer;
 }
 
+std::string replaceContent(const std::string& path, const void* data, std::uint64_t size) {
+    System::createDirectory(std::filesystem::path(path).parent_path());
+    QSaveFile file(QString::fromStdString(path));
+    file.setDirectWriteFallback(true); // where only the file itself may be changed
+    // With a buffer, what a full drive doesn't take would go unnoticed.
+    bool isWritten = file.open(QIODevice::WriteOnly | QIODevice::Unbuffered);
+    for (const char* next = static_cast<const char*>(data); isWritten && size > 0;) {
+        const qint64 count = file.write(next, qint64(size));
+        isWritten = count > 0;
+        next += count;
+        size -= std::uint64_t(count);
+    }
+    return isWritten && file.commit() ? "" : file.errorString().toStdString();
+}
+
 void writeBufferPart(const Bastra::String& path, BufferHandle buffer, std::uint64_t limit) {
     if (!buffer)
         raise(text("Can't write \"", path, "\". There is no buffer."));
-    const auto fail = [&path] {
-        const std::string reason = lastErrorText();
+    const std::string reason =
+        replaceContent(path.c_str(), buffer->getData(), std::min(buffer->getSize(), limit));
+    if (!reason.empty())
         raise(text("Can't write \"", path, "\". ", reason));
-    };
-    System::createDirectory(std::filesystem::path(path.c_str()).parent_path());
-    std::FILE* file = std::fopen(path.c_str(), "wbe");
-    if (!file)
-        fail();
-    const std::size_t size = std::min(buffer->getSize(), limit);
-    const bool written = size == 0 || std::fwrite(buffer->getData(), 1, size, file) == size;
-    const int writeError = errno;
-    const bool closed = std::fclose(file) == 0;
-    if (!written)
-        errno = writeError;
-    if (!written || !closed)
-        fail();
 }
 
 void writeBuffer(const Bastra::String& path, BufferHandle buffer) {

@@ -18,11 +18,18 @@ std::string sync(int descriptor);
 /// Waits for all files of the drive that has the folder.
 std::string syncDrive(const std::string& folder);
 
+/// How large files can become on the drive of an open file or folder: 4 GB on many memory sticks.
+/// Moves the file's position.
+std::uint64_t largestSize(int descriptor);
+
 /// The file's first bytes. Raises when there are none, or when it can't be read.
 BufferHandle readBuffer(const Bastra::String& path,
                         std::uint64_t limit = std::numeric_limits<std::uint64_t>::max());
 
-/// Writes the first bytes of the buffer, making missing folders. Raises with the path and
+/// Gives a file another content, making missing folders. Else tells why not, and the file keeps the old one.
+std::string replaceContent(const std::string& path, const void* data, std::uint64_t size);
+
+/// The same with the first bytes of the buffer. Raises with the path and
 /// the system's text when anything fails.
 void writeBufferPart(const Bastra::String& path, BufferHandle buffer, std::uint64_t limit);
 void writeBuffer(const Bastra::String& path, BufferHandle buffer);

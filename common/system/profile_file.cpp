@@ -1,17 +1,16 @@
 #include "common/system/profile_file.h"
 
+#include "common/system/file.h"
 #include "common/system/raise.h"
 #include "common/system/system.h"
 
 #include <QByteArray>
-#include <QSaveFile>
 
 #include <boost/algorithm/string/predicate.hpp>
 #include <boost/algorithm/string/trim.hpp>
 
 #include <charconv>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <numeric>
 #include <vector>
@@ -29,8 +28,12 @@ Lines readLines(const std::string& path) {
     return lines;
 }
 
+std::string trimmed(const std::string& text) {
+    return boost::algorithm::trim_copy(text);
+}
+
 bool matches(const std::string& name, const std::string& wanted) {
-    return boost::algorithm::iequals(boost::algorithm::trim_copy(name), wanted);
+    return boost::algorithm::iequals(trimmed(name), wanted);
 }
 
 /// Where a key stands, or would have to be inserted.
@@ -43,7 +46,7 @@ struct Place {
 Place find(const Lines& lines, const std::string& section, const std::string& key) {
     Place place{.line = lines.size()};
     for (std::size_t i = 0; i < lines.size(); ++i) {
-        const std::string line = boost::algorithm::trim_copy(lines[i]);
+        const std::string line = trimmed(lines[i]);
         if (line.starts_with('[')) {
             if (place.sectionFound)
                 break;
@@ -74,18 +77,30 @@ ProfileFile::ProfileFile(const std::string& name)
                  ? text(System::userFolder(), "/Ventrock/Ostrel/Config/", name)
                  : name) {}
 
+const std::vector<ProfileFile::Entry>& ProfileFile::entries() const {
+    if (m_entries)
+        return *m_entries;
+    m_entries.emplace();
+    std::string section;
+    for (const std::string& each : readLines(m_path)) {
+        const std::string line = trimmed(each);
+        const auto equals = line.find('=');
+        if (line.starts_with('['))
+            section = trimmed(line.substr(1, line.find(']') - 1));
+        else if (!line.starts_with(';') && equals != std::string::npos)
+            m_entries->push_back(
+                {section, trimmed(line.substr(0, equals)), trimmed(line.substr(equals + 1))});
+    }
+    return *m_entries;
+}
+
 std::string ProfileFile::readText(const std::string& section, const std::string& key,
                                   const std::string& fallback) const {
-    const Lines lines = readLines(m_path);
-    const Place place = find(lines, section, key);
-    if (!place.keyFound)
-        return fallback;
-    const std::string& line = lines[place.line];
-    const auto equals = line.find('=');
-    if (equals == std::string::npos)
-        return fallback;
-    const std::string value = boost::algorithm::trim_copy(line.substr(equals + 1));
-    return isQuoted(value) ? value.substr(1, value.size() - 2) : value;
+    for (const Entry& entry : entries()) {
+        if (boost::algorithm::iequals(entry.section, section) && boost::algorithm::iequals(entry.key, key))
+            return isQuoted(entry.value) ? entry.value.substr(1, entry.value.size() - 2) : entry.value;
+    }
+    return fallback;
 }
 
 std::int32_t ProfileFile::readInt(const std::string& section, const std::string& key,
@@ -101,9 +116,10 @@ bool ProfileFile::writeText(const std::string& section, const std::string& key,
     if (value.find_first_of("\r\n") != std::string::npos)
         return false;
     // Quotes keep what reading would take away.
-    const bool quote = isQuoted(value) || boost::algorithm::trim_copy(value) != value;
+    const bool quote = isQuoted(value) || trimmed(value) != value;
     const std::string line = key + "=" + (quote ? '"' + value + '"' : value);
 
+    m_entries.reset();
     Lines lines = readLines(m_path);
     const Place place = find(lines, section, key);
     if (place.keyFound) {
@@ -116,13 +132,10 @@ bool ProfileFile::writeText(const std::string& section, const std::string& key,
             lines.insert(position, {"[" + section + "]", line});
     }
 
-    System::createDirectory(std::filesystem::path(m_path).parent_path());
-    QSaveFile file(QString::fromStdString(m_path));
-    if (!file.open(QIODevice::WriteOnly))
-        return false;
+    std::string content;
     for (const std::string& each : lines)
-        file.write((each + "\n").c_str());
-    return file.commit();
+        content += each + '\n';
+    return File::replaceContent(m_path, content.data(), content.size()).empty();
 }
 
 bool ProfileFile::readBlock(const std::string& section, const std::string& key, void* block,

@@ -2,13 +2,16 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
+#include <vector>
 
 namespace Common {
 
 /// A small settings file of "[section]" and "key=value" lines that people may edit too:
-/// names match whatever their case, and writing keeps every other line as it is. Reads
-/// the file anew with every call.
+/// names match whatever their case, and writing keeps every other line as it is. The file is
+/// read once, with the first value: another object sees what others have written since.
+/// For one thread at a time.
 class ProfileFile {
 public:
     /// A name without a folder lies in the user's Config folder.
@@ -31,7 +34,14 @@ public:
                     std::size_t size) const;
 
 private:
+    struct Entry {
+        std::string section, key, value;
+    };
+
+    const std::vector<Entry>& entries() const;
+
     std::string m_path;
+    mutable std::optional<std::vector<Entry>> m_entries;
 };
 
 } // namespace Common

@@ -2,8 +2,8 @@
 
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
-#include "common/system/system.h"
 #include "common/video_processor/bayer_processor.h"
+#include "common/video_processor/row_bands.h"
 
 #include <boost/make_shared.hpp>
 
@@ -71,9 +71,10 @@ FrameHandle convertBayerToRgb(std::int32_t outputBitDepth, FrameHandle frame, bo
         processor = boost::make_shared<HighBayerProcessor>(frame, output, formatOverride, keepBitDepth);
     else
         processor = boost::make_shared<LowBayerProcessor>(frame, output, formatOverride, keepBitDepth);
-    const std::uint32_t height = getHeight(type);
-    runProcessor(processor, {0, 0, getWidth(type), height},
-                 std::min<std::uint32_t>(System::processorCount(), height / 2));
+    const std::uint32_t width = getWidth(type), height = getHeight(type);
+    const std::size_t cost = highQuality ? matrixCost : matrixCost / 2;
+    runProcessor(processor, {0, 0, width, height},
+                 std::min(bandCount(height, cost * outputBitDepth / 8 * width), height / 2));
     return output;
 }
 

@@ -6,11 +6,13 @@
 #include "common/video_processor/processor.h"
 #include "common/video_processor/resize_rows.h"
 #include "common/video_processor/row_bands.h"
+#include "common/video_processor/yuv_422.h"
 
 #include <boost/make_shared.hpp>
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace Common::VideoProcessor {
 
@@ -93,6 +95,55 @@ void halve(const FrameHandle& frame, const FrameHandle& result) {
                [&](std::size_t y) { halveRow(in.row(2 * y), in.row(2 * y + 1), out.row(y), width); });
 }
 
+FrameHandle resized(const FrameHandle& frame, const DataTypeHandle& target, const BufferAllocator& allocator);
+
+/// Every so many samples of each row, in the new size.
+FrameHandle resizedPlane(const FrameHandle& frame, std::uint32_t first, std::uint32_t step,
+                         std::uint32_t width, std::uint32_t newWidth, std::uint32_t newHeight) {
+    const DataTypeHandle type = frame->getDataType();
+    const std::uint32_t depth = getBitDepth(type), height = getHeight(type), bytes = bytesPerSample(depth);
+    const auto typeOf = [&](std::uint32_t columns, std::uint32_t rows) {
+        return VideoDataType::create(depth, columns, columns * bytes, rows, VideoFormat::Monochrome);
+    };
+    std::vector<std::uint32_t> columns(width);
+    for (std::uint32_t x = 0; x < width; ++x)
+        columns[x] = first + x * step;
+    const FrameHandle plane = frame->createWithDataType(typeOf(width, height), 0, defaultAllocator);
+    const PixelRows in = pixelRows(frame, 2 * bytes), out = pixelRows(plane, bytes);
+    forEachRow(height, std::size_t(width) * bytes,
+               [&](std::size_t y) { pickColumns(in.row(y), out.row(y), columns, bytes); });
+    return resized(plane, typeOf(newWidth, newHeight), defaultAllocator);
+}
+
+template <std::size_t sampleBytes>
+void weave(const std::uint8_t* luma, const std::uint8_t* const chroma[2], bool chromaFirst, std::uint8_t* out,
+           std::size_t width) {
+    for (std::size_t x = 0; x < width; ++x, out += 2 * sampleBytes) {
+        std::memcpy(out + (chromaFirst ? sampleBytes : 0), luma + x * sampleBytes, sampleBytes);
+        std::memcpy(out + (chromaFirst ? 0 : sampleBytes), chroma[x % 2] + x / 2 * sampleBytes, sampleBytes);
+    }
+}
+
+/// The luma and each of the two chromas by itself. A last odd pixel takes its neighbour's chroma.
+void resize422(const FrameHandle& frame, const FrameHandle& result) {
+    const DataTypeHandle source = frame->getDataType(), target = result->getDataType();
+    const std::uint32_t width = getWidth(source), newWidth = getWidth(target), newHeight = getHeight(target);
+    const bool chromaFirst = isChromaFirst(getVideoFormat(source));
+    const std::uint32_t bytes = bytesPerSample(getBitDepth(source)), chroma = chromaFirst ? 0 : 1;
+    const std::uint32_t pairs = std::max(width / 2, 1U), newPairs = (newWidth + 1) / 2;
+    const FrameHandle luma = resizedPlane(frame, 1 - chroma, 2, width, newWidth, newHeight);
+    const FrameHandle cb = resizedPlane(frame, chroma, 4, pairs, newPairs, newHeight);
+    // A single column has no other one.
+    const FrameHandle cr = width > 1 ? resizedPlane(frame, chroma + 2, 4, pairs, newPairs, newHeight) : cb;
+
+    const PixelRows lumaRows = pixelRows(luma, bytes), cbRows = pixelRows(cb, bytes),
+                    crRows = pixelRows(cr, bytes), out = pixelRows(result, 2 * bytes);
+    forEachRow(newHeight, std::size_t(2) * bytes * newWidth, [&](std::size_t y) {
+        const std::uint8_t* const chromas[] = {cbRows.row(y), crRows.row(y)};
+        (bytes == 1 ? weave<1> : weave<2>)(lumaRows.row(y), chromas, chromaFirst, out.row(y), newWidth);
+    });
+}
+
 FrameHandle resized(const FrameHandle& frame, const DataTypeHandle& target,
                     const BufferAllocator& allocator) {
     const DataTypeHandle source = videoType(frame);
@@ -117,6 +168,11 @@ FrameHandle resized(const FrameHandle& frame, const DataTypeHandle& target,
         if (depth < 8 || depth > 16)
             raiseUnlogged(text("Resize of Bayer image with bit depth of \"", depth, "\" is not supported."));
         resizeMosaic(frame, result, bytesPerSample(depth));
+        return result;
+    }
+
+    if (isYuv422Format(format) && depth >= 8 && depth <= 16) {
+        resize422(frame, result);
         return result;
     }
 

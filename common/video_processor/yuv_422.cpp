@@ -16,12 +16,13 @@ namespace Common::VideoProcessor {
 
 namespace {
 
+/// The matrix of BT.601 stretches to the full range itself.
 YuvRowFormat rowFormat(VideoFormat format) {
     switch (format) {
     case VideoFormat::YCbCr422Bt601:
-        return {bt601, false, true};
+        return {bt601, false, false};
     case VideoFormat::CbYCr422Bt601:
-        return {bt601, true, true};
+        return {bt601, true, false};
     case VideoFormat::YCbCr422Bt709:
         return {bt709, false, true};
     case VideoFormat::CbYCr422Bt709:
@@ -40,10 +41,10 @@ FrameHandle with8BitSamples(FrameHandle frame) {
 }
 
 /// What becomes of each value of so many bits among those of `targetBits`.
-std::vector<std::uint16_t> levels(std::uint32_t depth, std::uint32_t targetBits) {
+std::vector<std::uint16_t> levels(std::uint32_t depth, std::uint32_t targetBits, bool expandRange) {
     const std::uint32_t shift = std::max(depth, targetBits) - depth;
     std::uint64_t darkest = 0, range = 1, most = 1; // no stretch
-    if (targetBits == 10 || targetBits == 16) {
+    if (expandRange && (targetBits == 10 || targetBits == 16)) {
         most = (1U << targetBits) - 1;
         darkest = 64U << (targetBits - 10);
         range = (targetBits == 10 ? 940 : 60160) - darkest;
@@ -103,7 +104,7 @@ FrameHandle convertYuvToRgb48(FrameHandle frame, std::uint32_t targetBits) {
         raise(text("Can't convert samples of ", depth, " bits to RGB."));
 
     const YuvRowFormat format = rowFormat(getVideoFormat(type));
-    const std::vector<std::uint16_t> table = levels(depth, targetBits);
+    const std::vector<std::uint16_t> table = levels(depth, targetBits, format.expandRange);
     const PixelRows in = pixelRows(frame, 4);
     const FrameHandle result = frame->createWithDataType(rgb48DataType(type), 0, defaultAllocator);
     const PixelRows out = pixelRows(result, 6);

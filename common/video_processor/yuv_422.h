@@ -1,11 +1,18 @@
 #pragma once
 
 #include "common/data/frame.h"
+#include "common/data/video_format.h"
 
 namespace Common::VideoProcessor {
 
-/// A 4:2:2 frame of 8 to 16 bits as a new RGB24 frame, by the matrix that belongs to its
-/// format, then stretched from video range to full range.
+/// Whether the colour stands before the luma in such a 4:2:2 format.
+inline bool isChromaFirst(VideoFormat format) {
+    return format == VideoFormat::CbYCr422Bt601 || format == VideoFormat::CbYCr422Bt709 ||
+           format == VideoFormat::Uyv422;
+}
+
+/// A 4:2:2 frame of 8 to 16 bits, in video range, as a new RGB24 frame in full range, by the matrix
+/// that belongs to its format.
 FrameHandle convertYuvToRgb(FrameHandle frame, BufferAllocator allocator = defaultAllocator);
 
 /// The same as a new RGB48 frame. Deeper samples than 8 bits keep their precision; from them come

@@ -145,6 +145,8 @@ void takePictures(Visitor& visitor, const QString& folder) {
     take("Benchmark", "benchmark");
     setHeight(700);
 
+    // Only a camera that is seen starts.
+    visitor.click("Video windows");
     inProgram(useMissingCamera);
     visitor.click("View log");
     take("Log Viewer", "log", 160);

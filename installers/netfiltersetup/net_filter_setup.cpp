@@ -40,7 +40,8 @@ int NetFilterSetup::run(const QStringList& arguments) {
     const QString action = arguments.value(0).toLower();
     const bool isUninstall = action == "/uninstall";
     if (!arguments.isEmpty() && action != "/install" && !isUninstall) {
-        m_console << "Known are /Install and /Uninstall.\n";
+        m_console << "Unknown option \"" << arguments.first().toStdString()
+                  << "\". Use /Install or /Uninstall.\n";
         return 1;
     }
     try {

@@ -39,11 +39,9 @@ void CameraServices::recreateEmbeddedDialog(CameraKey camera) {
 bool CameraServices::isLive() {
     return true;
 }
-bool CameraServices::isAcquiring(CameraKey) {
-    return false;
+std::shared_ptr<void> CameraServices::holdCamera(CameraKey) {
+    return nullptr;
 }
-void CameraServices::stopAcquisition(CameraKey) {}
-void CameraServices::startAcquisition(CameraKey) {}
 bool CameraServices::checkMemoryLimit() {
     return true;
 }

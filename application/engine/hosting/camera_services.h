@@ -34,9 +34,8 @@ public:
     /// Whether the program shows live cameras, not recordings.
     virtual bool isLive();
 
-    virtual bool isAcquiring(CameraKey camera);
-    virtual void stopAcquisition(CameraKey camera);
-    virtual void startAcquisition(CameraKey camera);
+    /// As long as the answer lives, the camera doesn't acquire. Then it starts if it is wanted.
+    [[nodiscard]] virtual std::shared_ptr<void> holdCamera(CameraKey camera);
 
     /// Whether memory use is below the recording settings' limit.
     virtual bool checkMemoryLimit();

@@ -7,6 +7,8 @@
 #include "application/engine/questions.h"
 #include "common/system/raise.h"
 
+#include <boost/make_shared.hpp>
+
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QThread>
@@ -39,8 +41,8 @@ ExportFilterWrapper::ExportFilterWrapper(const QString& label, const QString& mo
         Common::raiseUnlogged(
             Common::text("File \"", modulePath.toStdString(), "\" is not a valid export filter."));
 
-    const ConfigurationFile settings(settingsGroup(operation, label));
-    m_filter = open(host, settings.value(settingsKey).toByteArray());
+    m_storedSettings = storedSettings();
+    m_filter = open(host, m_storedSettings);
     if (!m_filter)
         Common::raiseUnlogged(
             Common::text("Export format \"", label.toStdString(), "\" failed to initialize."));
@@ -49,7 +51,8 @@ ExportFilterWrapper::ExportFilterWrapper(const QString& label, const QString& mo
 }
 
 ExportFilterWrapper::~ExportFilterWrapper() {
-    if (!m_reading)
+    // Most filters don't tell that their settings changed. Those that another one has stored are newer.
+    if (!m_reading && storedSettings() == m_storedSettings)
         saveSettings();
     m_filter->disconnect(this);
     m_filter->reserved17();
@@ -61,17 +64,22 @@ unsigned ExportFilterWrapper::bytesPerFrame(const Common::DataTypeHandle& dataTy
 
 // Writing
 
-bool ExportFilterWrapper::setCameraData(
-    const boost::shared_ptr<std::vector<Common::CompressionInfoHandle>>& compressions) {
-    return m_filter->setCameraData(compressions);
-}
-
-bool ExportFilterWrapper::createInstances(const QString& path,
-                                          const std::vector<Common::DataTypeHandle>& dataTypes,
-                                          const std::vector<Common::Conversion::Sequence>& conversions,
-                                          const std::vector<QString>& cameraNames,
-                                          const std::vector<Lumetra::ExportFilter::FrameSpan>& spans) {
-    return m_filter->createInstances(path, dataTypes, conversions, cameraNames, spans);
+bool ExportFilterWrapper::createInstances(const QString& path, const std::vector<Stream>& streams) {
+    const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
+    std::vector<Common::DataTypeHandle> dataTypes;
+    std::vector<Common::Conversion::Sequence> conversions;
+    std::vector<QString> names;
+    std::vector<Lumetra::ExportFilter::FrameSpan> spans;
+    for (const Stream& stream : streams) {
+        compressions->push_back(stream.compression);
+        dataTypes.push_back(stream.dataType);
+        conversions.push_back(stream.conversion);
+        names.push_back(stream.name);
+        spans.push_back(stream.span);
+    }
+    if (m_filter->wantsCameraData())
+        m_filter->setCameraData(compressions);
+    return m_filter->createInstances(path, dataTypes, conversions, names, spans);
 }
 
 bool ExportFilterWrapper::addInstance(const QString& path, bool oneFilePerFrame, int instance) {
@@ -298,6 +306,10 @@ bool ExportFilterWrapper::configure(QWidget* parent) {
     return accepted;
 }
 
+QByteArray ExportFilterWrapper::storedSettings() const {
+    return ConfigurationFile(settingsGroup(m_operation, m_label)).value(settingsKey).toByteArray();
+}
+
 void ExportFilterWrapper::saveSettings() {
     if (m_operation == Operation::None)
         return;
@@ -305,6 +317,7 @@ void ExportFilterWrapper::saveSettings() {
         QByteArray block;
         m_filter->saveSettings(&block);
         ConfigurationFile(settingsGroup(m_operation, m_label)).setValue(settingsKey, block);
+        m_storedSettings = block;
     } catch (...) {
         announce(Common::Log::Warning, Common::text("Failed to save settings for ", m_label.toStdString(),
                                                     ". ", Common::currentExceptionText()));

@@ -49,12 +49,18 @@ public:
 
     // Writing: prepare all streams, add an output for each, write, close.
 
-    bool wantsCameraData() const { return m_filter->wantsCameraData(); }
-    bool setCameraData(const boost::shared_ptr<std::vector<Common::CompressionInfoHandle>>& compressions);
-    bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,
-                         const std::vector<Common::Conversion::Sequence>& conversions,
-                         const std::vector<QString>& cameraNames,
-                         const std::vector<Lumetra::ExportFilter::FrameSpan>& spans);
+    /// What the filter is told of a stream before it writes.
+    struct Stream {
+        QString name;
+        Common::DataTypeHandle dataType;
+        Common::Conversion::Sequence conversion;
+        /// Empty where frames aren't compressed.
+        Common::CompressionInfoHandle compression = {};
+        /// Unknown of a recording.
+        Lumetra::ExportFilter::FrameSpan span = {};
+    };
+    /// Their places in the list are the numbers of the outputs.
+    bool createInstances(const QString& path, const std::vector<Stream>& streams);
     bool clearInstances() { return m_filter->clearInstances(); }
 
     /// Without a file for each frame, an existing file is asked about here: false when the user
@@ -121,6 +127,7 @@ private:
     using Write = std::function<bool(const QString& path)>;
 
     QMap<QString, QVariant> settingValues();
+    QByteArray storedSettings() const;
     bool write(const QString& path, const Common::DataTypeHandle& dataType, int instance, const Write& write);
     /// Asks the user when there is a file at the path; waits for the main thread to do so.
     bool mayWriteTo(const QString& path);
@@ -131,6 +138,8 @@ private:
     const QString m_label;
     const Operation m_operation;
     Lumetra::ExportFilterHandle m_filter;
+    /// As this one has read or written them.
+    QByteArray m_storedSettings;
     std::atomic<bool> m_reading = false;
 
     /// Held by a thread that waits for the user, never by the main thread.

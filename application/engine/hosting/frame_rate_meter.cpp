@@ -16,6 +16,17 @@ void FrameRateMeter::start(double milliseconds) {
     m_isValid = false;
 }
 
+void FrameRateMeter::beginAsking(double milliseconds) {
+    if (!isAsked(milliseconds))
+        m_latest = milliseconds;
+    m_isAsking = true;
+}
+
+void FrameRateMeter::endAsking(double milliseconds) {
+    m_answered = milliseconds;
+    m_isAsking = false;
+}
+
 void FrameRateMeter::count(double milliseconds) {
     ++m_older.frames;
     ++m_younger.frames;

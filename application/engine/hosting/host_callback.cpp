@@ -23,13 +23,18 @@ constexpr HostHandle highestBit = HostHandle(1) << 63;
 constexpr std::size_t nameCapacity = 256;
 constexpr std::size_t pathCapacity = 260;
 
-bool showMessage(int severity, const char16_t* title, const char16_t* text) {
+bool showMessage(const StreamingDevice* device, int severity, const char16_t* title, const char16_t* text) {
     if (!title || !text)
         return false;
     if (severity < Common::Log::Information || severity > Common::Log::Error)
         return true;
+    const std::string message = Common::toUtf8(title) + ' ' + Common::toUtf8(text);
+    // Some say which camera they mean.
+    std::string camera = device ? device->cameraName().toStdString() : "";
+    if (!camera.empty())
+        camera += ": ";
     Ostrel::announce(static_cast<Common::Log::Level>(severity),
-                     Common::toUtf8(title) + ' ' + Common::toUtf8(text));
+                     message.starts_with(camera) ? message : camera + message);
     return true;
 }
 
@@ -78,7 +83,7 @@ int StreamingDevice::hostCallback(int code, HostHandle host, int value, int, int
     case DeviceDriver::ProgramFolder:
         return writeProgramFolder(static_cast<char16_t*>(p1));
     case DeviceDriver::ShowMessage:
-        return showMessage(value, static_cast<const char16_t*>(p2), static_cast<const char16_t*>(p3));
+        return showMessage(device, value, static_cast<const char16_t*>(p2), static_cast<const char16_t*>(p3));
     case DeviceDriver::ConfigurationChanged:
         if (!device || !p1 || value == 0)
             return 0;

@@ -1,5 +1,6 @@
 #include "application/engine/hosting/module_library.h"
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QFile>
 
@@ -9,6 +10,9 @@
 #include <algorithm>
 #include <cstring>
 #include <vector>
+
+/// Of the headers that the program and its modules share.
+extern "C" const char* qvInterfaceStamp();
 
 namespace Ostrel {
 
@@ -88,6 +92,14 @@ bool ModuleLibrary::load(const QString& path) {
     } else {
         m_handle = dlopen(QFile::encodeName(file.absoluteFilePath()).constData(), RTLD_NOW | RTLD_LOCAL);
         m_errorString = m_handle ? QString() : QString::fromLocal8Bit(dlerror());
+        // Frames and settings may lie otherwise in its memory. One that knows no stamp has only plain
+        // functions.
+        const auto stamp = resolve<const char* (*)()>("qvInterfaceStamp");
+        if (stamp && std::strcmp(stamp(), qvInterfaceStamp()) != 0) {
+            m_handle = nullptr;
+            m_errorString = path + ": the module was built for another version of " +
+                            QCoreApplication::applicationName() + ", build it anew";
+        }
     }
     return m_handle;
 }

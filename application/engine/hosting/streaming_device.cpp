@@ -238,10 +238,8 @@ void StreamingDevice::applyDeviceChange(bool recreateEmbedded) {
     services.updateDriverSettings(m_cameraKey);
     if (recreateEmbedded)
         services.recreateEmbeddedDialog(m_cameraKey);
-    if (services.isAcquiring(m_cameraKey)) {
-        services.stopAcquisition(m_cameraKey);
-        services.startAcquisition(m_cameraKey);
-    }
+    // It starts anew.
+    const std::shared_ptr<void> hold = services.holdCamera(m_cameraKey);
 }
 
 int StreamingDevice::notify(int code, const Arguments& a) {
@@ -392,12 +390,15 @@ bool StreamingDevice::beginFetching() {
     m_fetched.wait(lock, [this] { return !m_isFetching; });
     m_isFetching = true;
     m_stopTold.reset();
+    if (m_isStreaming)
+        m_frameRate.beginAsking(millisecondsNow());
     return m_isStreaming;
 }
 
 void StreamingDevice::endFetching() {
     const std::lock_guard lock(m_streamMutex);
     m_isFetching = false;
+    m_frameRate.endAsking(millisecondsNow());
     m_fetched.notify_all();
 }
 

@@ -76,8 +76,8 @@ public:
     /// Waits for the next frame; empty when none came. What the driver throws comes through.
     Common::FrameHandle recordFrame(bool liveOnly);
     int endRecord();
-    /// From any thread; 0 when no frames come any more. `valid`, which may be null, tells whether it
-    /// was measured long enough.
+    /// From any thread; 0 when no frames come any more, though they are asked for. `valid`, which may be
+    /// null, tells whether it was measured long enough.
     double measuredFrameRate(bool* valid) const;
     /// From any thread; see `FrameRateMeter`.
     bool isSilent() const;

@@ -4,6 +4,7 @@
 #include "application/engine/hosting/streaming_device.h"
 #include "application/engine/operations/frame_receivers.h"
 #include "application/engine/questions.h"
+#include "interfaces/compressed_frame.h"
 
 #include <boost/make_shared.hpp>
 
@@ -35,8 +36,15 @@ struct Acquire::Impl {
     /// It is with the camera, not with a receiver.
     std::atomic<bool> isAsking = false;
 
+    /// Of a camera that compresses its frames: those since the last key frame, for a recording that begins
+    /// now. The thread's own.
+    FrameReceivers::Frames sinceKeyFrame;
+    std::uint64_t keptBytes = 0;
+    std::atomic<bool> hasKeyFrame = false;
+
     void startThread();
     void run();
+    void deliver(const Common::FrameHandle& frame);
     bool isRunning() const { return running.wait_for(std::chrono::seconds(0)) != std::future_status::ready; }
 };
 
@@ -70,6 +78,10 @@ Acquire::~Acquire() {
     wait();
     if (m_impl->isAbandoned)
         keepForever(std::move(m_impl));
+}
+
+bool Acquire::hasKeyFrame() const {
+    return m_impl->hasKeyFrame;
 }
 
 void Acquire::addFrameListener(NotifyCameraFrame* receiver) {
@@ -116,6 +128,8 @@ void Acquire::wait() {
             std::chrono::steady_clock::now() - *m_impl->stopRequest <= StreamingDevice::stopLimit)
             continue;
         m_impl->isAbandoned = true;
+        // The driver may return one day, with a frame.
+        m_impl->receivers.removeAll();
         announce(Common::Log::Error,
                  Common::text("Camera ", m_impl->camera->name().toStdString(),
                               " does not answer. It stays off until Ostrel is restarted."));
@@ -133,8 +147,7 @@ void Acquire::Impl::run() {
             const Common::FrameHandle frame = camera->nextFrame();
             isAsking = false;
             if (frame)
-                receivers.deliver(
-                    boost::make_shared<const CameraFrame>(CameraFrame::Live, frame, camera->key()), false);
+                deliver(frame);
         } catch (...) {
             // Others would come with every frame.
             if (!std::exchange(isReported, true))
@@ -142,6 +155,24 @@ void Acquire::Impl::run() {
                                                           " are lost. ", Common::currentExceptionText()));
         }
     }
+}
+
+void Acquire::Impl::deliver(const Common::FrameHandle& frame) {
+    // Some cameras send a key frame only when they are asked for their stream.
+    constexpr std::uint64_t keptLimit = 64 << 20;
+    const auto next = boost::make_shared<const CameraFrame>(CameraFrame::Live, frame, camera->key());
+    const auto record = CompressedFrame::read(*frame);
+    const bool isStart = !record || CompressedFrame::standsAlone(*frame);
+    if (isStart || keptBytes > keptLimit) {
+        sinceKeyFrame.clear();
+        keptBytes = 0;
+    }
+    receivers.deliver(next, false, sinceKeyFrame);
+    if (record && (isStart || !sinceKeyFrame.empty())) {
+        sinceKeyFrame.push_back(next);
+        keptBytes += record->recordSize();
+    }
+    hasKeyFrame = !sinceKeyFrame.empty();
 }
 
 } // namespace Ostrel

@@ -28,6 +28,9 @@ public:
 
     void release();
 
+    /// Whether receivers can have a key frame that was delivered before.
+    bool hasKeyFrame() const;
+
     // To stop many cameras in the time of one: `requestStop` for all, then
     // `Camera::abortDriverWait` for all, then `wait` for all. For good: it starts no more.
     void requestStop();

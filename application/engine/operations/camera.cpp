@@ -95,11 +95,15 @@ int Camera::frameSkip() const {
 // Whether frames come, and what it does
 
 Camera::Status Camera::status() const {
-    return m_impl->frameRate != 0 ? Status::Detected : Status::NotDetected;
+    return m_impl->frameRate != 0 && m_impl->refusal.isEmpty() ? Status::Detected : Status::NotDetected;
 }
 
 QString Camera::statusText() const {
     return status() == Status::Detected ? QString() : QStringLiteral("Camera not detected.");
+}
+
+bool Camera::isSilent() const {
+    return m_impl->isSilent;
 }
 
 QString Camera::refusal() const {
@@ -117,17 +121,20 @@ double Camera::Impl::measuredFrameRate() const {
 
 void Camera::Impl::checkInput() {
     const double rate = measuredFrameRate();
-    if (rate != frameRate) {
+    // Armed anew, it is silent until frames have come.
+    const bool sendsNothing = device->isSilent() || !refusal.isEmpty() || (isSilent && rate == 0);
+    if (rate != frameRate || sendsNothing != isSilent) {
         frameRate = rate;
+        isSilent = sendsNothing;
         emit camera.sigStatusChanged(camera.status(), camera.statusText(), rate != 0, rate);
     }
-    checkSilence();
+    tellSilence();
 }
 
-void Camera::Impl::checkSilence() {
+void Camera::Impl::tellSilence() {
     const bool isRecorded = isRecording && !isStoppingRecord;
-    const bool isSilent = isRecorded && device->isSilent();
-    if (std::exchange(isSilenceTold, isSilent) == isSilent || !isRecorded)
+    const bool isMissed = isRecorded && isSilent;
+    if (std::exchange(isSilenceTold, isMissed) == isMissed || !isRecorded)
         return;
     // No error: it may be waiting for its trigger.
     announce(Common::Log::Warning,
@@ -155,6 +162,7 @@ void Camera::onStartOperation(Operation operation, CameraKey camera) {
     if (operation == Operation::Live)
         m_impl->isLive = true;
     if (operation == Operation::Record) {
+        m_impl->resetDrops();
         m_impl->isStoppingRecord = false;
         m_impl->isRecording = true;
         // Until now perhaps nobody has asked it for frames.
@@ -167,8 +175,10 @@ void Camera::onStartOperation(Operation operation, CameraKey camera) {
 }
 
 void Camera::onStopOperation(Operation operation, CameraKey camera) {
-    if (operation == Operation::StoppingRecord && (camera == 0 || camera == key()))
+    if (operation == Operation::StoppingRecord && (camera == 0 || camera == key())) {
         m_impl->isStoppingRecord = true;
+        m_impl->tellTotalLoss();
+    }
     if (camera != key())
         return;
     if (operation == Operation::Live)
@@ -225,14 +235,9 @@ void Camera::setSelected(bool selected) {
 void Camera::configureDriver() {
     if (!m_impl->device)
         return;
-    CameraServices& services = CameraServices::instance();
-    const bool isAnyAcquiring = services.isAcquiring(0);
-    if (isAnyAcquiring)
-        services.stopAcquisition(key());
+    const std::shared_ptr<void> hold = CameraServices::instance().holdCamera(key());
     m_impl->device->showDialog();
     updateDriverSettings();
-    if (isAnyAcquiring)
-        services.startAcquisition(key());
 }
 
 void Camera::updateDriverSettings() {

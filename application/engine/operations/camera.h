@@ -60,6 +60,8 @@ public:
     CameraState state() const;
     Status status() const;
     QString statusText() const;
+    /// Frames are wanted of it, but for some seconds none has come.
+    bool isSilent() const;
     /// Why its acquisition didn't start the last time; empty when it did.
     QString refusal() const;
     int maxDisplayFrameRate() const;
@@ -86,7 +88,7 @@ public:
     /// Its `compression` tells how recordings compress the frames, or how those of the recorded
     /// stream are compressed; without a module they aren't.
     Lumetra::ExportFilter::CameraData description() const override;
-    std::unique_ptr<CompressionFilter> openCompressor() const override;
+    std::unique_ptr<CompressionFilter> openCompressor(const Common::DataTypeHandle& type) const override;
 
     // Changing it
 
@@ -122,7 +124,7 @@ public:
     bool driverFlag() const;
     void notifyDriverBeforePrepare(bool forRecording);
     void notifyDriverStarted(bool forRecording);
-    /// False, reported unless `quiet`, when the driver refuses.
+    /// False when the driver refuses. The user is told why, unless `quiet`, for live pictures once.
     bool prepareAcquisition(bool forRecording, bool quiet);
     /// On the acquisition thread: waits in the driver; empty when no frame came or it is skipped.
     Common::FrameHandle nextFrame();

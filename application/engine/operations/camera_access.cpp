@@ -46,20 +46,8 @@ bool CameraAccess::isLive() {
     return !theApplication || theApplication->isRecordPerspective();
 }
 
-bool CameraAccess::isAcquiring(CameraKey camera) {
-    return operations() && operations()->isAcquiring(camera);
-}
-
-void CameraAccess::stopAcquisition(CameraKey camera) {
-    const std::set<CameraKey> one{camera};
-    if (operations())
-        operations()->stopAcquisition(&one);
-}
-
-void CameraAccess::startAcquisition(CameraKey camera) {
-    const std::set<CameraKey> one{camera};
-    if (operations())
-        operations()->startAcquisition(false, &one);
+std::shared_ptr<void> CameraAccess::holdCamera(CameraKey camera) {
+    return operations() ? operations()->holdCameras({camera}) : nullptr;
 }
 
 bool CameraAccess::checkMemoryLimit() {

@@ -13,9 +13,7 @@ public:
     void updateDriverSettings(CameraKey camera) override;
     void recreateEmbeddedDialog(CameraKey camera) override;
     bool isLive() override;
-    bool isAcquiring(CameraKey camera) override;
-    void stopAcquisition(CameraKey camera) override;
-    void startAcquisition(CameraKey camera) override;
+    std::shared_ptr<void> holdCamera(CameraKey camera) override;
     bool checkMemoryLimit() override;
 };
 

@@ -44,33 +44,44 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
     if (!m_impl->device)
         return false;
     m_impl->readDropLog();
-    m_impl->drops = {};
-    m_impl->isDropReported = false;
+    {
+        // What is missing while nobody asks isn't lost.
+        const std::lock_guard lock(m_impl->dropMutex);
+        m_impl->drops.skipTo({});
+    }
     m_impl->skipped = 0;
 
-    const auto setRefusal = [this](const QString& reason) {
-        if (std::exchange(m_impl->refusal, reason) != reason)
-            emit sigStatusChanged(status(), statusText(), false, 0);
-    };
-    const auto refuse = [&](const std::string& reason) {
-        setRefusal(QString::fromStdString(reason));
-        if (!quiet)
-            announce(Common::Log::Error, Common::text(reason, " for camera ", name().toStdString()));
-        return false;
-    };
-    if (m_impl->compression.isRefused())
-        return refuse("Unable to start acquisition with the current compression filter");
     // A camera that is being recorded stays so when its acquisition is made anew.
     const bool records = forRecording || m_impl->isRecording;
-    if (!m_impl->device->prepareRecord(!records)) {
-        const std::string error = m_impl->device->errorString().toStdString();
-        return refuse(error.empty() ? "Unable to start acquisition." : error);
+    const Common::DataTypeHandle format = m_impl->device->dataType();
+    std::string reason = m_impl->arm(records);
+    // A camera that is back may send other images than before: its driver has told so, and can begin now.
+    if (!reason.empty() && m_impl->device->dataType() != format)
+        reason = m_impl->arm(records);
+    const QString refusal = QString::fromStdString(reason);
+    if (std::exchange(m_impl->refusal, refusal) != refusal)
+        emit sigStatusChanged(status(), statusText(), false, 0);
+    if (!reason.empty()) {
+        // Until something else is wrong, once is enough.
+        if (!quiet && std::exchange(m_impl->toldRefusal, refusal) != refusal)
+            announce(Common::Log::Error, Common::text(name().toStdString(), ": ", reason));
+        return false;
     }
-    setRefusal({});
+    m_impl->toldRefusal.clear();
+    m_impl->isSilent &= m_impl->isRecording;
     m_impl->isArmedForRecording = records;
     // Its rate begins at 0: a look before frames have come would tell that there is no camera.
     m_impl->inputMonitor.start();
     return true;
+}
+
+std::string Camera::Impl::arm(bool records) {
+    if (compression.isRefused())
+        return "Unable to start acquisition with the current compression filter";
+    if (device->prepareRecord(!records))
+        return {};
+    const std::string error = device->errorString().toStdString();
+    return error.empty() ? "Unable to start acquisition." : error;
 }
 
 Common::FrameHandle Camera::nextFrame() {
@@ -106,8 +117,7 @@ bool Camera::Impl::isSkipped(const Common::Frame& frame) {
     const int skip = frameSkip;
     if (skip <= 0)
         return false;
-    const auto compressed = CompressedFrame::read(frame);
-    const bool isNeeded = compressed && compressed->codec == CompressedFrame::Codec::H264;
+    const bool isNeeded = CompressedFrame::isOfSeries(frame);
     if (!cannotSkip.exchange(isNeeded) && isNeeded)
         announce(Common::Log::Warning,
                  Common::text("Camera ", camera.name().toStdString(),
@@ -130,25 +140,49 @@ void Camera::Impl::checkDrops(const Common::Frame& frame) {
     const double rate = device->measuredFrameRate(&isMeasured);
     if (dropLog == Application::RecordSettings::NoDropCheck || !isMeasured)
         return;
+    // A bad line loses frames all the time.
+    constexpr std::int64_t betweenMessages = 10'000'000;
+    const Common::Timestamp time = frame.getTimestamp();
+    std::unique_lock lock(dropMutex);
     if (!deliversForRecording()) {
-        drops.skipTo(frame.getTimestamp());
+        drops.skipTo(time);
         return;
     }
-    const std::uint64_t missing = drops.missingBefore(frame.getTimestamp(), rate);
-    if (missing == 0 || (isDropReported && dropLog != Application::RecordSettings::EveryDrop))
+    const std::uint64_t missing = drops.missingBefore(time, rate);
+    if (missing != 0 && untoldDrops == 0)
+        firstUntoldDrop = frame.getFrameNumber() + 1;
+    untoldDrops += missing;
+    const bool isDue = !dropTold || (dropLog == Application::RecordSettings::EveryDrop &&
+                                     time - *dropTold >= betweenMessages);
+    if (untoldDrops == 0 || !isDue)
         return;
-    isDropReported = true;
-    announce(Common::Log::Warning,
-             Common::text("Potential frame drop of ", missing, " frame(s) at frame ",
-                          frame.getFrameNumber() + 1, " for camera ", camera.name().toStdString()));
+    dropTold = time;
+    const std::string message =
+        Common::text("Potential frame drop of ", std::exchange(untoldDrops, 0), " frame(s) at frame ",
+                     firstUntoldDrop, " for camera ", camera.name().toStdString());
+    lock.unlock();
+    announce(Common::Log::Warning, message);
+}
+
+void Camera::Impl::resetDrops() {
+    const std::lock_guard lock(dropMutex);
+    drops.restart();
+    dropTold.reset();
+    untoldDrops = 0;
+}
+
+void Camera::Impl::tellTotalLoss() {
+    std::unique_lock lock(dropMutex);
+    const std::uint64_t total = drops.total();
+    drops.restart();
+    lock.unlock();
+    if (isRecording && total != 0)
+        announce(Common::Log::Warning,
+                 Common::text("Total potential loss of ", total,
+                              " frame(s) found in this recording for camera ", camera.name().toStdString()));
 }
 
 void Camera::endAcquisition() {
-    if (m_impl->drops.total() != 0)
-        announce(Common::Log::Warning,
-                 Common::text("Total potential loss of ", m_impl->drops.total(),
-                              " frame(s) found in this recording for camera ", name().toStdString()));
-    m_impl->drops = {};
     if (m_impl->device)
         m_impl->device->endRecord();
 }

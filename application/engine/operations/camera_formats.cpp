@@ -5,6 +5,7 @@
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/operations/camera_impl.h"
 #include "application/engine/operations/file_sink.h"
+#include "application/engine/operations/frame_layout.h"
 #include "application/engine/questions.h"
 #include "common/data/video_data_type.h"
 
@@ -161,14 +162,16 @@ void Camera::Impl::reportUnusableCompression() const {
                           stream ? " Its frames can't be shown." : " It records without compression."));
 }
 
-std::unique_ptr<CompressionFilter> Camera::openCompressor() const try {
+std::unique_ptr<CompressionFilter> Camera::openCompressor(const Common::DataTypeHandle& type) const try {
     const Common::CompressionInfoHandle info = m_impl->compression.info();
     if (!info || !m_impl->device)
         return nullptr;
     auto filter = std::make_unique<CompressionFilter>(StreamingDevice::makeHostHandle(m_impl->device.get()),
                                                       info->module, info->config.data());
     const StreamingDeviceInfo block = m_impl->device->info();
-    if (!filter->setDeviceInfo(&block))
+    // The driver knows more of its images, but may have changed them.
+    if (!(haveSameLayout(type, m_impl->device->dataType()) ? filter->setDeviceInfo(&block)
+                                                           : filter->setDataType(type)))
         Common::raiseUnlogged("It refuses the camera's images.");
     return filter;
 } catch (...) {

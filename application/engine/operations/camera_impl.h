@@ -12,6 +12,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
 
 namespace Ostrel {
 
@@ -57,6 +58,8 @@ struct Camera::Impl {
     QTimer inputMonitor;
     double frameRate = 0;
     QString refusal;
+    /// The last one that the user was told.
+    QString toldRefusal;
     CameraState state;
     bool isSelected = false;
     /// The driver's settings widget, until its window deletes it.
@@ -67,8 +70,9 @@ struct Camera::Impl {
     /// After `FrameSkip`.
     double measuredFrameRate() const;
     void checkInput();
+    bool isSilent = false;
     /// Tells when a camera that is being recorded sends nothing any more, and when it does again.
-    void checkSilence();
+    void tellSilence();
     bool isSilenceTold = false;
     void updateState();
 
@@ -90,15 +94,24 @@ struct Camera::Impl {
     void readDropLog();
     bool deliversForRecording() const { return (isRecording || isArmedForRecording) && !isStoppingRecord; }
 
-    // For the thread that acquires; for the main thread while none does
+    std::mutex dropMutex;
+    // Guarded by `dropMutex`; of the recording that runs.
     FrameDropCheck drops;
-    bool isDropReported = false;
+    std::optional<Common::Timestamp> dropTold;
+    std::uint64_t untoldDrops = 0, firstUntoldDrop = 0;
+
+    // For the thread that acquires; for the main thread while none does
     int skipped = 0;
     /// Over the last 50 frames or so; for any thread.
     std::atomic<double> meanFrameSize = 0;
     Common::Stopwatch sinceLastFrame{true};
 
     void checkDrops(const Common::Frame& frame);
+    // At the start and the end of a recording
+    void resetDrops();
+    void tellTotalLoss();
+    /// Why the driver isn't ready for frames; empty when it is.
+    std::string arm(bool records);
     void measureSize(const Common::Frame& frame);
     /// As the user's "Frame skip" asks for.
     bool isSkipped(const Common::Frame& frame);

@@ -43,7 +43,10 @@ struct Export::Impl {
     std::unique_ptr<ConversionSequence> conversion;
     void read();
     std::uint64_t firstNeeded();
-    ExportedFrame readFrame(std::uint64_t number);
+    std::optional<ExportedFrame> readFrame(std::uint64_t number);
+    /// Frames that can't be read, and why the first of them can't.
+    std::uint64_t leftOut = 0;
+    std::string reason;
 
     ExportQueue queue;
 
@@ -74,11 +77,11 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
       isNative(ExportFilterManager::isNativeFormat(filter->label())) {
     const std::string failure =
         Common::text("Unable to start export for camera \"", stream.name.toStdString(), '"');
-    const Common::Timestamp start = request.startTime.ticks() ? request.startTime : stream.firstTime;
-    const Common::Timestamp stop = request.stopTime.ticks() ? request.stopTime : stream.lastTime;
+    // Several frames may share the first time, and where a clock was set back times don't rise.
     std::uint64_t first = 0;
-    if (!camera->frameNumberAtTime(start, &first, nullptr) ||
-        !camera->frameNumberAtTime(stop, &lastFrame, nullptr))
+    lastFrame = stream.frameCount - 1;
+    if ((request.startTime.ticks() && !camera->frameNumberAtTime(request.startTime, &first, nullptr)) ||
+        (request.stopTime.ticks() && !camera->frameNumberAtTime(request.stopTime, &lastFrame, nullptr)))
         Common::raiseUnlogged(failure + ". Its frames can't be found.");
     firstFrame = first;
     lastFrame = std::max(first, lastFrame);
@@ -114,7 +117,9 @@ Export::~Export() {
 void Export::start() {
     const auto finish = [this] {
         m_impl->wait();
-        emit sigFinished(m_impl->camera->key(), m_impl->hasFailed);
+        emit sigFinished(m_impl->camera->key(), m_impl->hasFailed     ? Outcome::Failed
+                                                : m_impl->leftOut > 0 ? Outcome::Incomplete
+                                                                      : Outcome::Complete);
     };
     connect(this, &Export::sigWritten, this, finish, Qt::QueuedConnection);
     m_impl->reader = std::thread([this] {
@@ -160,13 +165,17 @@ void Export::Impl::read() {
     try {
         if (isNative && !timestampsOnly)
             firstFrame = firstNeeded();
-        std::uint64_t number = firstFrame;
-        while (queue.push(readFrame(number)) && number < lastFrame)
-            ++number;
+        for (std::uint64_t number = firstFrame; number <= lastFrame && !queue.isClosed(); ++number)
+            if (const std::optional<ExportedFrame> frame = readFrame(number))
+                queue.push(*frame);
     } catch (...) {
         fail();
     }
     queue.close();
+    if (leftOut > 0)
+        announce(Common::Log::Error,
+                 Common::text("Export of camera \"", camera->name().toStdString(), "\" is incomplete. ",
+                              leftOut, leftOut == 1 ? " frame" : " frames", " can't be read: ", reason));
 }
 
 /// The native format keeps H.264 as it is, whose pictures can only be shown from a key frame on.
@@ -177,8 +186,7 @@ std::uint64_t Export::Impl::firstNeeded() {
         const Common::FrameHandle frame = camera->readFrame(number, false);
         const auto compressed = frame ? CompressedFrame::read(*frame) : std::nullopt;
         // Where the recording was interrupted, nothing before helps.
-        if (!compressed || compressed->codec != CompressedFrame::Codec::H264 ||
-            (next && compressed->counter + 1 != *next))
+        if (!compressed || !compressed->isOfSeries() || (next && compressed->counter + 1 != *next))
             return firstFrame;
         if (compressed->isKeyFrame)
             return number;
@@ -188,16 +196,20 @@ std::uint64_t Export::Impl::firstNeeded() {
     }
 }
 
-ExportedFrame Export::Impl::readFrame(std::uint64_t number) {
+/// Nothing when it can't be read: the others may be sound.
+std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
     ExportedFrame frame{number, {}, {}};
-    if (timestampsOnly) {
-        if (!camera->frameTime(number, &frame.time))
-            Common::raiseUnlogged(Common::text("The time of frame ", number + 1, " can't be read."));
-        return frame;
+    try {
+        if (timestampsOnly ? !camera->frameTime(number, &frame.time)
+                           : !(frame.image = camera->readFrame(number, !isNative)))
+            Common::raiseUnlogged(Common::text("Frame ", number + 1, " is damaged."));
+    } catch (...) {
+        if (leftOut++ == 0)
+            reason = Common::currentExceptionText();
+        return {};
     }
-    frame.image = camera->readFrame(number, !isNative);
-    if (!frame.image)
-        Common::raiseUnlogged(Common::text("Frame ", number + 1, " can't be read."));
+    if (timestampsOnly)
+        return frame;
     if (conversion)
         conversion->process(frame.image);
     if (!frame.image)

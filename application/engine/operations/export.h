@@ -31,6 +31,13 @@ public:
     void addFrameListener(NotifyCameraFrame* receiver) override;
     void removeFrameListener(NotifyCameraFrame* receiver) override;
 
+    enum class Outcome {
+        Complete,
+        /// Frames that can't be read are left out.
+        Incomplete,
+        Failed
+    };
+
     // The frames to export, by their numbers in the stream.
     std::uint64_t firstFrame() const;
     std::uint64_t lastFrame() const;
@@ -38,7 +45,7 @@ public:
 signals:
     /// Emitted once, in the main thread, with the output closed. A receiver may delete the export:
     /// nothing is touched after it.
-    void sigFinished(Ostrel::CameraKey camera, bool failed);
+    void sigFinished(Ostrel::CameraKey camera, Ostrel::Export::Outcome outcome);
     /// Emitted by the thread that writes, at its end.
     void sigWritten(QPrivateSignal);
 

@@ -5,9 +5,10 @@
 #include "application/engine/displays.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/file_names.h"
+#include "application/engine/operations/export_file_names.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
+#include "common/system/file.h"
 
 #include <boost/make_shared.hpp>
 
@@ -26,7 +27,8 @@ CameraKey keyOf(const Lumetra::ExportFilter::CameraDataHandle& stream) {
 ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {}
 
 bool ExportControl::isExporting(CameraKey camera) const {
-    return camera == 0 ? !m_exports.empty() || !m_waiting.empty() : m_exports.count(camera) > 0;
+    return camera == 0 ? !m_exports.empty() || !m_waiting.empty() || m_isClosing
+                       : m_exports.count(camera) > 0;
 }
 
 boost::shared_ptr<Export> ExportControl::source(CameraKey camera) const {
@@ -57,6 +59,9 @@ void ExportControl::start(const ExportSettingsHandle& request) {
     if (cameras.empty())
         Common::raiseUnlogged("The selected cameras have no frames");
 
+    if (request->stopTime.ticks() && request->startTime > request->stopTime)
+        Common::raiseUnlogged("The time range begins behind its end");
+
     Displays::instance().showAllCameras();
     m_request = request;
     m_recording = recording;
@@ -86,6 +91,8 @@ void ExportControl::stop() {
 
 void ExportControl::finish() {
     m_hasFailed = m_hasFailed || m_isIncomplete;
+    if (ExportFilterManager::isNativeFormat(m_request->filter->label()))
+        theApplication->recordingsManager()->addExport(nativeExportPath(*m_request, *m_recording));
     release();
     emit m_manager.sigStopOperation(Operation::Export, 0);
 }
@@ -129,29 +136,22 @@ ExportControl::Streams ExportControl::takeNext() {
 void ExportControl::openOutputs(const Streams& streams) {
     ExportFilterWrapper& filter = *m_request->filter;
     const bool isNative = ExportFilterManager::isNativeFormat(filter.label());
-    const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
-    std::vector<Common::DataTypeHandle> dataTypes;
-    std::vector<Common::Conversion::Sequence> conversions;
-    std::vector<QString> names;
-    std::vector<Lumetra::ExportFilter::FrameSpan> spans;
+    std::vector<ExportFilterWrapper::Stream> outputs;
     for (const auto& stream : streams) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(keyOf(stream));
         // Other formats get their frames decompressed.
-        compressions->push_back(isNative ? stream->compression : nullptr);
-        dataTypes.push_back(camera->dataType(false));
-        conversions.push_back(camera->exportConversion());
-        names.push_back(camera->name());
-        spans.push_back({std::uint64_t(stream->firstTime.ticks()), std::uint64_t(stream->lastTime.ticks()),
-                         stream->frameCount});
+        outputs.push_back({camera->name(),
+                           camera->dataType(false),
+                           camera->exportConversion(),
+                           isNative ? stream->compression : nullptr,
+                           {std::uint64_t(stream->firstTime.ticks()), std::uint64_t(stream->lastTime.ticks()),
+                            stream->frameCount}});
     }
 
-    const QString path =
-        m_request->folder + '/' + fileNameComponent(m_recording->name) + filter.fileExtension();
+    const QString path = nativeExportPath(*m_request, *m_recording);
     if (isNative && !mayWriteNativeFile(path))
         return;
-    if (filter.wantsCameraData())
-        filter.setCameraData(compressions);
-    if (!filter.createInstances(path, dataTypes, conversions, names, spans))
+    if (!filter.createInstances(path, outputs))
         Common::raiseUnlogged("Export failed to start. Check the log for more details.");
 }
 
@@ -171,7 +171,7 @@ void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream
     const auto created = boost::make_shared<Export>(m_request, key, stream, instance, timestampsOnly);
     Displays::instance().showFrames(key, *created);
     QObject::connect(created.get(), &Export::sigFinished, &m_manager,
-                     [this](CameraKey camera, bool failed) { onFinished(camera, failed); });
+                     [this](CameraKey camera, Export::Outcome outcome) { onFinished(camera, outcome); });
     m_exports[key] = created;
 } catch (...) {
     if (m_isCancelled)
@@ -182,15 +182,46 @@ void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream
              Common::text("Export failed to start for camera \"", stream->name.toStdString(), '"'));
 }
 
-void ExportControl::onFinished(CameraKey camera, bool failed) {
-    m_hasFailed = m_hasFailed || failed;
+void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
+    m_hasFailed = m_hasFailed || outcome == Export::Outcome::Failed;
+    m_isIncomplete = m_isIncomplete || outcome == Export::Outcome::Incomplete;
     m_exports.erase(camera);
     // Whoever hears of it may serve events, and with them the end of another.
-    const bool isLast = m_exports.empty();
+    m_isClosing = m_exports.empty();
+    const bool isLast = m_isClosing;
     emit m_manager.sigStopOperation(Operation::Export, camera);
-    if (!isLast)
-        return;
-    clearOutputs();
+    if (isLast)
+        closeOutputs();
+}
+
+/// Completes the files that several cameras share. What a memory stick still has to write then takes its
+/// time, and until it has done so a power cut takes the pictures away.
+void ExportControl::closeOutputs() {
+    const auto close = [this, filter = m_request->filter, folder = m_request->folder.toStdString(),
+                        isCancelled = m_isCancelled] {
+        std::string failure;
+        try {
+            if (!filter->clearInstances())
+                failure = "Its files can't be completed.";
+            else if (const std::string error = isCancelled ? "" : Common::File::syncDrive(folder);
+                     !error.empty())
+                failure = "Its files may not be on the drive: " + error + '.';
+        } catch (...) {
+            failure = Common::currentExceptionText();
+        }
+        QMetaObject::invokeMethod(
+            &m_manager, [this, failure] { onClosed(failure); }, Qt::QueuedConnection);
+    };
+    m_closing = std::thread(close);
+}
+
+void ExportControl::onClosed(const std::string& failure) {
+    m_closing.join();
+    m_isClosing = false;
+    if (!failure.empty()) {
+        m_hasFailed = true;
+        announce(Common::Log::Error, "Export failed. " + failure);
+    }
     try {
         if (!m_hasFailed)
             startNext();
@@ -202,7 +233,7 @@ void ExportControl::onFinished(CameraKey camera, bool failed) {
         finish();
 }
 
-/// Completes the files that several cameras share.
+/// Of those to which nothing was written.
 void ExportControl::clearOutputs() {
     try {
         if (m_request->filter->clearInstances())

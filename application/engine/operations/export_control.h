@@ -5,6 +5,8 @@
 
 #include <map>
 #include <set>
+#include <string>
+#include <thread>
 #include <vector>
 
 namespace Ostrel {
@@ -42,8 +44,10 @@ private:
     void openOutputs(const Streams& streams);
     bool mayWriteNativeFile(const QString& path);
     void create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance);
-    void onFinished(CameraKey camera, bool failed);
+    void onFinished(CameraKey camera, Export::Outcome outcome);
     void clearOutputs();
+    void closeOutputs();
+    void onClosed(const std::string& failure);
     void finish();
     void release();
 
@@ -56,8 +60,10 @@ private:
     std::map<CameraKey, boost::shared_ptr<Export>> m_exports;
     bool m_hasFailed = false;
     bool m_isCancelled = false;
-    /// A camera could not start; the others go on.
+    /// A camera could not start, or lacks frames; the others go on.
     bool m_isIncomplete = false;
+    bool m_isClosing = false;
+    std::thread m_closing;
 };
 
 } // namespace Ostrel

@@ -14,7 +14,20 @@ QString withoutSpaces(QString name) {
     return name.replace(' ', '_');
 }
 
+QString startSuffix(Common::Timestamp start) {
+    return "_Start " + QString(start.toLocalString(3).c_str()).replace(':', '.');
+}
+
 } // namespace
+
+QString nativeExportPath(const ExportSettings& request, const RecordingInfo& recording) {
+    QString name = fileNameComponent(recording.name);
+    const Common::Timestamp start = std::max(request.startTime, recording.start);
+    // Recordings are known by their names up to the first dot.
+    if (start > recording.start || (request.stopTime.ticks() && request.stopTime < recording.stop))
+        name += startSuffix(start).replace('.', '-');
+    return request.folder + '/' + name + request.filter->fileExtension();
+}
 
 ExportFileNames::ExportFileNames(const ExportSettings& request, const RecordingInfo& recording,
                                  const Lumetra::ExportFilter::CameraData& stream, std::uint64_t lastFrame)
@@ -46,7 +59,7 @@ ExportFileNames::ExportFileNames(const ExportSettings& request, const RecordingI
     if (!m_oneFramePerFile &&
         (request.startTime != stream.firstTime || request.stopTime != stream.lastTime)) {
         const Common::Timestamp start = request.startTime.ticks() ? request.startTime : stream.firstTime;
-        m_start = "_Start " + QString(start.toLocalString(3).c_str()).replace(':', '.');
+        m_start = startSuffix(start);
     }
 }
 

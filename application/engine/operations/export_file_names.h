@@ -6,6 +6,10 @@
 
 namespace Ostrel {
 
+/// The one file for all cameras in the native format. A part of a recording has a name of its own, or it
+/// would not be listed beside it.
+QString nativeExportPath(const ExportSettings& request, const RecordingInfo& recording);
+
 /// Where the export of one stream of a recording goes, and what its files are called.
 class ExportFileNames {
 public:

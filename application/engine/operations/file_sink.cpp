@@ -9,17 +9,18 @@
 #include "application/engine/hosting/export_filter_wrapper.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/operations/file_names.h"
+#include "application/engine/operations/frame_layout.h"
 #include "application/engine/operations/recording_folder.h"
-#include "common/data/video_data_type.h"
 #include "common/system/file.h"
+#include "interfaces/compressed_frame.h"
 
 #include <boost/make_shared.hpp>
 
 #include <QDir>
 
 #include <atomic>
+#include <deque>
 #include <optional>
-#include <tuple>
 
 namespace Ostrel {
 
@@ -43,22 +44,23 @@ struct Stream {
     std::uint64_t writtenFrames = 0;
     bool isLeftOut = false;
 
-    /// The native format tells once for a stream what its pixels are. Frames may only have fewer
-    /// rows, and none when they are compressed: the compressor reads them all.
-    bool fits(const Common::DataTypeHandle& type);
+    /// A camera may send its pictures in another order than they are to be shown in: each then comes out of
+    /// the decoder with a later frame.
+    struct Waiting {
+        CameraFrame::Handle frame;
+        bool isWritten;
+    };
+    std::deque<Waiting> waiting = {};
+
+    /// For files that tell only once what their pixels are. In the native format frames may have fewer
+    /// rows, unless they are compressed: the compressor reads them all.
+    bool fits(const Common::DataTypeHandle& type, bool isNative);
 };
 
-bool Stream::fits(const Common::DataTypeHandle& type) {
+bool Stream::fits(const Common::DataTypeHandle& type, bool isNative) {
     if (!dataType)
         dataType = type;
-    if (type == dataType || !type)
-        return true;
-    const auto layout = [](const Common::DataTypeHandle& of) {
-        return std::tuple(Common::getVideoFormat(of), Common::getPackType(of), Common::getBitDepth(of),
-                          Common::getWidth(of), Common::getStride(of));
-    };
-    return layout(type) == layout(dataType) &&
-           (!compressor || Common::getHeight(type) == Common::getHeight(dataType));
+    return !type || (isNative && !compressor ? haveSameRows(type, dataType) : haveSameLayout(type, dataType));
 }
 
 ExportFilterWrapper::Handle openFilter(const QString& format, Operation operation) {
@@ -123,6 +125,8 @@ struct FileSink::Impl {
     /// The frames as the camera's conversion makes them, else only decoded. The native format stores
     /// them plain, with the conversion beside them.
     bool appliesConversion = false;
+    /// A file holds all frames of a camera, and they must be alike.
+    bool holdsOneSize = false;
     std::atomic<bool> isReading = false;
     bool isRecording = false;
     std::map<CameraKey, Stream> streams;
@@ -135,11 +139,11 @@ FileSink::FileSink(const Settings& settings, Operation operation)
     if (settings.destination.isEmpty())
         Common::raise(Common::text("A destination folder was not provided for format \"",
                                    settings.format.toStdString(), '"'));
-    if (!m_impl->folder.provideDestination())
-        announce(Common::Log::Warning, m_impl->folder.noDestinationText().toStdString());
     // Else each frame would take the place of the one before it.
-    m_impl->oneFramePerFile = settings.oneFramePerFile || !(m_impl->filter->capabilities() &
-                                                            Lumetra::ExportFilter::MultipleFramesPerFile);
+    const int capabilities = m_impl->filter->capabilities();
+    m_impl->oneFramePerFile =
+        settings.oneFramePerFile || !(capabilities & Lumetra::ExportFilter::MultipleFramesPerFile);
+    m_impl->holdsOneSize = !m_impl->oneFramePerFile && (capabilities & Lumetra::ExportFilter::OneSizePerFile);
     m_impl->appliesConversion = settings.applyConversion && !isNativeFormat();
 }
 
@@ -178,9 +182,6 @@ QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp sta
                         CameraCompressors compressors) {
     if (!m_impl->filter)
         Common::raise(Common::text("Unable to start recording to ", format().toStdString()));
-    // It may have become the reader of its last recording.
-    closeReading();
-    m_impl->filter->resetOverwriteAnswers();
     m_impl->folder.create(startTime);
     try {
         m_impl->openOutputs(cameras, startTime, std::move(compressors));
@@ -195,29 +196,26 @@ QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp sta
 
 void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime,
                                  CameraCompressors compressors) {
-    const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
-    std::vector<Common::DataTypeHandle> dataTypes;
-    std::vector<Common::Conversion::Sequence> conversions;
-    std::vector<QString> names;
+    std::vector<ExportFilterWrapper::Stream> outputs;
     QStringList fileNames;
     for (const auto& [key, camera] : cameras) {
-        compressions->push_back(compressors.count(key) > 0 ? camera.compression : nullptr);
-        dataTypes.push_back(camera.dataType);
-        conversions.push_back(camera.conversion);
-        names.push_back(camera.name);
+        outputs.push_back({camera.name, camera.dataType, camera.conversion,
+                           compressors.count(key) > 0 ? camera.compression : nullptr});
         fileNames += camera.name;
     }
     fileNames = fileNameComponents(fileNames);
 
-    const bool isNative = ExportFilterManager::isNativeFormat(settings.format);
     streams.clear();
+    // The native format stores the frames as they came, and a list of times needs none.
+    const bool makesPictures =
+        !ExportFilterManager::isNativeFormat(settings.format) && filter->needsImageData();
     for (const auto& [key, camera] : cameras) {
         const int number = int(streams.size());
         Stream& stream = streams[key];
         const Common::Conversion::Sequence chosen =
             appliesConversion ? camera.conversion : Common::Conversion::Sequence();
         stream = {number, camera.name, fileNames[number]};
-        if (!isNative) {
+        if (makesPictures) {
             const SplitConversion steps(decodedFirst(chosen, camera.conversion));
             // What a camera compresses itself isn't known before it is decoded.
             if (!steps.others.empty() && steps.decoding.empty() && camera.dataType)
@@ -231,26 +229,74 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
         }
     }
 
-    if (filter->wantsCameraData())
-        filter->setCameraData(compressions);
     const QString path = folder.path() + '/' + folder.name();
-    if (!filter->createInstances(path + filter->fileExtension(), dataTypes, conversions, names,
-                                 std::vector<Lumetra::ExportFilter::FrameSpan>(cameras.size())))
+    if (!filter->createInstances(path + filter->fileExtension(), outputs))
         Common::raise(Common::text("Unable to start recording to ", settings.format.toStdString()));
     for (const auto& [key, stream] : streams)
         if (!filter->addInstance(path + '_' + stream.fileName + filter->fileExtension(), oneFramePerFile,
                                  stream.number))
-            Common::raise(Common::text("Unable to start recording for camera ",
-                                       names[std::size_t(stream.number)].toStdString(), " to ",
-                                       settings.format.toStdString()));
+            Common::raise(Common::text("Unable to start recording for camera ", stream.name.toStdString(),
+                                       " to ", settings.format.toStdString()));
 }
 
 bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
-    const auto found = m_impl->streams.find(frame->cameraKey());
-    if (found == m_impl->streams.end())
-        return false;
-    Stream& stream = found->second;
+    return m_impl->streams.count(frame->cameraKey()) > 0 && decodeFrame(frame, true);
+}
 
+void FileSink::passOver(const CameraFrame::Handle& frame) {
+    if (m_impl->streams.count(frame->cameraKey()) > 0)
+        decodeFrame(frame, false);
+}
+
+bool FileSink::decodeFrame(const CameraFrame::Handle& frame, bool isWritten) {
+    constexpr std::size_t mostWaiting = 16; // H.264 allows no more
+    Stream& stream = m_impl->streams.at(frame->cameraKey());
+    if (!stream.decoding)
+        return !isWritten || writeImage(frame->cameraKey(), frame->frame());
+    const auto counter = [](const CameraFrame::Handle& of) {
+        const auto record = CompressedFrame::read(*of->frame());
+        return record ? record->counter : 0;
+    };
+    // Behind a gap the decoder forgets those that wait.
+    if (!stream.waiting.empty() && counter(frame) != counter(stream.waiting.back().frame) + 1 &&
+        !writeWaiting(frame->cameraKey()))
+        return false;
+    stream.waiting.push_back({frame, isWritten});
+    if (stream.waiting.size() > mostWaiting)
+        Common::raiseUnlogged("The pictures of camera \"" + stream.name.toStdString() +
+                              "\" can't be decoded.");
+    return writeNext(frame);
+}
+
+bool FileSink::writeNext(const CameraFrame::Handle& decoded) {
+    Stream& stream = m_impl->streams.at(decoded->cameraKey());
+    Common::FrameHandle image = decoded->frame();
+    stream.decoding->process(image);
+    if (CompressedFrame::read(*image))
+        return true; // its picture is still to come
+    const Stream::Waiting owner = stream.waiting.front();
+    stream.waiting.pop_front();
+    if (!owner.isWritten)
+        return true;
+    if (owner.frame != decoded) {
+        image->setTimestamp(owner.frame->frame()->getTimestamp());
+        image->setFrameNumber(owner.frame->frame()->getFrameNumber());
+    }
+    return writeImage(decoded->cameraKey(), image);
+}
+
+/// No further frame brings these pictures: asked for once more, each comes by itself.
+bool FileSink::writeWaiting(CameraKey camera) {
+    std::deque<Stream::Waiting>& waiting = m_impl->streams.at(camera).waiting;
+    for (std::size_t left = waiting.size(); left > 0 && !waiting.empty(); --left)
+        if (const CameraFrame::Handle next = waiting.front().frame; !writeNext(next))
+            return false;
+    waiting.clear();
+    return true;
+}
+
+bool FileSink::writeImage(CameraKey camera, Common::FrameHandle image) {
+    Stream& stream = m_impl->streams.at(camera);
     // Empty: the file that all frames of the camera share.
     QString path;
     if (m_impl->oneFramePerFile) {
@@ -262,17 +308,16 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
                    .arg(stream.writtenFrames + 1, 6, 10, QChar('0'))
                    .arg(m_impl->filter->fileExtension());
     }
-    Common::FrameHandle image = frame->frame();
-    for (const auto& steps : {stream.decoding.get(), stream.conversion.get()})
-        if (steps)
-            steps->process(image);
-    if (!stream.fits(image->getDataType()) && isNativeFormat()) {
+    if (stream.conversion)
+        stream.conversion->process(image);
+    if (m_impl->holdsOneSize && !stream.fits(image->getDataType(), isNativeFormat())) {
+        // The status line cuts such a text in its middle.
         if (!std::exchange(stream.isLeftOut, true))
             announce(Common::Log::Error,
-                     Common::text("The images of camera \"", stream.name.toStdString(),
-                                  "\" have changed to \"", image->getDataType()->toString(),
-                                  "\". They are not recorded until they are \"", stream.dataType->toString(),
-                                  "\" again, or another recording begins."));
+                     Common::text("Camera \"", stream.name.toStdString(),
+                                  "\" is not recorded until its images are \"", stream.dataType->toString(),
+                                  "\" again, or another recording begins. They have changed to \"",
+                                  image->getDataType()->toString(), "\"."));
         return true;
     }
     stream.isLeftOut = false;
@@ -280,20 +325,20 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
         image = stream.compressor->compress(image, false, nullptr);
     if (!m_impl->filter->writeFrame(path, image, stream.number))
         return false;
-    emit sigRecordStatus(frame->cameraKey(), ++stream.writtenFrames);
+    emit sigRecordStatus(camera, ++stream.writtenFrames);
     return true;
-}
-
-void FileSink::passOver(const CameraFrame::Handle& frame) {
-    const auto found = m_impl->streams.find(frame->cameraKey());
-    Common::FrameHandle image = frame->frame();
-    if (found != m_impl->streams.end() && found->second.decoding)
-        found->second.decoding->process(image);
 }
 
 void FileSink::stop() {
     if (!std::exchange(m_impl->isRecording, false))
         return;
+    try {
+        for (const auto& [camera, stream] : m_impl->streams)
+            writeWaiting(camera);
+    } catch (...) {
+        Common::report(Common::Log::Warning,
+                       Common::text("The last pictures are missing. ", Common::currentExceptionText()));
+    }
     if (const std::optional<std::string> failure = m_impl->closeOutputs())
         Common::raiseUnlogged(Common::text("Unable to stop recording to ", format().toStdString(), *failure));
 }
@@ -336,6 +381,8 @@ bool FileSink::removeEmpty() {
     for (const auto& [key, stream] : m_impl->streams)
         if (stream.writtenFrames > 0)
             return false;
+    for (const auto& [key, stream] : m_impl->streams)
+        QDir().rmdir(m_impl->folder.path() + '/' + stream.fileName);
     return m_impl->folder.removeEmpty();
 }
 
@@ -373,6 +420,11 @@ QWidget* FileSink::settingsWidget() {
 void FileSink::configure(QWidget* parent) {
     if (m_impl->filter)
         m_impl->filter->configure(parent);
+}
+
+void FileSink::saveSettings() {
+    if (m_impl->filter)
+        m_impl->filter->saveSettings();
 }
 
 // Reading

@@ -12,14 +12,13 @@
 
 namespace Ostrel {
 
-/// One recording format in one use. As a recorder it names and writes the files of one
-/// recording after the other; as a reader it reads a recorded one. The operation manager owns
-/// the recorders, the recordings' registry its readers.
+/// One recording format in one use. As a recorder it names and writes the files of one recording,
+/// whose `Record` owns it; as a reader it reads recorded ones, for the recordings' registry. The
+/// operation manager has one of each chosen format for its settings.
 ///
 /// It has no lock. `start`, `stop` and `rename` run in the main thread, or where a `Record`
 /// calls them; `writeFrame` on the one thread of that `Record`, never beside them. Reading is
-/// for the main thread and those of a review or an export at once. After `stop` a recorder may
-/// become the reader of what it wrote: `start` first closes the reading.
+/// for the main thread and those of a review or an export at once.
 class FileSink : public QObject {
     Q_OBJECT
 
@@ -55,7 +54,7 @@ public:
 
     // Recording
 
-    /// Begins a recording in a folder of its own, which it returns. Raises when it can't. Only the
+    /// Begins the recording in a folder of its own, which it returns. Raises when it can't. Only the
     /// native format compresses.
     QString start(const CameraDescriptions& cameras, Common::Timestamp startTime,
                   CameraCompressors compressors = {});
@@ -68,9 +67,9 @@ public:
     /// Ends every wait for the user's answer about an existing file, and skips all further
     /// frames, so that the main thread may join the thread that writes.
     void cancelWriting();
-    /// Takes the last recording's folder away when no frame came. True when it has.
+    /// Takes the recording's folder away when no frame came. True when it has.
     bool removeEmpty();
-    /// Gives the last recording's folder, and all its files, another name. Returns the folder.
+    /// Gives the recording's folder, and all its files, another name. Returns the folder.
     QString rename(const QString& newName);
     QString defaultRecordingName() const;
 
@@ -80,6 +79,8 @@ public:
     /// The filter's widget, or the form generated from its settings; belongs to the caller.
     QWidget* settingsWidget();
     void configure(QWidget* parent);
+    /// For the next one of this format: not all filters tell that theirs have changed.
+    void saveSettings();
 
     // Reading; false or empty unless a recording is open
 
@@ -109,6 +110,12 @@ signals:
     void sigRecordStatus(Ostrel::CameraKey camera, std::uint64_t frames);
 
 private:
+    bool decodeFrame(const CameraFrame::Handle& frame, bool isWritten);
+    /// The picture that comes out of the decoder with this frame.
+    bool writeNext(const CameraFrame::Handle& decoded);
+    bool writeWaiting(CameraKey camera);
+    bool writeImage(CameraKey camera, Common::FrameHandle image);
+
     struct Impl;
     std::unique_ptr<Impl> m_impl;
 };

@@ -56,28 +56,40 @@ void rename(std::vector<Part>& parts, const QString& name) {
 
 } // namespace
 
-QString handOverRecording(const Records& records, bool mayAsk) {
-    std::vector<Part> parts;
+boost::shared_ptr<Record> keptInMemory(const Records& records) {
     boost::shared_ptr<Record> kept;
+    for (const auto& record : records) {
+        // What one format can't take another may have written.
+        const bool isElsewhere =
+            record->failedToBegin() && std::any_of(records.begin(), records.end(), [](const auto& other) {
+                return !other->hasFailed() && !other->keepsFrames();
+            });
+        // They hold the same frames; one may have been able to write more of them.
+        if (record->keepsFrames() && !isElsewhere && (!kept || record->queuedFrames() > kept->queuedFrames()))
+            kept = record;
+    }
+    return kept;
+}
+
+HandedOver handOverRecording(const Records& records, bool isLast) {
+    std::vector<Part> parts;
     for (const auto& record : records) {
         const QString path = record->recordingPath();
         // Somebody may have deleted it meanwhile.
         const bool isEmpty = path.isEmpty() || record->sink()->removeEmpty() || QDir(path).isEmpty();
         if (!isEmpty)
             parts.push_back({record, path});
-        // They hold the same frames; one may have been able to write more of them.
-        if (record->keepsFrames() && (!kept || record->queuedFrames() > kept->queuedFrames()))
-            kept = record;
     }
-
-    if (parts.empty() && !kept)
+    const boost::shared_ptr<Record> kept = keptInMemory(records);
+    if (parts.empty() && !kept && !records.empty())
         announce(Common::Log::Warning, "Nothing has been recorded.");
-    if (mayAsk && !parts.empty() && theApplication->settings().UseNamedRecordings) {
+    if (isLast && !parts.empty() && theApplication->settings().UseNamedRecordings) {
         const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
         if (!name.isEmpty())
             rename(parts, name);
     }
     RecordingsManager& recordings = *theApplication->recordingsManager();
+    HandedOver result{parts.empty() ? QString() : QFileInfo(parts.front().path).path(), kept != nullptr};
     const auto attempt = [](auto action) {
         try {
             action();
@@ -87,15 +99,19 @@ QString handOverRecording(const Records& records, bool mayAsk) {
     };
     for (const Part& part : parts)
         attempt([&] {
-            const auto& recorder = part.record->sink();
-            recordings.addRecording(part.path, recorder, !kept,
-                                    recordings.reviewDirectoryIndex(recorder->settings().destination));
+            FileSink& recorder = *part.record->sink();
+            if (!recorder.supportsReview())
+                return;
+            recordings.addRecording(part.path, recordings.readerOf(recorder.settings()), isLast && !kept,
+                                    recordings.reviewDirectoryIndex(recorder.settings().destination));
+            result.canBeReviewed = true;
         });
     if (kept)
         attempt([&] {
-            recordings.addMemoryRecording(boost::make_shared<MemoryFileSink>(kept), kept->startTime(), true);
+            recordings.addMemoryRecording(boost::make_shared<MemoryFileSink>(kept), kept->startTime(),
+                                          isLast);
         });
-    return parts.empty() ? QString() : QFileInfo(parts.front().path).path();
+    return result;
 }
 
 void cleanUpRecording(const Records& records) {

@@ -8,9 +8,17 @@ namespace Ostrel {
 
 using Records = std::vector<boost::shared_ptr<Record>>;
 
-/// Registers the closed `Record`s of one recording. With `mayAsk` the user gives it a name when
-/// the settings say so. Returns the recording's folder, or nothing when it isn't on a drive.
-QString handOverRecording(const Records& records, bool mayAsk);
+/// The one whose frames are in memory and nowhere else, or none.
+boost::shared_ptr<Record> keptInMemory(const Records& records);
+
+struct HandedOver {
+    /// The recording's; empty when it isn't on a drive.
+    QString folder;
+    bool canBeReviewed = false;
+};
+/// Registers the closed `Record`s of one recording. The last one of a chain is opened, and the user
+/// gives it a name when the settings say so.
+HandedOver handOverRecording(const Records& records, bool isLast);
 
 /// Offers to delete what a recording that failed to start has left on the disk.
 void cleanUpRecording(const Records& records);

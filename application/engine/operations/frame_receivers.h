@@ -3,6 +3,7 @@
 #include "application/engine/operations/notify_camera_frame.h"
 
 #include <condition_variable>
+#include <deque>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -17,8 +18,12 @@ public:
     bool isEmpty() const;
     /// Waits only while this receiver has a frame in its hands; then it isn't called any more.
     void remove(NotifyCameraFrame* receiver);
-    /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again.
-    void deliver(const CameraFrame::Handle& frame, bool untilTaken);
+    /// As `remove` for all of them.
+    void removeAll();
+    using Frames = std::deque<CameraFrame::Handle>;
+    /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again. Who
+    /// `beginsWithKeyFrame` first gets those before it, in which that lies.
+    void deliver(const CameraFrame::Handle& frame, bool untilTaken, const Frames& sinceKeyFrame = {});
     /// On the source's thread: until there is somebody to receive; false once they are closed.
     bool await();
     /// For the end of the source: nobody is waited for. A frame under way still gets to all.
@@ -30,6 +35,8 @@ private:
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
     std::set<NotifyCameraFrame*> m_receivers;
+    /// Those that haven't begun.
+    std::set<NotifyCameraFrame*> m_awaitKeyFrame;
     /// The one that has a frame in its hands, on that thread.
     NotifyCameraFrame* m_receiving = nullptr;
     std::thread::id m_thread;

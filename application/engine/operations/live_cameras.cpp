@@ -9,6 +9,9 @@
 
 #include <QScopedValueRollback>
 
+#include <algorithm>
+#include <iterator>
+
 namespace Ostrel {
 
 namespace {
@@ -22,10 +25,30 @@ std::map<CameraKey, CameraHandle> liveCameras() {
 
 } // namespace
 
+LiveCameras::Hold::Hold(LiveCameras& live, std::set<CameraKey> cameras)
+    : m_live(live), m_cameras(std::move(cameras)) {
+    m_live.m_holds.insert(this);
+    std::set<CameraKey> held = m_live.acquiring();
+    held.insert(m_live.m_prepared.begin(), m_live.m_prepared.end());
+    std::erase_if(held, [this](CameraKey key) { return !m_live.isHeld(key); });
+    m_live.stop(held);
+}
+
+LiveCameras::Hold::~Hold() {
+    m_live.m_holds.erase(this);
+    // Whatever has changed meanwhile may be what they lacked.
+    std::erase_if(m_live.m_refused,
+                  [this](CameraKey key) { return m_cameras.count(key) || m_cameras.count(0); });
+    m_live.followDisplays(false);
+}
+
 LiveCameras::LiveCameras(OperationManager& manager) : m_manager(manager) {
     m_retry.setSingleShot(true);
     m_retry.setInterval(retryDelay);
-    QObject::connect(&m_retry, &QTimer::timeout, &m_retry, [this] { followDisplays(true); });
+    QObject::connect(&m_retry, &QTimer::timeout, &m_retry, [this] {
+        m_refused.clear();
+        followDisplays(true);
+    });
 }
 
 LiveCameras::~LiveCameras() = default;
@@ -34,19 +57,38 @@ bool LiveCameras::isAcquiring(CameraKey camera) const {
     return camera == 0 ? !m_acquisitions.empty() : m_acquisitions.count(camera) > 0;
 }
 
+bool LiveCameras::isHeld(CameraKey camera) const {
+    return std::any_of(m_holds.begin(), m_holds.end(), [camera](const Hold* hold) {
+        return hold->m_cameras.count(camera) || hold->m_cameras.count(0);
+    });
+}
+
 boost::shared_ptr<FrameSource> LiveCameras::acquisition(CameraKey camera) const {
     const auto found = m_acquisitions.find(camera);
     return found == m_acquisitions.end() ? nullptr : found->second.frames;
 }
 
-bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording,
-                        const std::set<CameraKey>& quiet) {
+bool LiveCameras::hasKeyFrame(CameraKey camera) const {
+    const auto found = m_acquisitions.find(camera);
+    return found != m_acquisitions.end() && found->second.frames->hasKeyFrame();
+}
+
+void LiveCameras::removeFrameListener(CameraKey camera, NotifyCameraFrame* receiver) {
+    if (const auto running = acquisition(camera))
+        running->removeFrameListener(receiver);
+    for (const Acquisition& ending : m_ending)
+        if (ending.frames && ending.camera->key() == camera)
+            ending.frames->removeFrameListener(receiver);
+}
+
+bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool quiet) {
     if (m_isClosed)
         return true;
     const QScopedValueRollback starting(m_stoppedMeanwhile, std::optional(std::set<CameraKey>()));
     std::map<CameraKey, CameraHandle> cameras = liveCameras();
-    std::erase_if(cameras,
-                  [&](const auto& entry) { return !keys.count(entry.first) || isAcquiring(entry.first); });
+    std::erase_if(cameras, [&](const auto& entry) {
+        return !keys.count(entry.first) || isAcquiring(entry.first) || isHeld(entry.first);
+    });
 
     for (const auto& [key, camera] : cameras)
         emit m_manager.sigStartOperation(Operation::Live, key);
@@ -54,10 +96,13 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording,
         camera->notifyDriverBeforePrepare(forRecording);
     std::set<CameraKey> refused;
     for (const auto& [key, camera] : cameras)
-        if (!camera->prepareAcquisition(forRecording, quiet.count(key) > 0))
-            refused.insert(key);
+        (camera->prepareAcquisition(forRecording, quiet) ? m_prepared : refused).insert(key);
+    m_prepared.clear();
+    m_refused.insert(refused.begin(), refused.end());
+    if (!refused.empty() && !m_retry.isActive())
+        m_retry.start();
     for (const auto& [key, camera] : cameras)
-        if (m_stoppedMeanwhile->count(key))
+        if (m_stoppedMeanwhile->count(key) || isHeld(key))
             refused.insert(key);
     std::erase_if(cameras, [&](const auto& entry) { return refused.count(entry.first) > 0; });
     for (const auto& [key, camera] : cameras)
@@ -67,8 +112,9 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording,
         m_acquisitions[key] = {camera, boost::make_shared<Acquire>(camera, true)};
     for (const auto& [key, camera] : cameras)
         Displays::instance().showFrames(key, *m_acquisitions[key].frames);
-    // A recording needs the first one: with H.264 nothing can be shown without it.
-    if (refused.empty() && m_attachRecordings)
+    // A recording needs the first one: with H.264 nothing can be shown without it. One that can't begin
+    // gets none.
+    if ((refused.empty() || !forRecording) && m_attachRecordings)
         m_attachRecordings(keysOf(cameras));
     for (const auto& [key, camera] : cameras)
         m_acquisitions[key].frames->release();
@@ -95,7 +141,7 @@ void LiveCameras::stop(const std::set<CameraKey>& keys) {
     if (m_stoppedMeanwhile)
         m_stoppedMeanwhile->insert(keys.begin(), keys.end());
     const std::map<CameraKey, CameraHandle> cameras = liveCameras();
-    std::vector<Acquisition> stopping;
+    std::list<Acquisition> stopping;
     for (const CameraKey key : keys) {
         if (const auto running = m_acquisitions.extract(key))
             stopping.push_back(running.mapped());
@@ -110,11 +156,14 @@ void LiveCameras::stop(const std::set<CameraKey>& keys) {
         acquisition.camera->abortDriverWait();
     {
         const QScopedValueRollback rollback(m_isStopping, true);
+        // Windows may close meanwhile.
+        const auto ending = m_ending.insert(m_ending.end(), stopping.begin(), stopping.end());
         for (const Acquisition& acquisition : stopping)
             if (acquisition.frames)
                 acquisition.frames->wait();
         for (const Acquisition& acquisition : stopping)
             acquisition.camera->endAcquisition();
+        m_ending.erase(ending, std::next(ending, std::ptrdiff_t(stopping.size())));
     }
 
     for (const CameraKey key : keys)
@@ -123,30 +172,24 @@ void LiveCameras::stop(const std::set<CameraKey>& keys) {
 }
 
 void LiveCameras::followDisplays(bool quiet) {
-    if (!theApplication)
+    if (!theApplication || m_isClosed)
         return;
     if (isBusy()) {
         afterwards([this, quiet] { followDisplays(quiet); });
         return;
     }
-    std::set<CameraKey> needed, unneeded;
+    std::set<CameraKey> shown, wanted, unwanted = acquiring();
     if (theApplication->isRecordPerspective())
-        needed = Displays::instance().visibleCameras();
-    const std::map<CameraKey, CameraHandle> cameras = liveCameras();
-    std::erase_if(needed, [&](CameraKey key) { return !cameras.count(key); });
-    for (const auto& [key, acquisition] : m_acquisitions)
-        if (!needed.erase(key) && !m_manager.isRecording(key))
-            unneeded.insert(key);
-    stop(unneeded);
-    std::erase_if(needed, [this](CameraKey key) { return m_manager.isRecording(key); });
-    // One act of the user leads here more than once: who is tried again has told his reason.
-    std::set<CameraKey> silent = needed;
-    if (!quiet)
-        std::erase_if(silent, [&](CameraKey key) {
-            return !m_retry.isActive() || cameras.at(key)->refusal().isEmpty();
-        });
-    if (!start(needed, false, silent) && !m_manager.isRecording(0) && !m_retry.isActive())
-        m_retry.start();
+        shown = Displays::instance().visibleCameras();
+    for (const auto& [key, camera] : liveCameras())
+        if (shown.count(key) || m_manager.isRecording(key))
+            wanted.insert(key);
+    // A camera that was unwanted for a while is asked at once when it is wanted again.
+    std::erase_if(m_refused, [&](CameraKey key) { return !wanted.count(key); });
+    std::erase_if(unwanted, [&](CameraKey key) { return wanted.count(key) > 0; });
+    std::erase_if(wanted, [this](CameraKey key) { return m_refused.count(key) > 0; });
+    stop(unwanted);
+    start(wanted, false, quiet);
 }
 
 } // namespace Ostrel

@@ -91,7 +91,7 @@ bool OperationManager::isIdle(CameraKey camera) const {
 
 void OperationManager::stop(bool alsoAcquisition) {
     if (alsoAcquisition)
-        stopAcquisition(nullptr);
+        m_impl->live.stop(m_impl->live.acquiring());
     if (isRecording(0))
         m_impl->recording.stop(false);
     else
@@ -143,25 +143,8 @@ void OperationManager::finish() {
 
 // Live acquisition
 
-bool OperationManager::startAcquisition(bool forRecording, const std::set<CameraKey>* cameras) {
-    std::set<CameraKey> keys;
-    if (cameras)
-        keys = *cameras;
-    else if (!forRecording)
-        keys = Displays::instance().visibleCameras();
-    else
-        keys = keysOf(theApplication->cameraManager()->cameras(false));
-    if (m_impl->live.isBusy()) {
-        m_impl->live.afterwards([this, forRecording, keys] { startAcquisition(forRecording, &keys); });
-        return true;
-    }
-    const bool started = m_impl->live.start(keys, forRecording);
-    m_impl->recording.attach(keys);
-    return started;
-}
-
-void OperationManager::stopAcquisition(const std::set<CameraKey>* cameras) {
-    m_impl->live.stop(cameras ? *cameras : m_impl->live.acquiring());
+std::shared_ptr<void> OperationManager::holdCameras(const std::set<CameraKey>& cameras) {
+    return std::make_shared<LiveCameras::Hold>(m_impl->live, cameras);
 }
 
 void OperationManager::addFrameListener(CameraKey camera, NotifyCameraFrame* receiver) {
@@ -169,6 +152,7 @@ void OperationManager::addFrameListener(CameraKey camera, NotifyCameraFrame* rec
 }
 
 void OperationManager::removeFrameListener(CameraKey camera, NotifyCameraFrame* receiver) {
+    m_impl->live.removeFrameListener(camera, receiver);
     m_impl->forEachSource(camera, [&](FrameSource& source) { source.removeFrameListener(receiver); });
 }
 

@@ -45,10 +45,9 @@ public:
 
     // Live acquisition
 
-    /// Null: all cameras when it is for a recording, else the visible ones. False when one refuses.
-    bool startAcquisition(bool forRecording, const std::set<CameraKey>* cameras);
-    /// Null: all.
-    void stopAcquisition(const std::set<CameraKey>* cameras);
+    /// As long as the answer lives, these cameras don't acquire. Then those start that a window shows or a
+    /// recording needs.
+    [[nodiscard]] std::shared_ptr<void> holdCameras(const std::set<CameraKey>& cameras);
 
     /// Receives the camera's frames, whether it acquires, is reviewed or exported.
     void addFrameListener(CameraKey camera, NotifyCameraFrame* receiver);

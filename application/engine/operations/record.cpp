@@ -3,6 +3,7 @@
 #include "application/engine/announce.h"
 #include "application/engine/operations/frame_store.h"
 #include "application/engine/operations/memory_use.h"
+#include "application/engine/operations/record_queue.h"
 #include "application/engine/settings.h"
 #include "interfaces/compressed_frame.h"
 
@@ -11,10 +12,8 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
-#include <deque>
 #include <mutex>
 #include <thread>
-#include <vector>
 
 namespace Ostrel {
 
@@ -25,21 +24,12 @@ constexpr std::uint64_t bytesPerMegabyte = 1 << 20;
 constexpr int alwaysQueuedPercent = 1;
 constexpr char stayInMemory[] = " Its frames stay in memory.";
 
-struct QueuedFrame {
-    CameraFrame::Handle frame;
-    std::uint64_t size = 0;
-    /// Came in a pause: it is only decoded, for those after it.
-    bool isPassedOver = false;
-};
-
-/// Cameras that compress their frames announce far larger ones.
-std::uint64_t sizeOf(const Common::Frame& frame) {
-    const Common::BufferHandle bytes = frame.getBuffer();
-    return bytes ? bytes->getSize() : 0;
-}
-
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
+}
+
+bool keepsMemoryForReview() {
+    return currentSettings().MemoryOnRecordStop == Application::RecordSettings::KeepForReview;
 }
 
 } // namespace
@@ -52,8 +42,7 @@ struct Record::Impl {
           sink(sink),
           startTime(startTime),
           inMemory(settings.UseMemoryRecording),
-          staysInMemory(inMemory &&
-                        settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview) {
+          queue(inMemory, !sink->isNativeFormat(), physicalMemory().total / 100 * alwaysQueuedPercent) {
         setLimits(settings);
     }
 
@@ -66,24 +55,21 @@ struct Record::Impl {
 
     // On the acquisition threads
     void receive(const CameraFrame::Handle& frame);
-    std::vector<QueuedFrame> makeRoom(std::uint64_t size);
-    bool isNeededInPause(const Common::Frame& frame) const;
-    bool canQueue(const CameraFrame& frame, bool hasMemory);
 
     // On the recording thread
     void run();
     void writeMarkers();
-    QueuedFrame nextFrame();
-    void write(const QueuedFrame& next);
-    void removeWritten();
+    RecordQueue::Entry nextFrame();
+    void write(const RecordQueue::Entry& next);
+    void endWriting();
     void fail(const std::string& reason);
     void closeFiles();
 
     // In the main thread
+    void decideOnMemory();
     bool endReceiving(bool abort);
-    std::deque<QueuedFrame> removeHeadless();
 
-    std::deque<QueuedFrame> takeQueue();
+    RecordQueue::Entries keepFrames();
 
     Record& record;
     /// Let go when the files are closed: their drivers stay open as long as somebody holds them.
@@ -91,15 +77,15 @@ struct Record::Impl {
     const boost::shared_ptr<FileSink> sink;
     const Common::Timestamp startTime;
     const bool inMemory;
-    const bool staysInMemory;
     std::atomic<int> memoryLimit;
     std::atomic<std::uint64_t> memoryLimitMB;
-    const std::uint64_t alwaysQueuedBytes = physicalMemory().total / 100 * alwaysQueuedPercent;
 
     // Of the main thread.
     std::map<CameraKey, boost::shared_ptr<FrameSource>> sources;
     bool isStopped = false;
     bool isClosed = false;
+    /// Known at the stop.
+    bool staysInMemory = false;
     /// Writes the queue: from the start, or in memory mode from the stop on.
     std::thread writer;
     /// Taken in the main thread before the writer starts the sink with them.
@@ -107,29 +93,32 @@ struct Record::Impl {
     CameraCompressors compressors;
     /// Of whoever starts the sink, then of the writer.
     bool sinkStarted = false;
+    /// The writer's: the cameras that the format has begun with.
+    std::set<CameraKey> begun;
+    std::chrono::steady_clock::time_point lastWakeUp;
 
     FrameStore store;
 
     mutable std::mutex mutex;
     std::condition_variable changed;
     // Guarded by the mutex.
-    /// `Closing`: no frame is written any more, the files are being completed.
+    /// `stop` ends `Receiving`. The writer then writes out what is queued; a failure or `stop(true)`
+    /// begins `Closing`, in which it writes no frame any more and completes the files. What stays in
+    /// memory, and what has nothing to write out, is `Finished` with the stop.
     enum { Receiving, WritingOut, Closing, Finished } phase = Receiving;
-    /// The frame being written is still the first one. In memory mode all stay until the files are
-    /// complete, for an error may show as late as that.
-    std::deque<QueuedFrame> queue;
-    std::size_t writtenInQueue = 0;
-    std::uint64_t queuedBytes = 0;
-    std::map<CameraKey, std::uint64_t> frameCounts;
-    std::set<CameraKey> pausedCameras;
-    /// Those whose last frame was dropped.
-    std::set<CameraKey> droppingCameras;
+    /// In memory mode it has all frames until the files are complete, for an error may show as late as
+    /// that.
+    RecordQueue queue;
     /// Of a recording in memory.
     Lumetra::ExportFilter::EventMarkers markers;
     std::uint64_t droppedFrames = 0;
     std::size_t framesAtStop = 0;
     QString recordingPath;
     bool keepsFrames = false;
+    bool isKeptOpen = false;
+    bool isAborted = false;
+    bool hasFailed = false;
+    bool failedToBegin = false;
 };
 
 Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>& sink,
@@ -149,13 +138,20 @@ Record::~Record() {
     close();
 }
 
+/// As they are now; those in memory as their first frame is, for they may have changed since. What a
+/// camera compresses itself doesn't tell.
 void Record::Impl::describeCameras() {
-    for (const auto& [key, camera] : cameras) {
+    for (const auto& [key, camera] : cameras)
         descriptions[key] = camera->description();
-        if (sink->isNativeFormat() && !staysInMemory)
-            if (auto compressor = camera->openCompressor())
+    std::set<CameraKey> described;
+    for (const RecordQueue::Entry& entry : queue.entries())
+        if (const CameraKey key = entry.frame->cameraKey();
+            described.insert(key).second && !CompressedFrame::read(*entry.frame->frame()))
+            descriptions[key].dataType = entry.frame->frame()->getDataType();
+    if (sink->isNativeFormat() && !staysInMemory)
+        for (const auto& [key, camera] : cameras)
+            if (auto compressor = camera->openCompressor(descriptions[key].dataType))
                 compressors[key] = std::move(compressor);
-    }
 }
 
 void Record::Impl::startSink() {
@@ -167,16 +163,9 @@ void Record::Impl::startSink() {
 
 // Receiving
 
-void Record::attach(CameraKey camera, const boost::shared_ptr<FrameSource>& acquisition) {
-    if (m_impl->isStopped)
-        return;
-    boost::shared_ptr<FrameSource>& source = m_impl->sources[camera];
-    if (source == acquisition)
-        return;
-    if (source)
-        source->removeFrameListener(this);
-    source = acquisition;
-    source->addFrameListener(this);
+void Record::attach(CameraKey camera, const boost::shared_ptr<FrameSource>& source) {
+    if (!m_impl->isStopped && m_impl->sources.emplace(camera, source).second)
+        source->addFrameListener(this);
 }
 
 bool Record::notifyFrame(CameraFrame::Handle frame) {
@@ -187,81 +176,38 @@ bool Record::notifyFrame(CameraFrame::Handle frame) {
 
 void Record::Impl::receive(const CameraFrame::Handle& frame) {
     const CameraKey camera = frame->cameraKey();
-    const std::uint64_t size = sizeOf(*frame->frame());
-    const bool hasMemory = memoryLimit > usedMemoryPercent();
+    const RecordQueue::Memory memory{usedMemoryPercent() >= memoryLimit, memoryLimitMB * bytesPerMegabyte};
     // Released only after the lock.
-    std::vector<QueuedFrame> discarded;
+    RecordQueue::Entries removed;
+    RecordQueue::Answer answer;
     std::uint64_t heldFrames = 0;
     bool isFirstDrop = false;
     {
         std::lock_guard lock(mutex);
-        const bool isPaused = pausedCameras.count(camera) > 0;
-        if (phase != Receiving || (isPaused && !isNeededInPause(*frame->frame())))
+        if (phase != Receiving)
             return;
-        if (inMemory) {
-            const std::uint64_t limit = memoryLimitMB;
-            if (!hasMemory || (limit != 0 && queuedBytes / bytesPerMegabyte >= limit))
-                discarded = makeRoom(size);
-            heldFrames = ++frameCounts[camera];
-        }
-        if (inMemory || canQueue(*frame, hasMemory)) {
-            queue.push_back({frame, size, isPaused});
-            queuedBytes += size;
-        } else if (!isPaused) {
+        answer = queue.add(frame, memory, removed);
+        heldFrames = queue.frameCount(camera);
+        if (answer == RecordQueue::Answer::Lost)
             isFirstDrop = droppedFrames++ == 0;
-        }
     }
-    if (inMemory)
-        emit sink->sigRecordStatus(camera, heldFrames);
-    else
+    if (!inMemory)
         changed.notify_one();
+    else if (answer == RecordQueue::Answer::Taken)
+        emit sink->sigRecordStatus(camera, heldFrames);
     if (isFirstDrop)
         announce(Common::Log::Warning,
                  "Frames have been dropped during recording due to insufficient memory!");
 }
 
-/// The native format keeps H.264 as it is. Others get pictures, from the first one after the pause on.
-bool Record::Impl::isNeededInPause(const Common::Frame& frame) const {
-    const auto compressed = CompressedFrame::read(frame);
-    return !inMemory && !sink->isNativeFormat() && compressed &&
-           compressed->codec == CompressedFrame::Codec::H264;
-}
-
-/// Other programs may fill the memory: what the drive takes at once isn't dropped for them. After a gap,
-/// H.264 frames are worth nothing up to the next key frame; without them the queue shrinks meanwhile.
-bool Record::Impl::canQueue(const CameraFrame& frame, bool hasMemory) {
-    const bool isQueued =
-        (hasMemory || queuedBytes <= alwaysQueuedBytes) &&
-        (!droppingCameras.count(frame.cameraKey()) || CompressedFrame::standsAlone(*frame.frame()));
-    if (isQueued)
-        droppingCameras.erase(frame.cameraKey());
-    else
-        droppingCameras.insert(frame.cameraKey());
-    return isQueued;
-}
-
-/// Takes out the oldest frames until there is room for so many bytes, or none is left.
-std::vector<QueuedFrame> Record::Impl::makeRoom(std::uint64_t size) {
-    std::vector<QueuedFrame> discarded;
-    for (std::uint64_t freed = 0; freed < size && !queue.empty(); freed += discarded.back().size) {
-        discarded.push_back(std::move(queue.front()));
-        queue.pop_front();
-        queuedBytes -= discarded.back().size;
-        --frameCounts[discarded.back().frame->cameraKey()];
-    }
-    return discarded;
-}
-
 std::set<CameraKey> Record::togglePause(const std::set<CameraKey>& cameras) {
     std::set<CameraKey> toggled;
     std::lock_guard lock(m_impl->mutex);
-    for (const auto& [camera, source] : m_impl->sources) {
-        if (!cameras.count(camera))
-            continue;
-        toggled.insert(camera);
-        if (!m_impl->pausedCameras.erase(camera))
-            m_impl->pausedCameras.insert(camera);
-    }
+    for (const auto& [camera, source] : m_impl->sources)
+        if (cameras.count(camera)) {
+            toggled.insert(camera);
+            m_impl->queue.togglePause(camera);
+        }
     return toggled;
 }
 
@@ -273,12 +219,16 @@ void Record::Impl::run() {
             startSink();
             writeMarkers();
         }
-        for (QueuedFrame next = nextFrame(); next.frame; next = nextFrame()) {
+        for (RecordQueue::Entry next = nextFrame(); next.frame; next = nextFrame()) {
             write(next);
-            removeWritten();
+            endWriting();
         }
     } catch (...) {
         fail(Common::currentExceptionText());
+    }
+    {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [this] { return !isKeptOpen || isAborted; });
     }
     // Here, for the drive may take its time.
     closeFiles();
@@ -295,57 +245,74 @@ void Record::Impl::writeMarkers() {
 }
 
 /// Waits for one; empty at the end.
-QueuedFrame Record::Impl::nextFrame() {
+RecordQueue::Entry Record::Impl::nextFrame() {
+    constexpr std::chrono::milliseconds betweenWakeUps(1);
     std::unique_lock lock(mutex);
-    changed.wait(lock, [this] { return phase != Receiving || writtenInQueue < queue.size(); });
-    if (phase != Closing && writtenInQueue < queue.size())
-        return queue[writtenInQueue];
+    if (phase == Receiving && queue.waiting() == 0) {
+        // A fast camera would wake this thread for each frame.
+        lock.unlock();
+        std::this_thread::sleep_until(lastWakeUp + betweenWakeUps);
+        lock.lock();
+        changed.wait(lock, [this] { return phase != Receiving || queue.waiting() > 0; });
+        lastWakeUp = std::chrono::steady_clock::now();
+    }
+    if (phase != Closing && queue.waiting() > 0)
+        return *queue.next();
     phase = Closing;
     return {};
 }
 
-void Record::Impl::write(const QueuedFrame& next) {
-    if (next.isPassedOver)
+void Record::Impl::write(const RecordQueue::Entry& next) {
+    if (next.isPassedOver) {
         sink->passOver(next.frame);
-    else if (!sink->writeFrame(next.frame))
-        Common::raiseUnlogged("A frame could not be written.");
-}
-
-void Record::Impl::removeWritten() {
-    // Released only after the lock.
-    QueuedFrame written;
-    std::lock_guard lock(mutex);
-    if (phase == Closing)
-        return;
-    if (inMemory) {
-        ++writtenInQueue;
         return;
     }
-    written = std::move(queue.front());
-    queue.pop_front();
-    queuedBytes -= written.size;
+    if (!sink->writeFrame(next.frame))
+        Common::raiseUnlogged("A frame could not be written.");
+    begun.insert(next.frame->cameraKey());
+}
+
+void Record::Impl::endWriting() {
+    // Released only after the lock.
+    RecordQueue::Entry written;
+    std::lock_guard lock(mutex);
+    if (phase != Closing)
+        written = queue.endNext();
 }
 
 void Record::Impl::fail(const std::string& reason) {
-    std::deque<QueuedFrame> lost;
+    RecordQueue::Entries lost;
     {
         std::lock_guard lock(mutex);
         // The user has given up before.
         if (phase == Closing)
             return;
         phase = Closing;
-        keepsFrames = inMemory;
-        writtenInQueue = 0;
-        if (!inMemory)
-            lost = takeQueue();
+        hasFailed = true;
+        failedToBegin = sinkStarted && queue.next() && !begun.count(queue.next()->frame->cameraKey());
+        lost = inMemory ? keepFrames() : queue.takeAll();
     }
-    const std::string consequence =
-        inMemory ? stayInMemory
-                 : Common::text(" Frames lost: ", std::ranges::count(lost, false, &QueuedFrame::isPassedOver),
-                                '.');
-    announce(Common::Log::Error, Common::text("Recording to ", sink->format().toStdString(), " has failed. ",
-                                              reason, consequence));
+    const std::string format = sink->format().toStdString();
+    if (inMemory)
+        announce(Common::Log::Error,
+                 Common::text("Recording to ", format, " has failed. ", reason, stayInMemory));
+    else if (failedToBegin)
+        announce(Common::Log::Error,
+                 Common::text("Unable to start recording for format '", format, "'. ", reason));
+    else
+        announce(Common::Log::Error,
+                 Common::text("Recording to ", format, " has failed. ", reason, " Frames lost: ",
+                              std::ranges::count(lost, false, &RecordQueue::Entry::isPassedOver), '.'));
     emit record.sigRequestStop();
+}
+
+/// For their review. Gives back what can't be shown there, for the caller to release once the mutex is
+/// free. Called with the mutex held.
+RecordQueue::Entries Record::Impl::keepFrames() {
+    queue.rewind();
+    RecordQueue::Entries removed = queue.removeHeadless(false);
+    keepsFrames = queue.waiting() > 0;
+    return removed;
 }
 
 // Ending
@@ -355,7 +322,7 @@ void Record::stop(bool abort) {
         if (const auto attached = std::exchange(source, nullptr))
             attached->removeFrameListener(this);
     if (!std::exchange(m_impl->isStopped, true) && m_impl->inMemory)
-        m_impl->describeCameras();
+        m_impl->decideOnMemory();
     if (m_impl->endReceiving(abort))
         emit sigFinished();
     // It may wait for an answer that the user gives in this thread.
@@ -363,58 +330,39 @@ void Record::stop(bool abort) {
         m_impl->sink->cancelWriting();
 }
 
+void Record::Impl::decideOnMemory() {
+    staysInMemory = keepsMemoryForReview();
+    // Released only after the lock.
+    RecordQueue::Entries removed;
+    {
+        std::lock_guard lock(mutex);
+        // What had to make room may have been the key frame of those behind it.
+        removed = queue.removeHeadless(!staysInMemory && !sink->isNativeFormat());
+    }
+    describeCameras();
+}
+
 /// True when that has finished the recording.
 bool Record::Impl::endReceiving(bool abort) {
     // Released only after the lock.
-    std::deque<QueuedFrame> lost;
+    RecordQueue::Entries lost;
     std::lock_guard lock(mutex);
+    isAborted = isAborted || abort;
+    changed.notify_one();
     if (phase >= Closing || (phase == WritingOut && !abort))
         return false;
-    if (inMemory && phase == Receiving && !abort)
-        lost = removeHeadless();
-    const bool writesOut = !staysInMemory && !abort && !queue.empty();
+    const bool writesOut = !staysInMemory && !abort && queue.waiting() > 0;
     phase = writesOut ? WritingOut : writer.joinable() ? Closing : Finished;
     if (writesOut) {
-        framesAtStop = queue.size();
+        framesAtStop = queue.waiting();
         if (inMemory)
             writer = std::thread([this] { run(); });
     } else if (staysInMemory) {
-        keepsFrames = !queue.empty();
+        lost = keepFrames();
     } else {
-        lost = takeQueue();
+        lost = queue.takeAll();
     }
-    changed.notify_one();
     return phase == Finished;
-}
-
-/// What had to make room may have been the key frame of those behind it: these would be black up to
-/// the next one. For the caller to release once the mutex is free. Called with the mutex held.
-std::deque<QueuedFrame> Record::Impl::removeHeadless() {
-    std::map<CameraKey, std::size_t> heads;
-    for (std::size_t i = 0; i < queue.size() && heads.size() < frameCounts.size(); ++i)
-        if (CompressedFrame::standsAlone(*queue[i].frame->frame()))
-            heads.emplace(queue[i].frame->cameraKey(), i);
-    std::deque<QueuedFrame> removed, kept;
-    for (std::size_t i = 0; i < queue.size(); ++i) {
-        const CameraKey camera = queue[i].frame->cameraKey();
-        const auto head = heads.find(camera);
-        const bool isHeadless = head != heads.end() && i < head->second;
-        if (isHeadless) {
-            --frameCounts[camera];
-            queuedBytes -= queue[i].size;
-        }
-        (isHeadless ? removed : kept).push_back(std::move(queue[i]));
-    }
-    queue.swap(kept);
-    return removed;
-}
-
-/// For the caller to release once the mutex is free. Called with the mutex held.
-std::deque<QueuedFrame> Record::Impl::takeQueue() {
-    writtenInQueue = 0;
-    queuedBytes = 0;
-    frameCounts.clear();
-    return std::exchange(queue, {});
 }
 
 void Record::close() {
@@ -429,6 +377,11 @@ void Record::close() {
                  Common::text(m_impl->droppedFrames, " frames have been dropped during recording!"));
 }
 
+void Record::abandon() {
+    m_impl->isClosed = true;
+    m_impl->cameras.clear();
+}
+
 void Record::Impl::closeFiles() {
     std::string failure;
     try {
@@ -438,16 +391,15 @@ void Record::Impl::closeFiles() {
         failure = Common::currentExceptionText();
     }
 
-    std::deque<QueuedFrame> written;
+    RecordQueue::Entries released;
     {
         std::lock_guard lock(mutex);
-        if (!keepsFrames && !failure.empty() && !queue.empty()) {
-            keepsFrames = true;
-            writtenInQueue = 0;
+        if (!keepsFrames && !failure.empty() && !queue.entries().empty()) {
+            released = keepFrames();
             failure += stayInMemory;
         }
         if (!keepsFrames)
-            written = takeQueue();
+            released = queue.takeAll();
     }
     if (!failure.empty())
         announce(Common::Log::Error, failure);
@@ -465,10 +417,20 @@ std::set<CameraKey> Record::cameras() const {
 bool Record::addEventMarker(std::uint64_t time, const QString& text) {
     if (!m_impl->inMemory)
         return m_impl->sink->addEventMarker(time, text);
-    if (!m_impl->staysInMemory && !m_impl->sink->supportsEventMarkers())
+    if (!keepsMemoryForReview() && !m_impl->sink->supportsEventMarkers())
         return false;
+    {
+        std::lock_guard lock(m_impl->mutex);
+        if (m_impl->phase == Impl::Receiving || (m_impl->keepsFrames && m_impl->isKeptOpen))
+            return m_impl->markers.emplace(time, text).second;
+    }
+    return m_impl->sink->addEventMarker(time, text);
+}
+
+void Record::keepOpen(bool isKeptOpen) {
     std::lock_guard lock(m_impl->mutex);
-    return m_impl->phase == Impl::Receiving && m_impl->markers.emplace(time, text).second;
+    m_impl->isKeptOpen = isKeptOpen;
+    m_impl->changed.notify_one();
 }
 
 const boost::shared_ptr<FileSink>& Record::sink() const {
@@ -486,7 +448,7 @@ Common::Timestamp Record::startTime() const {
 
 int Record::queuedFrames() const {
     std::lock_guard lock(m_impl->mutex);
-    return int(m_impl->queue.size() - m_impl->writtenInQueue);
+    return int(m_impl->queue.waiting());
 }
 
 int Record::framesAtStop() const {
@@ -497,6 +459,16 @@ int Record::framesAtStop() const {
 bool Record::isFinished() const {
     std::lock_guard lock(m_impl->mutex);
     return m_impl->phase == Impl::Finished;
+}
+
+bool Record::hasFailed() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->hasFailed;
+}
+
+bool Record::failedToBegin() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->failedToBegin;
 }
 
 bool Record::keepsFrames() const {
@@ -518,22 +490,22 @@ bool Record::checkMemoryLimit(bool force, double* usedPercent) {
 void Record::prepareForReading() {
     std::lock_guard lock(m_impl->mutex);
     m_impl->store.clear();
-    for (const QueuedFrame& queued : m_impl->queue)
-        m_impl->store.add(queued.frame->cameraKey(), queued.frame->frame());
+    for (const RecordQueue::Entry& entry : m_impl->queue.entries())
+        m_impl->store.add(entry.frame->cameraKey(), entry.frame->frame());
 }
 
 Lumetra::ExportFilter::EventMarkers Record::eventMarkers() const {
     std::lock_guard lock(m_impl->mutex);
-    if (m_impl->queue.empty())
+    const RecordQueue::Entries& frames = m_impl->queue.entries();
+    if (frames.empty())
         return {};
-    const Common::Timestamp begin = m_impl->queue.front().frame->frame()->getTimestamp();
+    const Common::Timestamp begin = frames.front().frame->frame()->getTimestamp();
     return {m_impl->markers.lower_bound(std::uint64_t(begin.ticks())), m_impl->markers.end()};
 }
 
 std::uint64_t Record::frameCount(CameraKey camera) const {
     std::lock_guard lock(m_impl->mutex);
-    const auto found = m_impl->frameCounts.find(camera);
-    return found == m_impl->frameCounts.end() ? 0 : found->second;
+    return m_impl->queue.frameCount(camera);
 }
 
 Lumetra::ExportFilter::CameraDataList Record::memoryCameraData() const {

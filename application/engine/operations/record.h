@@ -32,10 +32,10 @@ public:
     /// Closes, when nobody has.
     ~Record() override;
 
-    /// Becomes a receiver of one of its cameras. Anew when the camera's acquisition is another;
-    /// not after `stop`.
-    void attach(CameraKey camera, const boost::shared_ptr<FrameSource>& acquisition);
+    /// Becomes a receiver of one of its cameras, once; not after `stop`.
+    void attach(CameraKey camera, const boost::shared_ptr<FrameSource>& source);
     bool notifyFrame(CameraFrame::Handle frame) override;
+    bool beginsWithKeyFrame() const override { return true; }
     /// Pauses those of its cameras that record and resumes those that are paused; returns them.
     /// It stays a receiver and lets the frames of a pause pass: without a receiver the driver
     /// would keep them and hand them over afterwards. Where pictures are written that need those
@@ -46,11 +46,16 @@ public:
     /// Ends the recording thread: only then may a recording be renamed and read. Reports dropped
     /// frames. Wait until it is finished: what is still queued now is lost.
     void close();
+    /// In place of `close`, for one that never finishes. It must live on: its thread still uses it.
+    void abandon();
 
     /// Those that it is attached to.
     std::set<CameraKey> cameras() const;
     /// In memory mode it keeps them, until the frames are written out or for their review.
     bool addEventMarker(std::uint64_t time, const QString& text);
+    /// Until it is taken back, the files aren't closed, unless the recording is aborted: a marker may
+    /// still come.
+    void keepOpen(bool isKeptOpen);
     const boost::shared_ptr<FileSink>& sink() const;
     /// Where it writes; empty while nothing has gone to disk.
     QString recordingPath() const;
@@ -59,6 +64,10 @@ public:
     int framesAtStop() const;
     /// It writes nothing more, and its files are closed.
     bool isFinished() const;
+    /// It couldn't write, and has ended itself.
+    bool hasFailed() const;
+    /// The same with the first frame of a camera: the format can't take its pictures.
+    bool failedToBegin() const;
     /// It has finished with frames in memory that are nowhere else: as the settings asked, or
     /// because they couldn't be written out, which may show as late as at the close. They are to be
     /// opened for review. A recording in memory that writes out keeps all its frames until then.
@@ -83,7 +92,7 @@ public:
                                  Common::Timestamp* frameTime);
 
 signals:
-    /// It could not write, ends itself and asks for the end of the whole recording.
+    /// It has failed. Unless it couldn't begin, the whole recording is to end.
     void sigRequestStop();
     /// Emitted once, when the last queued frame is written or dropped and the files are closed.
     /// Like the one above it may come from the recording thread: connect it queued.

@@ -17,9 +17,9 @@ public:
     /// Name, data type before conversion, conversion and compression as they are now. In the main
     /// thread.
     virtual Lumetra::ExportFilter::CameraData description() const = 0;
-    /// A filter for the recording alone, set to the images of that description: what the camera
-    /// sends later may look different, and so may its settings. Null when they aren't compressed.
-    virtual std::unique_ptr<CompressionFilter> openCompressor() const = 0;
+    /// A filter for the recording alone, set to images of this type: what the camera sends later may
+    /// look different, and so may its settings. Null when they aren't compressed.
+    virtual std::unique_ptr<CompressionFilter> openCompressor(const Common::DataTypeHandle& type) const = 0;
 };
 
 /// The order of the keys is that of the streams in the files.

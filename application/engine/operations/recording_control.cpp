@@ -3,7 +3,9 @@
 #include "application/engine/announce.h"
 #include "application/engine/displays.h"
 #include "application/engine/hosting/decoding_step.h"
+#include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/camera_manager.h"
+#include "application/engine/operations/destination_check.h"
 #include "application/engine/operations/live_cameras.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/settings.h"
@@ -21,6 +23,11 @@ namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
 constexpr int progressDelayMs = 3000;
+/// H.264 cameras send a key frame more often; others may wait for a trigger.
+constexpr int handOverLimitMs = 5000;
+constexpr int renewalDelayMs = 1000;
+/// A drive that takes longer to let go of a recording is gone.
+constexpr int abortLimitMs = 5000;
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
@@ -47,18 +54,25 @@ void warnOfCompression(const std::map<CameraKey, CameraHandle>& cameras) {
 
 } // namespace
 
-/// How many frames the first recorder has of each camera, where that has changed. It tells so for
+/// How many frames a `Record` has of each camera, where that has changed. Its recorder tells so for
 /// each frame, more often than any window could show it.
 struct RecordingControl::FrameCounts : QObject {
+    explicit FrameCounts(const Record& record) {
+        connect(
+            record.sink().get(), &FileSink::sigRecordStatus, this,
+            [this](CameraKey camera, std::uint64_t frames) {
+                const std::lock_guard lock(mutex);
+                changed[camera] = frames;
+            },
+            Qt::DirectConnection);
+    }
+
     std::mutex mutex;
     std::map<CameraKey, std::uint64_t> changed;
 };
 
 RecordingControl::RecordingControl(OperationManager& manager, LiveCameras& live)
-    : m_manager(manager),
-      m_live(live),
-      m_formats(currentSettings().FileSinkSettings),
-      m_frameCounts(new FrameCounts) {
+    : m_manager(manager), m_live(live), m_formats(currentSettings().FileSinkSettings) {
     m_tick.setInterval(tickInterval);
     QObject::connect(&m_tick, &QTimer::timeout, &m_tick, [this] { onTick(); });
     createRecorders();
@@ -83,10 +97,17 @@ void RecordingControl::createRecorders() {
             continue;
         try {
             m_recorders += boost::make_shared<FileSink>(format, Operation::Record);
+            DestinationCheck::ask(format.destination);
         } catch (...) {
             announce(Common::Log::Error, Common::currentExceptionText());
         }
     }
+    // All at once: one that is gone takes its time to tell.
+    for (const auto& recorder : qAsConst(m_recorders))
+        if (const std::string problem =
+                DestinationCheck::await(recorder->settings().destination, recorder->format());
+            !problem.empty())
+            announce(Common::Log::Warning, problem);
     emit m_manager.sigRecordFileSinksCreated();
 }
 
@@ -98,33 +119,40 @@ bool RecordingControl::isRecording(CameraKey camera) const {
 
 void RecordingControl::start() {
     if (m_recorders.isEmpty())
-        Common::raise("Recording cannot start because no recording formats have been selected");
+        Common::raiseUnlogged("Recording cannot start because no recording formats have been selected");
     if (!Record::checkMemoryLimit(true, nullptr))
-        Common::raise("Recording cannot start because the memory limit has been surpassed");
+        Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
     if (isRecording(0))
-        Common::raise("Ostrel is already recording");
+        Common::raiseUnlogged("Ostrel is already recording");
     if (m_live.isBusy()) {
-        m_live.afterwards([this] { restart(); });
+        m_live.afterwards([this] { startLater(); });
         return;
     }
 
-    interrupt(theApplication->cameraManager()->liveCamerasWithDriverFlag());
     m_cameras = selectedCameras();
+    // Armed anew, such a camera begins with a key frame. Nobody's picture stops for one that is at hand.
+    std::set<CameraKey> armedAnew = theApplication->cameraManager()->liveCamerasWithDriverFlag();
+    std::erase_if(armedAnew,
+                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
+    interrupt(armedAnew);
     const Application::RecordSettings settings = currentSettings();
-    m_isInMemory = settings.UseMemoryRecording;
-    if (m_isInMemory && settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)
+    if (settings.UseMemoryRecording &&
+        settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)
         warnOfCompression(m_cameras);
 
     const bool isRefused = m_cameras.size() > 1 &&
                            !std::all_of(m_recorders.begin(), m_recorders.end(), [](const auto& recorder) {
                                return recorder->recordsSeveralCameras();
                            });
-    const std::vector<std::string> refusals = isRefused ? std::vector<std::string>() : createRecords();
+    const Start start = isRefused ? Start() : createRecords();
+    for (const auto& [key, camera] : m_cameras)
+        m_relays[key] = boost::make_shared<FrameRelay>();
+    take(start.records);
     const auto tellRefusals = [&] {
-        for (const std::string& refusal : refusals)
+        for (const std::string& refusal : start.refusals)
             announce(Common::Log::Error, refusal);
     };
-    if (!m_live.start(keysOf(m_cameras), isRecording(0))) {
+    if (!m_live.start(keysOf(m_cameras), isRecording(0), true)) {
         tellRefusals();
         giveUpStart();
         return;
@@ -134,15 +162,26 @@ void RecordingControl::start() {
     if (m_records.empty()) {
         tellRefusals();
         m_cameras.clear();
+        m_relays.clear();
         // Some may have been interrupted only for the recording.
         m_live.start(Displays::instance().visibleCameras(), false);
         return;
     }
     announceStart();
+    attach(keysOf(m_cameras));
     // Not before: a start clears what the status line tells.
     tellRefusals();
     // Some may have been interrupted only for the start.
     m_live.followDisplays(true);
+}
+
+void RecordingControl::startLater() {
+    try {
+        start();
+    } catch (...) {
+        announce(Common::Log::Error, Common::currentExceptionText());
+        m_live.followDisplays(true);
+    }
 }
 
 void RecordingControl::interrupt(std::set<CameraKey> cameras) {
@@ -150,75 +189,81 @@ void RecordingControl::interrupt(std::set<CameraKey> cameras) {
     m_live.stop(cameras);
 }
 
-/// Tells which formats can't record, and why.
-std::vector<std::string> RecordingControl::createRecords() {
-    std::vector<std::string> refusals;
-    const RecordedCameras cameras(m_cameras.begin(), m_cameras.end());
+RecordingControl::Start RecordingControl::createRecords() {
+    Start start;
     const Common::Timestamp startTime = Common::Timestamp::now();
     for (const auto& recorder : qAsConst(m_recorders)) {
         try {
-            const auto record = boost::make_shared<Record>(cameras, recorder, startTime);
-            const auto isCurrent = [this, created = boost::weak_ptr<Record>(record)] {
-                return std::find(m_records.begin(), m_records.end(), created.lock()) != m_records.end();
-            };
-            QObject::connect(
-                record.get(), &Record::sigRequestStop, &m_manager,
-                [this, isCurrent] {
-                    if (isCurrent())
-                        m_manager.stop(true);
-                },
-                Qt::QueuedConnection);
-            QObject::connect(
-                record.get(), &Record::sigFinished, &m_manager, [this] { finishWhenWritten(); },
-                Qt::QueuedConnection);
-            m_records.push_back(record);
+            start.records.push_back(createRecord(recorder, startTime));
         } catch (...) {
-            refusals.push_back(Common::text("Unable to start recording for format '",
-                                            recorder->format().toStdString(), "'. ",
-                                            Common::currentExceptionText()));
+            start.refusals.push_back(Common::text("Unable to start recording for format '",
+                                                  recorder->format().toStdString(), "'. ",
+                                                  Common::currentExceptionText()));
         }
     }
-    return refusals;
+    return start;
+}
+
+boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr<FileSink>& recorder,
+                                                         Common::Timestamp startTime) {
+    recorder->saveSettings();
+    const auto record = boost::make_shared<Record>(
+        RecordedCameras(m_cameras.begin(), m_cameras.end()),
+        boost::make_shared<FileSink>(recorder->settings(), Operation::Record), startTime);
+    QObject::connect(
+        record.get(), &Record::sigRequestStop, &m_manager,
+        [this, created = boost::weak_ptr<Record>(record)] { onFailure(created.lock()); },
+        Qt::QueuedConnection);
+    QObject::connect(
+        record.get(), &Record::sigFinished, &m_manager, [this] { finishWhenWritten(); },
+        Qt::QueuedConnection);
+    return record;
+}
+
+/// From now on they are the recording. The first one counts the frames.
+void RecordingControl::take(const Records& records) {
+    m_records = records;
+    m_isInMemory = currentSettings().UseMemoryRecording;
+    m_frameCounts = records.empty() ? nullptr : std::make_unique<FrameCounts>(*records.front());
+    for (const auto& record : records)
+        for (const auto& [key, relay] : m_relays)
+            record->attach(key, relay);
 }
 
 void RecordingControl::announceStart() {
     m_eventCount = 0;
-    QObject::connect(
-        m_records.front()->sink().get(), &FileSink::sigRecordStatus, m_frameCounts.get(),
-        [counts = m_frameCounts.get()](CameraKey camera, std::uint64_t frames) {
-            const std::lock_guard lock(counts->mutex);
-            counts->changed[camera] = frames;
-        },
-        Qt::DirectConnection);
-    // First, for only then do those cameras deliver every frame that were live already.
+    // Before it is attached, for only then do those cameras deliver every frame that were live already.
     for (const auto& [key, camera] : m_cameras)
         emit m_manager.sigStartOperation(Operation::Record, key);
-    attach(keysOf(m_cameras));
     m_elapsed.start();
     m_tick.start();
 }
 
 void RecordingControl::giveUpStart() {
+    std::string reasons;
+    for (const auto& [key, camera] : m_cameras)
+        if (!camera->refusal().isEmpty())
+            reasons += Common::text(' ', camera->name().toStdString(), ": ", camera->refusal().toStdString());
     const Records records = std::exchange(m_records, {});
+    m_relays.clear();
     // Those that did start have done so for a recording.
     interrupt(keysOf(std::exchange(m_cameras, {})));
-    m_restarts = false;
     for (const auto& record : records) {
         record->stop(true);
         record->close();
     }
-    cleanUpRecording(records);
     emit m_manager.sigRefreshLeftPaneButtons();
     announce(Common::Log::Error,
-             "Recording was aborted because at least one camera could not start acquisition");
+             "Recording was aborted because at least one camera could not start acquisition." + reasons);
     m_live.followDisplays(true);
+    // Last, for it may ask a question: nobody is to wait for the answer.
+    cleanUpRecording(records);
 }
 
 void RecordingControl::attach(const std::set<CameraKey>& cameras) {
-    for (const auto& record : m_records)
-        for (const CameraKey key : cameras)
-            if (const auto acquisition = m_live.acquisition(key); acquisition && m_cameras.count(key) > 0)
-                record->attach(key, acquisition);
+    for (const auto& [key, relay] : m_relays)
+        if (const auto acquisition = m_live.acquisition(key); acquisition && cameras.count(key) > 0)
+            relay->follow(acquisition);
 }
 
 // While it runs
@@ -233,25 +278,44 @@ void RecordingControl::togglePause(const std::set<CameraKey>& cameras) {
 
 void RecordingControl::addEvent() {
     const Common::Timestamp time = Common::Timestamp::now();
+    // It belongs to these, whatever ends or begins while its name is typed.
+    const Records records = m_records;
     QString name;
-    if (theApplication->settings().UseNamedEvents) {
+    if (theApplication->settings().UseNamedEvents && !records.empty() && !m_isNaming) {
+        m_isNaming = true;
+        for (const auto& record : records)
+            record->keepOpen(true);
         const std::optional<QString> entry =
             Questions::instance().enterText("Add New Event", "Please enter a name for this event", "");
-        if (!entry)
+        m_isNaming = false;
+        if (!entry) {
+            for (const auto& record : records)
+                record->keepOpen(false);
+            finishWhenWritten();
             return;
+        }
         name = *entry;
     }
     bool isAdded = false;
-    for (const auto& record : m_records)
+    for (const auto& record : records) {
         isAdded |= record->addEventMarker(time.ticks(), name);
-    if (!isAdded)
-        return;
-    ++m_eventCount;
-    emit m_manager.sigNewEvent(name, time);
+        record->keepOpen(false);
+    }
+    if (isAdded) {
+        m_eventCount += records == m_records;
+        emit m_manager.sigNewEvent(name, time);
+    }
+    finishWhenWritten();
 }
 
 void RecordingControl::onTick() {
     showFrameCounts();
+    if (m_handOver.isValid() &&
+        (m_handOver.hasExpired(handOverLimitMs) ||
+         std::ranges::all_of(m_relays, [](const auto& relay) { return relay.second->isSucceeded(); })))
+        endHandOver();
+    if (m_givenUp.isValid() && m_givenUp.hasExpired(abortLimitMs))
+        leaveBehind();
     if (m_isStopping) {
         showProgress();
         return;
@@ -260,14 +324,59 @@ void RecordingControl::onTick() {
     if (settings.RecordDurationSeconds == 0 ||
         quint64(m_elapsed.elapsed()) / 1000 < settings.RecordDurationSeconds)
         return;
-    // Until the next one can begin at once.
-    if (settings.AutoRestartRecording && m_live.isBusy())
+    if (!settings.AutoRestartRecording)
+        stop(false);
+    else if (!m_handOver.isValid() && (!m_refused.isValid() || m_refused.hasExpired(renewalDelayMs)))
+        renew();
+}
+
+// The next recording by itself
+
+/// Nobody may be there to begin it again: the running one goes on until the next one does.
+void RecordingControl::renew() {
+    const Start next = Record::checkMemoryLimit(true, nullptr)
+                           ? createRecords()
+                           : Start{{}, {"The memory limit has been surpassed."}};
+    if (!m_refused.isValid() || !next.records.empty())
+        for (const std::string& refusal : next.refusals)
+            announce(Common::Log::Error, refusal);
+    if (next.records.empty()) {
+        m_refused.start();
         return;
-    m_restarts = settings.AutoRestartRecording;
-    end(false);
+    }
+    m_refused.invalidate();
+
+    std::set<CameraKey> paused;
+    for (const auto& [key, camera] : m_cameras)
+        if (camera->state().isPaused())
+            paused.insert(key);
+    m_former.push_back(m_records);
+    for (const auto& [key, relay] : m_relays)
+        relay->gatherSuccessors();
+    showFrameCounts();
+    take(next.records);
+    for (const auto& record : m_records)
+        record->togglePause(paused);
+    for (const auto& [key, relay] : m_relays)
+        relay->letThemSucceed();
+    m_handOver.start();
+
+    emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
+    announceStart();
+}
+
+void RecordingControl::endHandOver() {
+    m_handOver.invalidate();
+    for (const auto& [key, relay] : m_relays)
+        relay->endSuccession();
+    for (const auto& record : m_former.back())
+        record->stop(false);
+    finishWhenWritten();
 }
 
 void RecordingControl::showFrameCounts() {
+    if (!m_frameCounts)
+        return;
     std::map<CameraKey, std::uint64_t> counts;
     {
         const std::lock_guard lock(m_frameCounts->mutex);
@@ -279,19 +388,16 @@ void RecordingControl::showFrameCounts() {
 }
 
 void RecordingControl::showProgress() {
-    if (m_progress && m_progress->isCancelled()) {
+    if (m_progress && m_progress->isCancelled() && !m_givenUp.isValid()) {
         stop(true);
         return;
     }
-    if (m_restarts || m_elapsed.elapsed() <= progressDelayMs)
-        return;
-    const auto record = std::find_if(m_records.begin(), m_records.end(),
-                                     [](const auto& candidate) { return !candidate->isFinished(); });
-    if (record == m_records.end())
+    const Records records = unwritten();
+    if (m_isNaming || records.empty() || m_elapsed.elapsed() <= progressDelayMs)
         return;
 
-    int total = (*record)->framesAtStop();
-    int done = total - (*record)->queuedFrames();
+    int total = records.front()->framesAtStop();
+    int done = total - records.front()->queuedFrames();
     QString text = "Writing out frames stored in memory to disk.";
     if (done >= total) {
         // Nobody knows how long a drive takes for what lies in its and the system's caches.
@@ -316,66 +422,126 @@ void RecordingControl::showProgress() {
 // Ending
 
 void RecordingControl::stop(bool abort) {
-    m_restarts = false;
-    end(abort);
-}
-
-void RecordingControl::end(bool abort) {
     if (m_records.empty())
         return;
     if (!std::exchange(m_isStopping, true)) {
         m_elapsed.start();
         emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
     }
+    if (m_handOver.isValid())
+        endHandOver();
+    if (abort)
+        m_givenUp.start();
     for (const auto& record : m_records)
         record->stop(abort);
+    if (abort)
+        for (const auto& record : unwritten())
+            record->stop(true);
+    finishWhenWritten();
+}
+
+/// One that can't begin costs the others nothing. One that has begun ends all: what it lacks may be
+/// what the user relies on.
+void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
+    if (std::find(m_records.begin(), m_records.end(), record) == m_records.end())
+        return;
+    const bool goesOn =
+        record->failedToBegin() && std::any_of(m_records.begin(), m_records.end(),
+                                               [](const auto& other) { return !other->hasFailed(); });
+    if (!goesOn)
+        m_manager.stop(true);
+    else if (record == m_records.front())
+        for (const auto& other : m_records)
+            if (!other->hasFailed()) {
+                m_frameCounts = std::make_unique<FrameCounts>(*other);
+                break;
+            }
+}
+
+bool RecordingControl::isDone(const Records& records) const {
+    return std::all_of(records.begin(), records.end(), [this](const auto& record) {
+        return record->isFinished() || m_lost.count(record) > 0;
+    });
+}
+
+Records RecordingControl::unwritten() const {
+    Records records;
+    for (const Records& former : m_former)
+        records.insert(records.end(), former.begin(), former.end());
+    records.insert(records.end(), m_records.begin(), m_records.end());
+    std::erase_if(records, [this](const auto& record) { return isDone({record}); });
+    return records;
+}
+
+void RecordingControl::leaveBehind() {
+    m_givenUp.invalidate();
+    for (const auto& record : unwritten()) {
+        announce(Common::Log::Error, Common::text("The last recording in \"",
+                                                  record->sink()->settings().destination.toStdString(),
+                                                  "\" couldn't be completed: its drive doesn't answer."));
+        // Its thread is still waiting there, and keeps all that it uses.
+        static auto* const everLost = new Records;
+        everLost->push_back(record);
+        record->abandon();
+        m_lost.insert(record);
+    }
     finishWhenWritten();
 }
 
 void RecordingControl::finishWhenWritten() {
-    if (m_isStopping && !m_records.empty() &&
-        std::all_of(m_records.begin(), m_records.end(),
-                    [](const auto& record) { return record->isFinished(); }))
+    if (m_isNaming)
+        return;
+    // The last one still has cameras.
+    const std::size_t stopped = m_former.size() - (m_handOver.isValid() ? 1 : 0);
+    for (std::size_t i = 0; i < stopped; ++i)
+        if (isDone(m_former[i])) {
+            const Records written = m_former[i];
+            m_former.erase(m_former.begin() + std::ptrdiff_t(i));
+            const QString folder = handOverRecording(close(written), false).folder;
+            if (!folder.isEmpty())
+                emit m_manager.sigRecordingSaved(folder);
+            finishWhenWritten();
+            return;
+        }
+    if (m_isStopping && m_former.empty() && !m_records.empty() && isDone(m_records))
         finish();
+}
+
+/// Gives back those that can be handed over.
+Records RecordingControl::close(Records records) {
+    std::erase_if(records, [this](const auto& record) { return m_lost.erase(record) > 0; });
+    for (const auto& record : records)
+        record->close();
+    return records;
 }
 
 void RecordingControl::finish() {
     m_tick.stop();
     m_progress.reset();
     m_isStopping = false;
-    const Records records = std::exchange(m_records, {});
+    m_givenUp.invalidate();
+    m_refused.invalidate();
+    const Records records = close(std::exchange(m_records, {}));
     const std::set<CameraKey> cameras = keysOf(std::exchange(m_cameras, {}));
-    for (const auto& record : records)
-        record->close();
-    QObject::disconnect(records.front()->sink().get(), nullptr, m_frameCounts.get(), nullptr);
+    m_relays.clear();
     showFrameCounts();
+    m_frameCounts.reset();
     for (const CameraKey key : cameras)
         emit m_manager.sigStopOperation(Operation::Record, key);
 
-    const bool isKept =
-        std::any_of(records.begin(), records.end(), [](const auto& record) { return record->keepsFrames(); });
-    const bool restarts = std::exchange(m_restarts, false);
-    if (!isKept && !restarts)
+    const bool isKept = keptInMemory(records) != nullptr;
+    if (!isKept)
         m_live.followDisplays(false);
-    // A name isn't asked for then: nothing would be recorded until somebody answers.
-    const QString folder = handOverRecording(records, !restarts);
-    if (!folder.isEmpty())
-        emit m_manager.sigRecordingSaved(folder);
-    if (restarts)
-        restart();
-    else if ((isKept || currentSettings().OpenForReview) && theApplication)
+    const HandedOver result = handOverRecording(records, true);
+    const bool wantsReview = isKept || currentSettings().OpenForReview;
+    if (wantsReview && !result.canBeReviewed && !result.folder.isEmpty())
+        announce(Common::Log::Warning,
+                 Common::text("The recording isn't opened for review: only \"",
+                              ExportFilterManager::nativeFormatName().toStdString(), "\" can be."));
+    if (!result.folder.isEmpty())
+        emit m_manager.sigRecordingSaved(result.folder);
+    if (wantsReview && result.canBeReviewed && theApplication)
         theApplication->setPerspective(Application::ReviewPerspective, false);
-}
-
-void RecordingControl::restart() {
-    try {
-        start();
-    } catch (...) {
-        // The log has it.
-        theApplication->logMessage(Application::Status::Error,
-                                   QString::fromStdString(Common::currentExceptionText()));
-        m_live.followDisplays(true);
-    }
 }
 
 } // namespace Ostrel

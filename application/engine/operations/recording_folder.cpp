@@ -2,13 +2,13 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/file_error_text.h"
+#include "application/engine/operations/destination_check.h"
 #include "application/engine/operations/file_names.h"
 #include "common/system/raise.h"
 
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QTemporaryFile>
 
 namespace Ostrel {
 
@@ -24,29 +24,9 @@ QString nameAfter(Common::Timestamp startTime) {
 RecordingFolder::RecordingFolder(const QString& destination, const QString& format)
     : m_destination(destination), m_format(format) {}
 
-bool RecordingFolder::provideDestination() const {
-    return QDir().mkpath(m_destination);
-}
-
-QString RecordingFolder::noDestinationText() const {
-    return QStringLiteral("Failed to find or create recording folder \"%1\" for format \"%2\"")
-        .arg(m_destination, m_format);
-}
-
-void RecordingFolder::testAccess(const QString& folder) const {
-    if (!QTemporaryFile(folder + "/tmpXXXXXX").open())
-        raiseAccessDenied();
-}
-
-void RecordingFolder::raiseAccessDenied() const {
-    Common::raise(Common::text("Access is denied to the record folder \"", m_destination.toStdString(),
-                               "\" Obtain administrator rights and try again."));
-}
-
 void RecordingFolder::create(Common::Timestamp startTime) {
-    if (!provideDestination())
-        Common::raise(noDestinationText().toStdString());
-    testAccess(m_destination);
+    if (const std::string problem = DestinationCheck::await(m_destination, m_format); !problem.empty())
+        Common::raise(problem);
 
     const QString base = nameAfter(startTime);
     m_name = base;
@@ -57,11 +37,10 @@ void RecordingFolder::create(Common::Timestamp startTime) {
         if (QDir().mkpath(recording.path()) && recording.mkdir(m_format))
             break;
         if (!QFileInfo::exists(m_path))
-            raiseAccessDenied();
+            Common::raise(Common::text("The folder \"", m_path.toStdString(), "\" can't be made."));
         m_name = base + '_' + QString::number(number);
     }
     m_defaultName = m_name;
-    testAccess(m_path);
 }
 
 bool RecordingFolder::removeEmpty() const {

@@ -12,10 +12,6 @@ class RecordingFolder {
 public:
     RecordingFolder(const QString& destination, const QString& format);
 
-    /// The destination may be missing until the first recording. False when it can't be made.
-    bool provideDestination() const;
-    QString noDestinationText() const;
-
     /// Makes the folder of a new recording, named after its start. Raises when that can't be
     /// written to.
     void create(Common::Timestamp startTime);
@@ -32,8 +28,6 @@ public:
     const QString& defaultName() const { return m_defaultName; }
 
 private:
-    void testAccess(const QString& folder) const;
-    [[noreturn]] void raiseAccessDenied() const;
     bool renameFolder(const QString& newName);
     bool renameFiles(const QString& newName, const QString& extension) const;
 

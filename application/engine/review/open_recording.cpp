@@ -6,7 +6,10 @@
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 
-#include <QFile>
+#include <QCoreApplication>
+#include <QFileInfo>
+
+#include <future>
 
 namespace Ostrel {
 
@@ -31,6 +34,19 @@ void describe(RecordingInfo& recording) {
         recording.events.emplace(Common::Timestamp(std::int64_t(time)), name);
 }
 
+/// One that was never closed may have to be searched for its frames: the window goes on meanwhile.
+bool openServingEvents(FileSink& reader, const QString& path) {
+    std::future<bool> isOpen =
+        std::async(std::launch::async, [&reader, &path] { return reader.openForReading(path); });
+    if (isOpen.wait_for(std::chrono::milliseconds(500)) == std::future_status::ready)
+        return isOpen.get();
+    const auto progress = Questions::instance().showProgress(QCoreApplication::applicationName(), {});
+    progress->update("Looking for the frames of \"" + QFileInfo(path).fileName() + "\" ...", 0, 0);
+    while (isOpen.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready)
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    return isOpen.get();
+}
+
 } // namespace
 
 void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
@@ -45,8 +61,11 @@ void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     if (!reader.supportsReview())
         Common::raiseUnlogged("Can't open recording file:\n\n" + path +
                               "\n\nReview is not supported for this file type.");
-    if (!reader.openForReading(recording->path))
+    if (!openServingEvents(reader, recording->path))
         Common::raiseUnlogged("Failed to open recording file \"" + path + "\"");
+    // One that has just ended may have opened meanwhile.
+    if (const auto other = std::exchange(m_recording, nullptr); other && other != recording)
+        other->reader->closeReading();
     m_recording = recording;
     if (recording->start == Common::Timestamp())
         describe(*recording);

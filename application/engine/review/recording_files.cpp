@@ -4,9 +4,13 @@
 #include "application/engine/file_error_text.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/file_sink.h"
+#include "common/system/ask_in_background.h"
 #include "interfaces/native_format.h"
 
 #include <QDir>
+
+#include <memory>
+#include <vector>
 
 namespace Ostrel {
 
@@ -14,13 +18,19 @@ namespace {
 
 constexpr int deepestFolder = 3;
 
-QFileInfoList find(const QDir& folder, const FileSink& reader, int depth) {
-    QFileInfoList files = folder.entryInfoList({reader.fileNamePattern()}, QDir::Files, QDir::Name);
-    if (depth == deepestFolder)
-        return files;
-    for (const QFileInfo& inner : folder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
-        files += find(QDir(inner.absoluteFilePath()), reader, depth + 1);
-    const bool isRecording = depth == 1 || files.size() <= 1 || reader.oneFramePerFile();
+QFileInfoList find(const QDir& folder, const FileSink& reader, const QString& extension, int depth) {
+    const QDir::Filters alsoFolders = depth < deepestFolder ? QDir::Dirs | QDir::NoDotAndDotDot : QDir::Files;
+    QFileInfoList files, inner;
+    // One list for both: a network drive takes its time for each.
+    for (const QFileInfo& entry : folder.entryInfoList(QDir::Files | alsoFolders, QDir::Name))
+        if (entry.isDir())
+            inner += entry;
+        else if (entry.fileName().endsWith(extension, Qt::CaseInsensitive))
+            files += entry;
+    for (const QFileInfo& entry : inner)
+        files += find(QDir(entry.absoluteFilePath()), reader, extension, depth + 1);
+    const bool isRecording =
+        depth == 1 || depth == deepestFolder || files.size() <= 1 || reader.oneFramePerFile();
     return isRecording ? files : QFileInfoList();
 }
 
@@ -28,42 +38,60 @@ void warn(const QString& message) {
     announce(Common::Log::Warning, message.toStdString());
 }
 
-/// Renames the folder right below the review directory. Returns where the file is then.
-QString renameOwnFolder(const QFileInfo& file, const QDir& reviewDirectory, const QString& newName) {
-    QStringList parts = reviewDirectory.relativeFilePath(file.absoluteFilePath()).split('/');
-    const QString folder = parts.first();
-    if (folder != newName && !QDir(reviewDirectory).rename(folder, newName)) {
-        warn("Failed to rename directory. \"" + reviewDirectory.filePath(folder) +
-             "\". Please ensure the directory is not open when attempting to rename.");
-        return file.absoluteFilePath();
+/// The folders below the review directory that a recording has to itself, the inner one first: that of
+/// its format, and the one that bears its name. Others are the user's own.
+std::vector<QDir> ownFolders(const QFileInfo& file, const QString& name, const QString& reviewDirectory) {
+    std::vector<QDir> folders;
+    QDir folder = file.absoluteDir();
+    for (const QString& own : {QString(ExportFilterManager::nativeFormatName()), name}) {
+        const bool isBelow = reviewDirectory.isEmpty() ||
+                             folder.absolutePath().startsWith(QDir(reviewDirectory).absolutePath() + '/');
+        if (folder.dirName() != own || !isBelow)
+            continue;
+        folders.push_back(folder);
+        folder.cdUp();
     }
-    parts.first() = newName;
-    return reviewDirectory.absoluteFilePath(parts.join('/'));
+    return folders;
+}
+
+void removeEmpty(const std::vector<QDir>& folders) {
+    for (const QDir& folder : folders)
+        QDir().rmdir(folder.absolutePath());
 }
 
 } // namespace
 
 QFileInfoList findRecordingFiles(const QString& reviewDirectory, const FileSink& reader) {
-    return find(QDir(reviewDirectory), reader, 1);
+    return find(QDir(reviewDirectory), reader, reader.fileNamePattern().mid(1), 1);
 }
 
 QString renameRecordingFile(const QString& path, const QString& reviewDirectory, const QString& newName) {
     const QFileInfo old(path);
+    const std::vector<QDir> folders = ownFolders(old, old.baseName(), reviewDirectory);
     const QFileInfo renamed(old.absoluteDir(), newName + '.' + old.suffix());
     QFile file(path);
     if (!file.rename(renamed.absoluteFilePath())) {
         warn("Failed to name file \"" + old.fileName() + "\". " + CommonQt::fileErrorText(file.error()));
         return {};
     }
-    QFile::rename(path + Lumetra::keptMarkersExtension,
-                  renamed.absoluteFilePath() + Lumetra::keptMarkersExtension);
-    const QDir directory(QDir::cleanPath(reviewDirectory));
-    const bool isBelow =
-        !reviewDirectory.isEmpty() && renamed.absolutePath().startsWith(directory.absolutePath() + '/');
-    return isBelow ? renameOwnFolder(renamed, directory, newName) : renamed.absoluteFilePath();
+    for (const char* const extension : Lumetra::companionExtensions)
+        QFile::rename(path + extension, renamed.absoluteFilePath() + extension);
+    if (folders.empty() || folders.back().dirName() != old.baseName())
+        return renamed.absoluteFilePath();
+
+    const QString oldFolder = folders.back().absolutePath();
+    const QString newFolder = QFileInfo(oldFolder).path() + '/' + newName;
+    if (QDir().rename(oldFolder, newFolder))
+        return newFolder + renamed.absoluteFilePath().mid(oldFolder.size());
+    warn("Failed to rename directory. \"" + oldFolder +
+         "\". Please ensure the directory is not open when attempting to rename.");
+    return renamed.absoluteFilePath();
 }
 
 bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDirectory) {
+    // A drive takes seconds to forget a large file, which it does once nobody has it open any more.
+    const auto forgotten = std::make_shared<QFile>(recording.path);
+    forgotten->open(QFile::ReadOnly);
     QFile file(recording.path);
     if (!file.remove()) {
         announce(Common::Log::Error, "Failed to delete file \"" +
@@ -71,15 +99,15 @@ bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDi
                                          CommonQt::fileErrorText(file.error()).toStdString());
         return false;
     }
-    QFile::remove(recording.path + Lumetra::keptMarkersExtension);
-    // That of the format, and that of the recording. The rest of it keeps them.
-    QDir folder = QFileInfo(recording.path).absoluteDir();
-    for (int level = 0; level < 2 && folder != QDir(reviewDirectory); ++level) {
-        const QString name = folder.dirName();
-        if (!folder.cdUp() || (name != ExportFilterManager::nativeFormatName() && name != recording.name))
-            break;
-        folder.rmdir(name);
-    }
+    for (const char* const extension : Lumetra::companionExtensions)
+        QFile::remove(recording.path + extension);
+    const std::vector<QDir> folders = ownFolders(QFileInfo(recording.path), recording.name, reviewDirectory);
+    removeEmpty(folders);
+    Common::askInBackground([forgotten, folders] {
+        forgotten->close();
+        // A network drive may have kept the file until now.
+        removeEmpty(folders);
+    });
     return true;
 }
 

@@ -13,11 +13,12 @@ namespace Ostrel {
 /// several files are no recordings.
 QFileInfoList findRecordingFiles(const QString& reviewDirectory, const FileSink& reader);
 
-/// Gives a recording another name, and the folder that it has to itself. Returns the file's new
-/// path; empty when it keeps its name. Without a review directory only the file is renamed.
+/// Gives a recording another name, and the folder that bears the old one. Returns the file's new
+/// path; empty when it keeps its name.
 QString renameRecordingFile(const QString& path, const QString& reviewDirectory, const QString& newName);
 
-/// Deletes a recording, and its own folders below the review directory once they are empty.
+/// Deletes a recording, and its own folders below the review directory once they are empty. The drive may
+/// have the room only some seconds later.
 bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDirectory);
 
 } // namespace Ostrel

@@ -21,6 +21,22 @@
 
 namespace Ostrel {
 
+namespace {
+
+boost::shared_ptr<RecordingInfo> describe(const QFileInfo& file, const boost::shared_ptr<FileSink>& reader,
+                                          int directoryIndex) {
+    FileInfo description;
+    description.name = description.key = file.baseName();
+    description.size = file.size();
+    description.path = file.absoluteFilePath();
+    const auto recording = boost::make_shared<RecordingInfo>(description);
+    recording->directoryIndex = directoryIndex;
+    recording->reader = reader;
+    return recording;
+}
+
+} // namespace
+
 struct RecordingsManager::Impl {
     explicit Impl(RecordingsManager& owner) : manager(owner) {}
 
@@ -36,6 +52,7 @@ struct RecordingsManager::Impl {
     OpenRecording openRecording;
     /// Empty when its module is missing: then nothing is found.
     boost::shared_ptr<FileSink> nativeReader;
+    std::map<QString, boost::shared_ptr<FileSink>> otherReaders;
     ReviewFolders folders;
     /// The path of one of them; empty: all.
     QString filter;
@@ -48,9 +65,11 @@ struct RecordingsManager::Impl {
     void endReview() const;
     bool mayChange(const QString& whatChanges) const;
     bool isNeeded() const;
+    bool isRecording() const;
     bool insert(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
     void erase(const RecordingKey& key);
-    void search(const QString& folder, int index);
+    void remove(const RecordingKey& key);
+    QFileInfoList search(const QString& folder) const;
     void removeRecordingsOf(int directory);
     void onSettingsChanged();
 
@@ -178,8 +197,13 @@ RecordingKey RecordingsManager::previousRecording(const RecordingKey& key) const
                                                                                     : std::prev(found)->first;
 }
 
-RecordingKey RecordingsManager::lastRecording() const {
-    return m_impl->recordings.empty() ? RecordingKey() : m_impl->recordings.rbegin()->first;
+boost::shared_ptr<FileSink> RecordingsManager::readerOf(const FileSink::Settings& format) {
+    if (m_impl->nativeReader && m_impl->nativeReader->format() == format.format)
+        return m_impl->nativeReader;
+    auto& reader = m_impl->otherReaders[format.format];
+    if (!reader)
+        reader = boost::make_shared<FileSink>(format, Operation::Review);
+    return reader;
 }
 
 // The search
@@ -187,31 +211,43 @@ RecordingKey RecordingsManager::lastRecording() const {
 void RecordingsManager::loadRecordings() {
     theApplication->showSplashMessage("Loading recordings", 0);
     const RecordingKey activeKey = activeRecordingKey();
+    const RecordingMap former = m_impl->recordings;
+    // What runs needs the one that it plays, and while cameras are recorded none can be opened.
+    const bool isBusy = m_impl->isNeeded() || m_impl->isRecording();
     {
-        // The one in memory is nowhere else, and what runs needs the one that it plays.
-        const bool isKept = m_impl->openRecording.isOpen() && m_impl->isNeeded();
+        // The one in memory is nowhere else.
+        const bool isKept = m_impl->openRecording.isOpen() && isBusy;
         const std::lock_guard lock(m_impl->mutex);
         std::erase_if(m_impl->recordings, [&](const auto& entry) {
             return entry.first != MEMORY_RECORDING_KEY && !(isKept && entry.first == activeKey);
         });
     }
     // A recording before what was exported of it: both have its name, and the first one keeps it.
-    for (const bool isForExports : {false, true})
+    for (const bool isForExports : {false, true}) {
+        std::vector<std::pair<QFileInfo, int>> files;
         for (const auto& [path, folder] : m_impl->folders.all())
             if ((folder.kinds == QVector<int>{ExportDirectory}) == isForExports)
-                m_impl->search(path, folder.index);
-    if (containsRecording(activeKey))
-        openRecording(activeKey);
-    else
+                for (const QFileInfo& file : m_impl->search(path))
+                    files.emplace_back(file, folder.index);
+        // And one that was listed before another of its name.
+        std::ranges::stable_partition(files, [&former](const auto& file) {
+            const auto known = former.find(file.first.baseName());
+            return known != former.end() && known->second->path == file.first.absoluteFilePath();
+        });
+        for (const auto& [file, index] : files)
+            addRecording(file.baseName(), describe(file, m_impl->nativeReader, index));
+    }
+    if (!containsRecording(activeKey))
         closeActiveRecording();
+    else if (!isBusy)
+        openRecording(activeKey);
     if (theApplication->isInitialized())
         emit sigRecordingMapChanged();
 }
 
-void RecordingsManager::Impl::search(const QString& folder, int index) {
-    if (nativeReader && nativeReader->supportsReview())
-        for (const QFileInfo& file : findRecordingFiles(folder, *nativeReader))
-            manager.addRecording(file.absoluteFilePath(), nativeReader, false, index);
+QFileInfoList RecordingsManager::Impl::search(const QString& folder) const {
+    return nativeReader && nativeReader->supportsReview() ? findRecordingFiles(folder, *nativeReader)
+                                                          : QFileInfoList();
 }
 
 void RecordingsManager::addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader,
@@ -220,19 +256,38 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
         return;
     const QFileInfo given(path);
     const QFileInfoList files =
-        given.isFile() ? QFileInfoList{given} : QDir(path).entryInfoList(QDir::Files, QDir::Name);
+        given.isFile() ? QFileInfoList{given}
+                       : QDir(path).entryInfoList({reader->fileNamePattern()}, QDir::Files, QDir::Name);
     for (const QFileInfo& file : files) {
-        FileInfo description;
-        description.name = description.key = file.baseName();
-        description.size = file.size();
-        description.path = file.absoluteFilePath();
-        const auto recording = boost::make_shared<RecordingInfo>(description);
-        recording->directoryIndex = directoryIndex;
-        recording->reader = reader;
-        addRecording(description.key, recording);
+        const RecordingKey key = file.baseName();
+        // Whoever has just recorded it looks for this one, not for an older one of its name.
+        m_impl->remove(key);
+        addRecording(key, describe(file, reader, directoryIndex));
     }
     if (open && !files.isEmpty())
         openRecording(files.front().baseName());
+}
+
+void RecordingsManager::addExport(const QString& path) {
+    const QFileInfo file(path);
+    const int index = reviewDirectoryIndex(file.path());
+    if (index < 0 || !m_impl->nativeReader || !file.exists())
+        return;
+    const RecordingKey key = file.baseName();
+    // Its file was replaced.
+    if (const auto former = recordingInfo(key); former && former->path == file.absoluteFilePath())
+        m_impl->remove(key);
+    addRecording(key, describe(file, m_impl->nativeReader, index));
+}
+
+/// The file stays.
+void RecordingsManager::Impl::remove(const RecordingKey& key) {
+    if (!manager.containsRecording(key))
+        return;
+    if (key == manager.activeRecordingKey())
+        close();
+    erase(key);
+    emit manager.sigRecordingsDeleted({key});
 }
 
 void RecordingsManager::addMemoryRecording(const boost::shared_ptr<MemoryFileSink>& frames,
@@ -252,6 +307,11 @@ void RecordingsManager::addMemoryRecording(const boost::shared_ptr<MemoryFileSin
 bool RecordingsManager::Impl::isNeeded() const {
     const OperationManager* operations = theApplication->operationManager();
     return operations && (operations->isReviewing(0) || operations->isExporting(0));
+}
+
+bool RecordingsManager::Impl::isRecording() const {
+    const OperationManager* operations = theApplication->operationManager();
+    return operations && operations->isRecording(0);
 }
 
 /// False, with a message, while a recording or an export needs the files.
@@ -412,14 +472,6 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
     return deleted.size() == keys.size();
 }
 
-bool RecordingsManager::deleteAllRecordings() {
-    RecordingKeySet keys;
-    for (const auto& [key, recording] : recordingMap())
-        if (key != MEMORY_RECORDING_KEY)
-            keys.insert(key);
-    return deleteRecordings(keys);
-}
-
 // Event markers
 
 void RecordingsManager::addEvent(Common::Timestamp time, bool edit, const QString& name) {
@@ -474,7 +526,8 @@ void RecordingsManager::Impl::onSettingsChanged() {
     for (const int index : changes.removed)
         removeRecordingsOf(index);
     for (const QString& path : changes.added)
-        search(path, folders.indexOf(path));
+        for (const QFileInfo& file : search(path))
+            manager.addRecording(file.baseName(), describe(file, nativeReader, folders.indexOf(path)));
     if (changes.removed.empty() && changes.added.empty())
         return;
     emit manager.sigReviewDirsChanged();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/engine/operations/file_sink.h"
 #include "application/engine/recording_info.h"
 
 #include <boost/shared_ptr.hpp>
@@ -57,7 +58,6 @@ public:
     // In the order of the keys; a null string beyond the last one.
     RecordingKey nextRecording(const RecordingKey& key) const;
     RecordingKey previousRecording(const RecordingKey& key) const;
-    RecordingKey lastRecording() const;
 
     // What is open. A review that runs is stopped first; during an export all of this is refused,
     // with a message, and answered with false.
@@ -74,16 +74,18 @@ public:
     bool renameRecording(const RecordingKey& key, const QString& newName);
     /// Shows how far it is. The user was asked.
     bool deleteRecordings(const RecordingKeySet& keys);
-    /// Not the one in memory.
-    bool deleteAllRecordings();
 
     // New ones
 
+    /// The one reader of a format.
+    boost::shared_ptr<FileSink> readerOf(const FileSink::Settings& format);
     /// The first one of a name keeps it: false when there is one already.
     bool addRecording(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
-    /// The file, or all files of a folder.
+    /// What was just recorded, a file or all of a folder, takes the place of others of its name.
     void addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader, bool open,
                       int directoryIndex);
+    /// A file in the native format; only in a review directory.
+    void addExport(const QString& path);
     void addMemoryRecording(const boost::shared_ptr<MemoryFileSink>& recording, Common::Timestamp start,
                             bool open);
 
@@ -110,8 +112,6 @@ signals:
     void sigRecordingAdded(Ostrel::RecordingKey key);
     void sigRecordingMapChanged();
     void sigRecordingsDeleted(Ostrel::RecordingKeySet keys);
-    void sigRecordingChanged(Ostrel::RecordingKey key);
-    void sigNextRecordingIndex(std::uint64_t index);
     /// Empty: no recording is open any more.
     void sigActiveRecordingChanged(Ostrel::RecordingKey key);
     void sigReviewDirsChanged();

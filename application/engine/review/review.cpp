@@ -59,39 +59,42 @@ void Review::run(const std::stop_token& stop) {
                  m_camera->name().toStdString() + ": Failed to retrieve a frame during review.");
         m_clock->cameraReachedEnd(camera);
     }
+    if (m_damaged.size() > 1)
+        announce(Common::Log::Error, Common::text(m_camera->name().toStdString(), ": ", m_damaged.size(),
+                                                  " frames can't be read. They were left out."));
     if (!stop.stop_requested())
         emit sigEnded({});
 }
 
-/// False when there is no such frame.
+/// False when it was the last one, or there is none.
 bool Review::play(const ReviewManager::Turn& turn, const std::stop_token& stop) {
     const std::uint64_t number = frameNumber(turn);
-    if (number >= m_frameCount)
+    const Common::Timestamp end = m_clock->span().stop;
+    if (number >= m_frameCount || timeOf(number) > end)
         return false;
-    const Common::FrameHandle frame = takeFrame(number);
-    if (frame->getTimestamp() > m_clock->spanStop())
+    if (const Common::FrameHandle frame = takeFrame(number)) {
+        if (m_shownAt)
+            pauseUntil(*m_shownAt + turn.interval, stop);
+        m_shownAt = Clock::now();
+        m_receivers.deliver(boost::make_shared<CameraFrame>(CameraFrame::Review, frame, m_camera->key()),
+                            true);
+    }
+    m_next = number + 1;
+    const Common::Timestamp next = m_next < m_frameCount ? timeOf(m_next) : end + 1;
+    m_clock->frameDelivered(m_camera->key(), timeOf(number), next);
+    if (next > end)
         return false;
-
-    if (m_shownAt)
-        pauseUntil(*m_shownAt + turn.interval, stop);
-    m_shownAt = Clock::now();
-    const CameraKey camera = m_camera->key();
-    m_receivers.deliver(boost::make_shared<CameraFrame>(CameraFrame::Review, frame, camera), true);
-    m_clock->frameDelivered(camera, frame->getTimestamp());
-    readAhead(number + 1);
+    readAhead();
     return true;
 }
 
 std::uint64_t Review::frameNumber(const ReviewManager::Turn& turn) const {
     using Turn = ReviewManager::Turn;
-    if (turn.kind == Turn::Next && turn.time == Common::Timestamp())
-        return m_next;
     if (turn.kind == Turn::Next)
-        // However late it is, the span's last frame is shown.
-        return std::max(m_next, std::min(firstFrameFrom(turn.time), frameAt(m_clock->spanStop())));
-    if (turn.kind == Turn::From)
-        return firstFrameFrom(turn.time);
-    return frameAt(turn.time);
+        return turn.time == Common::Timestamp() ? m_next : std::max(m_next, frameAt(turn.time));
+    const std::uint64_t number = frameAt(turn.time);
+    const Common::Timestamp start = m_clock->span().start;
+    return turn.kind == Turn::From && timeOf(number) < start ? firstFrameFrom(start) : number;
 }
 
 /// The one that the recording has at that time.
@@ -102,31 +105,36 @@ std::uint64_t Review::frameAt(Common::Timestamp time) const {
 
 /// Or the last one.
 std::uint64_t Review::firstFrameFrom(Common::Timestamp time) const {
-    std::uint64_t number = 0;
-    Common::Timestamp found;
-    if (!m_camera->frameNumberAtTime(time, &number, &found))
-        return 0;
-    while (found < time && number + 1 < m_frameCount && m_camera->frameTime(number + 1, &found))
+    std::uint64_t number = frameAt(time);
+    while (timeOf(number) < time && number + 1 < m_frameCount)
         ++number;
     return number;
 }
 
-/// Raises when it can't be read.
+/// 0 for a frame that has none, or none that can be read.
+Common::Timestamp Review::timeOf(std::uint64_t number) const {
+    Common::Timestamp time;
+    return m_camera->frameTime(number, &time) ? time : Common::Timestamp();
+}
+
+/// Empty when it can't be read: the others may be sound.
 Common::FrameHandle Review::takeFrame(std::uint64_t number) {
     Common::FrameHandle frame = std::exchange(m_nextFrame, nullptr);
-    if (!frame || number != m_next)
-        frame = m_camera->readFrame(number, true);
-    if (!frame)
-        Common::raiseUnlogged("There is no frame.");
+    try {
+        if (!frame || number != m_next)
+            frame = m_camera->readFrame(number, true);
+    } catch (...) {
+        frame.reset();
+    }
+    if (!frame && m_damaged.insert(number).second && m_damaged.size() == 1)
+        announce(Common::Log::Error,
+                 m_camera->name().toStdString() + ": Failed to retrieve a frame during review.");
     return frame;
 }
 
-void Review::readAhead(std::uint64_t number) {
-    m_next = number;
-    if (number >= m_frameCount)
-        return;
+void Review::readAhead() {
     try {
-        m_nextFrame = m_camera->readFrame(number, true);
+        m_nextFrame = m_camera->readFrame(m_next, true);
     } catch (...) {
         // It is read again when its time comes.
     }

@@ -6,6 +6,7 @@
 #include "application/engine/review/review_manager.h"
 
 #include <optional>
+#include <set>
 #include <thread>
 
 namespace Ostrel {
@@ -39,8 +40,9 @@ private:
     std::uint64_t frameNumber(const ReviewManager::Turn& turn) const;
     std::uint64_t frameAt(Common::Timestamp time) const;
     std::uint64_t firstFrameFrom(Common::Timestamp time) const;
+    Common::Timestamp timeOf(std::uint64_t number) const;
     Common::FrameHandle takeFrame(std::uint64_t number);
-    void readAhead(std::uint64_t number);
+    void readAhead();
 
     const boost::shared_ptr<ReviewManager> m_clock;
     const CameraHandle m_camera;
@@ -54,6 +56,8 @@ private:
     /// That frame, read while the last one is shown.
     Common::FrameHandle m_nextFrame;
     std::optional<Clock::time_point> m_shownAt;
+    /// The numbers of frames that can't be read.
+    std::set<std::uint64_t> m_damaged;
 
     /// The last member: it uses the others.
     std::jthread m_thread;

@@ -50,9 +50,8 @@ bool ReviewManager::isWatched() const {
 std::optional<ReviewManager::Turn> ReviewManager::awaitTurn(CameraKey key, const std::stop_token& stop) {
     std::unique_lock lock(m_mutex);
     while (!stop.stop_requested()) {
-        const bool isInTurns = m_settings.Mode != Application::ReviewSettings::RealTime;
         std::chrono::nanoseconds interval{};
-        if (isInTurns && m_settings.FrameRateLimit > 0)
+        if (isInTurns() && m_settings.FrameRateLimit > 0)
             interval = std::chrono::nanoseconds(std::chrono::seconds(1)) / m_settings.FrameRateLimit;
 
         const auto found = m_cameras.find(key);
@@ -64,9 +63,9 @@ std::optional<ReviewManager::Turn> ReviewManager::awaitTurn(CameraKey key, const
                 return Turn{turn.kind, turn.time, interval};
             }
             // Or the loop, in which it waited for the others, was switched off.
-            if (camera.hasEnded ? !m_settings.Continuous : isInTurns && isFurthestBehind(camera))
+            if (camera.hasEnded ? !m_settings.Continuous : isInTurns() && isFirst(camera))
                 return Turn{Turn::Next, {}, interval};
-            if (!camera.hasEnded && !isInTurns) {
+            if (!camera.hasEnded && !isInTurns()) {
                 skipGap();
                 wakeUp = dueTime(camera);
                 const Clock::time_point now = Clock::now();
@@ -96,19 +95,19 @@ void ReviewManager::wakeAll() {
     m_changed.notify_all();
 }
 
-/// One without a timestamp waits for nobody, and nobody for it.
-bool ReviewManager::isFurthestBehind(const Camera& camera) const {
-    return camera.time == noTime || std::ranges::all_of(m_cameras, [&](const auto& entry) {
+/// A frame without a timestamp waits for nobody, and nobody for it.
+bool ReviewManager::isFirst(const Camera& camera) const {
+    return camera.next == noTime || std::ranges::all_of(m_cameras, [&](const auto& entry) {
                const Camera& other = entry.second;
-               return other.hasEnded || other.time == noTime || (other.time && *other.time >= *camera.time);
+               return other.hasEnded || other.next == noTime || (other.next && *other.next >= *camera.next);
            });
 }
 
 Common::OptTimestamp ReviewManager::earliestTime() const {
     Common::OptTimestamp earliest;
     for (const auto& [key, camera] : m_cameras)
-        if (!camera.hasEnded && camera.time && camera.time != noTime)
-            earliest = std::min(earliest.value_or(*camera.time), *camera.time);
+        if (!camera.hasEnded && camera.next && camera.next != noTime)
+            earliest = std::min(earliest.value_or(*camera.next), *camera.next);
     return earliest;
 }
 
@@ -125,7 +124,7 @@ void ReviewManager::runFrom(Common::Timestamp time) {
 }
 
 Common::Timestamp ReviewManager::currentTime() const {
-    if (m_settings.Mode != Application::ReviewSettings::RealTime)
+    if (isInTurns())
         return m_reviewTime;
     if (!m_anchor)
         return m_anchorTime;
@@ -133,9 +132,8 @@ Common::Timestamp ReviewManager::currentTime() const {
     return std::min(m_anchorTime + std::int64_t(elapsed.count()), m_span.stop);
 }
 
-/// The next frame takes the place of the one that is shown when its time has come.
 ReviewManager::Clock::time_point ReviewManager::dueTime(const Camera& camera) const {
-    const Ticks distance(double(*camera.time - m_anchorTime) / speed());
+    const Ticks distance(double(*camera.next - m_anchorTime) / speed());
     constexpr Ticks longest = std::chrono::years(1);
     return *m_anchor + std::chrono::duration_cast<Clock::duration>(std::min(distance, longest));
 }
@@ -154,18 +152,20 @@ void ReviewManager::skipGap() {
 
 // Where they are
 
-void ReviewManager::frameDelivered(CameraKey key, Common::Timestamp time) {
+void ReviewManager::frameDelivered(CameraKey key, Common::Timestamp time, Common::Timestamp next) {
     const std::lock_guard lock(m_mutex);
     const auto camera = m_cameras.find(key);
     // After a jump the frame belongs to the place before it.
     if (camera == m_cameras.end() || camera->second.jump)
         return;
-    camera->second.time = time;
+    const bool isAfterJump = !std::exchange(camera->second.next, next);
     m_lastFrame = Clock::now();
     if (!m_anchor)
         runFrom(m_anchorTime);
     m_hasFrames = true;
-    updateReviewTime();
+    // After a jump it stands where that has led. By the wall clock each one may be a little late.
+    if (!isAfterJump && time != noTime && (isInTurns() || time > m_reviewTime))
+        setReviewTime(time);
     wakeAll();
 }
 
@@ -175,7 +175,6 @@ bool ReviewManager::cameraReachedEnd(CameraKey key) {
     if (camera == m_cameras.end() || camera->second.jump)
         return true;
     camera->second.hasEnded = true;
-    updateReviewTime();
     restartIfAllEnded();
     wakeAll();
     return m_settings.Continuous;
@@ -184,8 +183,8 @@ bool ReviewManager::cameraReachedEnd(CameraKey key) {
 void ReviewManager::restartIfAllEnded() {
     const bool haveAllEnded =
         std::ranges::all_of(m_cameras, [](const auto& entry) { return entry.second.hasEnded; });
-    if (m_settings.Continuous && haveAllEnded && std::exchange(m_hasFrames, false))
-        jump({Turn::From, m_span.start, {}});
+    if (m_settings.Continuous && !m_cameras.empty() && haveAllEnded && std::exchange(m_hasFrames, false))
+        jump({Turn::At, m_span.start, {}});
 }
 
 void ReviewManager::onFrameLocatorChanged(Common::Timestamp time) {
@@ -200,9 +199,9 @@ void ReviewManager::setSpan(Common::Timestamp start, Common::Timestamp stop) {
     m_span.stop = stop;
 }
 
-Common::Timestamp ReviewManager::spanStop() const {
+ReviewManager::Span ReviewManager::span() const {
     const std::lock_guard lock(m_mutex);
-    return m_span.stop;
+    return m_span;
 }
 
 void ReviewManager::jump(const Turn& turn) {
@@ -210,11 +209,6 @@ void ReviewManager::jump(const Turn& turn) {
         camera = {turn, {}, false};
     standAt(turn.time);
     setReviewTime(turn.time);
-}
-
-void ReviewManager::updateReviewTime() {
-    if (const Common::OptTimestamp earliest = earliestTime())
-        setReviewTime(*earliest);
 }
 
 void ReviewManager::setReviewTime(Common::Timestamp time) {

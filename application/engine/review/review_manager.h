@@ -13,8 +13,9 @@
 
 namespace Ostrel {
 
-/// The clock of one review. It tells each `Review` when to show its next frame: in turns, the
-/// camera furthest behind first, or by the wall clock; and in a loop it starts them all anew.
+/// The clock of one review. It tells each `Review` when to show its next frame: in the order in which
+/// they were recorded, or by the wall clock. So each camera shows the picture of the same moment, however
+/// slow it is. In a loop the clock starts them all anew.
 /// Lives in the main thread, asked from the reviews' threads as well.
 class ReviewManager : public QObject {
     Q_OBJECT
@@ -40,9 +41,9 @@ public:
     /// Which frame a camera shows now.
     struct Turn {
         enum Kind {
-            /// The one after the last. Those before the time are skipped.
+            /// The one after the last. Those that others have followed by that time are skipped.
             Next,
-            /// The first one not before the time.
+            /// The one that belongs to the time, or the first one within the span.
             From,
             /// The one that belongs to the time.
             At
@@ -62,10 +63,11 @@ public:
     /// Waits until the next frame is due, and for a camera that nobody watches until somebody does.
     /// Nothing once it is told to stop.
     std::optional<Turn> awaitTurn(CameraKey camera, const std::stop_token& stop);
-    void frameDelivered(CameraKey camera, Common::Timestamp time);
+    /// With the time of the camera's next frame.
+    void frameDelivered(CameraKey camera, Common::Timestamp time, Common::Timestamp next);
     /// There is no next frame. True when the camera is to wait for its turn in a loop.
     bool cameraReachedEnd(CameraKey camera);
-    Common::Timestamp spanStop() const;
+    Span span() const;
 
 signals:
     /// All cameras have come so far. Emitted in the main thread, at most once in a pass of its events.
@@ -77,8 +79,8 @@ private:
     struct Camera {
         /// Where it has to go first.
         std::optional<Turn> jump;
-        /// Of the frame that it shows; nothing before the first one, and after a jump.
-        Common::OptTimestamp time;
+        /// Of its next frame; nothing before the first one, and after a jump.
+        Common::OptTimestamp next;
         bool hasEnded = false;
     };
 
@@ -93,10 +95,10 @@ private:
     Clock::time_point dueTime(const Camera& camera) const;
     Clock::time_point gapEnd() const;
     void skipGap();
-    bool isFurthestBehind(const Camera& camera) const;
+    bool isInTurns() const { return m_settings.Mode != Application::ReviewSettings::RealTime; }
+    bool isFirst(const Camera& camera) const;
     Common::OptTimestamp earliestTime() const;
     void restartIfAllEnded();
-    void updateReviewTime();
     void setReviewTime(Common::Timestamp time);
 
     void tellReviewTime();

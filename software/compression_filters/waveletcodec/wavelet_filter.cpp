@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 using Common::VideoFormat;
 using Wavelet::BayerLayout;
@@ -118,11 +119,13 @@ bool WaveletFilter::setDataType(const StreamingDeviceInfo& info) {
     if (info.width % 8 != 0) {
         char16_t title[] = u"Unable to compress image.";
         char16_t text[] = u"Wavelet compression can only be done on images with widths divisible by 8.";
-        if (m_callback)
+        // The host tells the same format several times.
+        if (m_callback && std::exchange(m_refusedWidth, info.width) != info.width)
             m_callback(DeviceDriver::ShowMessage, m_host, Common::Log::Warning, 0, 0, 0, nullptr, title, text,
                        0);
         return false;
     }
+    m_refusedWidth = 0;
     m_codec = std::make_unique<Wavelet::WaveletCodec>(
         Wavelet::WaveletFormat{*type, info.width, info.height, info.bytesPerPixel, info.bitsPerPixel});
     return true;

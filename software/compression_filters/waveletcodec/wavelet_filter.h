@@ -53,4 +53,6 @@ private:
     Wavelet::BayerLayout m_layout = Wavelet::BayerLayout::None;
     /// Null without a format that can be compressed.
     std::unique_ptr<Wavelet::WaveletCodec> m_codec;
+    /// The latest one that the user was told of.
+    std::uint32_t m_refusedWidth = 0;
 };

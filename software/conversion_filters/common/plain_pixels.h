@@ -2,6 +2,7 @@
 
 #include "common/data/color.h"
 #include "common/data/video_data_type.h"
+#include "common/video_processor/yuv_422.h"
 
 #include <array>
 #include <cstdint>
@@ -10,6 +11,8 @@
 #include <vector>
 
 namespace Common::ConversionFilter {
+
+using VideoProcessor::isChromaFirst;
 
 /// How the pixels lie of a frame that filters can read. See `plainPixels`.
 struct PlainPixels {
@@ -75,12 +78,6 @@ inline std::optional<PlainPixels> plainPixels(const DataTypeHandle& type, unsign
     const bool isReadable = pixels && (pixels->kind & kinds) != 0 && width != 0 && getHeight(type) != 0 &&
                             std::uint64_t(width) * pixels->bytes() <= getStride(type);
     return isReadable ? pixels : std::nullopt;
-}
-
-/// Whether the colour stands before the luma in 4:2:2.
-inline bool isChromaFirst(VideoFormat format) {
-    return format == VideoFormat::CbYCr422Bt601 || format == VideoFormat::CbYCr422Bt709 ||
-           format == VideoFormat::Uyv422;
 }
 
 /// The samples of a pixel of this colour, in memory order, without the fourth of some. Pixels

@@ -3,6 +3,7 @@
 #include <QByteArray>
 
 #include <algorithm>
+#include <utility>
 
 namespace Common::ConversionFilter {
 
@@ -24,6 +25,13 @@ QByteArray accessUnit(const CompressedFrame& frame) {
     if (frame.isKeyFrame)
         unit = parameterSet(frame.sequenceParameters) + parameterSet(frame.pictureParameters);
     return unit.append(reinterpret_cast<const char*>(frame.picture.data()), int(frame.picture.size()));
+}
+
+/// Some key frames are only where decoding can begin.
+bool isRecoveryPoint(const CompressedFrame& frame) {
+    constexpr std::size_t startCode = 4;
+    constexpr int typeBits = 0x1f, information = 6;
+    return frame.picture.size() > startCode && (frame.picture[startCode] & typeBits) == information;
 }
 
 const std::uint8_t* bytes(const QByteArray& unit) {
@@ -48,27 +56,31 @@ std::pair<std::uint32_t, std::uint32_t> pictureSize(const CompressedFrame& keyFr
     return found;
 }
 
-const AVFrame* H264Pictures::picture(const NumberedRecord& record, bool keeps) {
+const AVFrame* H264Pictures::picture(const NumberedRecord& record, bool isLive) {
+    m_isLate = false;
     if (const AVFrame* const kept = m_kept.find(record.number, record.time))
         return kept;
-    const auto decodeAndKeep = [&](const NumberedRecord& next, std::size_t toCome) {
-        const AVFrame* const picture = decode(next);
-        if (picture)
-            m_kept.add(next.number, next.time, *picture, toCome, keeps);
-        return picture;
-    };
-    if (!record.frame.isKeyFrame) {
-        // After a gap there is nothing up to the next key frame, and no need to look each time.
-        const bool isLost = m_last && !m_last->isDecoded && isNext(record);
-        const auto missing = isLost ? std::nullopt : missingBefore(record);
-        if (!missing) {
-            m_last = {record.number, record.frame.counter, false};
-            return nullptr;
-        }
-        for (std::size_t left = missing->size(); left > 0; --left)
-            decodeAndKeep((*missing)[left - 1], left);
+    if (isWaiting(record)) {
+        while (isWaiting(record))
+            decodeNext(isLive);
+        return m_kept.find(record.number, record.time);
     }
-    return decodeAndKeep(record, 0);
+    // After a gap there is nothing up to the next key frame, and no need to look each time.
+    const bool isLost = m_last && !m_last->isDecoded && isNext(record);
+    const auto missing = record.frame.isKeyFrame ? std::vector<NumberedRecord>()
+                         : isLost                ? std::nullopt
+                                                 : missingBefore(record);
+    if (!missing) {
+        m_last = {record.number, record.frame.counter, false};
+        m_waiting.clear();
+        return nullptr;
+    }
+    const AVFrame* const found = decodeTo(record, *missing, isLive);
+    if (found || isLive)
+        return found;
+    // Where cameras renew their pictures bit by bit, the first ones after a key frame aren't whole yet.
+    const auto farther = missingBefore(record, true);
+    return farther ? decodeTo(record, *farther, isLive) : nullptr;
 }
 
 bool H264Pictures::isNext(const NumberedRecord& record) const {
@@ -78,28 +90,82 @@ bool H264Pictures::isNext(const NumberedRecord& record) const {
            (record.number == m_last->number + 1 || !m_earlier.fetch(record.number - 1));
 }
 
-std::optional<std::vector<NumberedRecord>> H264Pictures::missingBefore(const NumberedRecord& record) const {
+bool H264Pictures::isWaiting(const NumberedRecord& record) const {
+    return std::ranges::any_of(m_waiting, [&](const Waiting& waiting) {
+        return waiting.number == record.number && waiting.time == record.time;
+    });
+}
+
+std::optional<std::vector<NumberedRecord>> H264Pictures::missingBefore(const NumberedRecord& record,
+                                                                       bool looksFar) const {
+    bool isFar = looksFar;
     std::vector<NumberedRecord> missing;
     std::uint64_t size = 0;
-    for (NumberedRecord first = record; !first.frame.isKeyFrame && !(isNext(first) && m_last->isDecoded);
-         first = missing.back()) {
+    for (NumberedRecord first = record;; first = missing.back()) {
+        if (first.frame.isKeyFrame) {
+            if (!isFar)
+                return missing;
+            if (!isRecoveryPoint(first.frame))
+                return std::nullopt; // all behind it are as whole as they can be
+            isFar = false;
+        } else if (!looksFar && isNext(first) && m_last->isDecoded) {
+            return missing;
+        }
         auto before = first.number > 0 ? m_earlier.fetch(first.number - 1) : std::nullopt;
         // Where a recording was interrupted, the counters jump.
-        if (!before || before->frame.codec != CompressedFrame::Codec::H264 ||
-            before->frame.counter + 1 != first.frame.counter ||
+        if (!before || !before->frame.isOfSeries() || before->frame.counter + 1 != first.frame.counter ||
             (size += before->bytes->getSize()) > walkLimit)
             return std::nullopt;
         missing.push_back(std::move(*before));
     }
-    return missing;
 }
 
-const AVFrame* H264Pictures::decode(const NumberedRecord& record) {
-    if (record.frame.isKeyFrame && !(isNext(record) && m_last->isDecoded))
+const AVFrame* H264Pictures::decodeTo(const NumberedRecord& record,
+                                      const std::vector<NumberedRecord>& missing, bool isLive) {
+    for (std::size_t left = missing.size(); left > 0; --left)
+        decode(missing[left - 1], left, isLive);
+    const AVFrame* const picture = decode(record, 0, isLive);
+    if (isLive)
+        return picture;
+    while (isWaiting(record))
+        decodeNext(isLive);
+    return m_kept.find(record.number, record.time);
+}
+
+const AVFrame* H264Pictures::decode(const NumberedRecord& record, std::size_t toCome, bool isLive) {
+    if (record.frame.isKeyFrame && !(isNext(record) && m_last->isDecoded)) {
         m_decoder.reset();
+        m_waiting.clear();
+    }
     m_last = {record.number, record.frame.counter, true};
+    m_waiting.push_back({record.number, record.time});
     const QByteArray unit = accessUnit(record.frame);
-    return m_decoder.decode(bytes(unit), unit.size());
+    const AVFrame* const picture = m_decoder.decode(bytes(unit), unit.size());
+    const bool isLate = m_waiting.size() <= std::size_t(m_decoder.delay());
+    m_isLate = isLate && isLive;
+    return isLate ? nullptr : keep(picture, toCome, isLive);
+}
+
+/// For a picture that waits for later ones.
+void H264Pictures::decodeNext(bool isLive) {
+    if (m_last && !isLive) {
+        const auto next = m_earlier.fetch(m_last->number + 1);
+        if (next && next->frame.codec == CompressedFrame::Codec::H264 && isNext(*next)) {
+            decode(*next, 0, isLive);
+            return;
+        }
+    }
+    m_last.reset(); // from here on nothing goes on
+    keep(m_decoder.finish(), 0, isLive);
+}
+
+const AVFrame* H264Pictures::keep(const AVFrame* picture, std::size_t toCome, bool isLive) {
+    const Waiting owner = m_waiting.front();
+    m_waiting.pop_front();
+    if (!picture)
+        return nullptr;
+    m_kept.add(owner.number, owner.time, *picture, toCome, !isLive);
+    return m_kept.latest();
 }
 
 } // namespace Common::ConversionFilter

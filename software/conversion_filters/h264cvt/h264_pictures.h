@@ -13,14 +13,20 @@ namespace Common::ConversionFilter {
 std::pair<std::uint32_t, std::uint32_t> pictureSize(const CompressedFrame& keyFrame);
 
 /// A camera's H.264 records as pictures, in any order. Each needs those before it, back to a key
-/// frame: where some were passed over, they are fetched and decoded on the way.
+/// frame: where some were passed over, they are fetched and decoded on the way. Some cameras send pictures
+/// earlier than they are to be shown: the first record has the first picture all the same, and so on, for
+/// which some of the records behind it are decoded, too.
 class H264Pictures {
 public:
     explicit H264Pictures(const EarlierRecords& earlier) : m_earlier(earlier) {}
 
     /// Null when there is none, for one that it needs can't be had; else it holds until the next
-    /// call. With `keeps` the pictures decoded last stay at hand.
-    const AVFrame* picture(const NumberedRecord& record, bool keeps);
+    /// call. Live pictures come one after the other, each as soon as it can: nobody has the later records
+    /// yet. Who asks for such a record once more knows that no others come. Of others those decoded last stay
+    /// at hand.
+    const AVFrame* picture(const NumberedRecord& record, bool isLive);
+    /// Whether there is none only because it comes with a later record.
+    bool isLate() const { return m_isLate; }
 
 private:
     /// What was asked for last.
@@ -30,14 +36,31 @@ private:
         bool isDecoded;
     };
 
+    /// A record whose picture is yet to come.
+    struct Waiting {
+        std::uint64_t number;
+        Timestamp time;
+    };
+
     bool isNext(const NumberedRecord& record) const;
-    /// What lies between the decoder's state and this record, the latest first.
-    std::optional<std::vector<NumberedRecord>> missingBefore(const NumberedRecord& record) const;
-    const AVFrame* decode(const NumberedRecord& record);
+    bool isWaiting(const NumberedRecord& record) const;
+    /// What lies between the decoder's state and this record, the latest first; with `looksFar` back to the
+    /// key frame before the last one.
+    std::optional<std::vector<NumberedRecord>> missingBefore(const NumberedRecord& record,
+                                                             bool looksFar = false) const;
+    /// Decodes those, then the record, and what its picture waits for.
+    const AVFrame* decodeTo(const NumberedRecord& record, const std::vector<NumberedRecord>& missing,
+                            bool isLive);
+    /// The picture that comes of it is kept as that of the record whose turn it is.
+    const AVFrame* decode(const NumberedRecord& record, std::size_t toCome, bool isLive);
+    void decodeNext(bool isLive);
+    const AVFrame* keep(const AVFrame* picture, std::size_t toCome, bool isLive);
 
     const EarlierRecords& m_earlier;
     H264Decoder m_decoder{1};
     std::optional<Position> m_last;
+    std::deque<Waiting> m_waiting;
+    bool m_isLate = false;
     PictureStore m_kept;
 };
 

@@ -4,6 +4,7 @@
 #include "software/conversion_filters/h264cvt/h264_pictures.h"
 
 #include <tuple>
+#include <utility>
 
 namespace Common::ConversionFilter {
 
@@ -47,12 +48,16 @@ public:
         return true;
     }
 
-    /// Always a picture, if a black one: the record's bytes would show as noise.
+    /// Always a picture, if a black one: the record's bytes would show as noise. None only for a live record
+    /// whose picture comes with a later one; asked for once more, it comes at once, and none after it.
     bool processFrame(boost::shared_ptr<const Frame> in, FrameHandle& out) override {
         const auto pixels = pixelsOf(in->getDataType());
         if (!pixels)
             return false;
+        m_isLate = false;
         const AVFrame* const picture = decode(*in);
+        if (m_isLate)
+            return true;
         lookForSize();
         const DataTypeHandle type = pictureType(*in->getDataType(), *pixels);
         out = in->createWithDataType(type, 0, bufferAllocator(m_host));
@@ -109,13 +114,20 @@ private:
 
     const AVFrame* decode(const NumberedRecord& record) {
         m_isJpeg = record.frame.codec == CompressedFrame::Codec::Jpeg;
+        // The decoder never forgets that a file, a damaged one perhaps, had another range.
+        if (std::exchange(m_isJpegOdd, false))
+            m_jpeg.reset();
         const AVFrame* const picture =
             m_isJpeg
                 ? made(m_jpeg, 1, "mjpeg").decode(record.frame.picture.data(), record.frame.picture.size())
-                : made(m_h264, m_earlier).picture(record, !m_earlier.isLive());
+                : made(m_h264, m_earlier).picture(record, m_earlier.isLive());
+        m_isLate = !m_isJpeg && m_h264->isLate();
+        m_isJpegOdd = m_isJpeg && (!picture || picture->color_range != AVCOL_RANGE_JPEG);
         if (picture) {
             m_width = picture->width;
             m_height = picture->height;
+        } else if (!m_isJpeg && record.frame.isKeyFrame) {
+            std::tie(m_width, m_height) = pictureSize(record.frame); // it comes a little later
         }
         return picture;
     }
@@ -153,6 +165,9 @@ private:
     /// Needs nothing but another codec.
     std::optional<H264Decoder> m_jpeg;
     bool m_isJpeg = false;
+    bool m_isJpegOdd = false;
+    /// The last record's picture comes with a later one.
+    bool m_isLate = false;
     /// Of the last picture; 0 before the first one.
     std::uint32_t m_width = 0, m_height = 0;
     std::uint64_t m_lookedAt = 0;

@@ -16,6 +16,8 @@ public:
     /// taken: decoders are faster when they get their memory back at once.
     void add(std::uint64_t number, Timestamp time, const AVFrame& picture, std::size_t toCome,
              bool keepsOthers);
+    /// Null before the first one.
+    const AVFrame* latest() const { return m_entries.empty() ? nullptr : m_entries.back().picture.get(); }
     /// Null when it isn't there. A picture of another recording has another time.
     const AVFrame* find(std::uint64_t number, Timestamp time) const;
 

@@ -46,24 +46,24 @@ private:
         return result;
     }
 
-    /// The values within the settings' limits. Bits above the depth count as full scale.
+    /// The values within the settings' limits, or these limits when the picture has none there: then it
+    /// is black and white. Bits above the depth count as full scale.
     SampleRange valuesOf(const PixelRows& rows, std::size_t width, std::size_t height,
                          const PlainPixels& pixels) const {
         const int fullScale = (1 << pixels.depth) - 1;
-        SampleRange found;
-        if (m_minimum <= fullScale && m_maximum >= lowest) {
-            const SampleRange window{
-                static_cast<std::uint16_t>(std::max(m_minimum, lowest)),
-                static_cast<std::uint16_t>(m_maximum >= fullScale ? highest : m_maximum)};
-            std::vector<SampleRange> ranges(height);
-            forEachRow(height, width * pixels.bytes(), [&](std::size_t y) {
-                ranges[y] = rangeOfSamples(rows.row(y), width, pixels.sampleBytes, window);
-            });
-            for (const SampleRange& range : ranges)
-                found = {std::min(found.lowest, range.lowest), std::max(found.highest, range.highest)};
-        }
-        if (found.lowest > found.highest)
+        if (m_minimum > fullScale || m_maximum < lowest)
             raise(text("No pixel values lie with the specified range (", m_minimum, "-", m_maximum, ")."));
+        const SampleRange window{static_cast<std::uint16_t>(std::max(m_minimum, lowest)),
+                                 static_cast<std::uint16_t>(m_maximum >= fullScale ? highest : m_maximum)};
+        std::vector<SampleRange> ranges(height);
+        forEachRow(height, width * pixels.bytes(), [&](std::size_t y) {
+            ranges[y] = rangeOfSamples(rows.row(y), width, pixels.sampleBytes, window);
+        });
+        SampleRange found;
+        for (const SampleRange& range : ranges)
+            found = {std::min(found.lowest, range.lowest), std::max(found.highest, range.highest)};
+        if (found.lowest > found.highest)
+            found = window;
         const auto limit = static_cast<std::uint16_t>(fullScale);
         return {std::min(found.lowest, limit), std::min(found.highest, limit)};
     }

@@ -9,9 +9,9 @@
 #include <chrono>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <mutex>
+#include <sstream>
 
 namespace Common::Nuc {
 namespace {
@@ -76,7 +76,9 @@ SensorDefects parseDefects(const std::string& path) {
     SensorDefects defects;
     if (!std::filesystem::exists(path))
         return defects;
-    std::ifstream file(path);
+    // What a recording names may be no file at all, and never end.
+    const BufferHandle content = File::readBuffer(path);
+    std::istringstream file(std::string(content->getData(), content->getData() + content->getSize()));
     std::string kind;
     std::size_t count = 0;
     file >> kind >> defects.width >> defects.height >> count;

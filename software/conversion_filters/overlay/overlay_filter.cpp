@@ -1,5 +1,6 @@
 #include "software/conversion_filters/overlay/overlay_filter.h"
 
+#include "common/video_processor/bayer_order.h"
 #include "common/video_processor/pixel_rows.h"
 #include "common/video_processor/row_bands.h"
 
@@ -67,10 +68,15 @@ std::vector<Ink> inksOf(const PlainPixels& pixels, Color color) {
 OverlayFilter::OverlayFilter(OverlaySettings settings, boost::shared_ptr<GenericConversionFilter> host)
     : PixelFilter(PlainPixels::Any & ~PlainPixels::Deep, std::move(host)), m_settings(std::move(settings)) {}
 
-DataTypeHandle OverlayFilter::outputType(const DataTypeHandle& in, const PlainPixels&) {
+DataTypeHandle OverlayFilter::outputType(const DataTypeHandle& in, const PlainPixels& pixels) {
     const DataTypeHandle type = in->clone();
+    const auto bandRows = unsigned(textHeight(m_settings.size));
     if (isAt("Above") || isAt("Below"))
-        setHeight(*type, getHeight(in) + unsigned(textHeight(m_settings.size)));
+        setHeight(*type, getHeight(in) + bandRows);
+    // An odd number of rows shifts the mosaic.
+    if (isAt("Above") && pixels.kind == PlainPixels::Bayer)
+        setVideoFormat(
+            *type, VideoProcessor::bayerFormat(VideoProcessor::redSample(pixels.format).behind(0, bandRows)));
     return type;
 }
 

@@ -23,7 +23,7 @@ class Scale : public PixelFilter {
 public:
     Scale(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)
         : PixelFilter(PlainPixels::Monochrome | PlainPixels::Bayer | PlainPixels::Rgb24 | PlainPixels::Rgb32 |
-                          PlainPixels::Rgb48 | PlainPixels::Argb | PlainPixels::Deep,
+                          PlainPixels::Rgb48 | PlainPixels::Argb | PlainPixels::Yuv422 | PlainPixels::Deep,
                       std::move(host)) {
         values.getInteger(widthName, &m_width);
         values.getInteger(heightName, &m_height);
@@ -32,7 +32,10 @@ public:
 
 private:
     DataTypeHandle outputType(const DataTypeHandle& in, const PlainPixels& pixels) override {
-        const std::int64_t width = scaled(m_width, getWidth(in)), height = scaled(m_height, getHeight(in));
+        std::int64_t width = scaled(m_width, getWidth(in)), height = scaled(m_height, getHeight(in));
+        // Two neighbours share their colour.
+        if (pixels.kind == PlainPixels::Yuv422 && width > 0 && width != getWidth(in))
+            width += width % 2;
         constexpr std::int64_t largestBuffer = std::numeric_limits<std::int32_t>::max();
         if (width < 1 || height < 1 || width > largestBuffer / pixels.bytes() / height)
             raise(text("Frames can't be scaled to ", width, " x ", height, " pixels."));

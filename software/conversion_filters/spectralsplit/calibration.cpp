@@ -3,6 +3,7 @@
 #include "common/system/raise.h"
 
 #include <QFile>
+#include <QFileInfo>
 
 #include <cmath>
 
@@ -16,6 +17,9 @@ Calibration readCalibration(const std::string& path) {
         return calibration;
 
     QFile file(QString::fromStdString(path));
+    // What a recording names may be no file at all, and let us wait for ever.
+    if (file.exists() && !QFileInfo(file).isFile())
+        raise(text("The calibration file \"", path, "\" can't be read. It isn't a file."));
     if (!file.open(QIODevice::ReadOnly | QIODevice::Text))
         raise(text("The calibration file \"", path, "\" can't be read. ", file.errorString().toStdString()));
     constexpr qint64 longestLine = 255; // the rest counts as the next one

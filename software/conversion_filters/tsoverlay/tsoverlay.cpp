@@ -36,19 +36,18 @@ constexpr Formatter formatters[] = {
 };
 static_assert(std::size(formats) == std::size(formatters));
 
-OverlaySettings settings(SettingValues& values) {
-    OverlaySettings settings = OverlaySettings::defaults(ProfileFile(fileName), largestOffset);
+OverlaySettings settings(const ProfileFile& defaults, SettingValues& values) {
+    OverlaySettings settings = OverlaySettings::defaults(defaults, largestOffset);
     settings.read(values);
     return settings;
 }
 
-int defaultDigits() {
-    return std::clamp(ProfileFile(fileName).readInt(section, precisionName, defaultPrecision), noDigits,
-                      highestPrecision);
+int defaultDigits(const ProfileFile& defaults) {
+    return std::clamp(defaults.readInt(section, precisionName, defaultPrecision), noDigits, highestPrecision);
 }
 
-std::string defaultFormat() {
-    return readChoice(ProfileFile(fileName), section, formatName, formats);
+std::string defaultFormat(const ProfileFile& defaults) {
+    return readChoice(defaults, section, formatName, formats);
 }
 
 } // namespace
@@ -56,11 +55,13 @@ std::string defaultFormat() {
 /// Writes the time of each picture into it.
 class TsOverlay : public OverlayFilter {
 public:
-    TsOverlay(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)
-        : OverlayFilter(settings(values), std::move(host)) {
-        const std::string format = getSelectionSetting(values, formatName, defaultFormat().c_str(), formats);
+    TsOverlay(const ProfileFile& defaults, SettingValues& values,
+              boost::shared_ptr<GenericConversionFilter> host)
+        : OverlayFilter(settings(defaults, values), std::move(host)) {
+        const std::string format =
+            getSelectionSetting(values, formatName, defaultFormat(defaults).c_str(), formats);
         m_formatter = formatters[std::ranges::find(formats, format) - std::begin(formats)];
-        int precision = defaultDigits();
+        int precision = defaultDigits(defaults);
         values.getInteger(precisionName, &precision);
         m_precision = std::min<unsigned>(unsigned(precision), highestPrecision);
     }
@@ -82,19 +83,20 @@ private:
 using namespace Common::ConversionFilter;
 
 extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* info) {
-    addSelectionSetting(*info, formatName, defaultFormat().c_str(), formats);
-    const int precision = defaultDigits();
+    const Common::ProfileFile defaults(fileName);
+    addSelectionSetting(*info, formatName, defaultFormat(defaults).c_str(), formats);
+    const int precision = defaultDigits(defaults);
     info->addInteger(precisionName, &precision);
     info->setIntegerMinimum(precisionName, &noDigits);
     info->setIntegerMaximum(precisionName, &highestPrecision);
     for (const char* name : {formatName, precisionName})
         info->setGroup(name, "Time Format", 0);
-    OverlaySettings::defaults(Common::ProfileFile(fileName), largestOffset).declare(*info, largestOffset);
+    OverlaySettings::defaults(defaults, largestOffset).declare(*info, largestOffset);
     declareDefaultsCommand(*info, fileName, {{section, formatName, "Local"}, {section, precisionName, "3"}});
 }
 
 extern "C" Q_DECL_EXPORT Interface*
 qvOpenConversionFilterEx(SettingValues* values, boost::shared_ptr<Common::GenericConversionFilter> host,
                          void*) {
-    return new TsOverlay(*values, std::move(host));
+    return new TsOverlay(Common::ProfileFile(fileName), *values, std::move(host));
 }

@@ -80,8 +80,6 @@ private:
         OutputFile file;
         const auto fail = [&](const QString& text) {
             reportError(text + ' ' + file.errorString());
-            if (file.isOpen())
-                file.discard();
             return false;
         };
         if (!file.open(path))

@@ -2,6 +2,8 @@
 
 #include <QDataStream>
 
+#include <utility>
+
 namespace {
 constexpr qint32 magic = 12;
 constexpr quint16 version = 1;
@@ -88,7 +90,18 @@ QVariant ExportSettingsStore::value(const QString& name) const {
 }
 
 bool ExportSettingsStore::set(const QString& name, const QVariant& value) {
-    std::lock_guard lock(m_mutex);
-    m_values[name] = value;
+    std::function<void()> listener;
+    {
+        std::lock_guard lock(m_mutex);
+        if (std::exchange(m_values[name], value) != value)
+            listener = m_listener;
+    }
+    if (listener)
+        listener();
     return true;
+}
+
+void ExportSettingsStore::onChanged(std::function<void()> listener) {
+    std::lock_guard lock(m_mutex);
+    m_listener = std::move(listener);
 }

@@ -6,6 +6,7 @@
 #include <QString>
 #include <QVariant>
 
+#include <functional>
 #include <mutex>
 
 /// An export filter's settings with their defaults, and the block of bytes in which the
@@ -30,10 +31,13 @@ public:
     /// Invalid for an unknown name.
     QVariant value(const QString& name) const;
     bool set(const QString& name, const QVariant& value);
+    /// Called after each change by `set`, on its thread; empty: nobody is.
+    void onChanged(std::function<void()> listener);
 
 private:
     const QList<Setting> m_settings;
     mutable std::mutex m_mutex;
     /// Guarded by the mutex.
     QMap<QString, QVariant> m_values;
+    std::function<void()> m_listener;
 };

@@ -6,6 +6,7 @@
 #include "software/file_export_filters/common_qt/image_conversion.h"
 #include "software/file_export_filters/common_qt/image_settings_dialog.h"
 
+#include <algorithm>
 #include <limits>
 
 using Common::VideoFormat;
@@ -20,25 +21,28 @@ const QString compressionSetting = QStringLiteral("Compression");
     Common::raise(Common::text("Unsupported video format \"", format, "\"."));
 }
 
-/// The place among the choices; 24-bit colour stands for what isn't among them.
-int choiceIndex(const std::vector<GeneralExportFilter::FormatChoice>& choices, int format) {
-    int color = 0;
-    for (std::size_t i = 0; i < choices.size(); ++i) {
-        if (choices[i].format == format)
-            return int(i);
-        if (choices[i].format == GeneralExportFilter::Color24)
-            color = int(i);
-    }
-    return color;
+/// The place among the choices; the preset stands for what isn't among them.
+int choiceIndex(const GeneralExportFilter::Description& description, int format) {
+    const auto& choices = description.formats;
+    auto found = std::ranges::find(choices, format, &GeneralExportFilter::FormatChoice::format);
+    if (found == choices.end())
+        found = std::ranges::find(choices, description.presetFormat(),
+                                  &GeneralExportFilter::FormatChoice::format);
+    return int(found - choices.begin());
 }
 
 } // namespace
+
+GeneralExportFilter::PixelFormat GeneralExportFilter::Description::presetFormat() const {
+    const bool hasColor = std::ranges::find(formats, Color24, &FormatChoice::format) != formats.end();
+    return hasColor || formats.empty() ? Color24 : formats.front().format;
+}
 
 GeneralExportFilter::GeneralExportFilter(const Description& description, Lumetra::GenericFilter* host,
                                          const QByteArray& settings)
     : m_description(description),
       m_host(host),
-      m_settings({{formatSetting, int(Color24)},
+      m_settings({{formatSetting, int(description.presetFormat())},
                   {qualitySetting, 50},
                   {compressionSetting, false},
                   {"Include_Header", false},
@@ -128,8 +132,15 @@ QList<QString> GeneralExportFilter::settingNames() {
     if (!m_description.formats.empty())
         names.append(formatSetting);
     for (const Option& option : m_description.options)
-        names.append(option.setting);
+        names.append(option.label);
     return names;
+}
+
+const GeneralExportFilter::Option* GeneralExportFilter::findOption(const QString& name) const {
+    const auto found = std::ranges::find_if(m_description.options, [&](const Option& option) {
+        return name == option.label || name == option.setting;
+    });
+    return found == m_description.options.end() ? nullptr : &*found;
 }
 
 bool GeneralExportFilter::getSetting(QString name, QVariant* value, QList<QString>* choices,
@@ -138,33 +149,34 @@ bool GeneralExportFilter::getSetting(QString name, QVariant* value, QList<QStrin
         *minimum = {};
     if (maximum)
         *maximum = {};
-    if (!settingNames().contains(name) || !m_settings.get(name, value, defaultValue))
-        return false;
-
-    if (name == formatSetting) {
-        *value = choiceIndex(m_description.formats, value->toInt());
-        if (defaultValue)
-            *defaultValue = choiceIndex(m_description.formats, defaultValue->toInt());
-        choices->clear();
-        for (const FormatChoice& choice : m_description.formats)
-            choices->append(choice.name);
+    const Option* const option = findOption(name);
+    if (option) {
+        if (minimum && option->maximum)
+            *minimum = option->minimum;
+        if (maximum && option->maximum)
+            *maximum = option->maximum;
+        return m_settings.get(option->setting, value, defaultValue);
     }
-    for (const Option& option : m_description.options)
-        if (name == option.setting && option.maximum) {
-            if (minimum)
-                *minimum = option.minimum;
-            if (maximum)
-                *maximum = option.maximum;
-        }
+    if (name != formatSetting || m_description.formats.empty())
+        return false;
+    m_settings.get(name, value, defaultValue);
+    *value = choiceIndex(m_description, value->toInt());
+    if (defaultValue)
+        *defaultValue = choiceIndex(m_description, defaultValue->toInt());
+    choices->clear();
+    for (const FormatChoice& choice : m_description.formats)
+        choices->append(choice.name);
     return true;
 }
 
 bool GeneralExportFilter::setSetting(QString name, QVariant value) {
     if (name == formatSetting && !m_description.formats.empty()) {
         const std::size_t index = value.toUInt();
-        value = int(index < m_description.formats.size() ? m_description.formats[index].format : Color24);
+        value = int(index < m_description.formats.size() ? m_description.formats[index].format
+                                                         : m_description.presetFormat());
     }
-    return m_settings.set(name, value);
+    const Option* const option = findOption(name);
+    return m_settings.set(option ? option->setting : name, value);
 }
 
 void GeneralExportFilter::reportError(const QString& text) const {

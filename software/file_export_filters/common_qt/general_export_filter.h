@@ -35,7 +35,9 @@ public:
     };
     /// Another setting: a check box, or a number when it has limits.
     struct Option {
+        /// As it is stored.
         const char* setting;
+        /// By which users know it, also in other forms than the filter's own.
         const char* label;
         const char* toolTip = "";
         int minimum = 0;
@@ -50,6 +52,9 @@ public:
         /// None for a format that takes frames as they are.
         std::vector<FormatChoice> formats;
         std::vector<Option> options;
+
+        /// 24-bit colour where there is such a choice, else the first one.
+        PixelFormat presetFormat() const;
     };
 
     /// The description must live as long as the filter.
@@ -96,6 +101,8 @@ protected:
 
 private:
     Common::FrameHandle convert(const Common::FrameHandle& frame) const;
+    /// Null for a name that none has.
+    const Option* findOption(const QString& name) const;
 
     const Description& m_description;
     Lumetra::GenericFilter* const m_host;

@@ -158,11 +158,14 @@ FrameHandle toColor(const FrameHandle& frame, unsigned bitsPerPixel, VideoFormat
         format == VideoFormat::Bgr24 || format == VideoFormat::Bgr32 || format == VideoFormat::Bgr48;
     const bool exchange = isBlueFirst != (order == VideoFormat::Bgr24);
     if (format == VideoFormat::Monochrome)
-        source = toGray8(source);
+        source = bitsPerPixel == 48 ? toGray16(source, false) : toGray8(source);
     const FrameHandle result = createLike(source, target, bitsPerPixel);
     switch (format) {
     case VideoFormat::Monochrome:
-        convertPixelsTo<std::uint8_t, 1>(source, result, false);
+        if (bitsPerPixel == 48)
+            convertPixelsTo<std::uint16_t, 1>(source, result, false);
+        else
+            convertPixelsTo<std::uint8_t, 1>(source, result, false);
         break;
     case VideoFormat::Rgb24:
     case VideoFormat::Bgr24:

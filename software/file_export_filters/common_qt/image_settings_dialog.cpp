@@ -36,7 +36,7 @@ bool showImageSettingsDialog(QWidget* parent, const Filter::Description& descrip
             formats->addButton(button, choice.format);
         }
         QAbstractButton* stored = formats->button(settings.value("Format").toInt());
-        (stored ? stored : formats->button(Filter::Color24))->setChecked(true);
+        (stored ? stored : formats->button(description.presetFormat()))->setChecked(true);
         store.push_back([&] { settings.set("Format", formats->checkedId()); });
         column->addWidget(group);
     }

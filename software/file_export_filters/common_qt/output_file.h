@@ -1,18 +1,27 @@
 #pragma once
 
+#include "software/file_export_filters/common_qt/steady_sync.h"
+
 #include <QFile>
 
 #include <cstdint>
+#include <optional>
 #include <type_traits>
 
 /// A file being written, without a buffer of its own: what a write accepted has reached the
-/// system, so that a full disk shows with the frame that it hits.
+/// system, so that a full disk shows with the frame that it hits. The file goes when a write
+/// fails, as half a picture would pass for one, and when it has stayed empty.
 class OutputFile {
 public:
+    ~OutputFile() { close(); }
+
     /// Replaces an existing file, unless the mode says otherwise.
     bool open(const QString& path, QIODevice::OpenMode mode = QIODevice::WriteOnly | QIODevice::Truncate);
+    /// One that takes frame after frame: those that it has outlive a write that fails, and power cuts.
+    bool openForFrames(const QString& path,
+                       QIODevice::OpenMode mode = QIODevice::WriteOnly | QIODevice::Truncate);
     bool isOpen() const { return m_file.isOpen(); }
-    void close() { m_file.close(); }
+    void close();
     /// Closes the file once all of it is on the drive. False when that failed.
     bool finish();
 
@@ -33,13 +42,17 @@ public:
     bool seek(std::uint64_t position) { return m_file.seek(qint64(position)); }
     /// Drops what lies behind the position and goes on from there.
     void cutAt(std::uint64_t position);
-    /// Half a picture would pass for one.
-    void discard() { m_file.remove(); }
+    /// Removes the file.
+    void discard();
 
     /// Why the last call failed.
-    QString errorString() const { return m_syncError.isEmpty() ? m_file.errorString() : m_syncError; }
+    QString errorString() const { return m_error.isEmpty() ? m_file.errorString() : m_error; }
 
 private:
+    bool fail(const QString& error);
+
     QFile m_file;
-    QString m_syncError;
+    /// Only of a file for frames.
+    std::optional<SteadySync> m_sync;
+    QString m_error;
 };

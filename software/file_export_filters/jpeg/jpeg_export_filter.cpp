@@ -47,11 +47,9 @@ private:
                             .arg(path, file.errorString()));
         if (file.write(content.data(), content.size()))
             return true;
-        fail(QStringLiteral("Failed to write %1 bytes to file \"%2\". %3")
-                 .arg(content.size())
-                 .arg(path, file.errorString()));
-        file.discard();
-        return false;
+        return fail(QStringLiteral("Failed to write %1 bytes to file \"%2\". %3")
+                        .arg(content.size())
+                        .arg(path, file.errorString()));
     }
 };
 

@@ -1,6 +1,7 @@
 #include "common/system/raise.h"
 #include "software/file_export_filters/common_qt/filter_with_instances.h"
 #include "software/file_export_filters/mp4/default_settings_widget.h"
+#include "software/file_export_filters/mp4/film_speed.h"
 #include "software/file_export_filters/mp4/mp4_settings.h"
 #include "software/file_export_filters/mp4/video_export_lib.h"
 
@@ -21,22 +22,19 @@ struct Output {
     QString path;
     std::unique_ptr<VideoExportLib> file;
     bool isStarted = false;
-    /// The first frames of a recording, until they have told their rate.
+    /// The first frames, until they have told their rate, unless the user did.
     std::vector<Common::FrameHandle> waiting;
 };
 constexpr std::size_t framesForRate = 8;
 
-double seconds(std::uint64_t first, std::uint64_t last) {
-    return double(last - first) / Common::Timestamp::ticksPerSecond;
-}
-
-double rateOf(const Lumetra::ExportFilter::FrameSpan& span) {
-    return double(span.frameCount) / std::max(1.0, seconds(span.firstTime, span.lastTime));
-}
-
-double rateOf(const std::vector<Common::FrameHandle>& frames) {
-    const Common::Timestamp first = frames.front()->getTimestamp(), last = frames.back()->getTimestamp();
-    return last > first ? double(frames.size() - 1) / seconds(first.ticks(), last.ticks()) : frames.size();
+/// At which the first frames were taken. Without their times it is that of all.
+double rateOf(const std::vector<Common::FrameHandle>& frames, const Lumetra::ExportFilter::FrameSpan& span) {
+    Mp4::FilmSpeed speed;
+    for (const Common::FrameHandle& frame : frames)
+        speed.add(frame->getTimestamp());
+    const double seconds = double(span.lastTime - span.firstTime) / Common::Timestamp::ticksPerSecond;
+    return speed.rate().value_or(span.frameCount > 0 ? double(span.frameCount) / std::max(1.0, seconds)
+                                                     : double(frames.size()));
 }
 
 /// Raises what the work raises, with the sentence before it.
@@ -80,10 +78,13 @@ public:
             m_settings->set(setting.name, value);
         }
         m_settings->load(settings);
+        // The host stores them at once: nobody knows how the program will end.
+        m_settings->onChanged([this] { emit sigSettingsChanged(); });
     }
+    ~Base_FFmpeg() override { m_settings->onChanged({}); }
 
     const char* fileExtension() const override { return ".mp4"; }
-    int capabilities() override { return MultipleFramesPerFile | MultipleCameras; }
+    int capabilities() override { return MultipleFramesPerFile | MultipleCameras | OneSizePerFile; }
     bool canCalculateRequiredSpace() override { return false; }
 
     bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,
@@ -104,8 +105,8 @@ public:
         attempt("Failed to initialize export. ",
                 [&] { opened.file = std::make_unique<VideoExportLib>(*m_settings, dataType); });
         const double rate = m_settings->value(Mp4Settings::frameRate).toDouble();
-        if (rate > 0 || opened.span.frameCount > 0)
-            start(opened, rate > 0 ? rate : rateOf(opened.span));
+        if (rate > 0)
+            start(opened, rate);
         *output = std::move(opened);
         return true;
     }
@@ -174,12 +175,20 @@ private:
     void start(Output& output, double frameRate) {
         attempt("Export failed to start. ", [&] { output.file->start(output.path, frameRate); });
         output.isStarted = true;
-        if (m_host && output.file->isCropped())
-            m_host->reportMessage(Lumetra::GenericFilter::Information,
-                                  QStringLiteral("\"%1\" lacks the last column or row of the pictures: the "
-                                                 "codec takes even sizes alone.")
-                                      .arg(output.path),
-                                  title);
+        if (output.file->isCropped())
+            report(Lumetra::GenericFilter::Information,
+                   "\"" + output.path +
+                       "\" lacks the last column or row of the pictures: the codec takes even sizes alone.");
+        if (output.file->breaksLevel())
+            report(Lumetra::GenericFilter::Warning,
+                   "Devices of encoder level " + m_settings->value(Mp4Settings::encoderLevel).toString() +
+                       " may refuse \"" + output.path +
+                       "\": its pictures are too large or too many a second for them.");
+    }
+
+    void report(Lumetra::GenericFilter::Severity severity, const QString& text) const {
+        if (m_host)
+            m_host->reportMessage(severity, text, title);
     }
 
     static void write(Output& output, const Common::FrameHandle& frame) {
@@ -188,7 +197,7 @@ private:
 
     void writeWaiting(Output& output) {
         const std::vector<Common::FrameHandle> frames = std::exchange(output.waiting, {});
-        start(output, rateOf(frames));
+        start(output, rateOf(frames, output.span));
         for (const Common::FrameHandle& frame : frames)
             write(output, frame);
     }

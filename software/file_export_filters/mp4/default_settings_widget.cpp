@@ -23,6 +23,7 @@ namespace Lumetra {
 
 namespace {
 
+const QString mpeg4Codec = QStringLiteral("MPEG-4");
 const QString notSpecified = QStringLiteral("Not Specified");
 
 /// False, and nothing changes, when the list hasn't got the text.
@@ -136,6 +137,10 @@ DefaultSettingsWidget::DefaultSettingsWidget(QWidget* parent, const QString& tit
     row->addWidget(defaults);
     column->addWidget(buttons);
 
+    // Of MPEG-4 it is no choice.
+    m_choseBitRate = (m_codec->currentText().startsWith(mpeg4Codec) ? defaultOf(Mp4Settings::useBitRate)
+                                                                    : stored(Mp4Settings::useBitRate))
+                         .toBool();
     updateControlStates();
     updateQuickSyncStatus();
     updateNvidiaStatus();
@@ -311,6 +316,8 @@ void DefaultSettingsWidget::onActivated_Codec() {
 }
 
 void DefaultSettingsWidget::onStateChanged_BitRateSetsQuality(int) {
+    if (m_useQuality->isEnabled())
+        m_choseBitRate = m_useBitRate->isChecked();
     updateControlStates();
 }
 
@@ -323,7 +330,7 @@ void DefaultSettingsWidget::onClicked_Defaults() {
     m_frameRate->setValue(defaultOf(frameRate).toDouble());
     m_targetBitRate->setValue(defaultOf(targetBitRate).toInt());
     m_maximumBitRate->setValue(defaultOf(maximumBitRate).toInt());
-    (defaultOf(useBitRate).toBool() ? m_useBitRate : m_useQuality)->setChecked(true);
+    m_choseBitRate = defaultOf(useBitRate).toBool();
     m_useGroups->setChecked(defaultOf(useGroups).toBool());
     select(m_codec, defaultOf(codec).toString());
     select(m_level, defaultOf(encoderLevel).toString());
@@ -339,7 +346,7 @@ void DefaultSettingsWidget::onClicked_Defaults() {
 void DefaultSettingsWidget::updateControlStates() {
     const QString codec = m_codec->currentIndex() > 0 ? m_codec->currentText() : QString();
     const bool h26x = Mp4Settings::isH264Codec(codec) || Mp4Settings::isH265Codec(codec);
-    const bool mpeg4 = codec.startsWith("MPEG-4");
+    const bool mpeg4 = codec.startsWith(mpeg4Codec);
 
     m_pixelFormat->setEnabled(false); // these files have no choice
     m_vc3Profile->setEnabled(Mp4Settings::isVc3Codec(codec));
@@ -348,11 +355,11 @@ void DefaultSettingsWidget::updateControlStates() {
     for (QWidget* control :
          std::initializer_list<QWidget*>{m_useQuality, m_useGroups, m_level, m_speed, m_profile})
         control->setEnabled(h26x);
-    if (mpeg4 && m_useQuality->isChecked()) {
-        m_useBitRate->setChecked(true);
+    const bool byBitRate = mpeg4 || m_choseBitRate;
+    if (byBitRate != m_useBitRate->isChecked()) {
+        (byBitRate ? m_useBitRate : m_useQuality)->setChecked(true);
         updateSettings();
     }
-    const bool byBitRate = m_useBitRate->isChecked();
     m_targetBitRate->setEnabled(byBitRate);
     m_maximumBitRate->setEnabled(byBitRate);
     m_qualityRow->setEnabled(h26x && !byBitRate);

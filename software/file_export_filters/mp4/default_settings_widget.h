@@ -58,6 +58,8 @@ private:
 
     const std::shared_ptr<ExportSettingsStore> m_settings;
     const bool m_serverHosted;
+    /// For the codecs that leave the choice.
+    bool m_choseBitRate;
 
     QDoubleSpinBox* m_frameRate;
     QComboBox* m_codec;

@@ -4,9 +4,10 @@
 #include "common/video_processor/bit_depth.h"
 #include "common/video_processor/convert_to_format.h"
 #include "common/video_processor/deinterlace.h"
+#include "common/video_processor/pixel_rows.h"
+#include "common/video_processor/row_bands.h"
 #include "common/video_processor/sample_rows.h"
 #include "common/video_processor/unpack.h"
-#include "common/video_processor/yuv_422.h"
 
 #include <algorithm>
 
@@ -24,9 +25,30 @@ FrameHandle asColor(const FrameHandle& frame) {
         return frame;
     if (format == VideoFormat::Rgb48)
         return convertRgb48ToRgb24(frame);
-    if (isYuv422Format(format))
-        return convertYuvToRgb(frame);
     return convertToFormat(frame, VideoFormat::Rgb24);
+}
+
+/// A plane of luma and one of interleaved chroma, which has half as many rows. 4:2:2 frames have both
+/// already: their levels stay, and every other row of their chroma.
+BufferHandle semiPlanar(const FrameHandle& frame) {
+    const DataTypeHandle type = frame->getDataType();
+    const VideoFormat format = getVideoFormat(type);
+    if (!isYuv422Format(format))
+        return convertToFormat(asColor(frame), VideoFormat::Yuv420SemiPlanar)->getBuffer();
+    const bool chromaFirst = format == VideoFormat::CbYCr422Bt601 || format == VideoFormat::CbYCr422Bt709 ||
+                             format == VideoFormat::Uyv422;
+    const FrameHandle source = getBitDepth(type) == 8 ? frame : reduceTo8Bit(frame);
+    const PixelRows in = pixelRows(source, 2);
+    const std::size_t width = getWidth(type), height = getHeight(type);
+    const BufferHandle planes = Buffer::create(width * (height + (height + 1) / 2));
+    std::uint8_t* const luma = planes->getData();
+    std::uint8_t* const chroma = luma + width * height;
+    forEachRow(height, 2 * width, [&](std::size_t y) {
+        takeHalves(in.row(y), luma + y * width, width, 2, chromaFirst);
+        if (y % 2 == 0)
+            takeHalves(in.row(y), chroma + y / 2 * width, width, 2, !chromaFirst);
+    });
+    return planes;
 }
 
 /// Keeps the buffer for as long as the encoder needs it.
@@ -68,7 +90,7 @@ AvPointer<AVFrame> encoderPicture(const FrameHandle& frame, AVPixelFormat pixels
     FrameHandle plain = unpack(frame);
     if (getInterlaced(plain->getDataType()))
         plain = deinterlace(plain);
-    const BufferHandle yuv = convertToFormat(asColor(plain), VideoFormat::Yuv420SemiPlanar)->getBuffer();
+    const BufferHandle yuv = semiPlanar(plain);
 
     AvPointer<AVFrame> picture(avAllocated(av_frame_alloc()));
     picture->format = pixels;

@@ -58,16 +58,19 @@ FilmFile::FilmFile(const QString& path, const AVCodecContext& encoder)
     : m_onDrive(path),
       m_timeBase(encoder.time_base),
       m_pieces(openFilm(path, encoder)),
-      m_index(encoder),
+      m_index(encoder, m_pieces->streams[0]->time_base),
       m_end(avio_tell(m_pieces->pb)) {
     if (!m_onDrive.open(QIODevice::ReadWrite | QIODevice::Unbuffered))
         raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export. ",
                            m_onDrive.errorString().toStdString()));
+    m_sync.emplace(m_onDrive.handle());
 }
 
 int FilmFile::write(AVPacket& packet) {
     constexpr std::chrono::seconds longestPiece(1);
     constexpr std::uint64_t largestPiece = 1 << 20;
+    if (const std::string error = m_sync->error(); !error.empty())
+        raiseUnlogged(error);
     m_pieceSize += std::uint64_t(packet.size);
     keepRoomForIndex(m_onDrive.handle(), std::uint64_t(m_end), m_pieceSize, ++m_packets);
     packet.duration = 1; // else players leave the last one out
@@ -100,9 +103,13 @@ int FilmFile::endPiece() {
     return 0;
 }
 
-std::string FilmFile::complete() {
+std::string FilmFile::complete(double speed) {
+    const std::string former = m_sync->error();
+    m_sync.reset();
     const int ended = endPiece(), closed = avio_closep(&m_pieces->pb);
-    const std::int64_t size = m_index.write(m_onDrive, m_end);
+    std::int64_t size = m_index.write(m_onDrive, m_end);
+    if (size >= 0 && !m_index.changeSpeed(m_onDrive, speed))
+        size = AVERROR(EIO);
     // Behind it may lie the rest of what couldn't be written.
     m_onDrive.resize(size < 0 ? m_end : size);
     // The pieces have their own indices until the new one is safe.
@@ -111,7 +118,7 @@ std::string FilmFile::complete() {
         reason =
             hidePieces() ? Common::File::sync(m_onDrive.handle()) : m_onDrive.errorString().toStdString();
     const int error = std::min({ended, closed, int(std::min<std::int64_t>(size, 0))});
-    return error < 0 ? errorText(error) : reason;
+    return error < 0 ? errorText(error) : former.empty() ? reason : former;
 }
 
 /// All between the file's head and the new index becomes the content of one part.

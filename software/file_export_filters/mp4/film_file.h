@@ -1,11 +1,13 @@
 #pragma once
 
+#include "software/file_export_filters/common_qt/steady_sync.h"
 #include "software/file_export_filters/mp4/film_index.h"
 
 #include <QFile>
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,14 +22,16 @@ public:
 
     /// The encoder's next packet. The libraries' error, if negative; raises when the drive is full.
     int write(AVPacket& packet);
-    /// After errors too, with all that was written before. The reason when that fails.
-    std::string complete();
+    /// After errors too, with all that was written before. The film runs so many times as fast as the
+    /// encoder was told. The reason when that fails.
+    std::string complete(double speed);
 
 private:
     int endPiece();
     bool hidePieces();
 
     QFile m_onDrive;
+    std::optional<SteadySync> m_sync;
     const AVRational m_timeBase;
     Common::AvOutput m_pieces;
     FilmIndex m_index;

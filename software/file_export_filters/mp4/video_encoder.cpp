@@ -124,8 +124,8 @@ void spareBPictures(AVCodecContext& encoder) {
 void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     const QString codec = settings.value(Mp4Settings::codec).toString();
     const bool isH26x = encoder.codec_id == AV_CODEC_ID_H264 || encoder.codec_id == AV_CODEC_ID_HEVC;
-    // MPEG-4 has no quality to set.
-    if (settings.value(useBitRate).toBool() || !isH26x)
+    // MPEG-4 has no quality to set. The others choose by it without a rate.
+    if (!isH26x || (settings.value(useBitRate).toBool() && settings.value(targetBitRate).toInt() > 0))
         setBitRates(encoder, settings);
     else
         setQuality(encoder, codec, settings.value(quality).toString());
@@ -155,6 +155,29 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
         setOption(encoder, "profile", profileFor(codec, settings.value(profile).toString()));
 }
 
+/// In columns and rows.
+constexpr int largestMpeg4 = 8191, largestH264 = 16384;
+
+void checkSize(const AVCodecContext& encoder) {
+    const int size = std::max(encoder.width, encoder.height);
+    if (encoder.codec_id == AV_CODEC_ID_MPEG4 && size > largestMpeg4)
+        raiseUnlogged(Common::text("MPEG-4 takes pictures of up to ", largestMpeg4, " x ", largestMpeg4,
+                                   " pixels, H.264 (using x264) of up to ", largestH264, " x ", largestH264,
+                                   '.'));
+    if (encoder.codec_id == AV_CODEC_ID_H264 && size > largestH264)
+        raiseUnlogged(Common::text("H.264 takes pictures of up to ", largestH264, " x ", largestH264,
+                                   " pixels. Please export a part of them, or make them smaller."));
+}
+
+/// What players of each level of H.264 can do, in blocks of 16 x 16 pixels.
+constexpr struct {
+    int level;
+    std::int64_t blocksPerSecond, blocksPerPicture;
+} levelLimits[] = {{10, 1485, 99},     {11, 3000, 396},     {12, 6000, 396},     {13, 11880, 396},
+                   {20, 11880, 396},   {21, 19800, 792},    {22, 20250, 1620},   {30, 40500, 1620},
+                   {31, 108000, 3600}, {32, 216000, 5120},  {40, 245760, 8192},  {41, 245760, 8192},
+                   {42, 522240, 8704}, {50, 589824, 22080}, {51, 983040, 36864}, {52, 2073600, 36864}};
+
 /// The nearest that the encoder can express.
 AVRational rationalRate(double frameRate, AVCodecID codec) {
     const auto thousandths = std::int64_t(std::lround(1000 * std::clamp(frameRate, 0.001, 1e6)));
@@ -174,6 +197,10 @@ Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& se
     encoder->height = height;
     encoder->pix_fmt = pixelsFor(*codec, settings.value(pixelFormat).toString());
     encoder->thread_count = 0; // as many as there are processors
+    // With a picture for each thread, 26 megapixels would take 4 GB.
+    constexpr std::int64_t largePicture = 10'000'000;
+    if (std::int64_t(width) * height > largePicture)
+        encoder->thread_type = FF_THREAD_SLICE;
     encoder->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     // As `convertToFormat` makes them.
     encoder->color_range = AVCOL_RANGE_MPEG;
@@ -187,6 +214,7 @@ Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& se
 void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double frameRate) {
     encoder.framerate = rationalRate(frameRate, encoder.codec_id);
     encoder.time_base = av_inv_q(encoder.framerate);
+    checkSize(encoder);
     if (frameRate < 1) // the buffer of one second is too small for a frame
         encoder.rc_max_rate = encoder.rc_buffer_size = 0;
     const int error = avcodec_open2(&encoder, nullptr, nullptr);
@@ -201,6 +229,15 @@ void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double fram
         raiseUnlogged(
             "Failed to start export. Please try running your application again as an administrator.");
     raiseUnlogged(errorText(error));
+}
+
+bool breaksLevel(const AVCodecContext& encoder) {
+    const std::int64_t blocks = std::int64_t((encoder.width + 15) / 16) * ((encoder.height + 15) / 16);
+    return encoder.codec_id == AV_CODEC_ID_H264 && std::ranges::any_of(levelLimits, [&](const auto& limit) {
+               return limit.level == encoder.level &&
+                      (blocks > limit.blocksPerPicture ||
+                       double(blocks) * av_q2d(encoder.framerate) > double(limit.blocksPerSecond));
+           });
 }
 
 std::string errorText(int error) {

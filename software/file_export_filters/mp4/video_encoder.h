@@ -15,6 +15,9 @@ Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& se
 /// Raises what the user can do about it when that fails.
 void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double frameRate);
 
+/// Whether the film is more than players of the level can do that the settings name.
+bool breaksLevel(const AVCodecContext& encoder);
+
 /// What the video libraries say about an error.
 std::string errorText(int error);
 

@@ -6,6 +6,7 @@
 #include "common/video_processor/row_bands.h"
 #include "software/file_export_filters/mp4/encoder_picture.h"
 #include "software/file_export_filters/mp4/film_file.h"
+#include "software/file_export_filters/mp4/film_speed.h"
 #include "software/file_export_filters/mp4/mp4_settings.h"
 #include "software/file_export_filters/mp4/video_encoder.h"
 
@@ -27,7 +28,7 @@ bool canExport(const DataTypeHandle& type, const QString& codec) {
     case VideoFormat::BayerGbrg:
     case VideoFormat::BayerRggb:
     case VideoFormat::BayerBggr:
-        return getBitDepth(type) <= 16;
+        return getBitDepth(type) >= 8 && getBitDepth(type) <= 16;
     case VideoFormat::Rgb24:
     case VideoFormat::Bgr24:
     case VideoFormat::Rgb48:
@@ -49,6 +50,8 @@ std::string sizeText(std::uint32_t width, std::uint32_t height) {
 
 } // namespace
 
+using Mp4::FilmSpeed;
+
 struct VideoExportLib::Impl {
     Impl(const ExportSettingsStore& settings, const DataTypeHandle& type);
 
@@ -63,6 +66,8 @@ struct VideoExportLib::Impl {
     void encode(AVFrame* picture);
 
     const QString codec;
+    const bool runsAsTaken;
+    FilmSpeed speed;
     std::uint32_t width = 0, height = 0; ///< of the frames
     AvPointer<AVCodecContext> encoder;
     std::unique_ptr<Mp4::FilmFile> file;
@@ -86,7 +91,8 @@ VideoExportLib::VideoExportLib(const ExportSettingsStore& settings, const DataTy
     : m_impl(std::make_unique<Impl>(settings, type)) {}
 
 VideoExportLib::Impl::Impl(const ExportSettingsStore& settings, const DataTypeHandle& type)
-    : codec(settings.value(Mp4Settings::codec).toString()) {
+    : codec(settings.value(Mp4Settings::codec).toString()),
+      runsAsTaken(settings.value(Mp4Settings::frameRate).toDouble() <= 0) {
     logMessagesOfFfmpeg();
     const DataTypeHandle picture = Mp4::pictureType(type);
     width = getWidth(picture);
@@ -95,13 +101,18 @@ VideoExportLib::Impl::Impl(const ExportSettingsStore& settings, const DataTypeHa
     const std::uint32_t step = needsEvenSize ? 2 : 1;
     encoder = Mp4::makeVideoEncoder(settings, int(width / step * step), int(height / step * step));
     checkFormat(picture);
+    const VideoFormat format = getVideoFormat(picture);
+    if (format == VideoFormat::YCbCr422Bt709 || format == VideoFormat::CbYCr422Bt709)
+        encoder->colorspace = AVCOL_SPC_BT709;
 }
 
 void VideoExportLib::Impl::checkFormat(const DataTypeHandle& type) const {
-    if (!canExport(type, codec))
-        raiseUnlogged(text("Video format \"", type->toString(),
-                           "\" not supported. Please convert the video to another format or choose a "
-                           "different codec."));
+    if (canExport(type, codec))
+        return;
+    const bool otherCodecHelps = canExport(type, "H.265");
+    raiseUnlogged(text("Video format \"", type->toString(), "\" not supported. Please ",
+                       otherCodecHelps ? "convert the video to another format or choose a different codec."
+                                       : "choose another pixel type in the camera's settings."));
 }
 
 VideoExportLib::~VideoExportLib() {
@@ -114,6 +125,10 @@ VideoExportLib::~VideoExportLib() {
 
 bool VideoExportLib::isCropped() const {
     return m_impl->encoder->width != int(m_impl->width) || m_impl->encoder->height != int(m_impl->height);
+}
+
+bool VideoExportLib::breaksLevel() const {
+    return Mp4::breaksLevel(*m_impl->encoder);
 }
 
 void VideoExportLib::start(const QString& path, double frameRate) {
@@ -132,6 +147,7 @@ void VideoExportLib::writeFrame(const FrameHandle& frame) {
     picture->width = m_impl->encoder->width;
     picture->height = m_impl->encoder->height;
     m_impl->push(std::move(picture));
+    m_impl->speed.add(frame->getTimestamp());
 }
 
 void VideoExportLib::Impl::push(AvPointer<AVFrame> picture) {
@@ -150,7 +166,8 @@ void VideoExportLib::finish() {
         return;
     m_impl->join();
     std::string problem = m_impl->isFailureTold ? std::string() : m_impl->failure;
-    const std::string reason = m_impl->file->complete();
+    const std::optional<double> rate = m_impl->runsAsTaken ? m_impl->speed.rate() : std::nullopt;
+    const std::string reason = m_impl->file->complete(rate ? *rate / av_q2d(m_impl->encoder->framerate) : 1);
     m_impl->file.reset();
     if (problem.empty() && !reason.empty())
         problem = "The file can't be completed. " + reason;

@@ -20,6 +20,11 @@ public:
     /// Whether the last column or row is missing, for the codec wants even sizes.
     bool isCropped() const;
 
+    /// Whether it is more than players of the chosen level can do; once it is started.
+    bool breaksLevel() const;
+
+    /// With the frame rate 0 in its settings the film runs as fast as the frames were taken, and the rate
+    /// given here is a first guess.
     void start(const QString& path, double frameRate);
     /// Raises for frames of another size.
     void writeFrame(const Common::FrameHandle& frame);

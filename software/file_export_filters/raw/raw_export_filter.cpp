@@ -21,11 +21,11 @@ const GeneralExportFilter::Description rawFormat{
 
 constexpr std::uint64_t frameCountPosition = 12;
 
-/// Packed rows and planes of 4:2:0 are written whole.
+/// Packed rows, planes of 4:2:0 and pixels of unknown depth are written whole.
 std::uint32_t paddingOf(const Common::DataTypeHandle& type) {
     const Common::VideoFormat format = Common::getVideoFormat(type);
     const bool isWhole = Common::getPackType(type) != Common::PackType::None ||
-                         format == Common::VideoFormat::Yuv420SemiPlanar ||
+                         Common::getBitDepth(type) == 0 || format == Common::VideoFormat::Yuv420SemiPlanar ||
                          format == Common::VideoFormat::Yuv420Planar;
     return isWhole ? 0 : Common::getPaddingBytes(type);
 }
@@ -57,7 +57,10 @@ public:
         instance->oneFilePerFrame = oneFilePerFrame;
         instance->includeHeader = settings().value("Include_Header").toBool();
         instance->includeTimestamp = settings().value("Include_Timestamp").toBool();
-        return oneFilePerFrame || openFile(instance->file, path, instance->includeHeader ? type : nullptr, 0);
+        if (oneFilePerFrame)
+            return true;
+        return (instance->file.openForFrames(path) || failToOpen(instance->file, path)) &&
+               (!instance->includeHeader || writeHeader(instance->file, type, 0));
     }
 
     bool writeFrame(QString path, Common::FrameHandle frame, unsigned number) override {
@@ -69,12 +72,10 @@ public:
 
         if (instance->oneFilePerFrame) {
             OutputFile file;
-            if (!openFile(file, path, instance->includeHeader ? type : nullptr, 1) ||
-                !writePixels(file, *frame, instance->includeTimestamp)) {
-                if (file.isOpen())
-                    file.discard();
+            if (!(file.open(path) || failToOpen(file, path)) ||
+                !(!instance->includeHeader || writeHeader(file, type, 1)) ||
+                !writePixels(file, *frame, instance->includeTimestamp))
                 return false;
-            }
         } else {
             const std::uint64_t start = instance->file.position();
             if (!writePixels(instance->file, *frame, instance->includeTimestamp)) {
@@ -91,6 +92,10 @@ public:
         const std::shared_ptr<FilterInstance> instance = instanceOf(unsigned(number));
         if (instance->oneFilePerFrame)
             return true;
+        if (instance->framesWritten == 0) {
+            instance->file.discard();
+            return true;
+        }
         if (instance->includeHeader) {
             if (!instance->file.seek(frameCountPosition))
                 return fail(instance->file, "Failed to seek to header field (frame count). ");
@@ -115,13 +120,11 @@ private:
         return false;
     }
 
-    /// With a header, unless the data type is empty.
-    bool openFile(OutputFile& file, const QString& path, const Common::DataTypeHandle& type,
-                  std::uint64_t frameCount) const {
-        if (!file.open(path))
-            return fail(file, QStringLiteral("Failed to open file \"%1\" for write-only access. ").arg(path));
-        if (!type)
-            return true;
+    bool failToOpen(const OutputFile& file, const QString& path) const {
+        return fail(file, QStringLiteral("Failed to open file \"%1\" for write-only access. ").arg(path));
+    }
+
+    bool writeHeader(OutputFile& file, const Common::DataTypeHandle& type, std::uint64_t frameCount) const {
         if (!file.writeValue(Common::getWidth(type)))
             return fail(file, "Failed to write header field (width). ");
         if (!file.writeValue(Common::getHeight(type)))

@@ -1,20 +1,28 @@
 #include "software/file_export_filters/reelfile/background_writes.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 
 #include <linux/aio_abi.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
-BackgroundWrites::BackgroundWrites() {
-    if (::syscall(SYS_io_setup, most, &m_context) != 0)
+namespace {
+
+/// Of a recording that has ended, for the next one: the system takes 50 ms to end a context.
+std::atomic<unsigned long> spareContext = 0;
+
+} // namespace
+
+BackgroundWrites::BackgroundWrites() : m_context(spareContext.exchange(0)) {
+    if (m_context == 0 && ::syscall(SYS_io_setup, most, &m_context) != 0)
         m_context = 0;
 }
 
 BackgroundWrites::~BackgroundWrites() {
-    if (m_context != 0)
-        ::syscall(SYS_io_destroy, m_context);
+    if (const unsigned long other = spareContext.exchange(m_context))
+        ::syscall(SYS_io_destroy, other);
 }
 
 bool BackgroundWrites::start(int file, std::uint64_t position, const void* data, std::uint64_t size) {

@@ -6,10 +6,10 @@
 /// never idles. One thread uses it.
 class BackgroundWrites {
 public:
-    static constexpr int most = 4;
+    static constexpr int most = 8;
 
     BackgroundWrites();
-    /// Waits for those under way.
+    /// Once none is under way.
     ~BackgroundWrites();
     BackgroundWrites(const BackgroundWrites&) = delete;
     BackgroundWrites& operator=(const BackgroundWrites&) = delete;

@@ -99,10 +99,10 @@ void EventMarkers::load(const VideoLibraryFile& file, const SceneBlock& scene) {
     }
 }
 
-void EventMarkers::store(VideoLibraryFile& file, SceneBlock& scene) {
+bool EventMarkers::store(VideoLibraryFile& file, SceneBlock& scene) {
     std::lock_guard lock(m_mutex);
     if (!m_hasChanged)
-        return;
+        return false;
     const std::uint64_t end = file.size();
     const std::uint64_t area = m_area ? m_area : roundUp(end);
     const std::vector<std::uint8_t> block = areaBlock(area, m_markers, scene.record.lastTime);
@@ -121,4 +121,5 @@ void EventMarkers::store(VideoLibraryFile& file, SceneBlock& scene) {
     }
     m_area = area;
     m_hasChanged = false;
+    return true;
 }

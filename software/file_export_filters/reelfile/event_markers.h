@@ -21,9 +21,9 @@ public:
 
     /// Reads those of the file, if it has any.
     void load(const VideoLibraryFile& file, const FileLayout::SceneBlock& scene);
-    /// Writes the markers if they changed: over the file's marker area, or behind its end into
-    /// a new one, which is entered in the scene. Later ones than the last frame are left out.
-    void store(VideoLibraryFile& file, FileLayout::SceneBlock& scene);
+    /// Writes the markers, or answers false if none has changed: over the file's marker area, or behind its
+    /// end into a new one, which is entered in the scene. Later ones than the last frame are left out.
+    bool store(VideoLibraryFile& file, FileLayout::SceneBlock& scene);
 
 private:
     mutable std::mutex m_mutex;

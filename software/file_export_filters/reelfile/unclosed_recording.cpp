@@ -2,6 +2,7 @@
 
 #include "common/system/raise.h"
 #include "software/file_export_filters/reelfile/file_layout.h"
+#include "software/file_export_filters/reelfile/kept_frames.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 
 #include <algorithm>
@@ -74,14 +75,25 @@ private:
     std::uint64_t m_begin = 0;
 };
 
+/// So many a drive finds at once.
+constexpr std::uint64_t fewFrames = 1000;
+
 /// Steps from block to block.
-void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables) {
+void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables,
+                    KeptFrames& kept) {
     const std::uint64_t fileSize = file.writtenEnd(structure.position());
     BlockReader reader(file, fileSize);
     FrameBlock block;
-    if (structure.position() + sizeof block > fileSize)
+    const auto readNext = [&] {
+        if (structure.hasFullTable() && !trustsTables)
+            structure.addFullTable();
+        if (structure.position() + sizeof block > fileSize)
+            return false;
+        reader.read(structure.position(), &block, sizeof block);
+        return true;
+    };
+    if (!readNext())
         return;
-    reader.read(structure.position(), &block, sizeof block);
     while (isNext(structure, block)) {
         const std::uint64_t end = structure.position() + frameBlockSize(block.payloadSize);
         if (end > fileSize)
@@ -91,18 +103,25 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure,
         reader.read(seamOffset, &seam, std::min<std::uint64_t>(sizeof seam, fileSize - seamOffset));
         if (seam.offset != structure.position())
             return;
-        if (structure.hasFullTable())
+        if (structure.hasFullTable()) {
             structure.addFullTable();
-        else
+        } else {
+            kept.add(structure.position(), block);
             structure.addFrame(block);
-        block = seam.next;
-        if (structure.hasFullTable() && !trustsTables) {
-            structure.addFullTable();
-            if (structure.position() + sizeof block > fileSize)
-                return;
-            reader.read(structure.position(), &block, sizeof block);
         }
+        block = seam.next;
+        if (structure.hasFullTable() && !trustsTables && !readNext())
+            return;
     }
+}
+
+/// What was found once needn't be searched for again.
+void addWholeFrames(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables) {
+    KeptFrames kept(file.path());
+    kept.tell(file, structure);
+    addWholeBlocks(file, structure, trustsTables, kept);
+    if (kept.countBehind(0) > fewFrames)
+        kept.keep(structure.position());
 }
 
 } // namespace
@@ -110,7 +129,7 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure,
 std::unique_ptr<RecordingStructure> findWholeFrames(VideoLibraryFile& file,
                                                     std::vector<RecordingStructure::Stream> streams) {
     auto structure = std::make_unique<RecordingStructure>(file, std::move(streams));
-    addWholeBlocks(file, *structure, true);
+    addWholeFrames(file, *structure, true);
     return structure->hasFrames() ? std::move(structure) : nullptr;
 }
 
@@ -119,7 +138,7 @@ std::unique_ptr<RecordingStructure> findFramesWithoutIndex(VideoLibraryFile& fil
     auto structure = std::make_unique<RecordingStructure>(file, std::move(streams));
     structure->index().holdAll();
     try {
-        addWholeBlocks(file, *structure, false);
+        addWholeFrames(file, *structure, false);
     } catch (const Common::GeneralException&) {
         // What lies before the place that the drive can't read is whole.
     }

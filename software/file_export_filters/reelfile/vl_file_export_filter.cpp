@@ -110,7 +110,12 @@ VL_FileExportFilter::describeStreams(const std::vector<Common::DataTypeHandle>& 
         if (leftOut != 0)
             report(Severity::Warning, Common::text("The last ", leftOut, " conversion steps of camera \"",
                                                    name.toStdString(), "\" don't fit into the recording."));
-        if (m_cacheSize * bytesPerMegabyte < info.frameSize)
+        // What cameras compress themselves is far smaller than it is announced.
+        bool isAnnounced = false;
+        if (i < conversions.size())
+            for (const Common::Conversion::Step& step : conversions[i])
+                isAnnounced |= std::string_view(step.name.c_str()).starts_with("h264cvt");
+        if (!isAnnounced && m_cacheSize * bytesPerMegabyte < info.frameSize)
             Common::raiseUnlogged(
                 "The operation cannot start because the recording cache size is smaller than "
                 "the size of one frame. Please adjust the cache size to continue.");
@@ -149,7 +154,9 @@ bool VL_FileExportFilter::writeFrame(QString, Common::FrameHandle frame, unsigne
     if (writer->writeFrame(instance, std::uint64_t(frame->getTimestamp().ticks()), buffer->getData(),
                            buffer->getSize()))
         return true;
-    report(Severity::Error, writer->takeError());
+    // Whoever ends the recording tells it with what else is lost.
+    if (const std::string error = writer->takeError(); !error.empty())
+        Common::raiseUnlogged(error);
     return false;
 }
 
@@ -238,24 +245,32 @@ bool VL_FileExportFilter::updateCameraData(CameraDataHandle camera) {
 
 // Event markers
 
+/// Of the recording under review. Each change is stored at once: a crash must not take an afternoon's
+/// work. What the drive refuses is told, and tried again with the next one and at the close.
+bool VL_FileExportFilter::changeMarkers(const std::function<bool(::EventMarkers&)>& change) {
+    const auto reader = this->reader();
+    if (!reader || !reader->changeableMarkers() || !change(*reader->changeableMarkers()))
+        return false;
+    attempt([&] { reader->storeMarkers(); });
+    return true;
+}
+
 bool VL_FileExportFilter::addEventMarker(const std::uint64_t& time, QString text) {
-    if (const auto reader = this->reader())
-        return reader->changeableMarkers() && reader->changeableMarkers()->add(time, text);
+    if (reader())
+        return changeMarkers([&](::EventMarkers& markers) { return markers.add(time, text); });
     const auto writer = this->writer();
     return writer && writer->eventMarkers().add(time, text);
 }
 
 bool VL_FileExportFilter::removeEventMarker(const std::uint64_t& time) {
-    const auto reader = this->reader();
-    return reader && reader->changeableMarkers() && reader->changeableMarkers()->remove(time);
+    return changeMarkers([time](::EventMarkers& markers) { return markers.remove(time); });
 }
 
 bool VL_FileExportFilter::removeEventMarkerNamed(QString text) {
-    const auto reader = this->reader();
-    if (!reader || !reader->changeableMarkers())
-        return false;
-    reader->changeableMarkers()->removeNamed(text);
-    return true;
+    return changeMarkers([&text](::EventMarkers& markers) {
+        markers.removeNamed(text);
+        return true;
+    });
 }
 
 bool VL_FileExportFilter::eventMarkers(EventMarkers& markers) {

@@ -17,7 +17,7 @@ public:
     ~VL_FileExportFilter() override;
 
     const char* fileExtension() const override { return ".vl"; }
-    int capabilities() override { return MultipleFramesPerFile | MultipleCameras; }
+    int capabilities() override { return MultipleFramesPerFile | MultipleCameras | OneSizePerFile; }
     unsigned bytesPerFrame(Common::DataTypeHandle dataType) override;
     bool reserved25() override { return true; }
 
@@ -64,6 +64,7 @@ private:
                     const std::vector<QString>& cameraNames);
     std::shared_ptr<WholeVLFileWriter> writer() const;
     std::shared_ptr<WholeVLFileReader> reader() const;
+    bool changeMarkers(const std::function<bool(::EventMarkers&)>& change);
     /// Runs a step that may raise; false when it did, after reporting why.
     bool attempt(const std::function<void()>& step);
     /// Nothing for an empty text.

@@ -2,6 +2,7 @@
 
 #include "common/system/raise.h"
 #include "interfaces/device_data_type.h"
+#include "software/file_export_filters/reelfile/kept_frames.h"
 #include "software/file_export_filters/reelfile/kept_markers.h"
 #include "software/file_export_filters/reelfile/unclosed_recording.h"
 
@@ -80,6 +81,7 @@ void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount) {
                              "\" was never closed. It ends with the last frame that reached the drive.");
     try {
         structure->close();
+        KeptFrames(m_file.path()).remove();
     } catch (...) {
         // No room, or no right to write: what was found serves as well, until the next time.
         m_isChangeable = false;
@@ -147,6 +149,7 @@ void WholeVLFileReader::takeKeptMarkers() {
         return;
     try {
         storeMarkers();
+        m_file.sync();
         kept.remove();
     } catch (...) {
         // They stay where they are, until there is room.
@@ -173,11 +176,11 @@ void WholeVLFileReader::setDataType(Stream& stream) const {
             return;
         // Raises for an unknown format.
         type->toString();
+        stream.dataType = type;
         // Damaged measures must not take all memory. Unpacked pixels take up to twice the room, a
-        // compressed frame only that of its bytes.
-        stream.imageSize = info.compressionPresent != 0 ? 0 : type->getSize(false);
-        if (stream.imageSize / 2 <= m_file.size())
-            stream.dataType = type;
+        // compressed frame only that of its bytes: those that cameras compress are announced far larger.
+        const std::uint32_t size = info.compressionPresent != 0 ? 0 : type->getSize(false);
+        stream.imageSize = size / 2 <= m_file.size() ? size : 0;
     } catch (const Common::GeneralException&) {
         // The stream's frames can't be used, the others can.
     }

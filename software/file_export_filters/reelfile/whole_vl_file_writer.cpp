@@ -25,14 +25,19 @@ WholeVLFileWriter::WholeVLFileWriter(const QString& path, std::vector<RecordingS
     : m_file(path),
       m_reservedSpace(reservedSpace(path)),
       m_structure(m_file, std::move(streams)),
+      m_keptFrames(path),
       m_keptMarkers(path) {
     m_file.create();
     // They belong to a recording that was just replaced.
+    m_keptFrames.remove();
     m_keptMarkers.remove();
     try {
         m_structure.begin();
         m_cache = std::make_unique<WriteCache>(m_file, m_structure.position(), chunkSize,
-                                               [this] { m_keptMarkers.keep(m_markers.all()); });
+                                               [this](std::uint64_t syncedEnd) {
+                                                   m_keptMarkers.keep(m_markers.all());
+                                                   m_keptFrames.keep(syncedEnd);
+                                               });
     } catch (...) {
         m_file.remove();
         throw;
@@ -58,7 +63,6 @@ bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp
     const std::uint64_t fill = blockSize - sizeof head - payload - sizeof offset;
     bool isWritten = m_cache->append(&head, sizeof head) && m_cache->append(data, payload) &&
                      m_cache->append(nullptr, fill) && m_cache->append(&offset, sizeof offset);
-    const std::uint64_t end = offset + blockSize;
     if (isWritten) {
         m_structure.addFrame(head);
         if (m_structure.hasFullTable()) {
@@ -67,26 +71,22 @@ bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp
             m_structure.addFullTable();
         }
     }
-    forgetSyncedFrames();
     if (isWritten) {
         m_cache->commit();
-        m_unsyncedFrames.push_back(end);
+        m_keptFrames.add(offset, head);
     } else {
         fail(m_cache->error());
     }
     return isWritten;
 }
 
-void WholeVLFileWriter::forgetSyncedFrames() {
-    while (!m_unsyncedFrames.empty() && m_unsyncedFrames.front() <= m_cache->syncedEnd())
-        m_unsyncedFrames.pop_front();
-}
-
 void WholeVLFileWriter::fail(std::string error) {
     if (std::exchange(m_hasFailed, true))
         return;
-    if (!m_unsyncedFrames.empty() && !m_file.isDeleted())
-        error += Common::text(" Frames that never reached the drive: ", m_unsyncedFrames.size(), '.');
+    const std::size_t lost = m_cache ? m_keptFrames.countBehind(m_cache->syncedEnd()) : 0;
+    if (lost > 0 && !m_file.isDeleted())
+        error += Common::text(" Frames that never reached the drive: ", m_cache->isSynced() ? "" : "at most ",
+                              lost, '.');
     m_error = error;
 }
 
@@ -96,17 +96,17 @@ std::string WholeVLFileWriter::takeError() {
 }
 
 void WholeVLFileWriter::checkSpace(std::uint64_t blockSize) const {
-    const std::uint64_t position = m_structure.position();
-    const std::uint64_t end = m_cache->driveEnd();
-    if (end < position || end - position < std::max(m_reservedSpace, blockSize))
+    const std::uint64_t neededEnd = m_structure.position() + std::max(m_reservedSpace, blockSize);
+    if (neededEnd > m_cache->driveEnd())
         Common::raise("Drive is full.");
+    if (neededEnd > m_cache->largestEnd())
+        Common::raise("The drive takes no larger files.");
 }
 
 bool WholeVLFileWriter::finish() {
     std::lock_guard lock(m_mutex);
     if (m_cache) {
         const bool isFlushed = m_cache->flush();
-        forgetSyncedFrames();
         if (!isFlushed)
             fail(m_cache->error());
         m_cache.reset();
@@ -126,9 +126,12 @@ void WholeVLFileWriter::closeFile() {
     RecordingStructure* const structure = m_hasFailed ? found.get() : &m_structure;
     if (structure && structure->hasFrames()) {
         structure->close();
-        m_markers.store(m_file, structure->scene());
+        m_keptFrames.remove();
+        if (m_markers.store(m_file, structure->scene()))
+            m_file.sync();
         m_keptMarkers.remove();
     } else {
+        m_keptFrames.remove();
         m_keptMarkers.remove();
         m_file.remove();
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "software/file_export_filters/reelfile/event_markers.h"
+#include "software/file_export_filters/reelfile/kept_frames.h"
 #include "software/file_export_filters/reelfile/kept_markers.h"
 #include "software/file_export_filters/reelfile/recording_structure.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
@@ -8,7 +9,6 @@
 
 #include <QString>
 
-#include <deque>
 #include <mutex>
 #include <vector>
 
@@ -38,7 +38,6 @@ public:
 private:
     void checkSpace(std::uint64_t blockSize) const;
     void fail(std::string error);
-    void forgetSyncedFrames();
     void closeFile();
 
     VideoLibraryFile m_file;
@@ -50,13 +49,12 @@ private:
     RecordingStructure m_structure;
     /// Null when the recording is finished.
     std::unique_ptr<WriteCache> m_cache;
-    /// Where the accepted frames end that may not be on the drive yet.
-    std::deque<std::uint64_t> m_unsyncedFrames;
     bool m_hasFailed = false;
     std::string m_error;
 
     /// Has its own lock: a marker must not wait for a frame.
     EventMarkers m_markers;
-    /// Of the cache's thread while there is one.
+    /// Of the cache's thread while there is one, which these also tell what to keep.
+    KeptFrames m_keptFrames;
     KeptMarkers m_keptMarkers;
 };

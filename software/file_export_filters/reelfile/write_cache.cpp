@@ -1,5 +1,6 @@
 #include "software/file_export_filters/reelfile/write_cache.h"
 
+#include "common/system/file.h"
 #include "common/system/raise.h"
 #include "software/file_export_filters/reelfile/file_layout.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
@@ -39,10 +40,11 @@ std::uint8_t* alignToHugePage(void* memory) {
 
 // Two chunks at least: one is filled while the other is written.
 WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize,
-                       std::function<void()> beforeSync)
+                       std::function<void(std::uint64_t)> beforeSync)
     : m_file(file),
       m_beforeSync(std::move(beforeSync)),
       m_chunkSize(FileLayout::roundUp(std::clamp<std::uint64_t>(chunkSize, 1, totalSize / 2))),
+      m_largestEnd(Common::File::largestSize(file.descriptor())),
       m_memory(mapMemory()),
       m_chunks(alignToHugePage(m_memory.get())),
       m_begunEnd(position),
@@ -244,7 +246,7 @@ void WriteCache::keepSynced() {
 
 void WriteCache::sync() {
     if (!m_hasFailed)
-        attempt(m_beforeSync);
+        attempt([this] { m_beforeSync(m_syncedEnd); });
     const std::uint64_t end = m_writtenEnd;
     // The system tells only once what it couldn't bring to the drive.
     m_canSync = m_canSync && attempt([this] { m_file.sync(); });

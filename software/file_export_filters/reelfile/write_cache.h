@@ -27,9 +27,9 @@ public:
     static constexpr std::uint64_t totalSize = 262'144'000;
 
     /// What is appended goes to the file from the position on. `beforeSync` runs on a thread of
-    /// the cache. Raises without memory.
+    /// the cache, and is told the `syncedEnd`. Raises without memory.
     WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize,
-               std::function<void()> beforeSync);
+               std::function<void(std::uint64_t)> beforeSync);
     ~WriteCache();
     WriteCache(const WriteCache&) = delete;
     WriteCache& operator=(const WriteCache&) = delete;
@@ -45,8 +45,12 @@ public:
 
     /// The position in the file at which the drive is full, as of the last chunk written.
     std::uint64_t driveEnd() const { return m_driveEnd; }
+    /// No file of the drive can become longer.
+    std::uint64_t largestEnd() const { return m_largestEnd; }
     /// Up to here no power cut takes anything.
     std::uint64_t syncedEnd() const { return m_syncedEnd; }
+    /// Whether the drive has told so of all that it took.
+    bool isSynced() const { return m_canSync; }
     /// Why the first write failed; valid after `append` or `flush` answered false.
     const std::string& error() const { return m_error; }
 
@@ -85,8 +89,9 @@ private:
     bool attempt(Step step);
 
     VideoLibraryFile& m_file;
-    const std::function<void()> m_beforeSync;
+    const std::function<void(std::uint64_t)> m_beforeSync;
     const std::uint64_t m_chunkSize;
+    const std::uint64_t m_largestEnd;
     struct Unmap {
         void operator()(void* memory) const;
     };

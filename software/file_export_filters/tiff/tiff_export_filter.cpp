@@ -76,6 +76,14 @@ public:
     TIFFExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)
         : FilterWithInstances(tiffFormat, host, settings) {}
 
+    bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,
+                         const std::vector<Common::Conversion::Sequence>& conversions,
+                         const std::vector<QString>& cameraNames,
+                         const std::vector<FrameSpan>& spans) override {
+        m_cameraNames = cameraNames;
+        return FilterWithInstances::createInstances(path, dataTypes, conversions, cameraNames, spans);
+    }
+
     bool clearInstances() override {
         {
             std::lock_guard lock(m_partsMutex);
@@ -97,7 +105,8 @@ public:
         // The parts of a camera may have taken the name of one whose first frame came late.
         if (isPart(path))
             return openNextPart(*instance);
-        return instance->file.open(path, QIODevice::ReadWrite | QIODevice::Truncate, instance->isBig) ||
+        removeOldParts(*instance);
+        return instance->file.openForPages(path, QIODevice::Truncate, instance->isBig) ||
                failToOpen(instance->file, path, "read/write");
     }
 
@@ -135,12 +144,9 @@ private:
 
         if (instance->oneFilePerFrame) {
             TiffFile file;
-            if (!file.open(path, QIODevice::WriteOnly | QIODevice::Truncate, false))
+            if (!file.open(path))
                 return failToOpen(file, path, "write-only");
-            if (file.write(image))
-                return true;
-            file.discard();
-            return fail(file);
+            return file.write(image) || fail(file);
         }
         if ((!instance->file.isOpen() || instance->mustSplitBefore(image)) && !openNextPart(*instance))
             return false;
@@ -154,7 +160,7 @@ private:
         std::lock_guard lock(m_partsMutex);
         while (true) {
             const QString path = instance.partPath(++instance.lastPart);
-            if (instance.file.open(path, QIODevice::ReadWrite | QIODevice::NewOnly, instance.isBig)) {
+            if (instance.file.openForPages(path, QIODevice::NewOnly, instance.isBig)) {
                 m_parts.insert(path);
                 return true;
             }
@@ -162,6 +168,21 @@ private:
                 --instance.lastPart;
                 return failToOpen(instance.file, path, "read/write");
             }
+        }
+    }
+    /// Of an earlier export that this one replaces: beside the new ones they would pass for them.
+    void removeOldParts(const FilterInstance& instance) const {
+        constexpr qint64 leastBeforePart = 2LL << 30;
+        qint64 size = QFileInfo(instance.path).size();
+        for (int part = 1; size > leastBeforePart; ++part) {
+            const QFileInfo old(instance.partPath(part));
+            const bool isAnotherCameras = std::ranges::any_of(m_cameraNames, [&](const QString& name) {
+                return !name.isEmpty() && old.completeBaseName().endsWith(name);
+            });
+            if (isAnotherCameras)
+                continue;
+            size = old.size();
+            QFile::remove(old.filePath());
         }
     }
     bool isPart(const QString& path) {
@@ -178,6 +199,8 @@ private:
                         .arg(path, access, file.errorString()));
         return false;
     }
+
+    std::vector<QString> m_cameraNames;
 
     std::mutex m_partsMutex;
     /// The files behind the first ones, as long as the operation lasts.

@@ -69,14 +69,22 @@ void TiffFile::Close::operator()(tiff* handle) const {
     TIFFClose(handle);
 }
 
-bool TiffFile::open(const QString& path, QIODevice::OpenMode mode, bool big) {
+bool TiffFile::open(const QString& path) {
     close();
+    return begin(m_file.open(path), false);
+}
+
+bool TiffFile::openForPages(const QString& path, QIODevice::OpenMode mode, bool big) {
+    close();
+    return begin(m_file.openForFrames(path, QIODevice::ReadWrite | mode), big);
+}
+
+bool TiffFile::begin(bool isOpen, bool big) {
     m_isBig = big;
     m_pageCount = 0;
-    if (m_file.open(path, mode))
-        return true;
-    m_error = m_file.errorString();
-    return false;
+    if (!isOpen)
+        m_error = m_file.errorString();
+    return isOpen;
 }
 
 void TiffFile::close() {
@@ -90,11 +98,6 @@ bool TiffFile::finish() {
         return true;
     m_error = "Error writing TIFF file. " + m_file.errorString();
     return false;
-}
-
-void TiffFile::discard() {
-    m_handle.reset();
-    m_file.discard();
 }
 
 bool TiffFile::write(const Image& image, bool isPage) {
@@ -112,7 +115,8 @@ bool TiffFile::write(const Image& image, bool isPage) {
             return true;
         }
         m_error = m_file.errorString();
-        m_file.cutAt(m_page.start());
+        if (isPage)
+            m_file.cutAt(m_page.start());
     }
     m_error = "Error writing TIFF file. " + m_error;
     // The library takes the image for written: it has to read anew what the file holds.

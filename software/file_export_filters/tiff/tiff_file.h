@@ -28,8 +28,11 @@ public:
 
     ~TiffFile() { close(); }
 
-    /// A big one may grow beyond 4 GiB, but not all programs read it.
-    bool open(const QString& path, QIODevice::OpenMode mode, bool big);
+    /// For one image.
+    bool open(const QString& path);
+    /// For several. The mode says what becomes of an existing file. A big one may grow beyond 4 GiB,
+    /// but not all programs read it.
+    bool openForPages(const QString& path, QIODevice::OpenMode mode, bool big);
     bool isOpen() const { return m_file.isOpen(); }
     void close();
     /// Closes it once all of it is on the drive. False when that failed.
@@ -37,8 +40,6 @@ public:
 
     /// The only image of the file.
     bool write(const Image& image) { return write(image, false); }
-    /// Removes the file.
-    void discard();
     /// One of several.
     bool writePage(const Image& image) { return write(image, true); }
     std::uint64_t pageCount() const { return m_pageCount; }
@@ -52,6 +53,7 @@ private:
         void operator()(tiff* handle) const;
     };
 
+    bool begin(bool isOpen, bool big);
     bool write(const Image& image, bool isPage);
     std::unique_ptr<tiff, Close> openHandle();
     bool writeImage(const Image& image, bool isPage);

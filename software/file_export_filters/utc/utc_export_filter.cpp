@@ -69,8 +69,9 @@ public:
         instance->recordCount = 0;
         if (instance->format < Binary || instance->format > PaddedNumber)
             return fail(QStringLiteral("Unknown file format %1.").arg(instance->format));
-        return instance->file.open(path) || fail(QStringLiteral("Failed to open file \"%1\" for writing. %2")
-                                                     .arg(path, instance->file.errorString()));
+        return instance->file.openForFrames(path) ||
+               fail(QStringLiteral("Failed to open file \"%1\" for writing. %2")
+                        .arg(path, instance->file.errorString()));
     }
 
     bool writeFrame(QString path, Common::FrameHandle frame, unsigned number) override {

@@ -1,7 +1,10 @@
 #include "supplementary/devicedrivers/dshowcam/capture_mode.h"
 
+#include <boost/algorithm/string/join.hpp>
+
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <tuple>
 
 #include <linux/videodev2.h>
@@ -32,6 +35,7 @@ constexpr SourcePixels allSourcePixels[] = {
 // Devices that take any size or rate within limits are offered the usual ones.
 struct Size {
     std::uint32_t width, height;
+    bool operator==(const Size&) const = default;
 };
 constexpr Size usualSizes[] = {{320, 240},   {640, 480},   {720, 480},  {720, 576},
                                {800, 600},   {1024, 768},  {1280, 720}, {1280, 1024},
@@ -64,7 +68,7 @@ std::vector<std::int64_t> intervalsOf(const VideoNode& node, std::uint32_t code,
     return intervals;
 }
 
-std::vector<Size> sizesOf(const VideoNode& node, std::uint32_t code) {
+std::vector<Size> sizesOf(const VideoNode& node, std::uint32_t code, const Size& current) {
     std::vector<Size> sizes;
     v4l2_frmsizeenum found{};
     found.pixel_format = code;
@@ -78,11 +82,15 @@ std::vector<Size> sizesOf(const VideoNode& node, std::uint32_t code) {
                              std::uint32_t step) {
             return value >= least && value <= most && (step == 0 || (value - least) % step == 0);
         };
-        std::copy_if(std::begin(usualSizes), std::end(usualSizes), std::back_inserter(sizes),
-                     [&](const Size& size) {
-                         return fits(size.width, range.min_width, range.max_width, range.step_width) &&
-                                fits(size.height, range.min_height, range.max_height, range.step_height);
-                     });
+        const auto add = [&](const Size& size) {
+            if (fits(size.width, range.min_width, range.max_width, range.step_width) &&
+                fits(size.height, range.min_height, range.max_height, range.step_height) &&
+                std::find(sizes.begin(), sizes.end(), size) == sizes.end())
+                sizes.push_back(size);
+        };
+        std::for_each(std::begin(usualSizes), std::end(usualSizes), add);
+        add(current);
+        add({range.max_width, range.max_height});
         break;
     }
     return sizes;
@@ -113,7 +121,7 @@ std::vector<CaptureMode> captureModes(const VideoNode& node) {
         const SourcePixels* const source = sourcePixels(format.pixelformat);
         if (!source)
             continue;
-        std::vector<Size> sizes = sizesOf(node, format.pixelformat);
+        std::vector<Size> sizes = sizesOf(node, format.pixelformat, {current.width, current.height});
         // A grabber has the one of its signal.
         if (sizes.empty())
             sizes.push_back({current.width, current.height});
@@ -147,6 +155,42 @@ const CaptureMode* bestMode(const std::vector<CaptureMode>& modes, const WantedM
             best = &mode;
     }
     return best;
+}
+
+std::optional<std::int32_t> grayPixelType(const std::vector<CaptureMode>& modes) {
+    const auto isGray = [](const CaptureMode& mode) { return mode.source->isGray; };
+    if (modes.empty() || !std::all_of(modes.begin(), modes.end(), isGray))
+        return {};
+    for (auto index = static_cast<std::int32_t>(pixelTypes.size()) - 1;; --index) {
+        const auto isDelivered = [index](const CaptureMode& mode) {
+            return mode.source->pixels == pixelTypes[index].pixels;
+        };
+        if (std::any_of(modes.begin(), modes.end(), isDelivered))
+            return index;
+    }
+}
+
+std::string otherChoices(const std::vector<CaptureMode>& modes, const WantedMode& wanted,
+                         const PixelType& type) {
+    std::set<std::pair<std::uint32_t, std::uint32_t>> sizes;
+    std::vector<std::string> sizeNames, typeNames;
+    for (const CaptureMode& mode : modes) {
+        if (bestMode(modes, {mode.width, mode.height, 0}, type))
+            sizes.insert({mode.width, mode.height});
+    }
+    for (const auto& [width, height] : sizes)
+        sizeNames.push_back(std::to_string(width) + " x " + std::to_string(height));
+    for (const PixelType& each : pixelTypes) {
+        if ((each.isUsual || each.isDeepGray()) && bestMode(modes, wanted, each))
+            typeNames.push_back(each.name);
+    }
+    std::string text;
+    if (!sizeNames.empty())
+        text += std::string("\nSizes for \"") + type.name + "\": " + boost::algorithm::join(sizeNames, ", ") +
+                ".";
+    if (!typeNames.empty())
+        text += "\nPixel types for the present size: " + boost::algorithm::join(typeNames, ", ") + ".";
+    return text;
 }
 
 } // namespace DirectShow

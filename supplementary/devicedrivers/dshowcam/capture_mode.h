@@ -4,6 +4,8 @@
 #include "supplementary/devicedrivers/dshowcam/video_node.h"
 
 #include <cstdint>
+#include <optional>
+#include <string>
 #include <vector>
 
 namespace DirectShow {
@@ -43,5 +45,11 @@ struct WantedMode {
 /// compressed, in this order. Null when there is none of this size.
 const CaptureMode* bestMode(const std::vector<CaptureMode>& modes, const WantedMode& wanted,
                             const PixelType& type);
+
+/// The pixel type that keeps all that a gray device delivers; none for others.
+std::optional<std::int32_t> grayPixelType(const std::vector<CaptureMode>& modes);
+/// For the user, when there is no mode of this size for such frames. Empty when nothing can be chosen.
+std::string otherChoices(const std::vector<CaptureMode>& modes, const WantedMode& wanted,
+                         const PixelType& type);
 
 } // namespace DirectShow

@@ -67,9 +67,10 @@ void CapturePinDialog::showRates(std::int64_t chosen) {
 
 void CapturePinDialog::showPixels() {
     const CaptureMode* const mode = bestMode(m_modes, chosenMode(), m_type);
-    m_pixels->setText(!mode                          ? "There are no such pixels as the camera needs."
-                      : mode->source->isCompressed() ? "The device compresses these pictures: Motion-JPEG."
-                                                     : "The device sends these pictures uncompressed.");
+    m_pixels->setText(
+        !mode ? "The device has no pictures of this size in the pixel format chosen for the camera."
+        : mode->source->isCompressed() ? "The device compresses these pictures: Motion-JPEG."
+                                       : "The device sends these pictures uncompressed.");
 }
 
 WantedMode CapturePinDialog::chosenMode() const {

@@ -2,7 +2,11 @@
 
 #include "supplementary/devicedrivers/common/problem.h"
 
+#include <boost/algorithm/string/join.hpp>
+
+#include <algorithm>
 #include <limits>
+#include <utility>
 
 namespace DirectShow {
 
@@ -10,11 +14,25 @@ using DeviceDriver::Problem;
 
 namespace {
 
-const Problem unusableFormat{"Please choose another video format.", "DirectX Internal Error"};
+Problem unusableFormat(const std::string& choices = "") {
+    return {"Please choose another video format." + choices, "DirectX Internal Error"};
+}
+
+/// What the device has instead of pictures that can be shown.
+std::string unknownFormats(const VideoNode& node) {
+    std::vector<std::string> names;
+    v4l2_fmtdesc format{};
+    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    for (; node.request(VIDIOC_ENUM_FMT, &format) == 0; ++format.index)
+        names.push_back(videoText(format.description));
+    return names.empty() ? "The device has no pictures at present."
+                         : "The device has no pictures that can be shown, only these: " +
+                               boost::algorithm::join(names, ", ") + ".";
+}
 
 } // namespace
 
-CaptureSource::CaptureSource(const CaptureDevice& device, const DirectShowConfig& config)
+CaptureSource::CaptureSource(const CaptureDevice& device, const StoredConfig& config)
     : m_device(device), m_node(device.path) {
     if (!m_hold.take(device.socket))
         throw Problem{"The selected camera cannot be used because it is currently locked\n"
@@ -23,7 +41,26 @@ CaptureSource::CaptureSource(const CaptureDevice& device, const DirectShowConfig
     v4l2_capability capability;
     if (const int error = m_node.request(VIDIOC_QUERYCAP, &capability))
         throw Problem{device.name + ": " + captureProblem(error)};
-    chooseMode(config);
+    restore(config.source);
+    chooseMode(config.settings);
+}
+
+void CaptureSource::restore(const SourceSettings& settings) const {
+    if (m_device.name.compare(0, sizeof settings.model - 1, settings.model) != 0)
+        return;
+    // Each choice may bring others back to their presets.
+    if (int input = settings.input - 1; input >= 0)
+        m_node.request(VIDIOC_S_INPUT, &input);
+    if (v4l2_std_id standard = settings.standard)
+        m_node.request(VIDIOC_S_STD, &standard);
+    const auto count = std::clamp<std::int32_t>(settings.controlCount, 0, settings.controls.size());
+    // Some are locked until another one is set.
+    for (int round = 0; round < 2; ++round) {
+        for (int i = 0; i < count; ++i) {
+            v4l2_control control{settings.controls[i].id, settings.controls[i].value};
+            m_node.request(VIDIOC_S_CTRL, &control);
+        }
+    }
 }
 
 bool CaptureSource::isConnected() const {
@@ -35,34 +72,53 @@ void CaptureSource::chooseMode(const DirectShowConfig& config) {
     const PixelType& type = pixelTypeAt(config.pixelType);
     const std::vector<CaptureMode> modes = captureModes(m_node);
     const auto positive = [](std::int32_t number) { return number > 0 ? std::uint32_t(number) : 0; };
-    const CaptureMode* mode =
-        bestMode(modes, {positive(config.width), positive(config.height), positive(config.interval)}, type);
+    if (modes.empty())
+        throw Problem{m_device.name + ": " + unknownFormats(m_node)};
+    const std::int64_t interval = positive(config.interval);
+    WantedMode wanted{positive(config.width), positive(config.height), interval};
+    const CaptureMode* mode = bestMode(modes, wanted, type);
     if (!mode) {
         // Nobody has chosen a size, or another device had it.
         const CaptureMode current = currentMode(m_node);
-        mode = bestMode(modes, {current.width, current.height, positive(config.interval)}, type);
+        wanted = {current.width, current.height, interval};
+        mode = bestMode(modes, wanted, type);
     }
     if (!mode)
-        throw unusableFormat;
+        throw unusableFormat(otherChoices(modes, wanted, type));
     const FrameFormat format{&type, mode->width, mode->height};
     if (format.size() == 0 || format.size() > std::numeric_limits<std::int32_t>::max())
-        throw unusableFormat;
+        throw unusableFormat();
     m_mode = *mode;
     m_format = format;
 }
 
-void CaptureSource::setMode() {
+v4l2_format CaptureSource::wantedFormat() const {
     v4l2_format format{};
     format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     format.fmt.pix.width = m_mode.width;
     format.fmt.pix.height = m_mode.height;
     format.fmt.pix.pixelformat = m_mode.source->code;
+    return format;
+}
+
+bool CaptureSource::isMode(const v4l2_pix_format& pixels) const {
+    return pixels.width == m_mode.width && pixels.height == m_mode.height &&
+           pixels.pixelformat == m_mode.source->code;
+}
+
+bool CaptureSource::hasMode() const {
+    v4l2_format format = wantedFormat();
+    // Not every device can be asked without being set.
+    return m_node.request(VIDIOC_TRY_FMT, &format) != 0 || isMode(format.fmt.pix);
+}
+
+void CaptureSource::setMode() {
+    v4l2_format format = wantedFormat();
     if (const int error = m_node.request(VIDIOC_S_FMT, &format))
         throw Problem{m_device.name + ": " + captureProblem(error)};
     m_pixels = format.fmt.pix;
-    if (m_pixels.width != m_mode.width || m_pixels.height != m_mode.height ||
-        m_pixels.pixelformat != m_mode.source->code)
-        throw unusableFormat;
+    if (!isMode(m_pixels))
+        throw unusableFormat();
 
     v4l2_streamparm rate{};
     rate.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
@@ -72,16 +128,34 @@ void CaptureSource::setMode() {
         m_node.request(VIDIOC_S_PARM, &rate);
 }
 
-void CaptureSource::start() {
+void CaptureSource::startStream() {
     stop();
     setMode();
-    m_converter.emplace(m_pixels, m_format);
     m_stream.emplace(m_node);
+    m_pictures.emplace(*m_stream, m_pixels, m_format);
+}
+
+void CaptureSource::start() try { startStream(); } catch (...) {
+    // Two webcams on one hub may need more than it can carry.
+    std::vector<CaptureMode> modes = captureModes(m_node);
+    std::erase_if(modes, [](const CaptureMode& mode) { return !mode.source->isCompressed(); });
+    const CaptureMode* const compressed =
+        bestMode(modes, {m_mode.width, m_mode.height, m_mode.interval}, *m_format.type);
+    if (m_mode.source->isCompressed() || !compressed)
+        throw;
+    const CaptureMode uncompressed = std::exchange(m_mode, *compressed);
+    try {
+        startStream();
+    } catch (...) {
+        m_mode = uncompressed;
+    }
+    if (!isStreaming())
+        throw;
 }
 
 void CaptureSource::stop() {
+    m_pictures.reset();
     m_stream.reset();
-    m_converter.reset();
 }
 
 } // namespace DirectShow

@@ -1,8 +1,7 @@
 #pragma once
 
 #include "supplementary/devicedrivers/dshowcam/direct_show_config.h"
-#include "supplementary/devicedrivers/dshowcam/picture_converter.h"
-#include "supplementary/devicedrivers/dshowcam/video_stream.h"
+#include "supplementary/devicedrivers/dshowcam/picture_queue.h"
 
 #include <optional>
 
@@ -13,13 +12,15 @@ namespace DirectShow {
 class CaptureSource {
 public:
     /// Throws a `Problem` when the device can't be used.
-    CaptureSource(const CaptureDevice& device, const DirectShowConfig& config);
+    CaptureSource(const CaptureDevice& device, const StoredConfig& config);
 
     const VideoNode& node() const { return m_node; }
     const CaptureDevice& device() const { return m_device; }
     bool isConnected() const;
     /// Anew by the settings, while it doesn't stream.
     void chooseMode(const DirectShowConfig& config);
+    /// Whether the device still offers it: other programs may set what it sends.
+    bool hasMode() const;
     const FrameFormat& format() const { return m_format; }
     const CaptureMode& mode() const { return m_mode; }
 
@@ -30,10 +31,14 @@ public:
     // While it streams, for one thread
     const v4l2_pix_format& pixels() const { return m_pixels; }
     VideoStream& stream() { return *m_stream; }
-    PictureConverter& converter() { return *m_converter; }
+    PictureQueue& pictures() { return *m_pictures; }
 
 private:
+    void restore(const SourceSettings& settings) const;
+    v4l2_format wantedFormat() const;
+    bool isMode(const v4l2_pix_format& pixels) const;
     void setMode();
+    void startStream();
 
     const CaptureDevice m_device;
     DeviceHold m_hold;
@@ -41,8 +46,8 @@ private:
     CaptureMode m_mode;
     FrameFormat m_format;
     v4l2_pix_format m_pixels{};
-    std::optional<PictureConverter> m_converter;
     std::optional<VideoStream> m_stream;
+    std::optional<PictureQueue> m_pictures;
 };
 
 } // namespace DirectShow

@@ -40,11 +40,33 @@ struct DirectShowConfig {
 static_assert(sizeof(DirectShowConfig) == 212);
 static_assert(offsetof(DirectShowConfig, width) == 24 && offsetof(DirectShowConfig, baudRate) == 176);
 
+/// What the user has set of a device itself, which forgets it without power.
+struct SourceSettings {
+    struct Control {
+        std::uint32_t id;
+        std::int32_t value;
+    };
+
+    void set(std::uint32_t control, std::int32_t value);
+
+    /// As the device calls itself: another one in the same socket has its own settings.
+    char model[32] = "";
+    /// Counted from 1; 0 when none was chosen.
+    std::int32_t input = 0;
+    std::int32_t controlCount = 0;
+    /// 0 when none was chosen.
+    std::uint64_t standard = 0;
+    /// The latest last, as some can be set only after others.
+    std::array<Control, 64> controls{};
+};
+
 /// What the host stores: behind the settings the device itself, as others may come and go before it.
 struct StoredConfig {
     DirectShowConfig settings;
     DeviceSocket device;
+    SourceSettings source;
 };
+static_assert(offsetof(StoredConfig, source) == 248 && sizeof(StoredConfig) == 808);
 
 inline constexpr std::array baudRates{2400,  4800,   7200,   9600,   14400,  19200, 38400,
                                       57600, 115200, 128000, 230400, 460800, 921600};

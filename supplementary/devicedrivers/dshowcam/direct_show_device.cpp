@@ -9,6 +9,7 @@
 
 #include <QApplication>
 #include <QMessageBox>
+#include <QScopeGuard>
 #include <QTimer>
 
 #include <algorithm>
@@ -117,7 +118,7 @@ int DirectShowDevice::flags() const {
 
 /// As the latest camera was set up, but with a device that is free.
 void DirectShowDevice::setNewConfig() {
-    StoredConfig config{latestConfig(), {}};
+    StoredConfig config{latestConfig(), {}, {}};
     const std::vector<CaptureDevice> devices = captureDevices();
     const auto isFree = [](const CaptureDevice& device) { return !DeviceHold::isHeld(device.socket); };
     const auto free = std::find_if(devices.begin(), devices.end(), isFree);
@@ -156,6 +157,12 @@ bool DirectShowDevice::open(const void* config, QWidget* parent) {
     }
 }
 
+void DirectShowDevice::startSource() {
+    m_source->start();
+    m_converter.emplace(m_source->format());
+    m_hasBegun = false;
+}
+
 /// The one that the settings name. Nobody fetches pictures meanwhile.
 void DirectShowDevice::openSource() {
     m_source.reset();
@@ -165,7 +172,7 @@ void DirectShowDevice::openSource() {
     if (!place)
         throw Problem{devices.empty() ? "No video capture devices could be found."
                                       : "The camera's device isn't connected."};
-    m_source = std::make_unique<CaptureSource>(devices[*place], changed.settings);
+    m_source = std::make_unique<CaptureSource>(devices[*place], changed);
     changed.device = devices[*place].socket;
     changed.settings.deviceIndex = static_cast<std::int32_t>(*place);
     setConfig(&changed);
@@ -184,6 +191,8 @@ bool DirectShowDevice::askSettings(QWidget* parent, bool isNew) {
                                       dialog.showFrameSize(format());
                                   });
     }
+    if (isNew)
+        dialog.proposePixelType();
     if (m_isRecorded)
         dialog.keepFormat();
     m_isAsking = true;
@@ -193,11 +202,17 @@ bool DirectShowDevice::askSettings(QWidget* parent, bool isNew) {
     StoredConfig after = config();
     if (isAccepted) {
         dialog.apply(after.settings);
-        if (const auto chosen = dialog.chosenDevice())
+        if (const auto chosen = dialog.chosenDevice()) {
             after.device = devices[*chosen].socket;
+            after.source = {};
+        }
         setConfig(&after);
     }
-    saveLatestConfig(after.settings);
+    // A gray device says nothing about the pixels of the next one.
+    DirectShowConfig latest = after.settings;
+    if (dialog.isDeviceGray())
+        latest.pixelType = latestConfig().pixelType;
+    saveLatestConfig(latest);
     return isAccepted;
 }
 
@@ -207,11 +222,13 @@ int DirectShowDevice::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
     const StoredConfig before = config();
     const bool isAccepted = askSettings(parent, false);
     const StoredConfig after = config();
+    // The host asks for the source's own settings anyway; they need no new beginning.
+    const bool isChanged = std::memcmp(&before, &after, offsetof(StoredConfig, source)) != 0;
     if (isAccepted && !(after.device == before.device))
         change([this] { openSource(); });
     else if (isAccepted && m_source && after.settings.pixelType != before.settings.pixelType)
         change([&] { m_source->chooseMode(after.settings); });
-    if (m_describedFormat != format() || std::memcmp(&before, &after, sizeof after) != 0)
+    if (m_describedFormat != format() || isChanged)
         describe(info);
     return 0;
 }
@@ -222,30 +239,43 @@ void DirectShowDevice::change(const std::function<void()>& action) {
     const bool wasStreaming = m_source && m_source->isStreaming();
     if (m_source)
         m_source->stop();
+    const auto goOn = qScopeGuard([&] {
+        try {
+            if (wasStreaming && m_source && m_source->format() == m_preparedFormat)
+                startSource();
+        } catch (...) {
+            tellException(DeviceDriver::Telling::Message);
+        }
+    });
     action();
-    if (wasStreaming && m_source->format() == m_preparedFormat)
-        m_source->start();
 }
 
 /// A cable that was loose for a moment doesn't end a recording.
 void DirectShowDevice::reconnect() {
     constexpr milliseconds distance(1000);
-    const Exchange exchange(*this);
-    if (!m_preparedFormat || (m_source && m_source->isStreaming() && m_source->isConnected()))
-        return;
-    try {
-        // Dialogs use the source.
-        if (!m_isAsking) {
-            openSource();
-            m_hasBegun = false;
-            if (m_source->format() == m_preparedFormat)
-                m_source->start();
+    bool isBack = false;
+    {
+        const Exchange exchange(*this);
+        const bool isUsable =
+            m_source && m_source->isStreaming() && m_source->isConnected() && m_source->hasMode();
+        if (!m_preparedFormat || isUsable)
             return;
+        try {
+            // Dialogs use the source.
+            if (!m_isAsking) {
+                openSource();
+                if (m_source->format() == m_preparedFormat)
+                    startSource();
+                isBack = true;
+            }
+        } catch (...) {
+            // It isn't there yet, or others use it.
         }
-    } catch (...) {
-        // It isn't there yet, or others use it.
     }
-    QTimer::singleShot(distance, &m_mainThread, [this] { reconnect(); });
+    if (isBack)
+        tellNewFormat(); // of another model, or of another signal
+    else
+        QTimer::singleShot(distance, &m_mainThread, [this] { reconnect(); });
 }
 
 void DirectShowDevice::configurePin(QWidget* parent) {
@@ -259,8 +289,8 @@ void DirectShowDevice::configurePin(QWidget* parent) {
     changed.settings.height = static_cast<std::int32_t>(chosen.height);
     changed.settings.interval = static_cast<std::int32_t>(chosen.interval);
     changed.settings.bitRate = -1;
-    setConfig(&changed);
     change([&] { m_source->chooseMode(changed.settings); });
+    setConfig(&changed);
     tellNewFormat();
 }
 
@@ -275,9 +305,13 @@ void DirectShowDevice::configureSource(QWidget* parent) {
         if (error)
             throw Problem{captureProblem(error)};
     };
-    VideoSourceDialog dialog(host(), *m_source,
+    SourceSettings settings = config().source;
+    VideoSourceDialog dialog(host(), *m_source, settings,
                              m_isRecorded ? VideoSourceDialog::SignalChange() : changeSignal, parent);
     dialog.exec();
+    StoredConfig changed = config();
+    changed.source = settings;
+    setConfig(&changed);
 }
 
 // The format
@@ -324,10 +358,11 @@ void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
         const Exchange exchange(*this);
         if (!m_source || !m_source->isConnected())
             openSource();
+        else if (!m_source->hasMode())
+            m_source->chooseMode(settings);
         if (m_source->format() == m_describedFormat) {
-            m_source->start();
+            startSource();
             m_preparedFormat = m_describedFormat;
-            m_hasBegun = false;
             m_nextBuffer = 0;
             // The recording begins all the same: nobody asks for the error.
             if (isTextLost)
@@ -336,7 +371,7 @@ void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
         }
     }
     tellNewFormat();
-    throw Problem{"The device is back. Its pictures come in a moment."};
+    throw Problem{"The device's pictures have another format now. They come in a moment."};
 } catch (...) {
     showLater(DeviceDriver::currentProblem());
     throw;
@@ -348,6 +383,7 @@ void DirectShowDevice::endRecord() {
         m_source->stop();
     m_preparedFormat.reset();
     m_isRecorded = false;
+    m_missing.report();
 }
 
 void DirectShowDevice::stop() {
@@ -370,6 +406,8 @@ std::optional<DirectShowDevice::Filled> DirectShowDevice::recordFrame(void* cons
     m_isRecorded = !liveOnly;
     m_isFetching = true;
     lock.unlock();
+    if (liveOnly)
+        m_missing.report();
 
     const auto leave = [&](bool isLost) {
         lock.lock();
@@ -384,7 +422,8 @@ std::optional<DirectShowDevice::Filled> DirectShowDevice::recordFrame(void* cons
             m_shownProblem.clear();
         return filled;
     } catch (...) {
-        const bool isLost = !m_source->isConnected();
+        // Another signal has another format.
+        const bool isLost = !m_source->isConnected() || !m_source->hasMode();
         leave(isLost);
         lock.unlock();
         if (isLost)
@@ -398,26 +437,28 @@ std::optional<DirectShowDevice::Filled> DirectShowDevice::recordFrame(void* cons
 std::optional<DirectShowDevice::Filled> DirectShowDevice::fetch(const DirectShowConfig& settings,
                                                                 void* const* buffers) {
     const auto end = steady_clock::now() + milliseconds(settings.timeout);
-    VideoStream& stream = m_source->stream();
+    PictureQueue& pictures = m_source->pictures();
     const FrameFormat& format = m_source->format();
     auto* const frame = static_cast<std::uint8_t*>(buffers[m_nextBuffer]);
     do {
-        const auto picture = stream.next(end, m_wakeUp);
-        if (!picture)
+        const auto next = pictures.next(end, m_wakeUp);
+        if (!next)
             break;
         // Whatever the device does at its start is in the first one.
         const bool isFirst = !std::exchange(m_hasBegun, true);
-        const bool isWhole = !isFirst && m_source->converter().convert(picture->bytes, picture->size,
-                                                                       settings.flipMode == FlipMode::Always,
-                                                                       frame, format.rowSize());
-        stream.giveBack(*picture);
+        const bool isWhole = !isFirst && next->picture &&
+                             m_converter->convert(*next->picture, settings.flipMode == FlipMode::Always,
+                                                  frame, format.rowSize());
+        pictures.giveBack();
+        if (m_isRecorded && !isFirst)
+            m_missing.add(next->lostBefore + (isWhole ? 0 : 1));
         if (!isWhole || (settings.discardsZeros && format.type->isUsual &&
                          format.type->model != StreamingDeviceInfo::ColorRaw && isMostlyZero(frame, format)))
             continue;
         if (settings.restarts)
-            stream.restart();
+            pictures.restart();
         return Filled{.bufferIndex = std::exchange(m_nextBuffer, 1 - m_nextBuffer),
-                      .timestamp = picture->time ? systemTime(*picture->time) : 0};
+                      .timestamp = next->time ? systemTime(*next->time) : 0};
     } while (steady_clock::now() < end);
 
     if (isStopped() || steady_clock::now() < end)

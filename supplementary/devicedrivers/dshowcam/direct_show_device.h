@@ -3,6 +3,8 @@
 #include "supplementary/devicedrivers/common/device.h"
 #include "supplementary/devicedrivers/common/host_frames.h"
 #include "supplementary/devicedrivers/dshowcam/capture_source.h"
+#include "supplementary/devicedrivers/dshowcam/missing_pictures.h"
+#include "supplementary/devicedrivers/dshowcam/picture_converter.h"
 
 #include <QObject>
 
@@ -42,6 +44,8 @@ private:
     /// Whether the user has accepted the changed settings.
     bool askSettings(QWidget* parent, bool isNew);
     void openSource();
+    /// For frames of `m_preparedFormat`.
+    void startSource();
     void change(const std::function<void()>& action);
     void reconnect();
     void configurePin(QWidget* parent);
@@ -77,6 +81,8 @@ private:
     std::unique_ptr<CaptureSource> m_source;
     /// What the host's buffers are made for, while frames are wanted.
     std::optional<FrameFormat> m_preparedFormat;
+    std::optional<PictureConverter> m_converter;
+    MissingPictures m_missing{host()};
     bool m_hasBegun = false;
     int m_nextBuffer = 0;
 

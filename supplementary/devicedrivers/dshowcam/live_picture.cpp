@@ -10,7 +10,8 @@ void LivePicture::start() try {
     m_problem.clear();
     const FrameFormat format{&pixelTypes[0], m_source.format().width, m_source.format().height};
     m_source.start();
-    m_converter.emplace(m_source.pixels(), format);
+    m_reader.emplace(m_source.pixels(), format);
+    m_converter.emplace(format);
     m_picture = QImage(int(format.width), int(format.height), QImage::Format_BGR888);
     m_picture.fill(Qt::black);
     m_notifier = std::make_unique<QSocketNotifier>(m_source.node().descriptor(), QSocketNotifier::Read);
@@ -29,11 +30,20 @@ void LivePicture::takePicture() try {
     const auto picture = m_source.stream().next(std::chrono::steady_clock::now(), m_wakeUp);
     if (!picture)
         return;
-    m_converter->convert(picture->bytes, picture->size, false, m_picture.bits(), m_picture.bytesPerLine());
+    // Large pictures would keep the window busy.
+    constexpr qint64 distance = 95;
+    const bool isDue = !m_sinceLatest.isValid() || m_sinceLatest.elapsed() >= distance;
+    const AVFrame* const read = isDue ? m_reader->read(picture->bytes, picture->size) : nullptr;
+    if (read) {
+        m_converter->convert(*read, false, m_picture.bits(), m_picture.bytesPerLine());
+        m_sinceLatest.start();
+        m_problem.clear();
+        update();
+    }
     m_source.stream().giveBack(*picture);
-    update();
 } catch (...) {
-    m_notifier->setEnabled(false);
+    // After other problems it goes on.
+    m_notifier->setEnabled(m_source.isConnected());
     m_problem = QString::fromStdString(DeviceDriver::currentProblem().text);
     update();
 }

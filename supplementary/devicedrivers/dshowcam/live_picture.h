@@ -1,7 +1,9 @@
 #pragma once
 
 #include "supplementary/devicedrivers/dshowcam/capture_source.h"
+#include "supplementary/devicedrivers/dshowcam/picture_converter.h"
 
+#include <QElapsedTimer>
 #include <QImage>
 #include <QSocketNotifier>
 #include <QWidget>
@@ -29,7 +31,9 @@ private:
 
     CaptureSource& m_source;
     Common::WakeUp m_wakeUp;
+    std::optional<PictureReader> m_reader;
     std::optional<PictureConverter> m_converter;
+    QElapsedTimer m_sinceLatest;
     std::unique_ptr<QSocketNotifier> m_notifier;
     QImage m_picture;
     /// Why there is none.

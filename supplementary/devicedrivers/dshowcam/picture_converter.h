@@ -1,33 +1,22 @@
 #pragma once
 
 #include "common/ffmpeg/pixel_converter.h"
-#include "supplementary/devicedrivers/dshowcam/capture_mode.h"
-
-#include <linux/videodev2.h>
+#include "supplementary/devicedrivers/dshowcam/pixel_type.h"
 
 namespace DirectShow {
 
-/// Writes the pictures of a device as a camera's frames. For one thread at a time.
+/// Writes pictures as a camera's frames. For one thread at a time.
 class PictureConverter {
 public:
-    PictureConverter(const v4l2_pix_format& source, const FrameFormat& format);
+    explicit PictureConverter(const FrameFormat& format)
+        : m_format(format), m_converter(format.type->pixels) {}
 
-    /// Into rows that are `rowDistance` bytes apart. False for a damaged picture, of which parts may have
-    /// been written.
-    bool convert(const std::uint8_t* picture, std::size_t size, bool flips, std::uint8_t* frame,
-                 std::size_t rowDistance);
+    /// Of a picture as large as the frame, into rows that are `rowDistance` bytes apart. False when there
+    /// is no way.
+    bool convert(const AVFrame& picture, bool flips, std::uint8_t* frame, std::size_t rowDistance);
 
 private:
-    bool decode(const std::uint8_t* picture, std::size_t size);
-    bool refer(const std::uint8_t* picture, std::size_t size);
-
-    const v4l2_pix_format m_source;
-    const SourcePixels& m_pixels;
     const FrameFormat m_format;
-    Common::AvPointer<AVCodecContext> m_decoder;
-    const Common::AvPointer<AVPacket> m_packet;
-    /// The picture as the device sent it, or decoded.
-    const Common::AvPointer<AVFrame> m_picture;
     Common::PixelConverter m_converter;
 };
 

@@ -1,6 +1,7 @@
 #include "supplementary/devicedrivers/dshowcam/settings_dialog.h"
 
 #include "supplementary/devicedrivers/common/named.h"
+#include "supplementary/devicedrivers/dshowcam/capture_mode.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -66,6 +67,7 @@ QWidget* SettingsDialog::createGeneralPage(const DirectShowConfig& config) {
     m_device->setMinimumContentsLength(40);
     connect(m_device, qOverload<int>(&QComboBox::currentIndexChanged), this,
             &SettingsDialog::enableSourceDialogs);
+    connect(m_device, qOverload<int>(&QComboBox::activated), this, &SettingsDialog::proposePixelType);
     m_frameSize = named(1001, new QLabel);
     m_configureSource = named(1002, new QPushButton("Configure Video Source"));
     m_configurePin = named(1003, new QPushButton("Configure Capture Pin"));
@@ -82,7 +84,10 @@ QWidget* SettingsDialog::createGeneralPage(const DirectShowConfig& config) {
     m_pixelType = named(1007, new QComboBox);
     for (const PixelType& type : pixelTypes)
         m_pixelType->addItem(type.name);
-    m_pixelType->setCurrentIndex(int(&pixelTypeAt(config.pixelType) - pixelTypes.data()));
+    m_wantedType = int(&pixelTypeAt(config.pixelType) - pixelTypes.data());
+    m_pixelType->setCurrentIndex(m_wantedType);
+    connect(m_pixelType, qOverload<int>(&QComboBox::activated), this,
+            [this](int index) { m_wantedType = index; });
 
     m_showsErrors = checkBox(1008, "Display Error Messages in pop-up window.", config.showsErrors);
     m_restarts = checkBox(1014, "Device cannot perform continual capture properly.", config.restarts);
@@ -131,6 +136,7 @@ QWidget* SettingsDialog::createPortPage(const DirectShowConfig& config) {
 
 void SettingsDialog::showDevices(const std::vector<CaptureDevice>& devices, std::optional<std::size_t> chosen,
                                  const DeviceSocket* used) {
+    m_devices = devices;
     m_device->clear();
     for (const CaptureDevice& device : devices) {
         const bool isTaken = DeviceHold::isHeld(device.socket) && !(used && *used == device.socket);
@@ -138,7 +144,21 @@ void SettingsDialog::showDevices(const std::vector<CaptureDevice>& devices, std:
     }
     m_firstDevice = chosen ? int(*chosen) : -1;
     m_device->setCurrentIndex(m_firstDevice);
+    readGrayType();
     enableSourceDialogs();
+}
+
+void SettingsDialog::readGrayType() {
+    const int index = m_device->currentIndex();
+    m_grayType.reset();
+    if (index >= 0)
+        m_grayType = grayPixelType(captureModes(VideoNode(m_devices[index].path)));
+}
+
+void SettingsDialog::proposePixelType() {
+    readGrayType();
+    const bool isOfGrayDevices = pixelTypes[m_wantedType].isDeepGray();
+    m_pixelType->setCurrentIndex(m_grayType.value_or(isOfGrayDevices ? 0 : m_wantedType));
 }
 
 void SettingsDialog::showFrameSize(const FrameFormat& format) {
@@ -185,8 +205,9 @@ std::optional<std::size_t> SettingsDialog::chosenDevice() const {
 }
 
 void SettingsDialog::accept() {
-    // An older host converts whatever it gets.
-    if (!m_host.needsConversionEntries() && !pixelTypes[m_pixelType->currentIndex()].isUsual) {
+    // An older host converts whatever it gets, and nothing is lost of a gray device's own pixels.
+    const int type = m_pixelType->currentIndex();
+    if (!m_host.needsConversionEntries() && !pixelTypes[type].isUsual && type != m_grayType) {
         QMessageBox::warning(this, "Warning",
                              "The selected pixel format is not supported by the software or the camera");
         return;
@@ -196,7 +217,9 @@ void SettingsDialog::accept() {
 
 void SettingsDialog::apply(DirectShowConfig& config) const {
     config.flipMode = static_cast<FlipMode>(m_rotation->currentIndex());
-    config.timeout = static_cast<std::uint32_t>(std::min(m_timeout->text().toULongLong(), 0xFFFFFFFFull));
+    config.timeout = m_timeout->text().isEmpty()
+                         ? DirectShowConfig().timeout
+                         : std::uint32_t(std::min(m_timeout->text().toULongLong(), 0xFFFFFFFFull));
     config.pixelType = m_pixelType->currentIndex();
     if (const auto device = chosenDevice())
         config.deviceIndex = static_cast<std::int32_t>(*device);

@@ -27,6 +27,9 @@ public:
     void showDevices(const std::vector<CaptureDevice>& devices, std::optional<std::size_t> chosen,
                      const DeviceSocket* used);
     void showFrameSize(const FrameFormat& format);
+    /// A gray device's own; else what the user wants.
+    void proposePixelType();
+    bool isDeviceGray() const { return m_grayType.has_value(); }
     /// What the two buttons do, as long as no other device is chosen.
     void allowSourceDialogs(const std::function<void()>& configureSource,
                             const std::function<void()>& configurePin);
@@ -42,9 +45,13 @@ private:
     QWidget* createGeneralPage(const DirectShowConfig& config);
     QWidget* createPortPage(const DirectShowConfig& config);
     void enableSourceDialogs();
+    void readGrayType();
     void guarded(const std::function<void()>& action);
 
     const DeviceDriver::Host& m_host;
+    std::vector<CaptureDevice> m_devices;
+    std::optional<std::int32_t> m_grayType;
+    int m_wantedType;
     int m_firstDevice = -1;
     bool m_hasSourceDialogs = false;
     bool m_keepsFormat = false;

@@ -43,6 +43,12 @@ std::string captureProblem(int error) {
     case ENOSPC:
         return "The USB bus has no room for this device's pictures. Choose a smaller format, or another "
                "socket of the computer.";
+    case ENOLINK:
+        return "There is no signal.";
+    case ENOLCK:
+        return "The signal isn't stable.";
+    case ERANGE:
+        return "The device doesn't know this kind of signal.";
     default:
         return std::strerror(error);
     }

@@ -38,8 +38,12 @@ QString describe(const v4l2_dv_timings& timings) {
 } // namespace
 
 VideoSourceDialog::VideoSourceDialog(const DeviceDriver::Host& host, CaptureSource& source,
-                                     const SignalChange& change, QWidget* parent)
-    : QDialog(parent), m_host(host), m_node(source.node()), m_change(change) {
+                                     SourceSettings& settings, const SignalChange& change, QWidget* parent)
+    : QDialog(parent), m_host(host), m_node(source.node()), m_settings(settings), m_change(change) {
+    const std::string& model = source.device().name;
+    if (model.compare(0, sizeof settings.model - 1, settings.model) != 0)
+        settings = {};
+    model.copy(settings.model, sizeof settings.model - 1);
     setWindowTitle("Configure Video Source");
     auto* page = new QWidget;
     auto* form = new QFormLayout(page);
@@ -77,78 +81,101 @@ void VideoSourceDialog::changeSignal(const std::function<int()>& request) try {
     if (m_picture)
         m_picture->stop();
     const auto restart = qScopeGuard([this] {
+        showSignal();
+        refresh();
         if (m_picture)
             m_picture->start();
     });
     m_change(request);
-    refresh();
 } catch (...) {
     m_host.showProblem(DeviceDriver::currentProblem(), this);
 }
 
 void VideoSourceDialog::addSignal(QFormLayout& form) {
-    std::vector<QString> inputs, standards;
+    std::vector<QString> inputs;
     forEachItem<v4l2_input>(m_node, VIDIOC_ENUMINPUT, [&](const v4l2_input& input) {
         inputs.push_back(QString::fromStdString(videoText(input.name)));
     });
-    int input = 0;
-    m_node.request(VIDIOC_G_INPUT, &input);
-    if (inputs.size() > 1)
-        addList(form, "Input:", inputs, input,
-                [this](int index) { return m_node.request(VIDIOC_S_INPUT, &index); });
-
-    v4l2_std_id current = 0;
-    m_node.request(VIDIOC_G_STD, &current);
-    std::vector<v4l2_std_id> identifiers;
-    int chosen = -1;
-    forEachItem<v4l2_standard>(m_node, VIDIOC_ENUMSTD, [&](const v4l2_standard& standard) {
-        if (chosen < 0 && (standard.id & current))
-            chosen = int(standards.size());
-        standards.push_back(QString::fromStdString(videoText(standard.name)));
-        identifiers.push_back(standard.id);
-    });
-    if (!standards.empty())
-        addList(form, "Standard:", standards, chosen, [this, identifiers](int index) {
-            v4l2_std_id identifier = identifiers[index];
-            return m_node.request(VIDIOC_S_STD, &identifier);
+    if (inputs.size() > 1) {
+        m_input = addList(form, "Input:", [this](int index) {
+            const int error = m_node.request(VIDIOC_S_INPUT, &index);
+            if (error == 0) {
+                m_settings.input = index + 1;
+                m_settings.standard = 0;
+            }
+            return error;
+        });
+        for (const QString& input : inputs)
+            m_input->addItem(input);
+    }
+    v4l2_standard first{};
+    if (m_node.request(VIDIOC_ENUMSTD, &first) == 0)
+        m_standard = addList(form, "Standard:", [this](int index) {
+            v4l2_std_id identifier = m_standard->itemData(index).toULongLong();
+            const int error = m_node.request(VIDIOC_S_STD, &identifier);
+            if (error == 0)
+                m_settings.standard = identifier;
+            return error;
         });
     addDetection(form);
+    showSignal();
 }
 
-void VideoSourceDialog::addList(QFormLayout& form, const char* label, const std::vector<QString>& entries,
-                                int current, const std::function<int(int)>& choose) {
+/// As the device has it now: each input has its own standards.
+void VideoSourceDialog::showSignal() {
+    int input = 0;
+    if (m_input && m_node.request(VIDIOC_G_INPUT, &input) == 0)
+        m_input->setCurrentIndex(input);
+    if (m_standard) {
+        v4l2_std_id current = 0;
+        m_node.request(VIDIOC_G_STD, &current);
+        m_standard->clear();
+        int similar = -1;
+        forEachItem<v4l2_standard>(m_node, VIDIOC_ENUMSTD, [&](const v4l2_standard& standard) {
+            if (similar < 0 && (standard.id & current))
+                similar = m_standard->count();
+            m_standard->addItem(QString::fromStdString(videoText(standard.name)), qulonglong(standard.id));
+        });
+        // "PAL" has all those of its kind, too.
+        const int same = m_standard->findData(qulonglong(current));
+        m_standard->setCurrentIndex(same >= 0 ? same : similar);
+    }
+    v4l2_dv_timings timings{};
+    if (m_timings && m_node.request(VIDIOC_G_DV_TIMINGS, &timings) == 0)
+        m_timings->setText(describe(timings));
+}
+
+QComboBox* VideoSourceDialog::addList(QFormLayout& form, const char* label,
+                                      const std::function<int(int)>& choose) {
     auto* list = new QComboBox;
     list->setObjectName(label);
-    for (const QString& entry : entries)
-        list->addItem(entry);
-    list->setCurrentIndex(current);
     list->setEnabled(bool(m_change));
     CommonQt::WheelFilter::install(list);
     connect(list, qOverload<int>(&QComboBox::activated), this,
             [this, choose](int index) { changeSignal([&] { return choose(index); }); });
     form.addRow(label, list);
+    return list;
 }
 
 void VideoSourceDialog::addDetection(QFormLayout& form) {
     v4l2_dv_timings timings{};
     if (m_node.request(VIDIOC_G_DV_TIMINGS, &timings) != 0)
         return;
-    auto* label = new QLabel(describe(timings));
+    m_timings = new QLabel;
     auto* detect = new QPushButton("Detect");
     detect->setObjectName("detect");
     detect->setEnabled(bool(m_change));
     detect->setAutoDefault(false);
-    connect(detect, &QPushButton::clicked, this, [this, label] {
+    connect(detect, &QPushButton::clicked, this, [this] {
         changeSignal([&] {
             v4l2_dv_timings detected{};
             if (const int error = m_node.request(VIDIOC_QUERY_DV_TIMINGS, &detected))
                 return error;
-            label->setText(describe(detected));
             return m_node.request(VIDIOC_S_DV_TIMINGS, &detected);
         });
     });
     auto* row = new QHBoxLayout;
-    row->addWidget(label, 1);
+    row->addWidget(m_timings, 1);
     row->addWidget(detect);
     form.addRow("Signal:", row);
 }
@@ -195,7 +222,11 @@ VideoSourceDialog::Control VideoSourceDialog::createControl(const v4l2_queryctrl
     case V4L2_CTRL_TYPE_BUTTON: {
         auto* button = new QPushButton(name);
         button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, this, [this, id] { set(id, 1); });
+        connect(button, &QPushButton::clicked, this, [this, id] {
+            v4l2_control press{id, 1};
+            m_node.request(VIDIOC_S_CTRL, &press);
+            refresh();
+        });
         return {id, button, [](int) {}};
     }
     default:
@@ -255,7 +286,8 @@ VideoSourceDialog::Control VideoSourceDialog::createList(const v4l2_queryctrl& c
 void VideoSourceDialog::set(std::uint32_t id, int value) {
     v4l2_control control{id, value};
     // What the device refuses, or makes of it, shows at once.
-    m_node.request(VIDIOC_S_CTRL, &control);
+    if (m_node.request(VIDIOC_S_CTRL, &control) == 0)
+        m_settings.set(id, value);
     refresh();
 }
 

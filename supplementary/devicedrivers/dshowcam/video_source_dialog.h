@@ -10,7 +10,9 @@
 
 #include <linux/videodev2.h>
 
+class QComboBox;
 class QFormLayout;
+class QLabel;
 
 namespace DirectShow {
 
@@ -23,9 +25,9 @@ public:
     /// Carries out a request, which answers 0 or an error's number, while the device doesn't stream.
     using SignalChange = std::function<void(const std::function<int()>&)>;
 
-    /// Without `change` a grabber's signal can't be chosen.
-    VideoSourceDialog(const DeviceDriver::Host& host, CaptureSource& source, const SignalChange& change,
-                      QWidget* parent);
+    /// Notes in `settings` what the user sets. Without `change` a grabber's signal can't be chosen.
+    VideoSourceDialog(const DeviceDriver::Host& host, CaptureSource& source, SourceSettings& settings,
+                      const SignalChange& change, QWidget* parent);
 
 private:
     struct Control {
@@ -35,14 +37,14 @@ private:
     };
 
     void addSignal(QFormLayout& form);
-    void addList(QFormLayout& form, const char* label, const std::vector<QString>& entries, int current,
-                 const std::function<int(int)>& choose);
+    QComboBox* addList(QFormLayout& form, const char* label, const std::function<int(int)>& choose);
     void addDetection(QFormLayout& form);
     void addControls(QFormLayout& form);
     Control createControl(const v4l2_queryctrl& control);
     Control createNumber(const v4l2_queryctrl& control);
     Control createList(const v4l2_queryctrl& control);
 
+    void showSignal();
     void changeSignal(const std::function<int()>& request);
     void set(std::uint32_t id, int value);
     /// One may change or lock others.
@@ -50,7 +52,12 @@ private:
 
     const DeviceDriver::Host& m_host;
     const VideoNode& m_node;
+    SourceSettings& m_settings;
     const SignalChange m_change;
+    // Null for what the device doesn't have
+    QComboBox* m_input = nullptr;
+    QComboBox* m_standard = nullptr;
+    QLabel* m_timings = nullptr;
     std::vector<Control> m_controls;
     LivePicture* m_picture = nullptr;
 };

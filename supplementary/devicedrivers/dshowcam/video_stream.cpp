@@ -15,6 +15,8 @@ using DeviceDriver::Problem;
 namespace {
 
 constexpr std::uint32_t bufferCount = 8;
+/// A device that says nothing for so long after a fault has to be started anew.
+constexpr auto silenceAfterFault = 1s;
 
 v4l2_buffer videoBuffer(std::uint32_t index = 0) {
     v4l2_buffer buffer{};
@@ -32,6 +34,9 @@ v4l2_buffer videoBuffer(std::uint32_t index = 0) {
 Problem grabProblem(int error) {
     if (error == ENODEV)
         return {"The device has been unplugged. Its pictures go on when it is back."};
+    if (error == EIO)
+        return {"An error occured while attempting to grab a frame.\n"
+                "Reason: A transfer from the device has failed. Some pictures are missing."};
     return {"An error occured while attempting to grab a frame.\nReason: " + captureProblem(error)};
 }
 
@@ -71,6 +76,8 @@ void VideoStream::prepare() {
 }
 
 void VideoStream::start() {
+    m_nextNumber.reset();
+    m_faultySince.reset();
     for (std::uint32_t i = 0; i < m_buffers.size(); ++i) {
         v4l2_buffer buffer = videoBuffer(i);
         if (const int error = m_node.request(VIDIOC_QBUF, &buffer))
@@ -100,16 +107,21 @@ void VideoStream::release() {
 }
 
 std::optional<VideoStream::Picture> VideoStream::next(Time end, const Common::WakeUp& wakeUp) {
-    const auto left = [end] {
-        return std::clamp(ceil<milliseconds>(end - steady_clock::now()), 0ms, milliseconds(1h));
-    };
-    while (wakeUp.awaitReadable(m_node.descriptor(), left())) {
-        if (const auto picture = fetch())
-            return picture;
+    for (;;) {
+        const Time limit = m_faultySince ? std::min(end, *m_faultySince + silenceAfterFault) : end;
+        const auto left = ceil<milliseconds>(limit - steady_clock::now());
+        if (wakeUp.awaitReadable(m_node.descriptor(), std::clamp(left, 0ms, milliseconds(1h)))) {
+            if (const auto picture = fetch())
+                return picture;
+        } else if (m_faultySince && steady_clock::now() >= *m_faultySince + silenceAfterFault) {
+            restart();
+            throw grabProblem(EIO);
+        } else {
+            return {};
+        }
         if (steady_clock::now() >= end)
-            break;
+            return {};
     }
-    return {};
 }
 
 /// Empty when the device has thrown the picture away itself.
@@ -118,6 +130,8 @@ std::optional<VideoStream::Picture> VideoStream::fetch() {
     if (const int error = m_node.request(VIDIOC_DQBUF, &buffer)) {
         if (error == EAGAIN)
             return {};
+        if (error != ENODEV)
+            restart();
         throw grabProblem(error);
     }
     if (buffer.index >= m_buffers.size())
@@ -126,13 +140,26 @@ std::optional<VideoStream::Picture> VideoStream::fetch() {
     Picture picture{.bytes = static_cast<const std::uint8_t*>(mapped.bytes),
                     .size = std::min<std::size_t>(buffer.bytesused, mapped.size),
                     .time = {},
-                    .buffer = buffer.index};
+                    .buffer = buffer.index,
+                    .lostBefore = 0};
     if (buffer.flags & V4L2_BUF_FLAG_ERROR) {
+        if (!m_faultySince)
+            m_faultySince = steady_clock::now();
         giveBack(picture);
         return {};
     }
-    if ((buffer.flags & V4L2_BUF_FLAG_TIMESTAMP_MASK) == V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC)
-        picture.time = Time(seconds(buffer.timestamp.tv_sec) + microseconds(buffer.timestamp.tv_usec));
+    m_faultySince.reset();
+    // Some devices don't count.
+    if (m_nextNumber && buffer.sequence - *m_nextNumber < 1u << 31)
+        picture.lostBefore = buffer.sequence - *m_nextNumber;
+    m_nextNumber = buffer.sequence + 1;
+
+    // Some tell 0, or the time of another clock.
+    const Time time(seconds(buffer.timestamp.tv_sec) + microseconds(buffer.timestamp.tv_usec));
+    const auto age = steady_clock::now() - time;
+    if ((buffer.flags & V4L2_BUF_FLAG_TIMESTAMP_MASK) == V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC && age > -1s &&
+        age < 1min)
+        picture.time = time;
     return picture;
 }
 

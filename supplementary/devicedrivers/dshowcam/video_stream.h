@@ -22,9 +22,11 @@ public:
     struct Picture {
         const std::uint8_t* bytes;
         std::size_t size;
-        /// None when the device doesn't tell by which clock.
+        /// None when the device doesn't tell a sound one.
         std::optional<Time> time;
         std::uint32_t buffer;
+        /// How many the device has sent in vain since the latest sound one.
+        std::uint32_t lostBefore;
     };
 
     explicit VideoStream(const VideoNode& node);
@@ -32,8 +34,13 @@ public:
     VideoStream& operator=(const VideoStream&) = delete;
     ~VideoStream();
 
-    /// The oldest one; empty after the time, or when the wait was ended.
+    /// Readable when there is a picture, or an error.
+    int descriptor() const { return m_node.descriptor(); }
+
+    /// The oldest one; empty after the time, or when the wait was ended. Throws when a transfer has
+    /// failed: then the device has been started anew, if that was possible.
     std::optional<Picture> next(Time end, const Common::WakeUp& wakeUp);
+    /// From any thread.
     void giveBack(const Picture& picture);
     /// Forgets what has come, and begins anew.
     void restart();
@@ -51,6 +58,10 @@ private:
 
     const VideoNode& m_node;
     std::vector<Buffer> m_buffers;
+    /// Of the next picture, if none is lost.
+    std::optional<std::uint32_t> m_nextNumber;
+    /// When the first faulty picture came after the latest sound one.
+    std::optional<Time> m_faultySince;
 };
 
 } // namespace DirectShow

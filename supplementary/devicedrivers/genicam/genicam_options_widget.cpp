@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
 
+#include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 #include "supplementary/devicedrivers/genicam/feature_pages.h"
 #include "supplementary/devicedrivers/genicam/options/gige_options.h"
@@ -398,7 +399,7 @@ void GenICamOptionsWidget::Impl::showCameras() {
     if (!selected.isEmpty() && !identifiers.contains(selected))
         cameras->addItem(manager->displayName({}) + ownSuffix, selected);
     cameras->setCurrentIndex(std::max(0, cameras->findData(selected)));
-    cameras->setToolTip(cameras->currentText());
+    cameras->setToolTip(CommonQt::plainToolTip(cameras->currentText()));
 }
 
 void GenICamOptionsWidget::Impl::showInformation() {

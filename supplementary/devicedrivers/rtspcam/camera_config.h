@@ -13,7 +13,7 @@ struct [[gnu::packed]] IpCameraConfig {
     /// In milliseconds.
     std::int32_t frameTimeout = 2000;
     std::uint32_t reserved40 = 262'144;
-    std::int32_t imageBufferSize = 307'200;
+    std::int32_t imageBufferSize = 1'700'000;
     std::uint8_t allKeyFrames = 0;
     /// Without the password, but for settings of older programs.
     char url[1024] = {};

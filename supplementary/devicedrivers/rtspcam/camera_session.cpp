@@ -19,7 +19,7 @@ constexpr auto forgottenAfter = 10s;
 /// Many cameras lock an account after a few wrong passwords.
 constexpr auto restAfterRefusal = 60s;
 constexpr auto keepAliveDistance = 5s;
-/// Without any packet, reports included, the camera is asked whether it still knows the stream.
+/// Without a picture for so long, the camera is asked whether it still knows the stream.
 constexpr auto usualSilence = 2s;
 /// Then it is lost, whatever the camera says.
 constexpr auto longestSilence = 10s;
@@ -48,6 +48,8 @@ bool CameraSession::Settings::operator==(const Settings& other) const {
 }
 
 struct CameraSession::Stream {
+    /// One whose end the camera hasn't confirmed: it may go on sending.
+    QByteArray formerSession;
     std::unique_ptr<Common::TcpSocket> connection;
     std::unique_ptr<SessionControl> control;
     std::unique_ptr<NetworkAxisRtsp> reception;
@@ -62,8 +64,10 @@ struct CameraSession::Stream {
                 connection->finishBy(Clock::now() + farewellTime);
                 control->teardownStream();
             } catch (...) {
-                // It ends the stream itself when nobody keeps that alive.
+                // It ends the stream itself when nobody keeps that alive, which may take minutes.
             }
+            if (!control->session().isEmpty())
+                formerSession = control->session();
         }
         control.reset();
         connection.reset();
@@ -215,11 +219,13 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
     stream.connection = std::make_unique<Common::TcpSocket>(address, controlPort, answerTimeout,
                                                             [this, number] { return isOver(number); });
     stream.control = std::make_unique<SessionControl>(url, *stream.connection);
-    stream.control->describeAndSetup(port->number());
-    port->listenTo(stream.control->transport());
+    stream.control->describeAndSetup(port->number(), std::exchange(stream.formerSession, {}));
+    const RtspTransport& transport = stream.control->transport();
+    const Rtp::StreamChoice choice(transport.source, transport.senderPort, port->listenTo(transport));
     Rtp::Stream description = stream.control->stream();
     description.allKeyFrames = settings.allKeyFrames;
-    stream.reception = std::make_unique<NetworkAxisRtsp>(std::move(port), description, m_host, m_frames);
+    stream.reception =
+        std::make_unique<NetworkAxisRtsp>(std::move(port), description, choice, m_host, m_frames);
     stream.control->playStream();
 }
 
@@ -242,7 +248,7 @@ QByteArray CameraSession::passwordFor(const CameraUrl& url) {
 
 void CameraSession::watch(Stream& stream, const Settings& settings, int number) {
     Clock::time_point lastAsked;
-    bool isLossTold = false, knewStream = false;
+    bool isLossTold = false, isProblemTold = false, knewStream = false;
     while (pause(Clock::now() + 1s, number)) {
         const auto isSilentFor = [&](Clock::duration time) {
             return Clock::now() - stream.reception->lastPacketTime() > time;
@@ -261,6 +267,9 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
         }
         if (isLost)
             renew(stream, settings, number);
+        const char* const problem = stream.reception ? stream.reception->problem() : nullptr;
+        if (problem && !std::exchange(isProblemTold, true))
+            m_host.tellProblem({problem});
         if (stream.reception && stream.reception->hasLostPackets() && !std::exchange(isLossTold, true))
             m_host.tell(Common::Log::Warning, m_host.cameraName() + ':',
                         "Possible frame drop occurred. At least one packet was missed from the IP camera");

@@ -17,6 +17,12 @@ class NetworkAxisRtsp;
 
 /// One camera's stream, from the set-up to its end. A thread of its own has the control connection, so
 /// that nobody else waits for the camera unless he wants to.
+///
+/// It is in one of four phases. `Idle`: nobody wants the stream. `Starting`: somebody has asked for it, and
+/// the thread sets it up. `Streaming`: it was set up, and is set up again whenever it is lost. `Failed`: it
+/// couldn't be set up; the next who asks begins anew, after a refused password not before a minute has
+/// passed. From each of them `end` leads back to `Idle`, as do ten seconds in which nobody used the stream or
+/// asked for it.
 class CameraSession {
 public:
     using Clock = std::chrono::steady_clock;
@@ -86,7 +92,7 @@ private:
     /// Counts the ends: what the thread began for an earlier number is over.
     int m_number = 0;
     bool m_isClosing = false;
-    /// The driver takes its frames, or waits for the set-up.
+    /// Somebody takes its frames, or waits for the set-up: then it doesn't matter when it was last asked for.
     bool m_isUsed = false;
     std::string m_failure;
     QByteArray m_keptPassword;

@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/rtspcam/camera_url.h"
 
+#include <QHostAddress>
 #include <QList>
 
 namespace {
@@ -16,16 +17,53 @@ int pathStart(const QByteArray& url) {
     return slash < 0 ? url.size() : slash;
 }
 
+/// Whether an address, with or without a port, stands there in front of the path.
+bool hasAddress(const QByteArray& url, int start) {
+    const int slash = url.indexOf('/', start);
+    const QList<QByteArray> parts = url.mid(start, slash < 0 ? -1 : slash - start).split(':');
+    return QHostAddress(QString::fromUtf8(parts.first())).protocol() == QAbstractSocket::IPv4Protocol &&
+           (parts.size() == 1 || (parts.size() == 2 && parts.last().toUShort() != 0));
+}
+
+/// The at sign behind user and password, which may hold others, and slashes too; -1: there is none. Without
+/// an address nothing in front of any at sign counts as one: messages would show a part of the password.
+int credentialsEnd(const QByteArray& url) {
+    const int start = hostStart(url), last = url.lastIndexOf('@');
+    if (last < start || hasAddress(url, start))
+        return -1;
+    for (int at = last; at >= start; at = at > 0 ? url.lastIndexOf('@', at - 1) : -1)
+        if (hasAddress(url, at + 1))
+            return at;
+    return last;
+}
+
+/// As players take it: "%40" is an at sign. Other percent signs stay.
+QByteArray decoded(const QByteArray& text) {
+    QByteArray result;
+    for (int i = 0; i < text.size(); ++i) {
+        bool isCode = false;
+        const int code = text[i] == '%' && i + 2 < text.size() ? text.mid(i + 1, 2).toInt(&isCode, 16) : 0;
+        result += isCode ? char(code) : text[i];
+        i += isCode ? 2 : 0;
+    }
+    return result;
+}
+
+QByteArray encoded(QByteArray text) {
+    for (const char* mark : {"%", "@", ":", "/"})
+        text.replace(mark, '%' + QByteArray(mark).toHex().toUpper());
+    return text;
+}
+
 } // namespace
 
 CameraUrl::CameraUrl(const QByteArray& whole) : url(whole.trimmed()) {
-    // Passwords may contain an at sign too, and so may paths.
-    const int start = hostStart(url), at = url.left(pathStart(url)).lastIndexOf('@');
+    const int start = hostStart(url), at = credentialsEnd(url);
     if (at < start)
         return;
-    const QByteArray credentials = url.mid(start, at - start);
-    user = credentials.split(':').first();
-    password = credentials.mid(user.size() + 1);
+    const QByteArray credentials = url.mid(start, at - start), name = credentials.split(':').first();
+    user = decoded(name);
+    password = decoded(credentials.mid(name.size() + 1));
     url.remove(start, at + 1 - start);
 }
 
@@ -39,5 +77,5 @@ QByteArray CameraUrl::withoutPort() const {
 }
 
 QByteArray CameraUrl::withoutPassword() const {
-    return user.isEmpty() ? url : QByteArray(url).insert(hostStart(url), user + '@');
+    return user.isEmpty() ? url : QByteArray(url).insert(hostStart(url), encoded(user) + '@');
 }

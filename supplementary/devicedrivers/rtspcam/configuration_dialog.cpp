@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/rtspcam/configuration_dialog.h"
 
+#include "common/common_qt/number_up_to.h"
 #include "supplementary/devicedrivers/common/serve_events.h"
 #include "supplementary/devicedrivers/rtspcam/password_store.h"
 
@@ -8,7 +9,6 @@
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QHostAddress>
-#include <QIntValidator>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -74,7 +74,7 @@ ConfigurationDialog::ConfigurationDialog(const DeviceDriver::Host& host, const I
         m_password->setPlaceholderText("Unchanged");
     m_timeout = createNumber("timeout", config.frameTimeout, 10, 1'000'000);
     m_imageBufferSize = named("imageBufferSize", new QLineEdit(QString::number(config.imageBufferSize)));
-    m_imageBufferSize->setValidator(new QIntValidator(0, 1'000'000'000, m_imageBufferSize));
+    m_imageBufferSize->setValidator(new CommonQt::NumberUpTo(1'000'000'000, m_imageBufferSize));
     m_allKeyFrames = named("allKeyFrames", new QCheckBox("Assume all frames are I-frames"));
     m_allKeyFrames->setChecked(config.allKeyFrames != 0);
     m_cachedFrames = createNumber("cachedFrames", config.cachedFrames, 0, 1000);

@@ -3,11 +3,11 @@
 #include <utility>
 
 void FrameQueue::push(Entry entry) {
-    constexpr std::uint64_t longestWait = 20'000'000; // in ticks of 100 ns
+    constexpr std::chrono::seconds longestWait(2);
     const std::lock_guard lock(m_mutex);
     if (entry.isJpeg) {
         m_entries.clear();
-    } else if (!m_entries.empty() && entry.time - m_entries.front().time > longestWait) {
+    } else if (!m_entries.empty() && entry.arrival - m_entries.front().arrival > longestWait) {
         m_entries.clear();
         m_awaitsKeyFrame = m_hasOverflowed = true;
     }

@@ -19,6 +19,7 @@ public:
         /// By the program's clock.
         std::uint64_t time;
         bool isJpeg;
+        std::chrono::steady_clock::time_point arrival = std::chrono::steady_clock::now();
     };
 
     void push(Entry entry);

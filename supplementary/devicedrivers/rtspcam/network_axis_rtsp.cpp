@@ -1,27 +1,41 @@
 #include "supplementary/devicedrivers/rtspcam/network_axis_rtsp.h"
 
+#include "supplementary/devicedrivers/rtspcam/reception/rtp_packet.h"
+
+#include <optional>
 #include <vector>
 
 NetworkAxisRtsp::NetworkAxisRtsp(std::unique_ptr<StreamPort> port, const Rtp::Stream& stream,
-                                 const DeviceDriver::Host& host, FrameQueue& frames)
-    : m_port(std::move(port)), m_host(host), m_frames(frames), m_thread([this, stream] { run(stream); }) {}
+                                 const Rtp::StreamChoice& choice, const DeviceDriver::Host& host,
+                                 FrameQueue& frames)
+    : m_port(std::move(port)),
+      m_host(host),
+      m_frames(frames),
+      m_thread([this, stream, choice] { run(stream, choice); }) {}
 
 NetworkAxisRtsp::~NetworkAxisRtsp() {
     m_isEnding = true;
     m_thread.join();
 }
 
-void NetworkAxisRtsp::run(const Rtp::Stream& stream) {
-    Rtp::Depacketizer depacketizer(stream);
+void NetworkAxisRtsp::run(const Rtp::Stream& stream, Rtp::StreamChoice choice) {
+    std::optional<Rtp::Depacketizer> depacketizer;
+    std::optional<std::uint32_t> source;
     std::vector<std::uint8_t> datagram(0x10000);
     while (!m_isEnding) {
-        const auto size = m_port->receive(datagram, std::chrono::milliseconds(100));
-        if (!size)
+        const auto received = m_port->receive(datagram, std::chrono::milliseconds(100));
+        const auto packet = received ? Rtp::readPacket({datagram.data(), received->size}) : std::nullopt;
+        if (!packet || !stream.includes(packet->payloadType) ||
+            !choice.includes({packet->source, received->port}, Clock::now()))
             continue;
         m_lastPacket = Clock::now();
-        for (Rtp::Frame& frame : depacketizer.add(datagram.data(), *size))
-            m_frames.push(
-                {std::move(frame), m_host.currentTime(), stream.payloadType == Rtp::jpegPayloadType});
-        m_hasLostPackets = depacketizer.hasLostPackets();
+        // Another source's pictures don't go on where those before have ended.
+        if (packet->source != source)
+            depacketizer.emplace(stream);
+        source = packet->source;
+        for (Rtp::Frame& frame : depacketizer->add(datagram.data(), received->size))
+            m_frames.push({std::move(frame), m_host.currentTime(), stream.isJpeg});
+        m_hasLostPackets = m_hasLostPackets || depacketizer->hasLostPackets();
+        m_problem = depacketizer->problem();
     }
 }

@@ -2,6 +2,7 @@
 
 #include "supplementary/devicedrivers/common/host.h"
 #include "supplementary/devicedrivers/rtspcam/frame_queue.h"
+#include "supplementary/devicedrivers/rtspcam/reception/stream_choice.h"
 #include "supplementary/devicedrivers/rtspcam/stream_port.h"
 
 #include <atomic>
@@ -15,21 +16,24 @@ public:
     using Clock = std::chrono::steady_clock;
 
     NetworkAxisRtsp(std::unique_ptr<StreamPort> port, const Rtp::Stream& stream,
-                    const DeviceDriver::Host& host, FrameQueue& frames);
+                    const Rtp::StreamChoice& choice, const DeviceDriver::Host& host, FrameQueue& frames);
     ~NetworkAxisRtsp();
 
-    /// Of any packet, those of reports too.
+    /// Of the last one with a part of a picture: reports go on when the pictures have ended.
     Clock::time_point lastPacketTime() const { return m_lastPacket; }
     bool hasLostPackets() const { return m_hasLostPackets; }
+    /// Why no frame comes of the packets; null when all is well.
+    const char* problem() const { return m_problem; }
 
 private:
-    void run(const Rtp::Stream& stream);
+    void run(const Rtp::Stream& stream, Rtp::StreamChoice choice);
 
     const std::unique_ptr<StreamPort> m_port;
     const DeviceDriver::Host& m_host;
     FrameQueue& m_frames;
     std::atomic<Clock::time_point> m_lastPacket = Clock::now();
     std::atomic<bool> m_hasLostPackets = false;
+    std::atomic<const char*> m_problem = nullptr;
     std::atomic<bool> m_isEnding = false;
     std::thread m_thread;
 };

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -112,8 +113,20 @@ void NetworkCamera::notify(DeviceDriver::Notification notification) {
         m_session.begin(sessionSettings());
 }
 
+void NetworkCamera::forgetStoredPassword() {
+    const CameraUrl url = config().cameraUrl();
+    if (url.password.isEmpty() || !m_session.isPasswordKept(url) ||
+        std::exchange(m_isPasswordForgotten, true))
+        return;
+    IpCameraConfig stored;
+    getConfig(&stored);
+    host().tellChange(stored, nullptr);
+}
+
 void NetworkCamera::prepare(bool liveOnly) {
+    forgetStoredPassword(); // the camera may be off for long
     awaitServingEvents([&] { m_session.awaitStream(sessionSettings(), liveOnly); });
+    forgetStoredPassword();
     m_session.frames().takeOverflow(); // what came while others were waited for isn't missed
     const std::lock_guard lock(m_mutex);
     m_cache.clear();

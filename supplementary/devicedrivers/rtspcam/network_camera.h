@@ -45,6 +45,8 @@ private:
     };
 
     bool editConfig(QWidget* parent);
+    /// Has the host store the settings without the password that stood in older ones.
+    void forgetStoredPassword();
     IpCameraConfig config() const;
     CameraSession::Settings sessionSettings() const;
     void prepare(bool liveOnly);
@@ -65,6 +67,9 @@ private:
     int m_nextBuffer = 0;
     bool m_awaitsKeyFrame = false;
     bool m_isSizeTold = false;
+
+    /// The main thread's own.
+    bool m_isPasswordForgotten = false;
 
     CameraSession m_session{host()};
 };

@@ -1,10 +1,12 @@
 #include "supplementary/devicedrivers/rtspcam/stream_port.h"
 
 #include "common/system/raise.h"
+#include "supplementary/devicedrivers/rtspcam/reception/rtp_packet.h"
 
 #include <QDeadlineTimer>
 #include <QtEndian>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -41,33 +43,39 @@ bool StreamPort::bind(int number) {
     return ::bind(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0;
 }
 
-void StreamPort::listenTo(const RtspTransport& transport) {
+std::set<std::uint32_t> StreamPort::listenTo(const RtspTransport& transport) {
     if (transport.clientPort != m_number && !bind(transport.clientPort))
         Common::raise(Common::text("The camera sends its pictures to port ", transport.clientPort,
                                    ", which is taken: ", std::strerror(errno)));
-    m_sender = qToBigEndian(transport.sender.toIPv4Address());
-    // A busy camera goes on with the stream before for a while: what has come so far is of that one.
+    m_senders.clear();
+    for (const QHostAddress& sender : transport.senders)
+        m_senders.push_back(qToBigEndian(sender.toIPv4Address()));
+    // A camera may go on with the stream before for a while: what has come so far is of that one.
+    std::set<std::uint32_t> former;
     const QDeadlineTimer end(100);
-    while (recv(m_handle, nullptr, 0, 0) >= 0 && !end.hasExpired()) {
-    }
+    std::uint8_t header[12];
+    for (ssize_t size = 0; (size = recv(m_handle, header, sizeof header, 0)) >= 0 && !end.hasExpired();)
+        if (size == sizeof header)
+            former.insert(Rtp::bigEndian32(&header[8]));
     if (transport.group.isNull())
-        return;
+        return former;
     ip_mreq group{};
     group.imr_multiaddr.s_addr = qToBigEndian(transport.group.toIPv4Address());
     if (setsockopt(m_handle, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof group) < 0)
         Common::raise(Common::text("The camera's multicast group can't be joined: ", std::strerror(errno)));
+    return former;
 }
 
-std::optional<std::size_t> StreamPort::receive(std::span<std::uint8_t> datagram,
-                                               std::chrono::milliseconds longest) {
+std::optional<StreamPort::Received> StreamPort::receive(std::span<std::uint8_t> datagram,
+                                                        std::chrono::milliseconds longest) {
     const QDeadlineTimer end(longest);
     for (;;) {
         sockaddr_in sender{};
         socklen_t senderSize = sizeof sender;
         const ssize_t size = recvfrom(m_handle, datagram.data(), datagram.size(), 0,
                                       reinterpret_cast<sockaddr*>(&sender), &senderSize);
-        if (size >= 0 && sender.sin_addr.s_addr == m_sender)
-            return std::size_t(size);
+        if (size >= 0 && std::ranges::count(m_senders, sender.sin_addr.s_addr) > 0)
+            return Received{std::size_t(size), qFromBigEndian(sender.sin_port)};
         pollfd readable{m_handle, POLLIN, 0};
         // Others' datagrams may come without end.
         if (size >= 0 ? end.hasExpired() : poll(&readable, 1, int(end.remainingTime())) <= 0)

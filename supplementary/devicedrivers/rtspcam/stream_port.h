@@ -3,8 +3,11 @@
 #include "supplementary/devicedrivers/rtspcam/rtsp/session_control.h"
 
 #include <chrono>
+#include <cstdint>
 #include <optional>
+#include <set>
 #include <span>
+#include <vector>
 
 /// The port at which a camera's stream arrives.
 class StreamPort {
@@ -16,16 +19,22 @@ public:
     ~StreamPort();
 
     int number() const { return m_number; }
-    /// Hears this stream from now on; raises when its port is taken.
-    void listenTo(const RtspTransport& transport);
+    /// Hears this stream from now on; raises when its port is taken. Gives the sources that the camera
+    /// has sent there before.
+    std::set<std::uint32_t> listenTo(const RtspTransport& transport);
 
-    /// The size of the next datagram that comes from the stream's sender; nothing: none came in time.
-    std::optional<std::size_t> receive(std::span<std::uint8_t> datagram, std::chrono::milliseconds longest);
+    struct Received {
+        std::size_t size;
+        /// The sender's.
+        int port;
+    };
+    /// The next datagram that comes from the camera; nothing: none came in time.
+    std::optional<Received> receive(std::span<std::uint8_t> datagram, std::chrono::milliseconds longest);
 
 private:
     bool bind(int number);
 
     int m_handle = -1;
     int m_number = 0;
-    std::uint32_t m_sender = 0;
+    std::vector<std::uint32_t> m_senders;
 };

@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/virtcam/avi_source.h"
 
+#include "common/ffmpeg/messages.h"
 #include "common/ffmpeg/pixel_converter.h"
 #include "common/system/raise.h"
 #include "supplementary/devicedrivers/common/problem.h"
@@ -66,6 +67,10 @@ struct AviSource::Impl {
     /// The latest whole picture.
     AvPointer<AVFrame> decoded{avAllocated(av_frame_alloc())};
     AvPointer<AVFrame> converted{avAllocated(av_frame_alloc())};
+    /// The turn of the next packet, if none is missing.
+    std::int64_t nextTurn = 0;
+    /// For so many turns the file has no picture of its own: the latest one stays.
+    std::int64_t emptyTurns = 0;
     bool isAtEnd = false;
     const std::atomic<bool>* stop = nullptr;
     std::chrono::steady_clock::time_point readingSince;
@@ -125,7 +130,7 @@ void AviSource::Impl::openDecoder(const std::string& path) {
         refuseCodec(stream->codecpar->codec_tag);
 }
 
-/// The next one of the video; false at the end.
+/// The next one of the video, with the empty turns before it; false at the end.
 bool AviSource::Impl::readPacket() {
     do {
         av_packet_unref(packet.get());
@@ -133,6 +138,9 @@ bool AviSource::Impl::readPacket() {
             return false;
         // An empty one would end the decoder's work.
     } while (packet->stream_index != stream->index || packet->size == 0);
+    const std::int64_t turn = std::max(nextTurn, packet->dts);
+    emptyTurns = turn - nextTurn;
+    nextTurn = turn + 1;
     return true;
 }
 
@@ -166,6 +174,7 @@ std::optional<AviSource::Picture> AviSource::Impl::picture() {
 }
 
 AviSource::AviSource(const std::string& path) : m_impl(std::make_unique<Impl>()) {
+    Common::logMessagesOfFfmpeg();
     m_impl->open(path);
     m_impl->openDecoder(path);
 }
@@ -191,6 +200,10 @@ std::optional<AviSource::Picture> AviSource::next(const std::atomic<bool>& stop)
     impl.stop = &stop;
     impl.readingSince = std::chrono::steady_clock::now();
     while (!stop) {
+        if (impl.emptyTurns > 0 && impl.decoded->data[0]) {
+            --impl.emptyTurns;
+            return impl.picture();
+        }
         int result = avcodec_receive_frame(impl.decoder.get(), impl.received.get());
         if (result >= 0) {
             av_frame_unref(impl.decoded.get());
@@ -200,12 +213,14 @@ std::optional<AviSource::Picture> AviSource::next(const std::atomic<bool>& stop)
         impl.isAtEnd = result == AVERROR_EOF;
         if (result != AVERROR(EAGAIN))
             return {};
-        if (!impl.readPacket()) {
-            // What the decoder still holds comes first.
-            avcodec_send_packet(impl.decoder.get(), nullptr);
+        if (impl.packet->size == 0) {
+            if (!impl.readPacket())
+                // What the decoder still holds comes first.
+                avcodec_send_packet(impl.decoder.get(), nullptr);
             continue;
         }
         result = avcodec_send_packet(impl.decoder.get(), impl.packet.get());
+        av_packet_unref(impl.packet.get());
         if (result < 0)
             return {};
     }
@@ -215,6 +230,8 @@ std::optional<AviSource::Picture> AviSource::next(const std::atomic<bool>& stop)
 void AviSource::rewind() {
     Impl& impl = *m_impl;
     avcodec_flush_buffers(impl.decoder.get());
+    av_packet_unref(impl.packet.get());
+    impl.nextTurn = impl.emptyTurns = 0;
     impl.isAtEnd = false;
     av_seek_frame(impl.file.get(), impl.stream->index, 0, AVSEEK_FLAG_BACKWARD);
 }

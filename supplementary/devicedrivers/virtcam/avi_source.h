@@ -34,8 +34,8 @@ public:
     /// Pictures a second, 0 when the file doesn't tell.
     double rate() const;
 
-    /// Empty at the end, for a damaged picture, which is then passed over, and when `stop`
-    /// becomes true.
+    /// Where the file has left pictures out, the latest one again. Empty at the end, for a damaged
+    /// picture, which is then passed over, and when `stop` becomes true.
     std::optional<Picture> next(const std::atomic<bool>& stop);
     bool isAtEnd() const;
     /// To the first picture.

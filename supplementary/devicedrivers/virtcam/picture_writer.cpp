@@ -64,16 +64,30 @@ void writeMosaic(const std::uint8_t* from, int width, int y, std::uint8_t* to) {
         to[x] = from[3 * x + (x % 2 ? even - 1 : even)];
 }
 
-/// Luma, then one of the colour differences, both of the pixel's own colour (BT.601).
+/// Luma, then one of the colour differences, both of the pixel's own colour and in video range, as a
+/// frame of analog YUV has them. With 16 bits behind the point.
 void writeYuv(const std::uint8_t* from, int width, std::uint8_t* to) {
-    constexpr int half = 128 * 65536 + 32767;
+    constexpr double one = 65536 * 219 / 255.;
+    constexpr auto weight = [](double factor) { return int(factor * one + (factor < 0 ? -0.5 : 0.5)); };
+    constexpr double redPart = 0.299, greenPart = 0.587, bluePart = 0.114;
+    constexpr double u = 1 / 2.032, v = 1 / 1.140; // of B - Y and R - Y
+    constexpr int luma[] = {weight(bluePart), weight(greenPart), weight(redPart)};
+    constexpr int chroma[][3] = {
+        {weight(u * (1 - bluePart)), weight(-u * greenPart), weight(-u * redPart)},
+        {weight(-v * bluePart), weight(-v * greenPart), weight(v * (1 - redPart))},
+    };
+    const auto sum = [](const std::uint8_t* pixel, const int(&weights)[3]) {
+        return (weights[0] * pixel[0] + weights[1] * pixel[1] + weights[2] * pixel[2] + 32768) >> 16;
+    };
     for (int x = 0; x < width; ++x, from += 3, to += 2) {
-        const int blue = from[0], green = from[1], red = from[2];
-        to[0] = (19595 * red + 38470 * green + 7471 * blue + 32768) >> 16;
-        to[1] = (x % 2 ? 32768 * red - 27439 * green - 5329 * blue + half
-                       : 32768 * blue - 11059 * red - 21709 * green + half) >>
-                16;
+        to[0] = 16 + sum(from, luma);
+        to[1] = std::clamp(128 + sum(from, chroma[x % 2]), 0, 255);
     }
+}
+
+void writeGray(const std::uint8_t* from, int width, std::uint8_t* to) {
+    for (int x = 0; x < width; ++x)
+        to[x] = static_cast<std::uint8_t>(grayOf(from + 3 * std::ptrdiff_t(x)));
 }
 
 } // namespace
@@ -118,6 +132,15 @@ void PictureWriter::writeRow(const std::uint8_t* pixels, int width, int y, std::
         return writeYuv(pixels, width, row);
 
     const bool isGray = format.model == StreamingDeviceInfo::Monochrome;
+    // Most cameras want the pixels as they are, or gray bytes.
+    const PixelFormat::Channel lowest{8, 0}, middle{8, 8}, highest{8, 16};
+    if (isGray && format.bytesPerPixel == 1 && format.bitDepth == 8)
+        return writeGray(pixels, width, row);
+    if (!isGray && format.bytesPerPixel == 3 && format.blue == lowest && format.green == middle &&
+        format.red == highest) {
+        std::memcpy(row, pixels, 3 * std::size_t(width));
+        return;
+    }
     // The fourth byte of plain 32-bit colours belongs to nobody.
     const auto isLowByte = [](PixelFormat::Channel channel) {
         return channel.bits == 8 && channel.start <= 16;

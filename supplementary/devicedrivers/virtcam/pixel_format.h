@@ -41,7 +41,8 @@ const char* pixelFormatName(int index);
 
 /// An unknown index stands for the default.
 PixelFormat pixelFormatOf(const CameraConfig& config);
-/// Whether the channels lie inside a pixel of a size that we can make.
+/// Whether the channels lie inside a pixel of a size that we can make, and gray has no more bytes than
+/// it needs.
 bool isPossible(const PixelFormat& format);
 
 /// The pictures that a camera delivers.

@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
+#include "common/common_qt/number_up_to.h"
 #include "supplementary/devicedrivers/common/named.h"
 #include "supplementary/devicedrivers/virtcam/pixel_format.h"
 
@@ -9,7 +10,6 @@
 #include <QFormLayout>
 #include <QGridLayout>
 #include <QGroupBox>
-#include <QIntValidator>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -46,7 +46,7 @@ SettingsDialog::SettingsDialog(const DeviceDriver::Host& host, const CameraConfi
 
 QLineEdit* SettingsDialog::createNumber(int identifier, std::int32_t value, int digits) {
     auto* edit = named(identifier, new QLineEdit(QString::number(value)));
-    edit->setValidator(new QIntValidator(0, 999'999'999, edit));
+    edit->setValidator(new CommonQt::NumberUpTo(999'999'999, edit));
     edit->setAlignment(Qt::AlignRight);
     edit->setFixedWidth(edit->fontMetrics().horizontalAdvance('0') * (digits + 3));
     return edit;
@@ -92,8 +92,10 @@ QWidget* SettingsDialog::createFormatGroup() {
     for (int i = 0; i < pixelFormatCount; ++i)
         m_pixelFormat->addItem(pixelFormatName(i));
     m_pixelFormat->setCurrentIndex(std::clamp(m_config.pixelFormat, 0, pixelFormatCount - 1));
-    connect(m_pixelFormat, qOverload<int>(&QComboBox::currentIndexChanged), this,
-            &SettingsDialog::enableFields);
+    connect(m_pixelFormat, qOverload<int>(&QComboBox::currentIndexChanged), this, [this] {
+        proposeLayout();
+        enableFields();
+    });
 
     auto* group = new QGroupBox("Image Format");
     auto* grid = new QGridLayout(group);
@@ -143,6 +145,30 @@ void SettingsDialog::enableFields() {
     }
 }
 
+/// Two formats share a number that suits only one of them, and nothing shows more than 16 bits of gray.
+void SettingsDialog::proposeLayout() {
+    const CameraConfig entered = enteredConfig();
+    const bool isGray = entered.pixelFormat == GrayOfAnyDepth;
+    if (isPossible(pixelFormatOf(entered)) && !(isGray && entered.grayBits > 16))
+        return;
+    for (const NumberField& field : m_numbers) {
+        if (field.number == &CameraConfig::bytesPerPixel)
+            field.edit->setText(isGray ? "2" : "8");
+        if (field.number == &CameraConfig::grayBits && isGray)
+            field.edit->setText("16");
+    }
+}
+
+CameraConfig SettingsDialog::enteredConfig() const {
+    CameraConfig entered = m_config;
+    entered.useFileRate = m_useFileRate->isChecked();
+    entered.frameRate = m_frameRate->text().toInt();
+    entered.pixelFormat = m_pixelFormat->currentIndex();
+    for (const NumberField& field : m_numbers)
+        entered.*field.number = field.edit->text().toInt();
+    return entered;
+}
+
 void SettingsDialog::browse() try {
     const QString path = QFileDialog::getOpenFileName(
         this, "Select AVI File", QString::fromStdString(clipFolder()), "AVI (*.avi *.AVI)");
@@ -157,15 +183,10 @@ void SettingsDialog::browse() try {
 void SettingsDialog::accept() {
     if (m_isReadOnly)
         return QDialog::accept();
-    CameraConfig changed = m_config;
+    CameraConfig changed = enteredConfig();
     if (!changed.setClip(m_path->text().toStdString()))
         return m_host.showProblem(
             {"Virtual camera interface settings: The path of the AVI file is too long!"}, this);
-    changed.useFileRate = m_useFileRate->isChecked();
-    changed.frameRate = m_frameRate->text().toInt();
-    changed.pixelFormat = m_pixelFormat->currentIndex();
-    for (const NumberField& field : m_numbers)
-        changed.*field.number = field.edit->text().toInt();
     if (m_use(changed))
         QDialog::accept();
 }

@@ -37,6 +37,8 @@ private:
     QLineEdit* createNumber(int identifier, std::int32_t value, int digits);
     void browse();
     void enableFields();
+    void proposeLayout();
+    CameraConfig enteredConfig() const;
 
     const DeviceDriver::Host& m_host;
     CameraConfig m_config;

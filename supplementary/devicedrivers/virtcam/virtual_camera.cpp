@@ -42,7 +42,7 @@ Camera::Source::Source(const std::string& path, const CameraConfig& config)
 
 std::unique_ptr<Camera::Source> Camera::open(const CameraConfig& config) {
     if (!isPossible(pixelFormatOf(config)))
-        throw settingsProblem("The bits of the channels don't fit into the bytes per pixel!");
+        throw settingsProblem("The bits of the channels don't fit the bytes per pixel!");
     const std::string path = config.clip();
     if (path.empty())
         throw settingsProblem("No valid AVI file selected!");

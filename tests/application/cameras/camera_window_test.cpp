@@ -133,9 +133,15 @@ TEST_F(CameraWindowTest, ShowsLiveFramesOnceWithWhatIsKnownOfThem) {
     window().onStopOperation(Operation::Record, key);
     EXPECT_EQ(value("Frames Recorded"), "hidden");
 
+    // The bars follow the last frame, too, however soon it comes.
+    deliver(frame(6));
+    deliver(frame(7));
+    EXPECT_TRUE(waitFor(
+        [&] { return value("Timestamp") == Application::timestampToString(frame(7)->getTimestamp()); }));
+
     window().blockFrames();
     deliver(frame(4));
-    EXPECT_EQ(shown(), 3);
+    EXPECT_EQ(shown(), 7);
     window().onStartOperation(Operation::Live, key);
     deliver(frame(5));
     EXPECT_EQ(shown(), 5);
@@ -389,6 +395,9 @@ TEST_F(CameraWindowTest, ShowsThatFramesHaveCeasedToCome) {
     EXPECT_TRUE(waitFor(detects));
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record.ico");
     EXPECT_TRUE(waitFor([&] { return !detects(); }));
-    EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record_silent.ico");
+    EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/silent.ico");
     camera->onStopOperation(Operation::Record, fading);
+    EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/silent.ico");
+    EXPECT_TRUE(
+        waitFor([&] { return value(windowOf(fading), "Camera Status") == "Fading: No frames come."; }));
 }

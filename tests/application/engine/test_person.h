@@ -4,6 +4,8 @@
 
 #include <QStringList>
 
+#include <functional>
+
 /// Answers as the test says, and keeps what it was asked and told.
 struct TestPerson : Ostrel::Questions {
     struct Dialog : Progress {
@@ -18,22 +20,29 @@ struct TestPerson : Ostrel::Questions {
 
     bool ask(const QString&, const QString& text, bool) override {
         asked += text;
+        if (onQuestion)
+            onQuestion();
         return agrees && (refuses.isEmpty() || !text.contains(refuses));
     }
     void warn(const QString&, const QString& text) override { asked += text; }
     std::optional<QString> enterText(const QString&, const QString& label, const QString& text) override {
         asked += label + ' ' + text;
+        if (whileTyping)
+            whileTyping();
         return entry;
     }
     std::unique_ptr<Progress> showProgress(const QString&, const QString&) override {
         return std::make_unique<Dialog>(*this);
     }
 
+    /// Before it answers.
+    std::function<void()> onQuestion;
     bool agrees = true;
     /// A part of the question that is answered with no all the same.
     QString refuses;
     bool aborts = false;
     std::optional<QString> entry;
+    std::function<void()> whileTyping;
     QStringList asked;
     /// All that it told.
     QString progress;

@@ -295,6 +295,19 @@ TEST_F(ExportWidgetTest, ExportsWhatWasChosenAndStoresIt) {
     EXPECT_EQ(program.stored("Export/AddTimestamp").toInt(), ExportSettings::Raw);
 }
 
+TEST_F(ExportWidgetTest, FollowsRestoredSettings) {
+    chooseFolder(folder.filePath("chosen"));
+    check("Camera sub-folders")->click();
+    Application::Settings settings = theApplication->settings();
+    settings.Export = {};
+    theApplication->setSettings(settings);
+    EXPECT_EQ(pane->exportSettings()->folder, Application::directory(Application::Export));
+    EXPECT_FALSE(check("Camera sub-folders")->isChecked());
+    // The next click stores nothing of the old ones.
+    choose("Raw");
+    EXPECT_EQ(theApplication->exportSettings().Folder, Application::directory(Application::Export));
+}
+
 TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
     chooseFolder(folder.path());
     fakeExportFilter.results["writeFrame"] = false;

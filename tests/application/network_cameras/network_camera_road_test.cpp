@@ -1,6 +1,7 @@
 #include "application/cameras/camera_view.h"
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
+#include "application/engine/configuration_file.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
@@ -30,10 +31,11 @@ namespace {
 /// the ones before them.
 class NetworkCameraRoad : public Test {
 protected:
-    explicit NetworkCameraRoad(int keyFrames = 1000)
-        : server(
-              {"--pattern", "0", "--rate", "50", "--size", "320x240", "--gop", QString::number(keyFrames)}) {
+    explicit NetworkCameraRoad(int keyFrames = 1000, const char* encoder = "")
+        : server({"--pattern", "0", "--rate", "50", "--size", "320x240", "--gop", QString::number(keyFrames),
+                  "--encoder", encoder}) {
         Application::Settings settings = theApplication->settings();
+        settings.Record.MemoryLimit = 100; // others may use it
         settings.Record.FileSinkSettings = {{nativeFormat, folder.path()}};
         settings.Record.FileSinkSettings += {"tiff", folder.path(), 0, false, true};
         theApplication->setSettings(settings);
@@ -83,6 +85,39 @@ TEST_F(NetworkCameraRoad, EveryPictureOnTheScreenIsWhole) {
     EXPECT_THAT(shown, Each(Ge(0)));
 }
 
+TEST_F(NetworkCameraRoad, ARecordingBeginsWithTheLastKeyFrameAndStopsNobodysPicture) {
+    const CameraKey key = addCamera();
+    std::vector<int> shown;
+    QObject::connect(
+        &window(key), &CameraWindow::sigFrameReceived,
+        [&](CameraKey, const Common::FrameHandle& picture) { shown.push_back(numberOf(picture)); });
+    ASSERT_TRUE(waitFor([&] { return shown.size() >= 70; }));
+    // The second one begins while the first key frame is still the last.
+    for (int recording = 0; recording < 2; ++recording) {
+        operations.startRecording();
+        ASSERT_TRUE(waitFor([&, before = shown.size()] { return shown.size() >= before + 20; }));
+        operations.stop(false);
+        ASSERT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
+    }
+    for (std::size_t i = 1; i < shown.size(); ++i)
+        EXPECT_LT((shown[i] - shown[i - 1] + TestClip::pictureCount) % TestClip::pictureCount, 10) << i;
+
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    const CameraHandle recorded = program.cameras().reviewCamera(1);
+    ASSERT_TRUE(recorded);
+    EXPECT_GE(recorded->description().frameCount, 105u);
+    EXPECT_TRUE(CompressedFrame::read(*recorded->readFrame(0, true))->isKeyFrame);
+}
+
+TEST_F(NetworkCameraRoad, AMissingDecodingStepIsToldOnce) {
+    addCamera([](Camera::Settings& settings) { settings.Conversion.clear(); });
+    const auto told = [this] { return messages.filter("\"h264cvt\"").size(); };
+    ASSERT_TRUE(waitFor([&] { return told() > 0; }));
+    serveEvents(500);
+    EXPECT_EQ(told(), 1) << messages.join('\n').toStdString();
+    EXPECT_EQ(messages.size(), 1) << messages.join('\n').toStdString();
+}
+
 TEST_F(NetworkCameraRoad, ARefusedPasswordIsToldOnce) {
     const TestNetworkCamera guarded({"--password", "pw 1"});
     addCamera([&](Camera::Settings& settings) {
@@ -92,6 +127,64 @@ TEST_F(NetworkCameraRoad, ARefusedPasswordIsToldOnce) {
     ASSERT_TRUE(waitFor([&] { return told() > 0; }));
     serveEvents(500);
     EXPECT_EQ(told(), 1) << messages.join('\n').toStdString();
+}
+
+TEST_F(NetworkCameraRoad, APasswordInOlderSettingsLeavesThem) {
+    const TestNetworkCamera guarded({"--password", "open/sesame"});
+    const QByteArray url = guarded.url("viewer:open/sesame");
+    const CameraKey key = addCamera([&](Camera::Settings& settings) {
+        settings = networkCameraSettings("Guarded", guarded.url("viewer"));
+        for (std::uint8_t* const config :
+             {settings.DriverSettings.data(), settings.DeviceInfo.hostConfigCopy})
+            std::memcpy(config + offsetof(IpCameraConfig, url), url.constData(), std::size_t(url.size()) + 1);
+    });
+    const auto hasPassword = [&] {
+        const Camera::Settings settings = program.cameras().camera(key)->settings();
+        const std::string_view whole(reinterpret_cast<const char*>(&settings.DeviceInfo),
+                                     sizeof settings.DeviceInfo);
+        const std::string_view own(reinterpret_cast<const char*>(settings.DriverSettings.data()),
+                                   settings.DriverSettings.size());
+        return whole.find("sesame") != whole.npos || own.find("sesame") != own.npos;
+    };
+    EXPECT_TRUE(waitFor([&] { return !hasPassword(); }));
+    EXPECT_THAT(messages, IsEmpty());
+    ConfigurationFile::waitUntilStored();
+    EXPECT_FALSE(QFile(Application::configurationFilePath()).permissions() &
+                 (QFile::ReadGroup | QFile::ReadOther));
+}
+
+/// It sends pictures earlier than they are to be shown.
+class ReorderingCamera : public NetworkCameraRoad {
+protected:
+    ReorderingCamera() : NetworkCameraRoad(30, "bframes=2 b-adapt=false") {}
+};
+
+TEST_F(ReorderingCamera, HasItsPicturesInOrderInAllFormats) {
+    const CameraKey key = addCamera();
+    int shown = 0;
+    QObject::connect(&window(key), &CameraWindow::sigFrameReceived, [&] { ++shown; });
+    ASSERT_TRUE(waitFor([&] { return shown > 10; }));
+    operations.startRecording();
+    ASSERT_TRUE(waitFor([&] { return shown > 110; }));
+    operations.stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
+    EXPECT_THAT(messages, IsEmpty());
+
+    QStringList files;
+    for (QDirIterator found(folder.path(), {"*.tif"}, QDir::Files, QDirIterator::Subdirectories);
+         found.hasNext();)
+        files += found.next();
+    files.sort();
+    EXPECT_GE(files.size(), 90);
+    int last = -1;
+    for (const QString& file : qAsConst(files)) {
+        const QImage picture = readTiff(file).convertToFormat(QImage::Format_Grayscale8);
+        ASSERT_EQ(picture.size(), QSize(320, 240)) << file;
+        const int number = clipNumber(picture.constBits(), 320, 240, std::size_t(picture.bytesPerLine()), 1);
+        ASSERT_GE(number, 0) << file;
+        ASSERT_TRUE(last < 0 || number == (last + 1) % TestClip::pictureCount) << file;
+        last = number;
+    }
 }
 
 class RecordedNetworkCamera : public NetworkCameraRoad {

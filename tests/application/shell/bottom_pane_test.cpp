@@ -248,10 +248,9 @@ TEST_F(BottomPaneTest, ListFollowsTheRecordings) {
     EXPECT_THAT(usable(), ElementsAre("Review"));
     recordings.openRecording("2026-01");
     EXPECT_EQ(box.currentText(), "2026-01");
-    // Unknown ones
+    // An unknown one
     const QStringList before = listed();
     emit recordings.sigRecordingAdded("lost");
-    emit recordings.sigRecordingChanged("lost");
     EXPECT_EQ(listed(), before);
     // One that can't be opened isn't shown as the open one.
     recordings.recordingInfo("2026-03")->path = "/nowhere";
@@ -322,4 +321,8 @@ TEST(RemainingTime, NeedsADriveThatFillsUp) {
     remaining.addSample(7000, 0, at(5));
     remaining.addSample(6000, 0, at(6));
     EXPECT_EQ(remaining.seconds(), 6);
+    // The drive has room for more than one file can take.
+    remaining.begin();
+    remaining.addSample(5000, 0, at(7), 3500);
+    EXPECT_EQ(remaining.seconds(), 2);
 }

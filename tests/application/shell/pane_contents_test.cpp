@@ -1,3 +1,4 @@
+#include "application/engine/announce.h"
 #include "application/shell/about_dialog.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/left_pane_banner.h"
@@ -13,6 +14,7 @@
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPushButton>
+#include <QTextDocument>
 
 using namespace Ostrel;
 
@@ -32,6 +34,29 @@ TEST(LeftPaneBanner, BringsThePaneBackAtAPlainClick) {
     EXPECT_FALSE(click(Qt::LeftButton, Qt::ShiftModifier));
     EXPECT_TRUE(click(Qt::LeftButton, Qt::NoModifier));
     EXPECT_FALSE(banner->isVisible());
+}
+
+/// HTML reads any file, by its name alone.
+TEST(Windows, ShowTextsOfStrangersAsTheyStand) {
+    RunningProgram program;
+    const QString markup = "Cam<img src=/dev/zero>";
+    const CameraKey camera = program.addCamera(markup);
+    program.cameras().addCameraGroup(markup, {camera});
+    announce(Common::Log::Error, "Refused: " + markup.toStdString());
+    QCoreApplication::processEvents();
+    int labels = 0, toolTips = 0;
+    for (const QWidget* widget : QApplication::allWidgets()) {
+        const auto* label = qobject_cast<const QLabel*>(widget);
+        if (label && label->text().contains("<img")) {
+            ++labels;
+            EXPECT_EQ(label->textFormat(), Qt::PlainText) << label->text().toStdString();
+        }
+        const QString toolTip = widget->toolTip();
+        toolTips += toolTip.contains("img src");
+        EXPECT_FALSE(Qt::mightBeRichText(toolTip) && toolTip.contains("<img")) << toolTip.toStdString();
+    }
+    EXPECT_GT(labels, 2);
+    EXPECT_GT(toolTips, 2);
 }
 
 TEST(WindowSettingsPage, TakesOnlyANameOfTheWindowsOwn) {

@@ -42,6 +42,25 @@ void awaitStart(const QString& home) {
 
 } // namespace
 
+/// The drive was full when its computer lost power, or the folder has moved to this one.
+TEST(SingleApplication, AForeignLockKeepsNobodyOut) {
+    const QTemporaryDir home;
+    prepareHome(home.path());
+    const QString path = home.path() + "/Documents/Ventrock/Ostrel/Config/ostrel.lock";
+    QFile lock(path);
+    ASSERT_TRUE(lock.open(QFile::WriteOnly));
+    lock.write("1\nostrel\nanother-computer\n");
+    lock.close();
+    Program program(home.path());
+    const auto owner = [&] {
+        QFile file(path);
+        return file.open(QFile::ReadOnly) ? file.readLine().trimmed().toLongLong() : 0;
+    };
+    while (program.state() == QProcess::Running && owner() != program.processId())
+        program.waitForFinished(20);
+    EXPECT_EQ(program.state(), QProcess::Running);
+}
+
 TEST(SingleApplication, SecondStartHandsOverAndARestartWaits) {
     const QTemporaryDir home;
     const QTemporaryDir otherHome;

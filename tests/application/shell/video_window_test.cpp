@@ -1,4 +1,5 @@
 #include "application/engine/operations/operation_manager.h"
+#include "application/engine/review/recordings_manager.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_status_bar.h"
@@ -144,6 +145,13 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
         return isShown("The camera sends frames again.");
     };
     EXPECT_TRUE(waitFor(isNews));
+    // The next one opens well.
+    theApplication->logMessage(Status::Error, "Failed to open recording file \"a.vl\"");
+    emit theApplication->recordingsManager()->sigActiveRecordingChanged("b");
+    EXPECT_FALSE(isShown("Failed to open recording file \"a.vl\""));
+    theApplication->logMessage(Status::Error, "The drive is full.");
+    emit theApplication->recordingsManager()->sigActiveRecordingChanged("b");
+    EXPECT_TRUE(isShown("The drive is full."));
     emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
     EXPECT_EQ(bar.currentMessage(), "") << "the error isn't read yet";
     program.control().rightPane()->setPage(RightPane::Log);

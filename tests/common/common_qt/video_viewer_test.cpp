@@ -187,12 +187,27 @@ TEST_F(VideoViewerTest, TellsThePixelUnderTheCursor) {
     QWidget* area = picture().viewport();
     QTest::mouseMove(area, {101, 75});
     ASSERT_TRUE(cursor);
-    EXPECT_EQ(*cursor, QPointF(50.5, 12.5));
+    EXPECT_EQ(*cursor, QPointF(50.75, 12.75));
     QTest::mouseMove(area, {101, 20});
     EXPECT_FALSE(cursor) << "above the picture";
     QTest::mouseMove(area, {101, 75});
     viewer.clear();
     EXPECT_FALSE(cursor);
+}
+
+TEST_F(VideoViewerTest, TellsThePixelThatIsSeenWhereThePictureIsFitted) {
+    constexpr unsigned width = 1117, height = 100;
+    Pixels pixels(width * height);
+    for (unsigned i = 0; i < pixels.size(); ++i)
+        pixels[i] = std::uint8_t(i % width % 251);
+    viewer.setFit(true);
+    viewer.setFrame(testFrame(VideoFormat::Monochrome, 8, width, width, height, pixels));
+    const QImage seen = viewer.grab().toImage();
+    for (int x = 0; x < 400; ++x) {
+        QTest::mouseMove(picture().viewport(), {x, 150});
+        ASSERT_TRUE(cursor);
+        EXPECT_EQ(qRed(seen.pixel(x, 150)), int(cursor->x()) % 251) << x;
+    }
 }
 
 TEST_F(VideoViewerTest, RefusesAnUnknownBase) {

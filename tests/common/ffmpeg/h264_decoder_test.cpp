@@ -77,4 +77,15 @@ TEST(H264Decoder, RecoversFromDamagedUnits) {
     EXPECT_THAT(lumas(decoder, units), ElementsAre(40, 50, 60, 70, 80));
 }
 
+TEST(H264Decoder, ForgetsTheRangeOfAnotherStream) {
+    H264Decoder decoder(1);
+    for (const bool hasFullRange : {true, true, false, true, false}) {
+        const AccessUnit unit = H264Stream{.hasFullRange = hasFullRange}.units().front();
+        const AVFrame* const picture = decoder.decode(unit.data(), unit.size());
+        ASSERT_TRUE(picture);
+        EXPECT_EQ(picture->color_range == AVCOL_RANGE_JPEG, hasFullRange);
+        decoder.reset();
+    }
+}
+
 } // namespace

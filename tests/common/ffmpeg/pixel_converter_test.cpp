@@ -9,7 +9,13 @@ namespace {
 
 /// The scaler itself leaves out columns of such pictures, and writes behind them.
 TEST(PixelConverter, WritesWholeRowsOfAnyWidthAndNoMore) {
-    for (int width = 1; width <= 100; ++width) {
+    const struct {
+        AVPixelFormat format;
+        int bytesPerPixel, least;
+    } cases[] = {{AV_PIX_FMT_BGR24, 3, 253}, {AV_PIX_FMT_UYVY422, 2, 126}};
+    for (int i = 0; i < 200; ++i) {
+        const auto& [format, bytesPerPixel, least] = cases[i % 2];
+        const int width = i / 2 + 1;
         constexpr int height = 3;
         const Common::AvPointer<AVFrame> white(Common::avAllocated(av_frame_alloc()));
         white->width = width;
@@ -19,12 +25,12 @@ TEST(PixelConverter, WritesWholeRowsOfAnyWidthAndNoMore) {
         for (int plane = 0; plane < 3; ++plane)
             std::fill_n(white->data[plane], white->linesize[plane] * (plane ? 2 : height), plane ? 128 : 235);
 
-        const std::size_t size = 3 * width * height;
+        const std::size_t size = bytesPerPixel * width * height;
         std::vector<std::uint8_t> pixels(size + 64);
         std::uint8_t* const planes[] = {pixels.data()};
-        const int strides[] = {3 * width};
-        ASSERT_TRUE(Common::PixelConverter(AV_PIX_FMT_BGR24).convert(*white, planes, strides));
-        EXPECT_GE(*std::min_element(pixels.begin(), pixels.begin() + size), 253) << width;
+        const int strides[] = {bytesPerPixel * width};
+        ASSERT_TRUE(Common::PixelConverter(format).convert(*white, planes, strides));
+        EXPECT_GE(*std::min_element(pixels.begin(), pixels.begin() + size), least) << width;
         EXPECT_EQ(std::count(pixels.begin() + size, pixels.end(), 0), 64) << width;
     }
 }

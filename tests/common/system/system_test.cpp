@@ -11,10 +11,13 @@
 #include <QTemporaryDir>
 
 #include <chrono>
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <future>
+
+#include <sys/resource.h>
 
 namespace fs = std::filesystem;
 
@@ -133,13 +136,22 @@ TEST_F(FileTest, WritesAtMostTheLimit) {
     EXPECT_EQ(contentOf("new/part"), bytes);
 }
 
-TEST_F(FileTest, RaisesWhatTheSystemSays) {
-    const BufferHandle buffer = Buffer::create("x", 1);
-    for (const auto& [path, reason] : {std::pair(folder, "Is a directory"),
-                                       std::pair(std::string("/dev/full"), "No space left on device")}) {
-        const std::string error = raisedText([&] { File::writeBuffer(path, buffer); });
-        EXPECT_THAT(error, testing::AllOf(testing::HasSubstr(path), testing::HasSubstr(reason)));
-    }
+TEST_F(FileTest, KeepsTheOldFileWhenTheNewOneCantBeWritten) {
+    const std::string bytes(100, 'x');
+    File::writeBuffer(folder + "old", Buffer::create("old", 3));
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit fullDrive{50, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &fullDrive);
+    const std::string error =
+        raisedText([&] { File::writeBuffer(folder + "old", Buffer::create(bytes.data(), bytes.size())); });
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_EQ(error, "Can't write \"" + folder + "old\". File too large");
+    EXPECT_EQ(contentOf("old"), "old");
+    EXPECT_THAT(raisedText([&] { File::writeBuffer(folder, Buffer::create("x", 1)); }),
+                testing::HasSubstr("directory"));
 }
 
 TEST_F(ProfileFileTest, ReadsWhatPeopleWrite) {

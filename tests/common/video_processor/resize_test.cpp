@@ -113,6 +113,39 @@ TEST(Resize, MovesWholeCellsOfAMosaic) {
     }
 }
 
+/// The luma is a slope to the right; the picture's left half is red and the right one blue.
+TEST(Resize, KeepsLumaAndChromaOf422Apart) {
+    for (const auto& [format, luma] :
+         {std::pair(VideoFormat::YCbCr422Bt601, 0u), {VideoFormat::Uyv422, 1u}}) {
+        for (const unsigned depth : {8u, 12u}) {
+            const unsigned scale = depth == 8 ? 1 : 16, width = 64, height = 6;
+            const auto words422 = [&, luma = luma](unsigned columns, unsigned step) {
+                std::vector<std::uint16_t> samples;
+                for (unsigned i = 0; i < columns * 2; ++i) {
+                    const unsigned x = i / 2 * step;
+                    const bool isRed = x < width / 2, isCr = i / 2 % 2;
+                    samples.push_back(std::uint16_t(scale * (i % 2 == luma   ? 2 * x + (step - 1)
+                                                             : isRed == isCr ? 200
+                                                                             : 60)));
+                }
+                return samples;
+            };
+            const auto pixelsFor = [&](const std::vector<std::uint16_t>& row, unsigned rows) {
+                std::vector<std::uint16_t> all;
+                for (unsigned y = 0; y < rows; ++y)
+                    all.insert(all.end(), row.begin(), row.end());
+                return depth == 8 ? Pixels(all.begin(), all.end()) : words(all);
+            };
+            const unsigned pixelBytes = depth == 8 ? 2 : 4;
+            const FrameHandle frame = testFrame(format, depth, width, pixelBytes * width, height,
+                                                pixelsFor(words422(width, 1), height));
+            const FrameHandle half = resized(frame, width / 2, height / 2);
+            EXPECT_EQ(pixelsOf(half), pixelsFor(words422(width / 2, 2), height / 2))
+                << videoFormatToString(format) << depth;
+        }
+    }
+}
+
 TEST(Resize, TellsWhyItCannot) {
     const FrameHandle frame = testFrame(VideoFormat::Monochrome, 8, 4, 4, 1, Pixels(4));
     EXPECT_EQ(resized(frame, 4, 1), frame);

@@ -28,11 +28,12 @@ int expanded(int value) {
     return value < 16 ? 0 : value > 234 ? 255 : int((value - 16) * 255 / 219.0 + 0.5);
 }
 
-/// The matrix may be one off before its result is stretched.
-void expectStretched(double value, std::uint8_t actual) {
+/// The matrix may be one off before its result is stretched, which that of BT.601 needs no more.
+void expectColor(const Yuv& yuv, double value, std::uint8_t actual) {
     const int rounded = std::clamp(int(std::lround(value)), 0, 255);
-    EXPECT_GE(actual, expanded(std::max(rounded - 1, 0)));
-    EXPECT_LE(actual, expanded(std::min(rounded + 1, 255)));
+    const int least = std::max(rounded - 1, 0), most = std::min(rounded + 1, 255);
+    EXPECT_GE(actual, yuv.offset ? least : expanded(least));
+    EXPECT_LE(actual, yuv.offset ? most : expanded(most));
 }
 
 void expectColors(const Yuv& yuv, const Pixels& row, unsigned width, const std::uint8_t* rgb) {
@@ -44,9 +45,9 @@ void expectColors(const Yuv& yuv, const Pixels& row, unsigned width, const std::
         const double cr = width == 1 ? 0 : row[pair + !yuv.chromaFirst + 2] - 128;
         const double gray = yuv.scale * (luma - yuv.offset);
         SCOPED_TRACE(testing::Message() << "pixel " << x << " of " << width);
-        expectStretched(gray + yuv.redCr * cr, rgb[3 * x]);
-        expectStretched(gray - yuv.greenCr * cr - yuv.greenCb * cb, rgb[3 * x + 1]);
-        expectStretched(gray + yuv.blueCb * cb, rgb[3 * x + 2]);
+        expectColor(yuv, gray + yuv.redCr * cr, rgb[3 * x]);
+        expectColor(yuv, gray - yuv.greenCr * cr - yuv.greenCb * cb, rgb[3 * x + 1]);
+        expectColor(yuv, gray + yuv.blueCb * cb, rgb[3 * x + 2]);
     }
 }
 
@@ -75,7 +76,7 @@ TEST(Yuv422, EachFormatGetsItsMatrixAndTheFullRange) {
 TEST(Yuv422, GraysAreExact) {
     const FrameHandle frame =
         testFrame(VideoFormat::YCbCr422Bt601, 8, 4, 8, 1, {16, 128, 235, 128, 126, 128, 0, 128});
-    EXPECT_EQ(pixelsOf(convertYuvToRgb(frame)), (Pixels{0, 0, 0, 255, 255, 255, 130, 130, 130, 0, 0, 0}));
+    EXPECT_EQ(pixelsOf(convertYuvToRgb(frame)), (Pixels{0, 0, 0, 255, 255, 255, 128, 128, 128, 0, 0, 0}));
 }
 
 TEST(Yuv422, DeepSamplesGiveTheColorsOfTheirUpperBits) {
@@ -99,10 +100,12 @@ TEST(Yuv422, DeepSamplesKeepTheirPrecisionInRgb48) {
     } cases[] = {
         {VideoFormat::YCbCr422Bt709, 12, 12, {1000, 2148, 1000, 1950}, {849, 1026, 1181, 849, 1026, 1181}},
         {VideoFormat::CbYCr422Bt709, 12, 12, {2148, 1000, 1950, 1000}, {849, 1026, 1181, 849, 1026, 1181}},
-        {VideoFormat::YCbCr422Bt601, 10, 10, {64, 512, 940, 512}, {0, 0, 0, 1023, 1023, 1023}},
-        {VideoFormat::YCbCr422Bt601, 10, 16, {64, 512, 940, 512}, {0, 0, 0, 65535, 65535, 65535}},
-        // 1.164 x (1256 - 256), x 16, from 4096..60160 to 0..65535.
-        {VideoFormat::YCbCr422Bt601, 12, 16, {1256, 2048, 0, 2048}, {16982, 16982, 16982, 0, 0, 0}},
+        {VideoFormat::YCbCr422Bt601, 10, 10, {64, 512, 940, 512}, {0, 0, 0, 1019, 1019, 1019}},
+        {VideoFormat::YCbCr422Bt601, 10, 16, {64, 512, 940, 512}, {0, 0, 0, 65216, 65216, 65216}},
+        // 1.164 x (1256 - 256), x 16.
+        {VideoFormat::YCbCr422Bt601, 12, 16, {1256, 2048, 0, 2048}, {18624, 18624, 18624, 0, 0, 0}},
+        // x 16, from 4096..60160 to 0..65535.
+        {VideoFormat::YCbCr422Bt709, 12, 16, {1256, 2048, 0, 2048}, {18703, 18703, 18703, 0, 0, 0}},
         // A last pixel without a partner takes its neighbour's chroma, the only one none.
         {VideoFormat::Yuv422,
          12,

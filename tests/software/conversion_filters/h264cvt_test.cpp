@@ -68,7 +68,7 @@ std::vector<Record> recordsOf(const H264Stream& stream) {
 }
 
 /// A black picture with a white lower half, as the driver restores it: without its end.
-Record jpegRecord(int width, int height) {
+Record jpegRecord(int width, int height, int upper = 0) {
     const AVCodec* const codec = avcodec_find_encoder(AV_CODEC_ID_MJPEG);
     const AvPointer<AVCodecContext> encoder(avAllocated(avcodec_alloc_context3(codec)));
     const AvPointer<AVFrame> picture(avAllocated(av_frame_alloc()));
@@ -82,7 +82,7 @@ Record jpegRecord(int width, int height) {
         for (int plane = 0; plane < (y % 2 ? 1 : 3); ++plane)
             std::memset(picture->data[plane] + picture->linesize[plane] * (plane ? y / 2 : y),
                         plane            ? 128
-                        : y < height / 2 ? 0
+                        : y < height / 2 ? upper
                                          : 255,
                         plane ? width / 2 : width);
     const AvPointer<AVPacket> file(avAllocated(av_packet_alloc()));
@@ -194,6 +194,27 @@ TEST_F(H264cvt, ShowsLivePicturesAsTheyCome) {
     EXPECT_EQ(getWidth(filter.outputDataType(announced)), 320u);
 }
 
+TEST_F(H264cvt, LivePicturesMayComeWithLaterFrames) {
+    const std::vector<Record> records = recordsOf({.pictures = 8, .bPictures = 2});
+    auto filter = filterStep("h264cvt");
+    std::vector<std::string> pictures;
+    const auto add = [&](const Record& record) {
+        FrameHandle frame = frameOf(record);
+        filter.process(frame);
+        pictures.push_back(CompressedFrame::read(*frame) ? "later" : shown(frame));
+    };
+    for (const Record& record : records)
+        add(record);
+    EXPECT_EQ(getWidth(filter.outputDataType(announced)), 320u);
+    // Whoever asks for them once more gets the last ones.
+    add(records[6]);
+    add(records[7]);
+    std::vector<std::string> expected{"later", "later"};
+    for (int picture = 0; picture < 8; ++picture)
+        expected.push_back(shownAs(40 + 10 * picture));
+    EXPECT_EQ(pictures, expected);
+}
+
 TEST_F(H264cvt, FillsGapsFromTheDriver) {
     const std::vector<Record> records = recordsOf({});
     camera.keptByDriver = {records[2], records[3]};
@@ -238,11 +259,37 @@ TEST_F(H264cvt, ShowsJpegInItsOwnSizeAndUpsideDownIfAsked) {
     }
 }
 
+TEST_F(H264cvt, JpegStaysAsBrightAsItIs) {
+    const Record record = jpegRecord(64, 48, 100);
+    Record odd = record;
+    const char comment[] = "\xFF\xFE\0\x0C"
+                           "CS=ITU601";
+    odd.insert(odd.begin() + CompressedFrame::headerSize + 2, comment, std::end(comment));
+    const CompressedFrame frame{.codec = CompressedFrame::Codec::Jpeg,
+                                .isKeyFrame = true,
+                                .picture = std::span(odd).subspan(CompressedFrame::headerSize),
+                                .sequenceParameters = {},
+                                .pictureParameters = {}};
+    frame.write(odd.data());
+    auto filter = filterStep("h264cvt");
+    std::vector<int> lumas;
+    for (const Record& next : {record, odd, record}) {
+        FrameHandle picture = frameOf(next);
+        filter.process(picture);
+        lumas.push_back(picture->getBuffer()->getData()[0]);
+    }
+    EXPECT_NE(lumas[0], lumas[1]);
+    EXPECT_EQ(lumas[0], lumas[2]);
+}
+
 class H264cvtInReview : public H264cvt {
 protected:
     void record(const std::vector<Record>& records) {
         for (const Record& record : records)
             camera.recording.push_back(frameOf(record, camera.recording.size()));
+    }
+    std::string picture(Bastra::DataConversionWrapper&& filter, int number) {
+        return picture(filter, number);
     }
     std::string picture(Bastra::DataConversionWrapper& filter, int number) {
         return show(filter, camera.recording[number]);
@@ -294,6 +341,24 @@ TEST_F(H264cvtInReview, GoesNoFartherBackThanTheRecordsReach) {
     EXPECT_EQ(picture(other, 4), shownAs(manyLumas(4)));
 }
 
+TEST_F(H264cvtInReview, GivesEachRecordItsPictureInWhateverOrderTheyWereSent) {
+    constexpr int count = 50;
+    for (const char* options : {"", ":open-gop=1", ":bframes=0:intra-refresh=1"}) {
+        SCOPED_TRACE(options);
+        camera.recording.clear();
+        record(recordsOf(
+            {.pictures = count, .keyFrames = 20, .bPictures = 2, .luma = manyLumas, .options = options}));
+        ASSERT_EQ(camera.recording.size(), std::size_t(count));
+        auto filter = filterStep("h264cvt");
+        for (int number = 0; number < count; ++number)
+            EXPECT_EQ(picture(filter, number), shownAs(manyLumas(number))) << number;
+        for (int number = count - 1; number >= 0; --number)
+            EXPECT_EQ(picture(filter, number), shownAs(manyLumas(number))) << number;
+        for (const int number : {30, 31, 29, 49, 0, 45, 22, 21, 20, 19, 18})
+            EXPECT_EQ(picture(filterStep("h264cvt"), number), shownAs(manyLumas(number))) << number;
+    }
+}
+
 TEST_F(H264cvt, SurvivesDamagedRecords) {
     std::vector<Record> records = recordsOf({.width = 64, .height = 48, .keyFrames = 2});
     records.push_back(jpegRecord(64, 48));
@@ -308,7 +373,9 @@ TEST_F(H264cvt, SurvivesDamagedRecords) {
         FrameHandle frame =
             Frame::create(announced, Buffer::create(damaged.data(), damaged.size()), {}, trial);
         filter.process(frame);
-        frame->validate(DataType::Type::Video);
+        // It may say that its picture comes later.
+        if (!CompressedFrame::read(*frame))
+            frame->validate(DataType::Type::Video);
     }
     EXPECT_EQ(show(filter, frameOf(records[0])), shownAs(40, "64 x 48"));
 }

@@ -36,6 +36,8 @@ TEST(Normalize, StretchesTheValuesWithinTheLimits) {
         {12, 150, 65535, {100, 150, 199}, {0, 0, 4014}},
         {12, 0, 65535, {4000, 4095, 5000}, {0, 4053, 4095}}, // a bit too many: full scale
         {16, 0, 65535, {7}, {0}},
+        {8, 10, 65535, {0, 9, 3}, {0, 0, 0}}, // a dark picture ends no recording
+        {12, 300, 400, {200, 4095}, {0, 4095}},
     };
     onEveryTarget([&] {
         for (const auto& [depth, minimum, maximum, values, results] : cases)
@@ -63,11 +65,10 @@ TEST(Normalize, IsExactForEveryRangeAndWidth) {
     });
 }
 
-TEST(Normalize, TellsWhenNothingLiesWithinTheLimits) {
+TEST(Normalize, RefusesLimitsThatNothingCanLieWithin) {
     const auto message = [](int minimum, int maximum) {
         return raisedText([&] { normalized(minimum, maximum, frameOf(12, {200, 4095})); });
     };
-    EXPECT_EQ(message(0, 100), "No pixel values lie with the specified range (0-100).");
     EXPECT_EQ(message(5000, 6000), "No pixel values lie with the specified range (5000-6000).");
     EXPECT_EQ(message(2, 1), "Invalid settings (Max < Min).");
 }

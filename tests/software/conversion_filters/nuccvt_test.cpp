@@ -240,10 +240,15 @@ TEST_F(NucCvt, RefusesFilesThatAreNoneOrDontFit) {
     QFile::remove(file.fileName());
 
     for (const char* content :
-         {"", "sd 4 4 0", "sdf 4 4 1 4 0", "sdf 4 4 1 0 4", "sdf 4 4 2 0 0", "sdf 4 4 1 x 0"}) {
+         {"sd 4 4 0", "sdf 4 4 1 4 0", "sdf 4 4 1 0 4", "sdf 4 4 2 0 0", "sdf 4 4 1 x 0"}) {
         write("sensor.sdf", content);
         EXPECT_EQ(failure(frame), "Invalid sensor defect file.") << content;
     }
+    // A recording may name what never ends.
+    QFile::remove(path("sensor.sdf").c_str());
+    ASSERT_TRUE(QFile::link("/dev/zero", path("sensor.sdf").c_str()));
+    EXPECT_EQ(failure(frame).find("Can't read"), 0u) << failure(frame);
+    QFile::remove(path("sensor.sdf").c_str());
     writeDefects(9, 9, {{8, 0}});
     setOriginalWidth(*frame->getDataType(), 0);
     EXPECT_EQ(failure(frame), "Invalid \"x\" value. Must be less than 4");

@@ -72,6 +72,23 @@ TEST(Overlay, WritesWholeLettersInEveryPlace) {
         }
 }
 
+TEST(Overlay, MovesTheMosaicWithItsBand) {
+    const struct {
+        const char* vertical;
+        int size; // 14 points are 19 rows, 12 are 16
+        VideoFormat expected;
+    } cases[] = {{"Above", 14, VideoFormat::BayerGbrg},
+                 {"Above", 12, VideoFormat::BayerRggb},
+                 {"Below", 14, VideoFormat::BayerRggb}};
+    for (const auto& [vertical, size, expected] : cases) {
+        const FrameHandle frame =
+            testFrame(VideoFormat::BayerRggb, 8, width, width, height, Pixels(width * height));
+        const Settings settings{{"Text", Text("H")}, {"Size", size}, {"Vertical", Text(vertical)}};
+        EXPECT_EQ(getVideoFormat(convertedBy("captionoverlay", settings, frame)->getDataType()), expected)
+            << vertical << size;
+    }
+}
+
 TEST(Overlay, HasTheColorInTheValuesOfTheFormat) {
     const struct {
         VideoFormat format;

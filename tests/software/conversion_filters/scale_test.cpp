@@ -30,6 +30,8 @@ TEST(Scale, GivesTheSizeThatTheSettingsAskFor) {
         {VideoFormat::Monochrome, 100, 50, 29, 1, true, 28, 1, 28},
         {VideoFormat::BayerRggb, 40, 30, 200, 100, true, 80, 30, 80},
         {VideoFormat::Rgb24, 40, 30, 102, 76, false, 102, 76, 306},
+        {VideoFormat::YCbCr422Bt601, 42, 30, 50, 50, true, 22, 15, 44},
+        {VideoFormat::YCbCr422Bt601, 41, 30, 100, 50, true, 41, 15, 82},
     };
     for (const auto& [format, width, height, horizontal, vertical, isPercent, newWidth, newHeight, stride] :
          cases) {
@@ -60,12 +62,10 @@ TEST(Scale, RefusesImpossibleSizesAndUnmixableWords) {
     EXPECT_EQ(refusal(32768, 32768, false), "Frames can't be scaled to 32768 x 32768 pixels.");
     EXPECT_EQ(refusal(2147483647, 2147483647, true),
               "Frames can't be scaled to 128849018 x 85899345 pixels.");
-    for (const VideoFormat format : {VideoFormat::Rgb30, VideoFormat::Bgr30, VideoFormat::YCbCr422Bt601})
-        EXPECT_NE(raisedText([&] {
-                      convertedBy("scale", {},
-                                  frameOf(format, format == VideoFormat::YCbCr422Bt601 ? 8 : 32, 6, 4));
-                  }).find("not supported."),
-                  std::string::npos);
+    for (const VideoFormat format : {VideoFormat::Rgb30, VideoFormat::Bgr30})
+        EXPECT_NE(
+            raisedText([&] { convertedBy("scale", {}, frameOf(format, 32, 6, 4)); }).find("not supported."),
+            std::string::npos);
 }
 
 } // namespace

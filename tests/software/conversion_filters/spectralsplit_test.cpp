@@ -127,7 +127,8 @@ TEST(SpectralSplit, MixesByTheCalibrationFile) {
         });
     };
     EXPECT_EQ(withoutFile(""), "");
-    EXPECT_NE(withoutFile("/nowhere/weights.csv").find("can't be read"), std::string::npos);
+    for (const char* name : {"/nowhere/weights.csv", "/dev/zero", "/tmp"})
+        EXPECT_NE(withoutFile(name).find("can't be read"), std::string::npos) << name;
 }
 
 TEST(SpectralSplit, TakesWholeBytesWhateverTheirPackingIsCalled) {

@@ -58,6 +58,7 @@ TEST_F(GeneralFilter, BringsFramesIntoThePixelsOfTheFile) {
         {VideoFormat::Monochrome, 12, "bc0a", 4, rgb, "c0ab"},
         {VideoFormat::Monochrome, 12, "bc0a", 5, rgb, "bc0a"},
         {VideoFormat::Monochrome, 12, "bc0a", 2, rgb, "ababab"},
+        {VideoFormat::Monochrome, 12, "bc0a", 6, rgb, "bc0abc0abc0a"},
         {VideoFormat::Monochrome, 8, "ff", 4, rgb, "00ff"},
         {VideoFormat::Monochrome, 8, "ff", 5, rgb, "ff00"},
         {VideoFormat::Monochrome, 8, "7f", 3, rgb, "7f7f7f00"},
@@ -172,6 +173,38 @@ TEST_F(GeneralFilter, DescribesItsSettings) {
     filter.setSetting("Format", 9);
     filter.getSetting("Format", &value, &choices, nullptr, nullptr, nullptr);
     EXPECT_EQ(value, 1);
+}
+
+TEST_F(ExportFilterTest, AFormatWithoutColourBeginsWithItsFirstChoice) {
+    static const GeneralExportFilter::Description grays{
+        "Gray",
+        ".gray",
+        0,
+        {{GeneralExportFilter::Gray16, "16", "16"}, {GeneralExportFilter::Gray8, "8", "8"}},
+        {}};
+    struct Gray : GeneralExportFilter {
+        explicit Gray(const QByteArray& settings) : GeneralExportFilter(grays, nullptr, settings) {}
+        bool writeImage(const QString&, const Common::FrameHandle&, unsigned) override { return true; }
+        using GeneralExportFilter::format;
+    };
+    for (const auto& [stored, format] :
+         {std::pair{QByteArray(), GeneralExportFilter::Gray16}, {settingsWithFormat(1), Filter::Gray8}}) {
+        Gray filter(stored);
+        filter.openInstance("", true, VideoDataType::create(8, 2, 2, 2, VideoFormat::Monochrome), 0);
+        EXPECT_EQ(filter.format(), format);
+    }
+}
+
+TEST_F(ExportFilterTest, WithoutAFrameThereIsNoFile) {
+    const auto type = Common::VideoDataType::create(8, 640, 640, 480, Common::VideoFormat::Monochrome);
+    for (const QString format : {"raw", "tiff", "utc"}) {
+        const auto filter = open(format);
+        filter->setSetting("Include_Header", true);
+        const QString file = path("a." + format);
+        ASSERT_TRUE(start(*filter, file, false, type)) << format;
+        EXPECT_TRUE(filter->closeInstance(0)) << format;
+        EXPECT_FALSE(QFile::exists(file)) << format;
+    }
 }
 
 TEST_F(ExportFilterTest, AFullDiskLeavesNoHalfPicture) {

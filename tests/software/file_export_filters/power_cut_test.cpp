@@ -1,6 +1,9 @@
 #include "common/system/file.h"
+#include "tests/raised_text.h"
 #include "tests/software/file_export_filters/export_filter_test.h"
 #include "tests/software/file_export_filters/unreliable_drive.h"
+
+#include <thread>
 
 namespace {
 
@@ -41,6 +44,35 @@ TEST_F(PowerCutAfterCloseTest, SinglePicturesAreSyncedTogether) {
         record(format, drive.folder() + "/a." + format, true);
     EXPECT_EQ(Common::File::syncDrive(drive.folder().toStdString()), "");
     expectAllAfterPowerCut();
+}
+
+TEST_F(PowerCutAfterCloseTest, CostsARunningRecordingItsLastSeconds) {
+    const auto type = Common::VideoDataType::create(8, 320, 320, 240, Common::VideoFormat::Monochrome);
+    std::map<QString, Lumetra::ExportFilterHandle> filters;
+    for (const QString format : {"raw", "tiff", "utc", "mp4"}) {
+        filters[format] = open(format);
+        ASSERT_TRUE(start(*filters[format], drive.folder() + "/a." + format, false, type)) << format;
+    }
+    std::map<QString, qint64> early;
+    for (int number = 0; number < 200; ++number) {
+        for (const auto& [format, filter] : filters) {
+            ASSERT_TRUE(filter->writeFrame({}, frame(type, char(number)), 0)) << format;
+            if (number == 60)
+                early[format] = QFileInfo(drive.folder() + "/a." + format).size();
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    ASSERT_TRUE(drive.cutPower());
+    for (const auto& [format, filter] : filters)
+        raisedText([&, &filter = filter] { filter->closeInstance(0); });
+    filters.clear();
+    ASSERT_TRUE(drive.restorePower());
+    for (const auto& [format, size] : early) {
+        EXPECT_GT(size, 0) << format;
+        const QByteArray content = read(drive.folder() + "/a." + format);
+        EXPECT_GE(content.size(), size) << format;
+        EXPECT_NE(content.mid(int(size) - 500, 500), QByteArray(500, 0)) << format;
+    }
 }
 
 } // namespace

@@ -11,8 +11,6 @@ namespace {
 class SettingsDialog : public ExportFilterTest {
 protected:
     static void SetUpTestSuite() {
-        if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
-            qputenv("QT_QPA_PLATFORM", "offscreen");
         static int count = 1;
         static char name[] = "test", *arguments[] = {name, nullptr};
         application = std::make_unique<QApplication>(count, arguments);

@@ -1,5 +1,7 @@
 #include "tests/software/file_export_filters/export_filter_test.h"
 
+#include <QDir>
+
 #include <tiffio.h>
 
 using Common::VideoDataType;
@@ -131,6 +133,15 @@ TEST_F(TiffFilter, WritesThePixelsOfEachFormat) {
                 }
 }
 
+TEST_F(TiffFilter, NamesItsSettingsAsItsDialogDoes) {
+    const auto filter = openGray();
+    EXPECT_EQ(filter->settingNames(), QStringList({"Format", "LZW Compression", "Use BigTIFF"}));
+    EXPECT_TRUE(filter->setSetting("Use BigTIFF", true));
+    QVariant value;
+    EXPECT_TRUE(filter->getSetting("Invert", &value, nullptr, nullptr, nullptr, nullptr));
+    EXPECT_EQ(value, true);
+}
+
 TEST_F(TiffFilter, GoesOnInAnotherFileBeforeFourGigabytes) {
     constexpr qint64 fullSize = 0xF3333333;
     for (const bool big : {false, true}) {
@@ -151,6 +162,27 @@ TEST_F(TiffFilter, GoesOnInAnotherFileBeforeFourGigabytes) {
     EXPECT_EQ(second[0].number, 0);
     EXPECT_EQ(second[0].pixels[0], 3);
     EXPECT_FALSE(QFile::exists(path("b_1.tif")));
+}
+
+TEST_F(TiffFilter, ReplacesAllPartsOfAnOlderExport) {
+    const auto touch = [this](const QString& name, qint64 size) {
+        ASSERT_TRUE(QFile(path(name)).open(QFile::WriteOnly) && QFile::resize(path(name), size));
+    };
+    for (const char* full : {"Run Top.tif", "Run Top_1.tif", "Run Top_2.tif", "Run Top_3.tif"})
+        touch(full, 0xF3333333);
+    for (const char* other : {"Run Top_4.tif", "Run Top_5.tif", "Run Low.tif", "Run Low_1.tif"})
+        touch(other, 1000);
+    const auto filter = openGray();
+    ASSERT_TRUE(
+        filter->createInstances("", {gray, gray, gray}, {{}, {}, {}}, {"Top", "Low", "Top_2"}, {{}, {}, {}}));
+    for (const auto& [name, number] : {std::pair{"Run Top.tif", 0}, {"Run Low.tif", 1}}) {
+        ASSERT_TRUE(filter->openInstance(path(name), false, gray, number));
+        EXPECT_TRUE(filter->writeFrame("", frame(gray, 1), unsigned(number)));
+    }
+    filter->clearInstances();
+    // The third camera's, what followed the last part, and single pictures.
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files),
+              QStringList({"Run Low.tif", "Run Low_1.tif", "Run Top.tif", "Run Top_2.tif", "Run Top_5.tif"}));
 }
 
 TEST_F(TiffFilter, AFrameThatMayNotFitInTheRestOpensTheNextFile) {

@@ -1,3 +1,4 @@
+#include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 #include "supplementary/devicedrivers/genapi/editors/genapi_controls.h"
 
@@ -25,7 +26,7 @@ void GenApiEnumerationControl::readTexts() {
     m_entries = GenApi::listEntries(*m_enumeration.operator->(), m_supportedValues);
     for (const auto& [text, symbolic] : m_entries) {
         m_box->addItem(text, symbolic);
-        m_box->setItemData(m_box->count() - 1, text, Qt::ToolTipRole);
+        m_box->setItemData(m_box->count() - 1, CommonQt::plainToolTip(text), Qt::ToolTipRole);
     }
 }
 

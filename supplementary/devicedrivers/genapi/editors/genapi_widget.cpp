@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/genapi/editors/genapi_widget.h"
 
+#include "common/common_qt/qt_helper.h"
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 
 #include <QAbstractSpinBox>
@@ -30,7 +31,7 @@ void GenApiWidget::begin(QWidget* editor) {
     });
     if (m_isValid)
         showKnown();
-    m_editor->setToolTip(QString::fromStdString(m_node->GetToolTip()));
+    m_editor->setToolTip(CommonQt::plainToolTip(QString::fromStdString(m_node->GetToolTip())));
     emit ready();
 }
 

@@ -30,6 +30,7 @@ void AdvancedPage::listFeatures(INode& root) {
     m_selected->setRowWrapPolicy(QFormLayout::WrapLongRows);
     m_problem = new QLabel;
     m_problem->setWordWrap(true);
+    m_problem->setTextFormat(Qt::PlainText);
     m_problem->setStyleSheet("QLabel { color: red }");
     m_problem->hide();
     m_selected->addRow(m_problem);

@@ -43,6 +43,7 @@ const char* const red = "QLabel { color: red }";
 /// On two lines beside a button.
 QLabel* makeHint(const QString& text) {
     auto* label = new QLabel(text);
+    label->setTextFormat(Qt::PlainText);
     label->setWordWrap(true);
     label->setMinimumHeight(2 * label->fontMetrics().lineSpacing());
     return label;

@@ -1,5 +1,7 @@
 #include "supplementary/devicedrivers/genicam/features/feature_tree.h"
 
+#include "common/common_qt/qt_helper.h"
+
 #include <QApplication>
 #include <QTreeWidgetItemIterator>
 
@@ -15,7 +17,7 @@ QTreeWidgetItem* makeItem(const INode& node, std::vector<const INode*>& path) {
     const QString toolTip = QString::fromStdString(node.GetToolTip());
     auto* item = new QTreeWidgetItem({QString::fromStdString(node.GetDisplayName()), description});
     for (const int column : {0, 1})
-        item->setToolTip(column, toolTip.isEmpty() ? description : toolTip);
+        item->setToolTip(column, CommonQt::plainToolTip(toolTip.isEmpty() ? description : toolTip));
     item->setData(0, Qt::UserRole, QString::fromStdString(node.GetName()));
     if (node.GetPrincipalInterfaceType() != intfICategory)
         return item;

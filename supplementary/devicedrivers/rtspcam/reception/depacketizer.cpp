@@ -8,24 +8,25 @@ namespace Rtp {
 namespace {
 
 std::unique_ptr<FrameBuilder> makeBuilder(const Stream& stream) {
-    if (stream.payloadType == jpegPayloadType)
+    if (stream.isJpeg)
         return std::make_unique<JpegFrames>();
     return std::make_unique<H264Frames>(stream);
 }
 
 } // namespace
 
-Depacketizer::Depacketizer(const Stream& stream)
-    : m_payloadType(stream.payloadType), m_builder(makeBuilder(stream)) {}
+Depacketizer::Depacketizer(const Stream& stream) : m_stream(stream), m_builder(makeBuilder(stream)) {}
 
 Depacketizer::~Depacketizer() = default;
+
+const char* Depacketizer::problem() const {
+    return m_builder->problem();
+}
 
 std::vector<Frame> Depacketizer::add(const void* datagram, std::size_t size) {
     std::vector<Frame> frames;
     auto packet = readPacket({static_cast<const std::uint8_t*>(datagram), size});
-    // Reports about the stream come to the same port; their types are others.
-    if (!packet || (packet->payloadType != m_payloadType && packet->payloadType != 0) ||
-        packet->number == m_lastNumber)
+    if (!packet || !m_stream.includes(packet->payloadType) || packet->number == m_lastNumber)
         return frames;
 
     packet->followsGap = m_lastNumber >= 0 && packet->number != static_cast<std::uint16_t>(m_lastNumber + 1);

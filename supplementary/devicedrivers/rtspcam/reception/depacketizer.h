@@ -10,6 +10,7 @@
 /// Reception of a network camera's pictures, without a socket.
 namespace Rtp {
 
+/// That of JPEG, where the stream's description doesn't name the encoding.
 constexpr int jpegPayloadType = 26;
 
 /// What was agreed with the camera about its stream.
@@ -19,6 +20,10 @@ struct Stream {
     QByteArray partA = {}, partB = {};
     /// For cameras that send only key frames, and don't mark them so.
     bool allKeyFrames = false;
+    bool isJpeg = payloadType == jpegPayloadType;
+
+    /// Reports about the stream come to the same port; their types are others.
+    bool includes(int packetType) const { return packetType == payloadType || packetType == 0; }
 };
 
 /// A whole frame, as its record stores it.
@@ -44,9 +49,11 @@ public:
     std::vector<Frame> add(const void* datagram, std::size_t size);
     /// Whether a packet of the stream has been missed since it began.
     bool hasLostPackets() const { return m_hasLostPackets; }
+    /// Why no frame comes of the packets, for the user; null when all is well.
+    const char* problem() const;
 
 private:
-    const int m_payloadType;
+    const Stream m_stream;
     const std::unique_ptr<FrameBuilder> m_builder;
     int m_lastNumber = -1;
     bool m_hasLostPackets = false;

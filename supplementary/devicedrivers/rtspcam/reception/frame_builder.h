@@ -15,6 +15,8 @@ public:
 
     /// Appends the frames that the packet completes.
     virtual void add(const Packet& packet, std::vector<Frame>& frames) = 0;
+    /// As `Depacketizer::problem`.
+    virtual const char* problem() const = 0;
 };
 
 inline void append(QByteArray& frame, Bytes bytes) {

@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/rtspcam/reception/h264_frames.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace Rtp {
@@ -10,6 +11,7 @@ namespace {
 enum UnitType {
     Slice = 1,
     KeyFrameSlice = 5,
+    Information = 6,
     SequenceSet = 7,
     PictureSet = 8,
     Aggregate = 24,
@@ -19,6 +21,26 @@ enum UnitType {
 constexpr std::uint8_t typeBits = 0x1f, startBit = 0x80, endBit = 0x40;
 
 const QByteArray startCode("\0\0\0\1", 4);
+
+/// Whether a unit of information says that pictures are right from here on, or soon after.
+bool isRecoveryPoint(Bytes unit) {
+    constexpr int recoveryPoint = 6;
+    unit = unit.subspan(1);
+    // Numbers above 254 are the sum of several bytes.
+    const auto takeNumber = [&] {
+        std::size_t number = 0;
+        for (std::uint8_t byte = 0xff; byte == 0xff && !unit.empty(); unit = unit.subspan(1))
+            number += byte = unit[0];
+        return number;
+    };
+    while (unit.size() > 2) {
+        const std::size_t type = takeNumber(), size = takeNumber();
+        if (type == recoveryPoint)
+            return true;
+        unit = unit.subspan(std::min(size, unit.size()));
+    }
+    return false;
+}
 
 } // namespace
 
@@ -52,6 +74,8 @@ void H264Frames::addUnit(Bytes unit) {
     const int type = unit[0] & typeBits;
     if (type == SequenceSet || type == PictureSet)
         storeParameterSet(unit);
+    else if (type == Information && isRecoveryPoint(unit))
+        append(m_recoveryPoint = startCode, unit);
     else if (beginSlice(unit[0]))
         appendToSlice(unit.subspan(1));
     m_isSliceOpen = false;
@@ -84,7 +108,8 @@ bool H264Frames::beginSlice(std::uint8_t header) {
     const int type = header & typeBits;
     if (type != Slice && type != KeyFrameSlice)
         return false;
-    m_isKeyFrame |= m_allKeyFrames || type == KeyFrameSlice;
+    m_isKeyFrame |= m_allKeyFrames || type == KeyFrameSlice || !m_recoveryPoint.isEmpty();
+    m_payload += std::exchange(m_recoveryPoint, {});
     const std::uint8_t beginning[] = {0, 0, 0, 1, header};
     appendToSlice(beginning);
     return true;
@@ -111,6 +136,7 @@ void H264Frames::storeParameterSet(Bytes unit) {
 void H264Frames::finish(std::vector<Frame>& frames) {
     Frame frame{std::exchange(m_payload, {}), std::exchange(m_isKeyFrame, false)};
     m_isSliceOpen = false;
+    m_recoveryPoint.clear();
     // What follows needs the dropped one, up to the next key frame.
     if (std::exchange(m_isTooLarge, false))
         m_isFollowed = false;
@@ -121,7 +147,20 @@ void H264Frames::finish(std::vector<Frame>& frames) {
             frame.partB = m_partB;
         }
         frames.push_back(std::move(frame));
+        m_waitsSince.reset();
+    } else if (!frame.payload.isEmpty() && !m_waitsSince) {
+        m_waitsSince = m_timestamp;
     }
+}
+
+const char* H264Frames::problem() const {
+    constexpr std::uint32_t longestWait = 10 * 90'000; // by the clock of all video streams
+    return m_waitsSince && m_timestamp - *m_waitsSince > longestWait
+               ? "The camera has sent no key frame for ten seconds, and nothing can be shown before one "
+                 "comes. Set "
+                 "a shorter distance between key frames in the camera: it may be called \"GOP\" or \"I-frame "
+                 "interval\"."
+               : nullptr;
 }
 
 } // namespace Rtp

@@ -2,6 +2,8 @@
 
 #include "supplementary/devicedrivers/rtspcam/reception/frame_builder.h"
 
+#include <optional>
+
 namespace Rtp {
 
 /// Pictures of H.264, each of them one or more NAL units. A picture ends with its marked packet,
@@ -11,6 +13,7 @@ public:
     explicit H264Frames(const Stream& stream);
 
     void add(const Packet& packet, std::vector<Frame>& frames) override;
+    const char* problem() const override;
 
 private:
     void addUnit(Bytes unit);
@@ -28,10 +31,14 @@ private:
     QByteArray m_receivedA, m_receivedB;
     /// Every picture since a key frame was handed over: the next one can be decoded.
     bool m_isFollowed = false;
+    /// When the first picture came that nothing can be done with until a key frame comes.
+    std::optional<std::uint32_t> m_waitsSince;
 
     // The picture that is being received
     std::uint32_t m_timestamp = 0;
     QByteArray m_payload;
+    /// Tells that decoding can begin with this picture, though it is none that is marked so.
+    QByteArray m_recoveryPoint;
     bool m_isKeyFrame = false;
     bool m_isTooLarge = false;
     /// More fragments of its last slice are to come, and none was missed.

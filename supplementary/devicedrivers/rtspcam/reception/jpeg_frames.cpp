@@ -15,6 +15,13 @@ void JpegFrames::add(const Packet& packet, std::vector<Frame>& frames) {
         frames.push_back({std::move(payload), true});
 }
 
+const char* JpegFrames::problem() const {
+    return m_isTooWide
+               ? "The camera's JPEG pictures are larger than 2,040 pixels, which RTSP can't describe. Set "
+                 "a smaller size in the camera, or H.264."
+               : nullptr;
+}
+
 bool JpegFrames::readJpegFrame(const Packet& packet) {
     constexpr std::size_t mainHeader = 8, restartHeader = 4;
     Bytes data = packet.payload;
@@ -33,8 +40,10 @@ bool JpegFrames::readJpegFrame(const Packet& packet) {
     }
 
     if (offset == 0) {
+        // What is too large for a byte comes as 0.
+        m_isTooWide = width == 0 || height == 0;
         const QByteArray tables = readQuantTables(quality, data);
-        if (tables.isEmpty() || width == 0 || height == 0)
+        if (tables.isEmpty() || m_isTooWide)
             return false;
         m_payload = makeJpegHeaders(type, width, height, tables, restartInterval);
         m_timestamp = packet.timestamp;

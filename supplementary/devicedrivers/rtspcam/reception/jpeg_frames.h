@@ -10,6 +10,7 @@ namespace Rtp {
 class JpegFrames : public FrameBuilder {
 public:
     void add(const Packet& packet, std::vector<Frame>& frames) override;
+    const char* problem() const override;
 
 private:
     /// Whether the packet continues the picture, or begins a new one.
@@ -17,6 +18,7 @@ private:
     /// Empty when there are none. `data` begins behind them then.
     QByteArray readQuantTables(int quality, Bytes& data);
 
+    bool m_isTooWide = false;
     /// The last ones that came with a quality: later pictures may leave them out.
     std::array<QByteArray, 256> m_quantTables;
 

@@ -18,9 +18,9 @@ std::optional<Packet> readPacket(Bytes datagram) {
     if (header + padding > datagram.size())
         return std::nullopt;
 
-    return Packet{datagram[1] & 0x7f, static_cast<std::uint16_t>(bigEndian16(&datagram[2])),
-                  bigEndian16(&datagram[4]) << 16 | bigEndian16(&datagram[6]), (datagram[1] & 0x80) != 0,
-                  datagram.subspan(header, datagram.size() - header - padding)};
+    return Packet{datagram[1] & 0x7f,        static_cast<std::uint16_t>(bigEndian16(&datagram[2])),
+                  bigEndian32(&datagram[4]), bigEndian32(&datagram[8]),
+                  (datagram[1] & 0x80) != 0, datagram.subspan(header, datagram.size() - header - padding)};
 }
 
 } // namespace Rtp

@@ -13,6 +13,8 @@ struct Packet {
     std::uint16_t number;
     /// The same in all packets of a frame.
     std::uint32_t timestamp;
+    /// Whose packets these are, among all that reach a port.
+    std::uint32_t source;
     /// Marks the last packet of a frame.
     bool marker;
     /// What comes after the header, without padding.
@@ -26,6 +28,9 @@ std::optional<Packet> readPacket(Bytes datagram);
 
 inline std::uint32_t bigEndian16(const std::uint8_t* bytes) {
     return bytes[0] << 8 | bytes[1];
+}
+inline std::uint32_t bigEndian32(const std::uint8_t* bytes) {
+    return bigEndian16(bytes) << 16 | bigEndian16(bytes + 2);
 }
 
 } // namespace Rtp

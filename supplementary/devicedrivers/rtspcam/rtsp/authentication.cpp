@@ -2,19 +2,33 @@
 
 #include <QCryptographicHash>
 #include <QMap>
+#include <QRandomGenerator>
 #include <QRegularExpression>
+
+#include <optional>
 
 namespace {
 
 struct Challenge {
     QString scheme;
     QMap<QString, QString> parameters;
+
+    QString algorithm() const { return parameters.value("algorithm", "MD5"); }
 };
+
+QString unquoted(QString text) {
+    static const QRegularExpression escape(R"(\\(.))");
+    return text.replace(escape, "\\1");
+}
+
+QByteArray quoted(QByteArray text) {
+    return '"' + text.replace('\\', "\\\\").replace('"', "\\\"") + '"';
+}
 
 /// A header may hold several, and their parameters come in any order.
 std::vector<Challenge> challengesOf(const RtspParser& refusal) {
     static const QRegularExpression parameter(
-        R"re((?:([\w-]+)\s+)?([\w-]+)\s*=\s*(?:"([^"]*)"|([^\s,"]*)))re");
+        R"re((?:([\w-]+)\s+)?([\w-]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s,"]*)))re");
     std::vector<Challenge> challenges;
     for (const QByteArray& header : refusal.headers("WWW-Authenticate")) {
         auto matches = parameter.globalMatch(QString::fromUtf8(header));
@@ -22,38 +36,75 @@ std::vector<Challenge> challengesOf(const RtspParser& refusal) {
             const QRegularExpressionMatch match = matches.next();
             if (isFirst || !match.captured(1).isEmpty())
                 challenges.push_back({match.captured(1).toLower(), {}});
-            challenges.back().parameters[match.captured(2).toLower()] = match.captured(3) + match.captured(4);
+            challenges.back().parameters[match.captured(2).toLower()] =
+                unquoted(match.captured(3)) + match.captured(4);
         }
     }
     return challenges;
 }
 
-QByteArray md5(const QByteArray& text) {
-    return QCryptographicHash::hash(text, QCryptographicHash::Md5).toHex();
+std::optional<QCryptographicHash::Algorithm> hashOf(const Challenge& challenge) {
+    const QString name = challenge.algorithm().toUpper();
+    if (name == "MD5")
+        return QCryptographicHash::Md5;
+    if (name == "SHA-256")
+        return QCryptographicHash::Sha256;
+    return {};
+}
+
+QByteArray digestAuthorization(const RtspRequest& request, RtspCredentials& credentials,
+                               const Challenge& challenge, QCryptographicHash::Algorithm algorithm) {
+    const auto value = [&](const char* name) { return challenge.parameters.value(name).toUtf8(); };
+    const auto hash = [&](const QByteArray& text) {
+        return QCryptographicHash::hash(text, algorithm).toHex();
+    };
+    const QByteArray realm = value("realm"), nonce = value("nonce");
+    QByteArray header = "Digest username=" + quoted(credentials.user) + ", realm=" + quoted(realm) +
+                        ", nonce=" + quoted(nonce) + ", uri=\"" + request.url + '"';
+    QByteArray proof = nonce;
+    if (challenge.parameters.value("qop").split(',').replaceInStrings(" ", "").contains("auth")) {
+        credentials.uses = nonce == credentials.nonce ? credentials.uses + 1 : 1;
+        credentials.nonce = nonce;
+        const QByteArray count = QByteArray::number(credentials.uses, 16).rightJustified(8, '0');
+        const QByteArray ours = QByteArray::number(QRandomGenerator::system()->generate64(), 16);
+        proof += ':' + count + ':' + ours + ":auth";
+        header += ", qop=auth, nc=" + count + ", cnonce=\"" + ours + '"';
+    }
+    if (challenge.parameters.contains("algorithm"))
+        header += ", algorithm=" + challenge.algorithm().toUtf8();
+    if (challenge.parameters.contains("opaque"))
+        header += ", opaque=" + quoted(value("opaque"));
+    return header + ", response=\"" +
+           hash(hash(credentials.user + ':' + realm + ':' + credentials.password) + ':' + proof + ':' +
+                hash(request.method + ':' + request.url)) +
+           '"';
 }
 
 } // namespace
 
-void addAuthorization(RtspRequest& request, const QByteArray& user, const QByteArray& password,
-                      const RtspParser& refusal) {
+void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const RtspParser& refusal) {
     bool offersBasic = false;
     for (const Challenge& challenge : challengesOf(refusal)) {
-        const QByteArray realm = challenge.parameters["realm"].toUtf8();
-        const QByteArray nonce = challenge.parameters["nonce"].toUtf8();
         offersBasic |= challenge.scheme == "basic";
-        const QString algorithm = challenge.parameters.value("algorithm", "MD5");
-        if (challenge.scheme != "digest" || nonce.isEmpty() ||
-            algorithm.compare("MD5", Qt::CaseInsensitive) != 0)
+        const auto algorithm = hashOf(challenge);
+        if (challenge.scheme != "digest" || challenge.parameters.value("nonce").isEmpty() || !algorithm)
             continue;
-        const QByteArray response = md5(md5(user + ':' + realm + ':' + password) + ':' + nonce + ':' +
-                                        md5(request.method + ':' + request.url));
-        request.addHeader("Authorization", "Digest username=\"" + user + "\", realm=\"" + realm +
-                                               "\", nonce=\"" + nonce + "\", uri=\"" + request.url +
-                                               "\", response=\"" + response + '"');
+        request.addHeader("Authorization", digestAuthorization(request, credentials, challenge, *algorithm));
         request.addHeader("User-Agent", rtspClientName);
         request.addHeader("Accept", "application/sdp");
         return;
     }
     if (offersBasic)
-        request.addHeader("Authorization", "Basic " + (user + ':' + password).toBase64());
+        request.addHeader("Authorization",
+                          "Basic " + (credentials.user + ':' + credentials.password).toBase64());
+}
+
+QString unknownAlgorithm(const RtspParser& refusal) {
+    QString unknown;
+    for (const Challenge& challenge : challengesOf(refusal)) {
+        if (challenge.scheme != "digest" || hashOf(challenge))
+            return {};
+        unknown = challenge.algorithm();
+    }
+    return unknown;
 }

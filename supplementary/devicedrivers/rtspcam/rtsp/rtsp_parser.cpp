@@ -11,28 +11,29 @@ bool isNameCharacter(char c) {
     return std::isalnum(static_cast<unsigned char>(c)) || c == '-' || c == '_';
 }
 
-/// Up to the next line feed, which is taken off `rest` too.
-QByteArray takeLine(QByteArray& rest) {
-    const int end = rest.indexOf('\n');
-    QByteArray line = end < 0 ? rest : rest.left(end);
-    rest.remove(0, end < 0 ? rest.size() : end + 1);
+/// From there up to the next line feed; `position` is behind it then.
+QByteArray takeLine(const QByteArray& text, int& position) {
+    const int end = text.indexOf('\n', position);
+    QByteArray line = text.mid(position, end < 0 ? -1 : end - position);
+    position = end < 0 ? text.size() : end + 1;
     return line.replace('\r', "");
 }
 
 } // namespace
 
 RtspParser::RtspParser(const QByteArray& answer) {
-    QByteArray rest = answer;
-    const QByteArray statusLine = takeLine(rest);
+    int position = 0;
+    const QByteArray statusLine = takeLine(answer, position);
     const int code = statusLine.indexOf(' ') + 1, reason = statusLine.indexOf(' ', code) + 1;
-    if (code > 0) {
+    m_isRequest = statusLine.split(' ').last().startsWith("RTSP/");
+    if (code > 0 && !m_isRequest) {
         m_statusCode = statusLine.mid(code, reason > 0 ? reason - 1 - code : -1).toInt();
         m_reasonPhrase = reason > 0 ? statusLine.mid(reason) : QByteArray();
     }
 
-    for (QByteArray line = takeLine(rest); !line.isEmpty(); line = takeLine(rest))
+    for (QByteArray line = takeLine(answer, position); !line.isEmpty(); line = takeLine(answer, position))
         readHeader(line);
-    m_body = rest;
+    m_body = answer.mid(position);
     const QList<QByteArray> types = headers("Content-Type");
     if (!types.isEmpty() && types.last().split(';').first().trimmed().toLower() == "application/sdp")
         readSdp();
@@ -52,8 +53,8 @@ void RtspParser::readHeader(const QByteArray& line) {
 }
 
 void RtspParser::readSdp() {
-    QByteArray rest = m_body;
-    for (QByteArray line = takeLine(rest); !line.isEmpty(); line = takeLine(rest)) {
+    int position = 0;
+    for (QByteArray line = takeLine(m_body, position); !line.isEmpty(); line = takeLine(m_body, position)) {
         if (line.size() < 3 || line[1] != '=')
             continue;
         const int colon = line[0] == 'a' ? line.indexOf(':') : -1;
@@ -71,11 +72,15 @@ QList<QByteArray> RtspParser::headers(const QByteArray& name) const {
     return values;
 }
 
-QByteArray RtspParser::header(const QByteArray& name) const {
+QByteArray RtspParser::optionalHeader(const QByteArray& name) const {
     const QList<QByteArray> values = headers(name);
-    if (values.isEmpty())
+    return values.isEmpty() ? QByteArray() : values.last();
+}
+
+QByteArray RtspParser::header(const QByteArray& name) const {
+    if (headers(name).isEmpty())
         Common::raiseUnlogged("Could not find header field \"" + name.toStdString() + '"');
-    return values.last();
+    return optionalHeader(name);
 }
 
 QByteArray RtspParser::session() const {

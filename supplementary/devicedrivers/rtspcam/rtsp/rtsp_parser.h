@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-/// A camera's answer to a request. Whatever can't be understood of it is left out.
+/// A camera's answer to a request, or a request of its own. Whatever can't be understood of it is left out.
 class RtspParser {
 public:
     /// A line of a stream's description. Only those of the form "a=name:value" have a name.
@@ -18,6 +18,7 @@ public:
 
     explicit RtspParser(const QByteArray& answer);
 
+    bool isRequest() const { return m_isRequest; }
     /// 0 when the answer is none.
     int statusCode() const { return m_statusCode; }
     const QByteArray& reasonPhrase() const { return m_reasonPhrase; }
@@ -29,6 +30,8 @@ public:
     QList<QByteArray> headers(const QByteArray& name) const;
     /// The last one; raises when there is none.
     QByteArray header(const QByteArray& name) const;
+    /// The same; empty when there is none.
+    QByteArray optionalHeader(const QByteArray& name) const;
     /// The session's identifier, without what else stands there.
     QByteArray session() const;
 
@@ -36,6 +39,7 @@ private:
     void readHeader(const QByteArray& line);
     void readSdp();
 
+    bool m_isRequest = false;
     int m_statusCode = 0;
     QByteArray m_reasonPhrase;
     std::vector<std::pair<QByteArray, QByteArray>> m_headers;

@@ -6,6 +6,7 @@
 #include <QLocale>
 
 #include <atomic>
+#include <optional>
 
 namespace {
 
@@ -17,26 +18,42 @@ int headersEnd(const QByteArray& message) {
     return end >= 0 && (unixEnd < 0 || end < unixEnd) ? end + 4 : unixEnd >= 0 ? unixEnd + 2 : -1;
 }
 
-/// Empty when no whole message comes in time.
-QByteArray receiveMessage(Common::TcpSocket& connection) {
+/// Takes the first message off, when it is whole.
+std::optional<RtspParser> takeMessage(QByteArray& received) {
+    const int bodyStart = headersEnd(received);
+    if (bodyStart < 0)
+        return {};
+    const RtspParser headers(received.left(bodyStart));
+    const QList<QByteArray> given = headers.headers("Content-Length");
+    const bool isLast = !headers.isRequest() && headers.statusCode() / 100 != 1;
+    const int length = !given.isEmpty() ? bodyStart + qBound(0, given.last().toInt(), longestMessage)
+                       : isLast         ? received.size()
+                                        : bodyStart;
+    if (received.size() < length)
+        return {};
+    const RtspParser message(received.left(length));
+    received.remove(0, length);
+    return message;
+}
+
+/// Nothing when none comes in time.
+std::optional<RtspParser> receiveAnswer(Common::TcpSocket& connection) {
     const auto end = connection.answerLimit();
-    QByteArray message;
-    int length = -1;
-    while (length < 0 || message.size() < length) {
+    QByteArray received;
+    while (received.size() <= longestMessage && Common::TcpSocket::Clock::now() < end) {
         const QByteArray part = connection.receive(end);
         if (part.isEmpty())
             return {};
-        message += part;
-        const int bodyStart = length < 0 ? headersEnd(message) : -1;
-        if (bodyStart >= 0) {
-            const QList<QByteArray> given = RtspParser(message.left(bodyStart)).headers("Content-Length");
-            length = given.isEmpty() ? message.size()
-                                     : bodyStart + qBound(0, given.last().toInt(), longestMessage);
+        received += part;
+        while (const auto message = takeMessage(received)) {
+            if (message->isRequest())
+                connection.write("RTSP/1.0 501 Not Implemented\r\nCSeq: " + message->optionalHeader("CSeq") +
+                                 "\r\n\r\n");
+            else if (message->statusCode() / 100 != 1) // that one only says that the answer will come
+                return message;
         }
-        if (message.size() > longestMessage || length > longestMessage)
-            return {};
     }
-    return message.left(length);
+    return {};
 }
 
 } // namespace
@@ -57,11 +74,11 @@ RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& req
     if (!connection.ensureConnected())
         Common::raise("No connection to " + connection.address().toString().toStdString() + ": " +
                       connection.errorText());
-    const QByteArray answer = connection.send(request.finish()) ? receiveMessage(connection) : QByteArray();
-    if (answer.isEmpty()) {
+    const auto answer = connection.send(request.finish()) ? receiveAnswer(connection) : std::nullopt;
+    if (!answer) {
         // A late answer would be taken for that to the next request.
         connection.disconnect();
         Common::raise("Timed out waiting for response from server");
     }
-    return RtspParser(answer);
+    return *answer;
 }

@@ -1,7 +1,6 @@
 #include "supplementary/devicedrivers/rtspcam/rtsp/session_control.h"
 
 #include "common/system/raise.h"
-#include "supplementary/devicedrivers/rtspcam/rtsp/authentication.h"
 
 #include <algorithm>
 #include <cstring>
@@ -15,8 +14,15 @@ enum Status { Ok = 200, Unauthorized = 401, Forbidden = 403 };
 [[noreturn]] void raiseRefusal(const char* failure, const RtspParser& answer) {
     const std::string text = failure + answer.reasonPhrase().toStdString();
     Common::report(Common::Log::Error, text);
-    if (answer.statusCode() == Unauthorized || answer.statusCode() == Forbidden)
-        throw AccessRefused("wrong user name or password", __FILE__, __LINE__);
+    if (answer.statusCode() == Unauthorized || answer.statusCode() == Forbidden) {
+        const std::string algorithm = unknownAlgorithm(answer).toStdString();
+        throw AccessRefused(algorithm.empty()
+                                ? "wrong user name or password"
+                                : "the camera wants the password by \"" + algorithm +
+                                      "\", which Ostrel doesn't know. Set its authentication to "
+                                      "\"Digest\" with MD5 or SHA-256",
+                            __FILE__, __LINE__);
+    }
     Common::raiseUnlogged(text);
 }
 
@@ -65,7 +71,7 @@ RtspParser SessionControl::requestOnce(const RtspRequest& request) {
     if (answer.statusCode() == Ok)
         return answer;
     RtspRequest authorized = request;
-    addAuthorization(authorized, m_url.user, m_url.password, answer);
+    addAuthorization(authorized, m_credentials, answer);
     return sendRtspRequest(m_connection, authorized);
 }
 
@@ -79,16 +85,22 @@ RtspParser SessionControl::request(const RtspRequest& request, const char* failu
 std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& description) {
     std::vector<Track> tracks;
     for (const RtspParser::SdpLine& line : description.sdp()) {
+        const QList<QByteArray> fields = line.value.simplified().split(' ');
         if (line.type == 'm') {
-            const QList<QByteArray> fields = line.value.split(' ');
-            const int type = fields.last().toInt();
-            const bool isKnown = (type >= 96 && type <= 127) || type == Rtp::jpegPayloadType;
-            tracks.push_back(
-                {.isVideo = fields.first().contains("video"), .payloadType = isKnown ? type : 0});
-        } else if (!tracks.empty() && line.attribute == "control") {
+            tracks.push_back({.isVideo = fields.first().contains("video")});
+            for (const QByteArray& type : fields.mid(3))
+                tracks.back().types.emplace_back(type.toInt(),
+                                                 type.toInt() == Rtp::jpegPayloadType ? "JPEG" : "");
+        } else if (tracks.empty()) {
+            continue;
+        } else if (line.attribute == "control") {
             tracks.back().control = line.value;
-        } else if (!tracks.empty() && line.attribute == "rtpmap") {
-            tracks.back().encoding = line.value.mid(line.value.indexOf(' ') + 1).split('/').first().toUpper();
+        } else if (line.attribute == "rtpmap") {
+            for (auto& [type, encoding] : tracks.back().types)
+                if (type == fields.first().toInt())
+                    encoding = fields.last().split('/').first().toUpper();
+        } else if (line.attribute == "fmtp") {
+            tracks.back().parameters += line.value + '\n';
         }
     }
 
@@ -101,17 +113,27 @@ std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& de
     return tracks;
 }
 
-void SessionControl::describeAndSetup(int clientPort) {
+void SessionControl::describeAndSetup(int clientPort, const QByteArray& formerSession) {
     const RtspParser description = request({"DESCRIBE", m_url.url}, "Describe request failed: ");
-    std::tie(m_stream.partA, m_stream.partB) = parseSpropParameterSets(description.body());
+    for (const char* name : {"Content-Location", "Content-Base"})
+        if (const QByteArray base = description.optionalHeader(name); base.toLower().startsWith("rtsp://"))
+            m_base = base;
+    if (!formerSession.isEmpty())
+        endFormer(formerSession);
 
     constexpr char failure[] = "Setup request failed: ";
-    const QByteArray base = m_url.withoutPort();
+    const QByteArray base = controlUrl(m_url.withoutPort());
     std::optional<RtspParser> refusal;
     std::string reason = "the camera offers no video";
     for (const Track& track : tracksOf(description)) {
-        if (!track.encoding.isEmpty() && track.encoding != "H264" && track.encoding != "JPEG") {
-            reason = "the camera is set to " + track.encoding.toStdString() + ", not to H.264 or JPEG";
+        // Where the camera doesn't name the encoding, it is H.264.
+        const auto type = std::ranges::find_if(track.types, [](const auto& candidate) {
+            return candidate.second.isEmpty() || candidate.second == "H264" || candidate.second == "JPEG";
+        });
+        if (type == track.types.end()) {
+            if (!track.types.empty())
+                reason = "the camera is set to " + track.types.front().second.toStdString() +
+                         ", not to H.264 or JPEG";
             continue;
         }
         const QByteArray url = track.control.contains("rtsp://") ? track.control
@@ -123,7 +145,8 @@ void SessionControl::describeAndSetup(int clientPort) {
         if (answer.statusCode() == Ok) {
             readTransport(answer.header("Transport"));
             m_session = answer.session();
-            m_stream.payloadType = track.payloadType;
+            const auto [partA, partB] = parseSpropParameterSets(track.parameters);
+            m_stream = {type->first, partA, partB, false, type->second == "JPEG"};
             return;
         }
         refusal = answer;
@@ -133,18 +156,30 @@ void SessionControl::describeAndSetup(int clientPort) {
     Common::raise(failure + reason);
 }
 
+void SessionControl::endFormer(const QByteArray& session) {
+    try {
+        requestOnce({"TEARDOWN", controlUrl(m_url.url), {{"Session", session}}});
+    } catch (...) {
+        // It has forgotten that session, or does so in time.
+    }
+}
+
 void SessionControl::readTransport(const QByteArray& transport) {
     const QList<QByteArray> items = transport.split(';');
     const int serverPort = portOf(transportItem(items, "server_port"));
-    m_transport = {.sender = m_connection.address(),
-                   .group = {},
+    m_transport = {.senders = {m_connection.address()},
+                   .senderPort = serverPort,
                    .clientPort = portOf(transportItem(items, "client_port"))};
+    bool isNumber = false;
+    const std::uint32_t number = transportItem(items, "ssrc").value_or("").trimmed().toUInt(&isNumber, 16);
+    if (isNumber)
+        m_transport.source = number;
     if (m_transport.clientPort == 0)
         m_transport.clientPort = serverPort;
 
     const QHostAddress source(QString::fromLatin1(transportItem(items, "source").value_or("")));
     if (source.protocol() == QAbstractSocket::IPv4Protocol)
-        m_transport.sender = source;
+        m_transport.senders += source;
     if (items.contains("multicast") && !items.contains("unicast")) {
         m_transport.group =
             QHostAddress(QString::fromLatin1(transportItem(items, "destination").value_or("")));
@@ -158,7 +193,7 @@ void SessionControl::readTransport(const QByteArray& transport) {
 }
 
 void SessionControl::playStream() {
-    request({"PLAY", m_url.withoutPort(), {{"Session", m_session}, {"Range", "npt=0.000-"}}},
+    request({"PLAY", controlUrl(m_url.withoutPort()), {{"Session", m_session}, {"Range", "npt=0.000-"}}},
             "Play request failed: ");
 }
 
@@ -169,5 +204,6 @@ void SessionControl::renewStream() {
 void SessionControl::teardownStream() {
     if (m_session.isEmpty())
         return;
-    request({"TEARDOWN", m_url.url, {{"Session", m_session}}}, "Teardown request failed: ");
+    request({"TEARDOWN", controlUrl(m_url.url), {{"Session", m_session}}}, "Teardown request failed: ");
+    m_session.clear();
 }

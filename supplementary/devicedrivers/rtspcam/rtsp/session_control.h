@@ -3,7 +3,12 @@
 #include "common/system/general_exception.h"
 #include "supplementary/devicedrivers/rtspcam/camera_url.h"
 #include "supplementary/devicedrivers/rtspcam/reception/depacketizer.h"
-#include "supplementary/devicedrivers/rtspcam/rtsp/rtsp_request.h"
+#include "supplementary/devicedrivers/rtspcam/rtsp/authentication.h"
+
+#include <QHostAddress>
+#include <QList>
+
+#include <optional>
 
 /// A camera's refusal of the user's name or password: it may lock the account after a few of them.
 class AccessRefused : public Common::GeneralException {
@@ -13,10 +18,14 @@ public:
 
 /// How a camera sends its stream.
 struct RtspTransport {
-    /// Whose packets are the stream's.
-    QHostAddress sender;
+    /// Where its packets come from: the camera's address as we know it, and as the camera knows it.
+    /// Behind a router these differ.
+    QList<QHostAddress> senders;
+    int senderPort = 0;
+    /// The number that all its packets carry, where the camera names it.
+    std::optional<std::uint32_t> source = {};
     /// Null unless the stream goes to a group.
-    QHostAddress group;
+    QHostAddress group = {};
     int clientPort = 0;
 };
 
@@ -25,33 +34,45 @@ struct RtspTransport {
 class SessionControl {
 public:
     SessionControl(const CameraUrl& url, Common::TcpSocket& connection)
-        : m_url(url), m_connection(connection) {}
+        : m_url(url), m_credentials{url.user, url.password}, m_connection(connection) {}
 
-    /// The stream will come to the port, unless the camera names another one.
-    void describeAndSetup(int clientPort);
+    /// The stream will come to the port, unless the camera names another one. It may still have a session of
+    /// ours whose connection was lost, and send that stream as well: this one is ended first.
+    void describeAndSetup(int clientPort, const QByteArray& formerSession = {});
     void playStream();
     /// Keeps the session from being ended for lack of interest.
     void renewStream();
     void teardownStream();
 
+    /// Empty before there is one, and when it was ended.
+    const QByteArray& session() const { return m_session; }
     const RtspTransport& transport() const { return m_transport; }
     const Rtp::Stream& stream() const { return m_stream; }
 
 private:
+    /// What the description says of one part of the stream, as its pictures or its sound.
     struct Track {
         bool isVideo;
-        int payloadType;
+        /// The numbers that its packets may have, with the names of their encodings, "H264".
+        std::vector<std::pair<int, QByteArray>> types = {};
         QByteArray control = {};
-        /// "H264", where the camera names it.
-        QByteArray encoding = {};
+        /// Of all its encodings.
+        QByteArray parameters = {};
     };
 
     RtspParser request(const RtspRequest& request, const char* failure);
     RtspParser requestOnce(const RtspRequest& request);
     static std::vector<Track> tracksOf(const RtspParser& description);
+    void endFormer(const QByteArray& session);
     void readTransport(const QByteArray& transport);
 
+    /// Where the session is controlled; `own` stands in for an address that the camera hasn't named.
+    QByteArray controlUrl(const QByteArray& own) const { return m_base.isEmpty() ? own : m_base; }
+
     const CameraUrl m_url;
+    RtspCredentials m_credentials;
+    /// As the camera calls its stream.
+    QByteArray m_base;
     Common::TcpSocket& m_connection;
     QByteArray m_session;
     RtspTransport m_transport;

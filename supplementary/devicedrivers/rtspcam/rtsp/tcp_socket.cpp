@@ -109,8 +109,10 @@ void TcpSocket::dropUnread() {
 }
 
 bool TcpSocket::send(const QByteArray& bytes) {
-    if (!ensureConnected())
-        return false;
+    return ensureConnected() && write(bytes);
+}
+
+bool TcpSocket::write(const QByteArray& bytes) {
     const Clock::time_point end = answerLimit();
     for (int sent = 0; sent < bytes.size();) {
         const ssize_t size =

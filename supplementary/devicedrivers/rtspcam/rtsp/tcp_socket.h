@@ -35,6 +35,8 @@ public:
 
     /// What came before and was not read is no answer: it is dropped.
     bool send(const QByteArray& bytes);
+    /// Over the connection as it is, with what was not read yet.
+    bool write(const QByteArray& bytes);
     /// What has arrived, after a wait for the first of it. Empty: nothing came until then, or the
     /// connection is lost.
     QByteArray receive(Clock::time_point end);

@@ -1,8 +1,6 @@
 #include "application/engine/hosting/export_filter_manager.h"
 #include "tests/application/engine/operations/operations_test.h"
 
-#include <atomic>
-
 using namespace Ostrel;
 using namespace testing;
 using Common::VideoDataType;
@@ -29,19 +27,23 @@ protected:
     }
 };
 
-TEST_F(CompressedRecording, QueuedFramesStayRightWhenTheCameraAnnouncesLargerOnes) {
+class MemoryOrDrive : public CompressedRecording, public WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(Recording, MemoryOrDrive, Bool());
+
+TEST_P(MemoryOrDrive, FramesStayRightWhenTheCameraAnnouncesLargerOnes) {
     constexpr std::uint32_t count = 20;
+    changeSettings([](auto& all) {
+        all.Record.UseMemoryRecording = GetParam();
+        all.Record.MemoryOnRecordStop = Application::RecordSettings::WriteToDisk;
+    });
     FakeCamera& camera = driver(3);
+    camera.setFormat(VideoDataType::create(8, 64, 64, 48, VideoFormat::Monochrome));
     Camera::Settings settings = fakeCameraSettings("Cam 3");
     // Whose settings of zeros mean the best quality.
     settings.CompressionFilterModule = "waveletcodec.dll";
     application->cameraManager()->insertCamera(settings, 3);
     displays->selected = {3};
 
-    // The writer is held up after its first frame.
-    std::atomic<bool> isReleased = false;
-    QObject::connect(operations->recordFileSink(formatName).get(), &FileSink::sigRecordStatus,
-                     [&] { isReleased.wait(false); });
     deliver(camera, 0, count);
     operations->startRecording();
     ASSERT_TRUE(awaitDelivery(camera));
@@ -51,8 +53,6 @@ TEST_F(CompressedRecording, QueuedFramesStayRightWhenTheCameraAnnouncesLargerOne
     camera.callback(DeviceDriver::ConfigurationChanged, camera.host, 1, 0, 0, 0, camera.config.data(),
                     &camera.info, nullptr, 0);
     ASSERT_TRUE(awaitDelivery(camera));
-    isReleased = true;
-    isReleased.notify_all();
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
 
@@ -68,7 +68,7 @@ TEST_F(CompressedRecording, QueuedFramesStayRightWhenTheCameraAnnouncesLargerOne
     }
     const QStringList messages = application.messages();
     ASSERT_EQ(messages.size(), 1);
-    EXPECT_TRUE(messages[0].startsWith("The images of camera \"Cam 3\" have changed to"));
+    EXPECT_TRUE(messages[0].startsWith("Camera \"Cam 3\" is not recorded until its images are"));
 }
 
 } // namespace

@@ -8,14 +8,14 @@
 /// Cameras that exist by name only: notes what the hosts of modules ask of them.
 struct FakeCameraServices : Ostrel::CameraServices {
     std::vector<std::string> calls;
-    bool acquires = false;
     bool hasMemory = true;
 
     void updateDriverSettings(Ostrel::CameraKey camera) override { note("update", camera); }
     void recreateEmbeddedDialog(Ostrel::CameraKey camera) override { note("recreate", camera); }
-    bool isAcquiring(Ostrel::CameraKey) override { return acquires; }
-    void stopAcquisition(Ostrel::CameraKey camera) override { note("stop", camera); }
-    void startAcquisition(Ostrel::CameraKey camera) override { note("start", camera); }
+    std::shared_ptr<void> holdCamera(Ostrel::CameraKey camera) override {
+        note("hold", camera);
+        return {nullptr, [this, camera](void*) { note("release", camera); }};
+    }
     bool checkMemoryLimit() override { return hasMemory; }
 
     /// In place until the next one is installed.

@@ -98,13 +98,17 @@ TEST_F(HostCallback, ShowsAndLogsMessages) {
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, u"Invalid format.", u"It can't be used."), 1);
     EXPECT_EQ(ask(52, 0, 2, 0, u"source", u"a", u"b"), 1);
     EXPECT_EQ(ask(52, 0, 7, 0, nullptr, u"a", u"b"), 1);
+    // The user has to know which camera it is.
+    EXPECT_EQ(ask(52, fake.host, 1, 0, nullptr, u"Warning", u"b"), 1);
+    EXPECT_EQ(ask(52, fake.host, 1, 0, nullptr, u"K\u00e4mera:", u"b"), 1);
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, nullptr, u"b"), 0);
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, u"a"), 0);
     Common::Log::setInstance({});
     Ostrel::theApplication.reset();
-    EXPECT_THAT(heard,
-                ElementsAre("logged 1 Invalid format. It can't be used.",
-                            "shown 1 Invalid format. It can't be used.", "logged 2 a b", "shown 2 a b"));
+    EXPECT_THAT(heard, ElementsAre("logged 1 Invalid format. It can't be used.",
+                                   "shown 1 Invalid format. It can't be used.", "logged 2 a b", "shown 2 a b",
+                                   "logged 1 K\u00e4mera: Warning b", "shown 1 K\u00e4mera: Warning b",
+                                   "logged 1 K\u00e4mera: b", "shown 1 K\u00e4mera: b"));
 }
 
 TEST_F(HostCallback, TakesAChangedConfiguration) {
@@ -120,13 +124,12 @@ TEST_F(HostCallback, TakesAChangedConfiguration) {
     EXPECT_EQ(ask(54, fake.host, 1, 2, config.data()), 1);
     EXPECT_EQ(device.info().hostConfigCopy[4095], 8);
     EXPECT_EQ(getWidth(device.dataType()), 64u);
-    EXPECT_THAT(services.calls, ElementsAre("update 17"));
+    EXPECT_THAT(services.calls, ElementsAre("update 17", "hold 17", "release 17"));
 
     services.calls.clear();
-    services.acquires = true;
     EXPECT_EQ(ask(54, fake.host, 1, 1, config.data(), &other.info), 1);
     EXPECT_EQ(getWidth(device.dataType()), 10u);
-    EXPECT_THAT(services.calls, ElementsAre("update 17", "recreate 17", "stop 17", "start 17"));
+    EXPECT_THAT(services.calls, ElementsAre("update 17", "recreate 17", "hold 17", "release 17"));
 
     // A camera that went away in the meantime must not throw into the driver.
     Ostrel::CameraServices::install(nullptr);

@@ -10,6 +10,8 @@
 
 #include <string>
 
+extern "C" const char* qvInterfaceStamp();
+
 using namespace Ostrel;
 
 namespace {
@@ -66,6 +68,24 @@ TEST(ModuleLibrary, LoadsAndResolves) {
     EXPECT_FALSE(library.resolve<void (*)(char16_t*)>("qvGetFilterType"));
 }
 
+/// The same module, with another stamp in its file.
+TEST(ModuleLibrary, RefusesModulesOfOtherHeaders) {
+    QFile module(QCoreApplication::applicationDirPath() + "/DeviceDrivers/untyped_driver.so");
+    ASSERT_TRUE(module.open(QIODevice::ReadOnly));
+    QByteArray content = module.readAll();
+    const int stamp = content.indexOf(qvInterfaceStamp());
+    ASSERT_GT(stamp, 0);
+    content[stamp] = content[stamp] == '0' ? '1' : '0';
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("untyped_driver.so");
+    writeFile(path, content);
+    ModuleLibrary library;
+    EXPECT_FALSE(library.load(path));
+    EXPECT_TRUE(library.errorString().contains("untyped_driver.so: the module was built for another version"))
+        << library.errorString();
+    EXPECT_FALSE(library.resolve<void (*)(char16_t*)>("qvGetFilterLabel"));
+}
+
 TEST(ModuleLibrary, RefusesWhatIsNoWholeLibrary) {
     QFile module(QCoreApplication::applicationDirPath() + "/DeviceDrivers/untyped_driver.so");
     ASSERT_TRUE(module.open(QIODevice::ReadOnly));
@@ -75,7 +95,7 @@ TEST(ModuleLibrary, RefusesWhatIsNoWholeLibrary) {
     const QString path = folder.filePath("broken.so");
     ModuleLibrary library;
     for (const QByteArray& content :
-         {QByteArray("I am a text\n"), QByteArray(), whole.left(40), whole.left(100), whole.left(4096)}) {
+         {QByteArray("I am a text\n"), QByteArray(), whole.left(40), whole.left(100), whole.left(1000)}) {
         writeFile(path, content);
         EXPECT_FALSE(library.load(path)) << content.size();
         EXPECT_TRUE(library.errorString().contains("broken.so")) << library.errorString();

@@ -294,9 +294,8 @@ TEST(TheDriversDialog, ChangesTheDeviceAndRestartsTheCamera) {
     fake.setFormat(VideoDataType::create(24, 10, 30, 4, VideoFormat::Bgr24));
     fake.info.size = 0;
     fake.config[5] = 55;
-    services.acquires = true;
     EXPECT_TRUE(device->showDialog());
-    EXPECT_THAT(services.calls, ElementsAre("update 17", "stop 17", "start 17"));
+    EXPECT_THAT(services.calls, ElementsAre("update 17", "hold 17", "release 17"));
     EXPECT_EQ(getVideoFormat(device->dataType()), VideoFormat::Bgr24);
     EXPECT_EQ(device->info().size, StreamingDeviceInfo::blockSize);
     EXPECT_EQ(device->info().hostConfigCopy[5], 55);
@@ -336,6 +335,7 @@ TEST(FrameRateMeter, NoticesThatNothingComesAnyMore) {
         FrameRateMeter meter;
         double now = 1e9;
         meter.start(now);
+        meter.beginAsking(now);
         for (int i = 0; i < 10 * c.rate; ++i)
             meter.count(now += 1000 / c.rate);
         EXPECT_NEAR(meter.framesPerSecond(now + 0.95 * c.patience), c.rate, c.rate / 10);
@@ -346,6 +346,16 @@ TEST(FrameRateMeter, NoticesThatNothingComesAnyMore) {
         EXPECT_GT(meter.framesPerSecond(now), 0);
         meter.start(now += 2 * c.patience);
         EXPECT_FALSE(meter.isSilent(now + 2900));
+        // Nobody wants its frames for a while.
+        meter.count(now += 2000);
+        const double rate = meter.framesPerSecond(now);
+        EXPECT_GT(rate, 0);
+        meter.endAsking(now);
+        meter.stop();
+        EXPECT_EQ(meter.framesPerSecond(now += 1e6), rate);
+        meter.beginAsking(now);
+        EXPECT_FALSE(meter.isSilent(now + 2900));
+        EXPECT_TRUE(meter.isSilent(now + 1e6));
     }
 }
 

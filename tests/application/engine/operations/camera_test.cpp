@@ -62,11 +62,14 @@ TEST(ACamera, TellsWhatItsDriverLost) {
     std::unique_ptr<Acquire> acquisitions[2];
     FrameNotes notes[2];
     int statusChanges = 0;
-    for (int i = 0; i < 2; ++i) {
-        const std::string name = i == 0 ? "first" : "all";
+    const auto startRecording = [&](int i) {
         Application::RecordSettings record;
         record.FrameDropLog = i == 0 ? record.FirstDrop : record.EveryDrop;
         application->setRecordSettings(record);
+        cameras[i]->onStartOperation(Operation::Record, 7);
+    };
+    for (int i = 0; i < 2; ++i) {
+        const std::string name = i == 0 ? "first" : "all";
         fakeCamera(name).answers = answers;
         cameras[i] = openCamera(fakeCameraSettings(QString::fromStdString(name)));
         EXPECT_EQ(cameras[i]->statusText(), "Camera not detected.");
@@ -79,20 +82,48 @@ TEST(ACamera, TellsWhatItsDriverLost) {
                              ++statusChanges;
                          });
         ASSERT_TRUE(cameras[i]->prepareAcquisition(true, false));
+        startRecording(i);
         acquisitions[i] = std::make_unique<Acquire>(cameras[i]);
         acquisitions[i]->addFrameListener(&notes[i]);
     }
     while (notes[0].await(0).size() < frames)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
     EXPECT_GE(statusChanges, 4);
-    for (int i = 0; i < 2; ++i) {
+    const auto endRecordings = [&] {
+        for (const CameraHandle& camera : cameras) {
+            camera->onStopOperation(Operation::StoppingRecord, 0);
+            camera->onStopOperation(Operation::Record, 7);
+        }
+    };
+    for (int i = 0; i < 2; ++i)
         notes[i].await(frames + 2);
+    endRecordings();
+    const QStringList first = application.messages();
+
+    // The next recording begins while the pictures go on.
+    for (int i = 0; i < 2; ++i) {
+        startRecording(i);
+        FakeCamera& driver = fakeCamera(i == 0 ? "first" : "all");
+        const std::lock_guard lock(driver.mutex);
+        for (const std::uint64_t time : {7010, 8010, 8110, 8210, 9210})
+            driver.answers.push_back({1, 1, time * millisecond});
+        driver.isStopped = true;
+        driver.changed.notify_all();
+    }
+    for (int i = 0; i < 2; ++i)
+        notes[i].await(frames + 7);
+    endRecordings();
+    const QStringList second = application.messages().mid(first.size());
+    // The first one alone; one line a second.
+    EXPECT_EQ(second.filter("for camera first").size(), 2) << second.join('\n').toStdString();
+    EXPECT_EQ(second.filter("for camera all").size(), 3) << second.join('\n').toStdString();
+    for (int i = 0; i < 2; ++i) {
         acquisitions[i].reset();
         cameras[i]->endAcquisition();
     }
 
     std::vector<std::string> messages;
-    for (const QString& message : application.messages())
+    for (const QString& message : first)
         messages.push_back(message.toStdString());
     const auto drop = [](int frame, const char* camera) {
         return AllOf(StartsWith("Potential frame drop of "),
@@ -154,14 +185,13 @@ TEST(ACamera, SaysWhyItDoesNotStart) {
     EXPECT_EQ(application.messages(), QStringList());
     fakeCamera("refusing").error = u"no cable";
     EXPECT_FALSE(camera->prepareAcquisition(false, false));
-    EXPECT_EQ(application.messages(), QStringList("Unable to start streaming: no cable for camera refusing"));
+    EXPECT_EQ(application.messages(), QStringList("refusing: Unable to start streaming: no cable"));
 }
 
 // Its settings
 
 TEST(ACamera, StoresWhatTheDriversDialogChanged) {
     FakeCameraServices& services = FakeCameraServices::installNew();
-    services.acquires = true;
     FakeCamera& driver = fakeCamera("configured");
     const CameraHandle camera = openCamera(fakeCameraSettings("configured"));
     int changes = 0;
@@ -172,7 +202,7 @@ TEST(ACamera, StoresWhatTheDriversDialogChanged) {
     driver.during = [&](const std::string& function) {
         if (function != "sdShowDialog")
             return;
-        EXPECT_THAT(services.calls, ElementsAre("stop 7"));
+        EXPECT_THAT(services.calls, ElementsAre("hold 7"));
         driver.config[1] = 9;
     };
     camera->configureDriver();
@@ -180,7 +210,7 @@ TEST(ACamera, StoresWhatTheDriversDialogChanged) {
     EXPECT_EQ(changes, 1);
     EXPECT_EQ(camera->settings().DriverSettings[1], 9);
     EXPECT_EQ(camera->settings().DeviceInfo.hostConfigCopy[1], 9);
-    EXPECT_EQ(services.calls.back(), "start 7");
+    EXPECT_EQ(services.calls.back(), "release 7");
     CameraServices::install(nullptr);
 }
 
@@ -263,9 +293,8 @@ TEST(ACamera, CompressesWhatItsFilterAccepts) {
     EXPECT_FALSE(padded->description().compression);
     EXPECT_FALSE(padded->prepareAcquisition(false, true));
     EXPECT_FALSE(padded->prepareAcquisition(false, false));
-    EXPECT_EQ(
-        application.messages(),
-        QStringList("Unable to start acquisition with the current compression filter for camera padded"));
+    EXPECT_EQ(application.messages(),
+              QStringList("padded: Unable to start acquisition with the current compression filter"));
     padded->clearCompressionFilter();
     EXPECT_TRUE(padded->prepareAcquisition(false, false));
 }

@@ -129,6 +129,35 @@ TEST_F(ExportControlTest, ACameraThatCannotStartCostsTheOthersNothing) {
     EXPECT_FALSE(operations->isExporting(0));
 }
 
+TEST_F(ExportControlTest, DamagedFramesOfOneCameraCostTheOthersNothing) {
+    fakeExportFilter.results["capabilities"] = oneByOne;
+    addStream("Cam 1", 10);
+    addStream("Cam 2", 5);
+    reader->firstMissing = 5;
+    operations->startExport(request({1, 2}));
+    ASSERT_TRUE(awaitEnd());
+    EXPECT_TRUE(operations->exportFailed());
+    EXPECT_EQ(exported(0).size(), 10u);
+    EXPECT_EQ(announced.back(), stopped(0));
+}
+
+TEST_F(ExportControlTest, TheWindowGoesOnWhileASlowDriveTakesTheLastBytes) {
+    std::atomic<bool> isSlow = true;
+    fakeExportFilter.onCall = [&](const std::string& call) {
+        while (call.starts_with("clearInstances") && isSlow)
+            std::this_thread::yield();
+    };
+    addStream("Cam 1", 10);
+    operations->startExport(request({1}));
+    ASSERT_TRUE(waitFor([this] { return announced.back() == stopped(1); }));
+    EXPECT_TRUE(operations->isExporting(0));
+    EXPECT_EQ(raisedText([&] { operations->startExport(request({1})); }), "Export already in progress");
+    isSlow = false;
+    ASSERT_TRUE(awaitEnd());
+    EXPECT_FALSE(operations->isExporting(0));
+    EXPECT_FALSE(operations->exportFailed());
+}
+
 TEST_F(ExportControlTest, AsksBeforeTheNativeFormatReplacesARecording) {
     filter = openFilter("Ostrel Video Library");
     addStream("Cam 1", 10);
@@ -177,6 +206,10 @@ TEST_F(ExportControlTest, RefusesWhatCannotBeExported) {
     addStream("Cam 2", 10);
     fakeExportFilter.results["createInstances"] = 0;
     EXPECT_EQ(refusal(), "Export failed to start. Check the log for more details.");
+    const ExportSettingsHandle reversed = request({2});
+    reversed->startTime = RecordedFrames::timeOf(5);
+    reversed->stopTime = RecordedFrames::timeOf(2);
+    EXPECT_EQ(raisedText([&] { operations->startExport(reversed); }), "The time range begins behind its end");
     EXPECT_THAT(announced, IsEmpty());
 
     fakeExportFilter.results.clear();

@@ -35,12 +35,13 @@ protected:
                 bool timestampsOnly = false) {
         running =
             std::make_unique<Export>(settings, CameraKey(stream->stream + 1), stream, 0, timestampsOnly);
-        QObject::connect(running.get(), &Export::sigFinished, [this](CameraKey camera, bool failed) {
-            EXPECT_EQ(camera, 1u);
-            ++finished;
-            hasFailed = failed;
-            running.reset();
-        });
+        QObject::connect(running.get(), &Export::sigFinished,
+                         [this](CameraKey camera, Export::Outcome reached) {
+                             EXPECT_EQ(camera, 1u);
+                             ++finished;
+                             outcome = reached;
+                             running.reset();
+                         });
     }
     bool awaitEnd() {
         return waitFor([this] { return finished > 0; });
@@ -55,7 +56,7 @@ protected:
 
     std::unique_ptr<Export> running;
     int finished = 0;
-    bool hasFailed = false;
+    Export::Outcome outcome{};
 };
 
 TEST_F(ExportTest, WritesTheFramesOfTheRange) {
@@ -70,7 +71,7 @@ TEST_F(ExportTest, WritesTheFramesOfTheRange) {
     running->addFrameListener(&window);
     running->start();
     ASSERT_TRUE(awaitEnd());
-    EXPECT_FALSE(hasFailed);
+    EXPECT_EQ(outcome, Export::Outcome::Complete);
     EXPECT_EQ(finished, 1);
     EXPECT_THAT(exported(0), ElementsAre(20, 21, 22, 23, 24, 25, 26, 27, 28, 29));
     EXPECT_EQ(window.frames, exported(0));
@@ -101,7 +102,7 @@ TEST_F(ExportTest, TimesAloneNeedNoFrame) {
     running->addFrameListener(&window);
     running->start();
     ASSERT_TRUE(awaitEnd());
-    EXPECT_FALSE(hasFailed);
+    EXPECT_EQ(outcome, Export::Outcome::Complete);
     EXPECT_EQ(reader->readFrames, 0);
     EXPECT_EQ(window.offers, 0);
     const std::string path = folder.path().toStdString() + "/Recording_2024-05-01_13_45_10_Cam_1";
@@ -128,7 +129,7 @@ TEST_F(ExportTest, ASlowDiskKeepsTheReaderWaiting) {
     running->stop();
     busy.unlock();
     ASSERT_TRUE(awaitEnd());
-    EXPECT_FALSE(hasFailed);
+    EXPECT_EQ(outcome, Export::Outcome::Complete);
     EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 3));
 }
 
@@ -144,7 +145,7 @@ TEST_F(ExportTest, EndsWhileItLooksForAKeyFrame) {
     create(addStream("Cam 1", 1000), settings);
     running->start();
     ASSERT_TRUE(awaitEnd());
-    EXPECT_FALSE(hasFailed);
+    EXPECT_EQ(outcome, Export::Outcome::Complete);
     EXPECT_THAT(exported(0), IsEmpty());
     EXPECT_LT(reader->readFrames, 20);
 }
@@ -162,10 +163,6 @@ TEST_F(ExportTest, TellsWhatFailed) {
         };
     };
     const std::vector<Case> cases{
-        {"Frame 4 can't be read.", [&] { reader->firstMissing = 3; }, 3},
-        {"Broken.",
-         [&] { reader->onRead = [](auto number) { number == 3 ? throw std::runtime_error("Broken.") : 0; }; },
-         3},
         {"Frame 1 can't be written.", [&] { fakeExportFilter.results["writeFrame"] = 0; }, 0},
         {"Drive is full.", [&] { raiseAt("writeFrame"); }, 0},
         {"Its file can't be completed.", [&] { fakeExportFilter.results["closeInstance"] = 0; }, 10},
@@ -174,19 +171,44 @@ TEST_F(ExportTest, TellsWhatFailed) {
     const auto stream = addStream("Cam 1", 10);
     for (const Case& c : cases) {
         fakeExportFilter.reset();
-        reader->firstMissing = ~std::uint64_t(0);
-        reader->onRead = nullptr;
         finished = 0;
         c.prepare();
         create(stream, request());
         running->start();
         ASSERT_TRUE(awaitEnd()) << c.text;
-        EXPECT_TRUE(hasFailed) << c.text;
+        EXPECT_EQ(outcome, Export::Outcome::Failed) << c.text;
         EXPECT_EQ(exported(0).size(), c.written) << c.text;
         EXPECT_EQ(application.messages().last(),
                   QStringLiteral("Export of camera \"Cam 1\" failed. %1").arg(c.text));
         EXPECT_EQ(calls().back(), "closeInstance");
     }
+}
+
+TEST_F(ExportTest, LeavesOutWhatCantBeRead) {
+    const auto stream = addStream("Cam 1", 10);
+    reader->firstMissing = 9;
+    reader->onRead = [](std::uint64_t number) {
+        if (number == 3 || number == 4)
+            Common::raise("The drive has a scratch.");
+    };
+    create(stream, request());
+    running->start();
+    ASSERT_TRUE(awaitEnd());
+    EXPECT_EQ(outcome, Export::Outcome::Incomplete);
+    EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 5, 6, 7, 8));
+    EXPECT_EQ(application.messages().last(), "Export of camera \"Cam 1\" is incomplete. 3 frames can't be "
+                                             "read: The drive has a scratch.");
+}
+
+TEST_F(ExportTest, WithoutARangeGoesFromTheFirstFrameToTheLast) {
+    // Times that lead to frames in its midst, as after a clock was set back.
+    const auto stream = addStream("Cam 1", 10);
+    stream->firstTime = RecordedFrames::timeOf(3);
+    stream->lastTime = RecordedFrames::timeOf(7);
+    create(stream, request());
+    running->start();
+    ASSERT_TRUE(awaitEnd());
+    EXPECT_THAT(exported(0), SizeIs(10));
 }
 
 TEST_F(ExportTest, TheLastFrameIsOfferedUntilItIsTaken) {

@@ -140,7 +140,6 @@ TEST_F(FileSinkTest, TellsWhyItCannotRecord) {
     const std::string noFolder =
         "Failed to find or create recording folder \"/dev/null/x\" for format \"fake export filter\"";
     EXPECT_EQ(starting("/dev/null/x"), noFolder);
-    EXPECT_EQ(shownMessage().toStdString(), noFolder);
     EXPECT_EQ(starting("/proc"),
               "Access is denied to the record folder \"/proc\" Obtain administrator rights "
               "and try again.");
@@ -167,19 +166,38 @@ TEST_F(FileSinkTest, ClosesEveryOutputThoughOneFails) {
     EXPECT_THAT(takeCalls(), ElementsAre());
 }
 
-TEST_F(FileSinkTest, ReadsWhatItHasWrittenUntilTheNextStart) {
-    const auto sink = openSink();
-    const QString path = sink->start(descriptions(), startTime);
-    sink->writeFrame(frame(3, 1));
-    sink->stop();
-    EXPECT_FALSE(sink->readFrame(0, 1));
-    EXPECT_TRUE(sink->openForReading(path));
-    EXPECT_TRUE(sink->readFrame(0, 1));
-    takeCalls();
-    sink->start(descriptions(), startTime);
-    EXPECT_THAT(takeCalls().at(0), "closeReading()");
-    EXPECT_FALSE(sink->readFrame(0, 1));
-    EXPECT_TRUE(sink->closeReading());
+TEST_F(FileSinkTest, LeavesOutWhatAFileOfOneSizeCantHold) {
+    for (const int extra : {0, int(Lumetra::ExportFilter::OneSizePerFile)}) {
+        fakeExportFilter.reset();
+        fakeExportFilter.results["capabilities"] = Lumetra::ExportFilter::MultipleFramesPerFile | extra;
+        theApplication->clearStatus();
+        const auto sink = openSink();
+        sink->start(descriptions(), startTime);
+        EXPECT_TRUE(sink->writeFrame(frame(3, 1)));
+        for (const unsigned number : {2, 3})
+            EXPECT_TRUE(sink->writeFrame(frame(3, number, 0, 16)));
+        EXPECT_TRUE(sink->writeFrame(frame(5, 4, 0, 16)));
+        EXPECT_TRUE(sink->writeFrame(frame(3, 5)));
+        using Numbers = std::vector<std::uint64_t>;
+        EXPECT_EQ(writtenNumbers(0), extra ? Numbers({1, 5}) : Numbers({1, 2, 3, 5}));
+        EXPECT_EQ(writtenNumbers(1), Numbers({4}));
+        EXPECT_EQ(shownMessage(), extra
+                                      ? "Camera \"Cam 1\" is not recorded until its images are \"Monochrome "
+                                        "8-bit 4x2\" again, or another recording begins. They have changed "
+                                        "to \"Monochrome 8-bit 8x2\"."
+                                      : "");
+    }
+}
+
+TEST_F(FileSinkTest, AListOfTimesNeedsNoPictures) {
+    fakeExportFilter.results["needsImageData"] = 0;
+    CameraDescriptions cameras = descriptions();
+    Common::Conversion::Step step("test filter");
+    step.settings["Mode"] = Bastra::String("Raise");
+    cameras[3].conversion.push_back(step);
+    const auto sink = openSink(false, true);
+    sink->start(cameras, startTime);
+    EXPECT_TRUE(sink->writeFrame(frame(3, 1)));
 }
 
 TEST_F(FileSinkTest, RenamesAllFilesOfARecording) {

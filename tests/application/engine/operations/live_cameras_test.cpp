@@ -37,7 +37,7 @@ TEST_F(LiveCameras, StopTogetherWhileTheirDriversWait) {
     displays->show(cameras);
     for (const CameraKey key : cameras)
         driver(key).awaitFetching();
-    operations->stopAcquisition(nullptr);
+    const std::shared_ptr<void> hold = operations->holdCameras({0});
     for (const CameraKey key : cameras)
         EXPECT_THAT(driver(key).calls, Contains("sdEndRecord"));
 }
@@ -115,9 +115,7 @@ TEST_F(LiveCameras, OneThatRefusesIsTriedAgainWithoutAMessage) {
     EXPECT_TRUE(operations->isAcquiring(5));
     emit application->cameraManager()->sigCameraMapChanged();
     const QStringList messages = application.messages();
-    EXPECT_THAT(messages, ElementsAre("Unable to start streaming: No link. for camera Cam 3"));
-    const std::set<CameraKey> one{3};
-    EXPECT_FALSE(operations->startAcquisition(false, &one));
+    EXPECT_THAT(messages, ElementsAre("Cam 3: Unable to start streaming: No link."));
 
     announced.clear();
     QElapsedTimer elapsed;
@@ -127,7 +125,7 @@ TEST_F(LiveCameras, OneThatRefusesIsTriedAgainWithoutAMessage) {
     EXPECT_EQ(announced, refused);
     driver(3).arms = true;
     EXPECT_TRUE(waitFor([this] { return operations->isAcquiring(3); }));
-    EXPECT_EQ(application.messages().size(), messages.size() + 1);
+    EXPECT_EQ(application.messages(), messages);
 }
 
 TEST_F(LiveCameras, WaitForADriverThatServesEventsWhileItArms) {
@@ -140,9 +138,7 @@ TEST_F(LiveCameras, WaitForADriverThatServesEventsWhileItArms) {
     driver(3).during = [&](const std::string& function) {
         if (function != "sdPrepareRecord" || std::exchange(isServed, true))
             return;
-        displays->show({3, 5});
-        const std::set<CameraKey> others{3, 7};
-        EXPECT_TRUE(operations->startAcquisition(false, &others));
+        displays->show({3, 5, 7});
         operations->startRecording();
         EXPECT_THAT(driver(5).calls, Not(Contains(StartsWith("sdPrepareRecord"))));
     };
@@ -157,15 +153,79 @@ TEST_F(LiveCameras, WaitForADriverThatServesEventsWhileItArms) {
     EXPECT_TRUE(waitFor([this] { return !operations->isRecording(0); }));
     displays->show({});
     isServed = false;
+    std::shared_ptr<void> hold;
     driver(3).during = [&](const std::string& function) {
-        if (function == "sdPrepareRecord" && !std::exchange(isServed, true)) {
-            const std::set<CameraKey> one{3};
-            operations->stopAcquisition(&one);
-        }
+        if (function == "sdPrepareRecord" && !std::exchange(isServed, true))
+            hold = operations->holdCameras({3});
     };
     displays->show({3});
     EXPECT_TRUE(isServed);
     EXPECT_FALSE(operations->isAcquiring(3));
     EXPECT_FALSE(application->cameraManager()->camera(3)->state().isLive());
     driver(3).during = nullptr;
+    hold.reset();
+    EXPECT_TRUE(operations->isAcquiring(3));
+}
+
+TEST_F(LiveCameras, AreHeldWhileADialogIsOpen) {
+    for (const CameraKey key : {3, 5, 7})
+        addCamera(key);
+    driver(7).arms = false;
+    displays->show({3, 7});
+    operations->startRecording();
+    EXPECT_FALSE(operations->isRecording(0));
+    displays->selected = {5};
+    operations->startRecording();
+    {
+        const std::shared_ptr<void> hold = operations->holdCameras({3, 7});
+        operations->holdCameras({3}).reset();
+        driver(3).calls.clear();
+        // Other cameras are asked again meanwhile, or the recording ends.
+        emit displays->sigVisibleCamerasChanged();
+        EXPECT_FALSE(operations->isAcquiring(3));
+        EXPECT_TRUE(operations->isAcquiring(5));
+        EXPECT_THAT(driver(3).calls, IsEmpty());
+        driver(7).arms = true;
+    }
+    for (const CameraKey key : {3, 5, 7})
+        EXPECT_TRUE(operations->isAcquiring(key)) << key;
+
+    // A hidden one stays off, and those of a new recording wait.
+    displays->show({7});
+    application->cameraManager()->camera(3)->configureDriver();
+    EXPECT_FALSE(operations->isAcquiring(3));
+}
+
+TEST_F(LiveCameras, AreAskedAgainWhileTheyAreRecorded) {
+    addCamera(3);
+    addCamera(5);
+    operations->startRecording();
+    driver(3).arms = false;
+    // As when the camera is back, but misses an answer.
+    operations->holdCameras({3}).reset();
+    EXPECT_FALSE(operations->isAcquiring(3));
+    driver(3).arms = true;
+    const std::size_t before = recorded(0).size();
+    EXPECT_TRUE(waitFor([&] { return recorded(0).size() > before + 10; }));
+}
+
+TEST_F(LiveCameras, GiveNoFrameToAPictureThatCloses) {
+    addCamera(3);
+    driver(3).hangs = true;
+    displays->show({3});
+    driver(3).awaitFetching();
+    TestDisplays::Display& picture = displays->displays[3];
+    bool isClosed = false;
+    QTimer::singleShot(0, operations, [&] {
+        isClosed = true;
+        operations->removeFrameListener(3, static_cast<CameraDisplay*>(&picture));
+        const std::lock_guard lock(driver(3).mutex);
+        // It returns with a frame all the same.
+        driver(3).hangs = driver(3).isStopped = false;
+        driver(3).answers.push_back({1, 99});
+        driver(3).changed.notify_all();
+    });
+    displays->show({});
+    EXPECT_TRUE(isClosed);
+    EXPECT_THAT(picture.await(0), IsEmpty());
 }

@@ -143,45 +143,48 @@ TEST_F(RecordTest, LetsTheFramesOfAPausePass) {
     EXPECT_THAT(record->togglePause({3, 4}), ElementsAre(3));
     EXPECT_EQ(first->receivers.size(), 1u);
     deliver(2);
-    // The driver was started anew meanwhile.
-    const auto restarted = boost::make_shared<FakeFrameSource>();
-    record->attach(3, restarted);
-    EXPECT_TRUE(first->receivers.empty());
-    restarted->deliver(frame(3, 3));
     record->togglePause({3});
-    restarted->deliver(frame(3, 4));
+    first->deliver(frame(3, 3));
     record->stop(false);
     ASSERT_TRUE(waitFor([&] { return record->isFinished(); }));
-    EXPECT_EQ(writtenNumbers(0), Numbers({1, 4}));
+    EXPECT_EQ(writtenNumbers(0), Numbers({1, 3}));
     EXPECT_EQ(writtenNumbers(1), Numbers({1, 2}));
     EXPECT_THAT(record->cameras(), ElementsAre(3, 5));
 }
 
 TEST_F(RecordTest, AFailedWriteEndsTheRecording) {
-    for (const bool raises : {false, true}) {
-        fakeExportFilter.reset();
-        finished = stopRequests = 0;
-        theApplication->clearStatus();
-        fakeExportFilter.results["writeFrame"] = 0;
-        if (raises)
-            fakeExportFilter.onCall = [](const std::string& call) {
-                if (call.rfind("writeFrame", 0) == 0)
-                    throw std::runtime_error("Drive is full.");
-            };
-        const auto record = start();
-        first->deliver(frame(3, 1));
-        ASSERT_TRUE(waitFor([&] { return finished > 0; }));
-        EXPECT_TRUE(record->isFinished());
-        EXPECT_EQ(shownMessage(), QString("Recording to fake export filter has failed. %1 Frames lost: 1.")
-                                      .arg(raises ? "Drive is full." : "A frame could not be written."));
-        first->deliver(frame(3, 2));
-        EXPECT_EQ(record->queuedFrames(), 0);
-        record->stop(false);
-        record->close();
-        EXPECT_TRUE(first->receivers.empty());
-        EXPECT_EQ(stopRequests, 1);
-        EXPECT_EQ(finished, 1);
-    }
+    for (const bool isFirst : {false, true})
+        for (const bool raises : {false, true}) {
+            fakeExportFilter.reset();
+            finished = stopRequests = 0;
+            theApplication->clearStatus();
+            const auto record = start();
+            if (!isFirst)
+                first->deliver(frame(3, 0));
+            ASSERT_TRUE(waitFor([&] { return record->queuedFrames() == 0; }));
+            if (raises)
+                fakeExportFilter.onCall = [](const std::string& call) {
+                    if (call.rfind("writeFrame", 0) == 0)
+                        throw std::runtime_error("Drive is full.");
+                };
+            else
+                fakeExportFilter.results["writeFrame"] = 0;
+            first->deliver(frame(3, 1));
+            ASSERT_TRUE(waitFor([&] { return finished > 0; }));
+            EXPECT_TRUE(record->isFinished() && record->hasFailed());
+            EXPECT_EQ(record->failedToBegin(), isFirst);
+            const QString reason = raises ? "Drive is full." : "A frame could not be written.";
+            EXPECT_EQ(shownMessage(),
+                      isFirst ? "Unable to start recording for format 'fake export filter'. " + reason
+                              : "Recording to fake export filter has failed. " + reason + " Frames lost: 1.");
+            first->deliver(frame(3, 2));
+            EXPECT_EQ(record->queuedFrames(), 0);
+            record->stop(false);
+            record->close();
+            EXPECT_TRUE(first->receivers.empty());
+            EXPECT_EQ(stopRequests, 1);
+            EXPECT_EQ(finished, 1);
+        }
 }
 
 TEST_F(RecordTest, WritesOutWhatIsQueuedUnlessItIsAborted) {
@@ -234,17 +237,21 @@ TEST_F(RecordTest, TheMainThreadMayCloseItWhileTheUserIsAsked) {
     EXPECT_THAT(writtenNumbers(0), IsEmpty());
 }
 
-TEST_F(RecordTest, LeavesASinkAloneThatRecordsAgain) {
-    const auto sink = openSink();
-    auto former = start(sink);
-    former->stop(false);
-    former->close();
-    const auto latter = start(sink);
-    fakeExportFilter.takeCalls();
-    former.reset();
-    EXPECT_THAT(fakeExportFilter.takeCalls(), IsEmpty());
-    latter->close();
-    EXPECT_THAT(fakeExportFilter.takeCalls(), ElementsAre("clearInstances()"));
+TEST_F(RecordTest, IsOpenAsLongAsAMarkerMayCome) {
+    fakeExportFilter.results["supportsEventMarkers"] = true;
+    for (const bool abort : {false, true}) {
+        const auto record = start();
+        first->deliver(frame(3, 1));
+        record->keepOpen(true);
+        record->stop(abort);
+        if (!abort) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            EXPECT_FALSE(record->isFinished());
+            EXPECT_TRUE(record->addEventMarker(7, "Late"));
+            record->keepOpen(false);
+        }
+        EXPECT_TRUE(waitFor([&] { return record->isFinished(); }));
+    }
 }
 
 TEST_F(RecordTest, AFormatThatRefusesToStartIsTheCallersAffair) {
@@ -319,8 +326,10 @@ TEST_F(RecordTest, MemoryBeginsWithAPictureThatCanBeShown) {
 }
 
 TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
-    recordInMemory(toDisk);
+    recordInMemory(forReview);
     const auto record = start();
+    // Until the stop the user may choose.
+    recordInMemory(toDisk);
     for (std::uint64_t i = 0; i < 5; ++i)
         first->deliver(frame(3, i));
     EXPECT_FALSE(record->addEventMarker(1, "The format has none"));

@@ -131,7 +131,8 @@ TEST_F(RecordingControl, SomeDriversMustBeArmedAnew) {
     operations->startRecording();
     EXPECT_THAT(driver(3).calls, Contains("sdPrepareRecord"));
     EXPECT_THAT(driver(5).calls, Not(Contains("sdPrepareRecord")));
-    EXPECT_EQ(std::count(driver(7).calls.begin(), driver(7).calls.end(), "sdPrepareRecord live"), 2);
+    EXPECT_EQ(std::count(driver(7).calls.begin(), driver(7).calls.end(), "sdPrepareRecord live"), 1)
+        << "it isn't recorded";
     EXPECT_TRUE(operations->isAcquiring(7));
 }
 
@@ -148,9 +149,7 @@ TEST_F(RecordingControl, PicturesGoOnWhenNoFormatCanRecord) {
 TEST_F(RecordingControl, GoesOnWhenACamerasAcquisitionIsMadeAnew) {
     operations->startRecording();
     recordFrames(10);
-    const std::set<CameraKey> one{3};
-    operations->stopAcquisition(&one);
-    EXPECT_TRUE(operations->startAcquisition(false, &one));
+    operations->holdCameras({3}).reset();
     recordFrames(10);
     EXPECT_THAT(driver(3).calls, Not(Contains("sdPrepareRecord live")));
 }
@@ -289,15 +288,22 @@ TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
 
 TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
     driver(5).arms = false;
+    driver(5).error = u"No link.";
+    displays->show({3});
+    // Nobody's pictures wait for the answer.
+    person->onQuestion = [this] {
+        EXPECT_TRUE(operations->isAcquiring(3));
+        EXPECT_THAT(application.messages(), Not(IsEmpty()));
+    };
     for (const bool cleansUp : {false, true}) {
         person->agrees = cleansUp;
         operations->startRecording();
         EXPECT_FALSE(operations->isRecording(0));
         // The one from the first time.
         EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
-        EXPECT_THAT(application.messages(),
-                    Contains("Recording was aborted because at least one camera could not "
-                             "start acquisition"));
+        EXPECT_EQ(application.messages().last(),
+                  "Recording was aborted because at least one camera could not start acquisition. "
+                  "Cam 5: Unable to start streaming: No link.");
     }
     EXPECT_THAT(recordedFolders, IsEmpty());
     // In memory there is no folder, and nothing to ask.
@@ -346,13 +352,83 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
         record.RecordDurationSeconds = 1;
         record.AutoRestartRecording = true;
     });
+    addCamera(7);
     operations->startRecording();
+    // On the way to a camera's settings.
+    displays->selected = {3};
+    operations->togglePause({7});
     EXPECT_TRUE(waitFor([&] { return recordedFolders.size() == 2; }));
-    EXPECT_TRUE(operations->isRecording(0));
-    recordFrames(1);
+    EXPECT_TRUE(operations->isRecording(5));
+    EXPECT_TRUE(application->cameraManager()->camera(7)->state().isPaused());
+    const std::size_t paused = recorded(2).size();
+    recordFrames(100);
+    EXPECT_EQ(recorded(2).size(), paused);
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
     EXPECT_EQ(QSet<QString>(recordedFolders.begin(), recordedFolders.end()).size(), 3);
+    // Two recordings are written at once for a moment.
+    for (const int camera : {0, 1}) {
+        std::vector<std::uint32_t> words = recorded(camera);
+        std::ranges::sort(words);
+        expectConsecutive(words);
+    }
+}
+
+TEST_F(RecordingControl, GoesOnUntilTheNextCanBegin) {
+    changeRecordSettings([](auto& record) {
+        record.RecordDurationSeconds = 1;
+        record.AutoRestartRecording = true;
+    });
+    operations->startRecording();
+    fakeExportFilter.results["createInstances"] = 0;
+    EXPECT_TRUE(waitFor([this] { return !application.messages().isEmpty(); }));
+    const std::size_t before = recorded(0).size();
+    EXPECT_TRUE(waitFor([&] { return recorded(0).size() > before + 1500; }));
+    EXPECT_THAT(recordedFolders, IsEmpty());
+    EXPECT_EQ(application.messages().size(), 1);
+    fakeExportFilter.results.clear();
+    EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 1; }));
+    EXPECT_TRUE(operations->isRecording(0));
+}
+
+TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
+    changeRecordSettings([&](auto& record) {
+        FileSink::Settings other = format(formatName);
+        other.destination += "/other";
+        record.FileSinkSettings += other;
+    });
+    fakeExportFilter.onCall = [](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0 && call.find("/other/") != std::string::npos)
+            Common::raiseUnlogged("It takes no such pictures.");
+    };
+    operations->startRecording();
+    EXPECT_TRUE(waitFor([this] { return !application.messages().isEmpty(); }));
+    recordFrames(100);
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recordedFolders.size(), 1);
+    EXPECT_THAT(
+        application.messages(),
+        ElementsAre("Unable to start recording for format 'fake export filter'. It takes no such pictures."));
+}
+
+TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
+    changeSettings([](auto& settings) { settings.UseNamedEvents = true; });
+    fakeExportFilter.results["supportsEventMarkers"] = true;
+    operations->startRecording();
+    recordFrames(10);
+    person->entry = "Bang";
+    person->whileTyping = [this] {
+        operations->stop(false);
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(operations->isRecording(0));
+    };
+    operations->addEvent();
+    EXPECT_TRUE(awaitEnd());
+    const std::vector<std::string> calls = fakeExportFilter.takeCalls();
+    const auto event =
+        std::ranges::find_if(calls, [](const auto& call) { return call.ends_with(", Bang)"); });
+    EXPECT_LT(event, std::ranges::find(calls, "clearInstances()"));
 }
 
 TEST_F(RecordingControl, SomeFormatsTakeOneCameraOnly) {

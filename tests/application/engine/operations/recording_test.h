@@ -25,7 +25,9 @@ struct FakeRecordedCamera : Ostrel::RecordedCamera {
     explicit FakeRecordedCamera(const QString& name) { data.name = name; }
 
     Lumetra::ExportFilter::CameraData description() const override { return data; }
-    std::unique_ptr<CompressionFilter> openCompressor() const override { return nullptr; }
+    std::unique_ptr<CompressionFilter> openCompressor(const Common::DataTypeHandle&) const override {
+        return nullptr;
+    }
 
     Lumetra::ExportFilter::CameraData data;
 };

@@ -118,7 +118,7 @@ TEST_F(ReviewControlTest, RefusesWhileSomethingElseRuns) {
     addStream("Cam 1", 10);
 
     addCamera(7);
-    operations->startAcquisition(false, &displays->selected);
+    displays->show(displays->selected);
     EXPECT_EQ(refusal(), "Can't start review. The application is acquiring.");
     operations->startRecording();
     EXPECT_EQ(refusal(), "Can't start review. The application is recording.");

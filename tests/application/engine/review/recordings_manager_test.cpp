@@ -13,6 +13,8 @@
 
 #include <gmock/gmock.h>
 
+#include <QTimer>
+
 using namespace Ostrel;
 using namespace testing;
 
@@ -30,6 +32,14 @@ struct InMemory : MemoryFileSink {
 struct WriteProtected : InMemory {
     bool addEventMarker(std::uint64_t, const QString&) override { return false; }
     bool removeEventMarker(std::uint64_t) override { return false; }
+};
+
+/// Ends its search when the main thread has served an event.
+struct Searched : InMemory {
+    bool openForReading(const QString&) override {
+        return waitFor([this] { return isServed.load(); });
+    }
+    std::atomic<bool> isServed = false;
 };
 
 /// The engine with one review directory.
@@ -58,13 +68,14 @@ protected:
     }
 
     /// Of the open recording.
-    void startExport() {
+    void startExport(const QString& destination, Common::Timestamp from = {}) {
         const auto request = boost::make_shared<ExportSettings>();
         request->format = ExportFilterManager::nativeFormatName();
         request->filter = boost::make_shared<ExportFilterWrapper>(
             request->format, theApplication->exportFilterManager()->modulePath(request->format),
             theApplication.get(), Operation::Export);
-        request->folder = folder.path();
+        request->folder = destination;
+        request->startTime = from;
         request->cameras = {1, 2};
         application->operationManager()->startExport(request);
     }
@@ -241,6 +252,17 @@ TEST_F(RecordingsManagerTest, EventsThatTheFileRefusesAreTold) {
                             "The event marker can't be stored in recording \"run\"."));
 }
 
+TEST_F(RecordingsManagerTest, TheWindowGoesOnWhileARecordingIsSearchedForItsFrames) {
+    const auto info = boost::make_shared<RecordingInfo>();
+    const auto reader = boost::make_shared<Searched>();
+    info->path = touch("run.vl");
+    info->reader = reader;
+    recordings.addRecording("run", info);
+    QTimer::singleShot(0, [&] { reader->isServed = true; });
+    EXPECT_TRUE(recordings.openRecording("run"));
+    EXPECT_EQ(person->progress, "Looking for the frames of \"run.vl\" ...");
+}
+
 TEST_F(RecordingsManagerTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
     QFile file(touch("torn.vl"));
     ASSERT_TRUE(file.open(QFile::WriteOnly));
@@ -315,6 +337,34 @@ TEST_F(RecordingsManagerTest, RenamingOutsideTheReviewDirectoriesLeavesFoldersAl
     EXPECT_TRUE(QFile::exists(path("Elsewhere/Deep/walk.vl")));
 }
 
+TEST_F(RecordingsManagerTest, RenamingLeavesTheUsersOwnFoldersAlone) {
+    touch("Documents/clip.vl");
+    touch("Documents/letter.txt");
+    touch("Trip/day/Ostrel Video Library/day.vl");
+    recordings.loadRecordings();
+    EXPECT_TRUE(recordings.renameRecording("clip", "clip2"));
+    EXPECT_THAT(onDisk(), IsSupersetOf({"Documents/clip2.vl", "Documents/letter.txt"}));
+    recordings.addRecording(path("Library/Trip/day/Ostrel Video Library/day.vl"),
+                            recordings.recordingInfo("clip2")->reader, false, 0);
+    EXPECT_TRUE(recordings.renameRecording("day", "night"));
+    EXPECT_THAT(onDisk(), Contains("Trip/night/Ostrel Video Library/night.vl"));
+}
+
+TEST_F(RecordingsManagerTest, WhatWasJustRecordedTakesThePlaceOfOthersOfItsName) {
+    record("take.vl", {1});
+    record("Sub/take.vl", {2});
+    recordings.loadRecordings();
+    ASSERT_TRUE(recordings.openRecording("take"));
+    const QString old = recordings.activeRecordingInfo()->path;
+    const QString recent = path(old.endsWith("Sub/take.vl") ? "Library/take.vl" : "Library/Sub/take.vl");
+    recordings.addRecording(recent, recordings.recordingInfo("take")->reader, true, 0);
+    EXPECT_EQ(recordings.activeRecordingInfo()->path, recent);
+    recordings.loadRecordings();
+    EXPECT_EQ(recordings.activeRecordingInfo()->path, recent);
+    EXPECT_TRUE(recordings.deleteRecordings({"take"}));
+    EXPECT_TRUE(QFile::exists(old));
+}
+
 TEST_F(RecordingsManagerTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
     touch("Exports/run.vl");
     touch("Exports/other.tif");
@@ -336,7 +386,7 @@ TEST_F(RecordingsManagerTest, DeletingTakesEmptyFoldersAlong) {
     recordings.openRecording("R1");
     EXPECT_TRUE(recordings.deleteRecordings({"R1"}));
     EXPECT_EQ(recordings.activeRecordingKey(), "");
-    EXPECT_TRUE(recordings.deleteAllRecordings());
+    EXPECT_TRUE(recordings.deleteRecordings({"R2", "Library"}));
     EXPECT_THAT(onDisk(), ElementsAre("R2", "R2/TIFF", "R2/TIFF/R2.tif"));
     EXPECT_TRUE(listed().empty());
 }
@@ -359,7 +409,7 @@ TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
     record("other.vl", {10});
     recordings.loadRecordings();
     recordings.openRecording("run");
-    startExport();
+    startExport(folder.path());
     OperationManager& operations = *application->operationManager();
     ASSERT_TRUE(operations.isExporting(0));
     EXPECT_TRUE(recordings.openRecording("run"));
@@ -375,11 +425,28 @@ TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
     EXPECT_TRUE(recordings.openRecording("other"));
 }
 
+TEST_F(RecordingsManagerTest, PartsOfARecordingAreListedBesideIt) {
+    record("run.vl", {20, 20});
+    recordings.loadRecordings();
+    recordings.openRecording("run");
+    for (const int from : {50, 100}) {
+        startExport(path("Library"), at(from));
+        ASSERT_TRUE(waitFor([&] { return !application->operationManager()->isExporting(0); }));
+    }
+    ASSERT_THAT(listed(), SizeIs(3));
+    EXPECT_EQ(recordings.activeRecordingKey(), "run");
+    const QStringList before = listed();
+    recordings.loadRecordings();
+    EXPECT_EQ(listed(), before);
+    EXPECT_TRUE(recordings.openRecording(before.last()));
+    EXPECT_EQ(recordings.activeRecordingInfo()->start, at(100));
+}
+
 TEST_F(RecordingsManagerTest, QuittingEndsAnExport) {
     record("run.vl", {200, 200});
     recordings.loadRecordings();
     recordings.openRecording("run");
-    startExport();
+    startExport(folder.path());
     OperationManager& operations = *application->operationManager();
     person->agrees = false;
     EXPECT_FALSE(operations.canClose(true));

@@ -201,6 +201,32 @@ TEST_F(ReviewTest, CamerasTakeTurns) {
     EXPECT_EQ(reviewTime, 2050);
 }
 
+TEST_F(ReviewTest, NoCameraShowsTheFuture) {
+    // One picture a second, and one with a gap of four seconds.
+    const std::vector<int> steady = every(20, 0, 6000), slow = every(1000, 0, 6000);
+    std::vector<int> broken = every(20, 10, 1000);
+    for (const int time : every(20, 5010, 6000))
+        broken.push_back(time);
+    for (const unsigned mode : {Settings::DisplayAllFrames, Settings::RealTime}) {
+        SCOPED_TRACE(mode);
+        change([&](Settings& settings) {
+            settings.Mode = mode;
+            settings.SpeedFactor = 400;
+        });
+        TestReview review({steady, slow, broken}, 0, 6000, 0);
+        review.watchAll();
+        ASSERT_TRUE(review.waitForEnd());
+        std::map<CameraKey, int> shown;
+        for (const Shown& frame : review.screen.frames()) {
+            shown[frame.camera] = frame.milliseconds;
+            // Each change comes a moment before or after that of the steady one.
+            const int now = shown[1], tolerance = mode == Settings::RealTime ? 200 : 20;
+            EXPECT_LE(frame.milliseconds, now + tolerance) << frame.camera;
+        }
+        EXPECT_EQ(review.screen.framesOf(2).size(), slow.size());
+    }
+}
+
 TEST_F(ReviewTest, FramesComeNoFasterThanTheLimit) {
     change([](Settings& settings) { settings.FrameRateLimit = 50; });
     TestReview review({every(1, 0, 9)}, 0, 9, 0);
@@ -240,12 +266,14 @@ TEST_F(ReviewTest, SpanEndsWithItsLastFrame) {
     }
 }
 
-TEST_F(ReviewTest, FrameThatCantBeReadEndsItsCameraOnly) {
+TEST_F(ReviewTest, FrameThatCantBeReadIsLeftOut) {
     TestReview review({every(100, 0, 1000), every(100, 0, 1000)}, 0, 1000, 0);
     review.reader->brokenFrame = 3;
     review.watchAll();
     ASSERT_TRUE(review.waitForEnd());
-    EXPECT_EQ(review.screen.framesOf(1), every(100, 0, 200));
+    std::vector<int> sound = every(100, 0, 1000);
+    sound.erase(sound.begin() + 3);
+    EXPECT_EQ(review.screen.framesOf(1), sound);
     EXPECT_EQ(review.screen.framesOf(2), every(100, 0, 1000));
     EXPECT_THAT(application.messages(), ElementsAre("Camera 1: Failed to retrieve a frame during review."));
 }

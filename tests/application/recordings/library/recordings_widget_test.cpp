@@ -13,6 +13,7 @@ namespace {
 
 class RecordingsWidgetTest : public LibraryTest {
 protected:
+    RecordingsWidgetTest() { page.show(); }
     QString rows() const {
         QStringList names;
         for (int row = 0; row < table.rowCount(); ++row)
@@ -132,6 +133,36 @@ TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
     table.item(0, 0)->setText("R3");
     QCoreApplication::processEvents();
     EXPECT_THAT(onDisk(), Contains("R3/Ostrel Video Library/R3.vl"));
+}
+
+TEST_F(RecordingsWidgetTest, WhatIsSelectedStaysSo) {
+    for (const char* name : {"a.vl", "b.vl", "c.vl"})
+        touch(name);
+    load();
+    select({"a", "c"});
+    touch("aa.vl");
+    load();
+    EXPECT_THAT(table.selectedKeys(), ElementsAre("a", "c"));
+    select({"b"});
+    program.questions.text = "renamed";
+    action("Rename").trigger();
+    QCoreApplication::processEvents();
+    EXPECT_THAT(table.selectedKeys(), ElementsAre("renamed"));
+}
+
+TEST_F(RecordingsWidgetTest, DeleteAllSparesWhatTheFilterHides) {
+    for (const char* name : {"a.vl", "b.vl", "../Other/c.vl"})
+        touch(name);
+    change([&](Application::Settings& settings) { settings.Review.UserReviewDirs[path("Other")] = true; });
+    load();
+    recordings.setReviewFilter(recordings.reviewDirectoryIndex(path("Library")));
+    QCoreApplication::processEvents();
+    program.questions.answer = true;
+    action("Delete All").trigger();
+    EXPECT_THAT(program.questions.heard,
+                ElementsAre("Are you absolutely sure that you want to delete all 2 listed recordings?"));
+    EXPECT_THAT(onDisk(), IsEmpty());
+    EXPECT_TRUE(recordings.containsRecording("c"));
 }
 
 TEST_F(RecordingsWidgetTest, OpenRecordingStandsOut) {

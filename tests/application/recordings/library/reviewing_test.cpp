@@ -110,6 +110,21 @@ TEST_F(ReviewingTest, GoesOnBesideTheRangeThatWasShown) {
     }
 }
 
+TEST_F(ReviewingTest, StopLeavesPicturesAndTimeLineAtOneMoment) {
+    for (const bool isLoop : {false, true}) {
+        change([&](Application::Settings& settings) { settings.Review.Continuous = isLoop; });
+        locator.setCurrentTime(at(300), true);
+        operations.startReview(false);
+        ASSERT_TRUE(waitFor([&] { return shown() > 500; }));
+        operations.stop(false);
+        QCoreApplication::processEvents();
+        const int now = int((*locator.currentTime() - at(0)) * 1000 / Common::Timestamp::ticksPerSecond);
+        EXPECT_GT(now, 400);
+        for (const CameraKey camera : {1, 2})
+            EXPECT_EQ(shown(camera), now);
+    }
+}
+
 TEST_F(ReviewingTest, StaysWithinTheSelection) {
     locator.setSelection(at(200), at(1800));
     operations.startReview(true);

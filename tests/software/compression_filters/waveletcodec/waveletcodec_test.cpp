@@ -195,6 +195,7 @@ TEST(Waveletcodec, RefusesImagesThatItCantRead) {
     EXPECT_EQ(application.messages(), QStringList());
     info = describe(StreamingDeviceInfo::Monochrome, 1, 8, 1004, 64);
     EXPECT_FALSE(filter.setDeviceInfo(&info));
+    EXPECT_FALSE(filter.setDeviceInfo(&info)) << "told once all the same";
     EXPECT_EQ(
         application.messages(),
         QStringList("Unable to compress image. Wavelet compression can only be done on images with widths "

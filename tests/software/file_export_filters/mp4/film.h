@@ -41,13 +41,17 @@ public:
         return read(pixels);
     }
     /// One byte a pixel, as FFmpeg shows them: GStreamer is less exact.
-    QByteArray grays() const {
-        const QString pixels = m_path + ".gray";
-        run("ffmpeg", {"-v", "error", "-y", "-i", m_path, "-f", "rawvideo", "-pix_fmt", "gray", pixels});
+    QByteArray grays() const { return decoded("gray"); }
+    /// The first frame's, as the film holds it; the chroma follows.
+    QByteArray luma() const { return decoded("yuv420p"); }
+
+private:
+    QByteArray decoded(const QString& format) const {
+        const QString pixels = m_path + '.' + format;
+        run("ffmpeg", {"-v", "error", "-y", "-i", m_path, "-f", "rawvideo", "-pix_fmt", format, pixels});
         return read(pixels);
     }
 
-private:
     QStringList probe(const QString& entries, const QString& format) const {
         return run("ffprobe", {"-v", "error", "-show_entries", entries, "-of", format, m_path});
     }

@@ -136,6 +136,76 @@ TEST_F(Mp4Test, FindsOutTheFrameRateOfARecording) {
     }
 }
 
+TEST_F(Mp4Test, RunsAsFastAsItsFramesWereTaken) {
+    using Span = Lumetra::ExportFilter::FrameSpan;
+    const std::int64_t interval = 400'000, pause = 60 * Timestamp::ticksPerSecond;
+    const DataTypeHandle type = gray();
+    for (const QString& codec : {h264, mpeg4})
+        for (const bool isExport : {false, true}) {
+            const auto filter = this->filter({{"Frame Rate", 0}, {"Compression Codec", codec}});
+            const QString name = path("speed.mp4");
+            const Span span{time, std::uint64_t(time + 99 * interval + pause), 100};
+            filter->createInstances(name, {type}, {{}}, {"Camera"}, {isExport ? span : Span{}});
+            ASSERT_TRUE(filter->openInstance(name, false, type, 0));
+            // The first ones come late and all at once.
+            for (int i = 0; i < 100; ++i)
+                filter->writeFrame(
+                    {},
+                    frame(type, char(i), time + i * interval + (i > 50 ? pause : 0) - (i < 8 ? i * 1000 : 0)),
+                    0);
+            filter->closeInstance(0);
+            EXPECT_EQ(Film(name).frames(), 100);
+            EXPECT_EQ(Film(name).grays().size(), 100 * 64 * 48);
+            EXPECT_NEAR(Film(name).duration(), 4, 0.01) << codec.toStdString() << isExport;
+        }
+}
+
+TEST_F(Mp4Test, WithoutARateTheQualityCounts) {
+    const DataTypeHandle type = gray(640, 480);
+    QByteArray noise(640 * 480, 0);
+    for (char& pixel : noise)
+        pixel = char(rand());
+    const Film film = this->film({{"Compression Codec", h264},
+                                  {"Compression Quality", 5},
+                                  {"Use Bitrate to Set Quality", true},
+                                  {"Target Bit Rate", 0}},
+                                 frame(type, noise), 10);
+    const QByteArray shown = film.grays();
+    double error = 0;
+    for (int i = 0; i < noise.size(); ++i)
+        error += std::abs(std::uint8_t(shown[i]) - std::uint8_t(noise[i]));
+    EXPECT_LT(error / noise.size(), 5);
+}
+
+TEST_F(Mp4Test, TellsThatDevicesOfALowLevelMayRefuseIt) {
+    const FrameHandle picture = frame(gray(640, 480));
+    film({{"Compression Codec", h264}, {"Encoder Level", "3.0"}}, picture);
+    EXPECT_THAT(reports, testing::IsEmpty());
+    film({{"Compression Codec", h264}, {"Encoder Level", "3.0"}, {"Frame Rate", 60}}, picture);
+    film({{"Compression Codec", h264}, {"Encoder Level", "1.0"}, {"Frame Rate", 1}}, picture);
+    EXPECT_EQ(reports.size(), 2);
+}
+
+/// Also those that video range doesn't have.
+TEST_F(Mp4Test, KeepsTheLevelsOfColourCameras) {
+    const unsigned width = 256, height = 16;
+    for (const VideoFormat format : {VideoFormat::CbYCr422Bt601, VideoFormat::CbYCr422Bt709}) {
+        const DataTypeHandle type = VideoDataType::create(8, width, 2 * width, height, format);
+        QByteArray pixels(int(2 * width * height), char(128));
+        for (unsigned i = 0; i < width * height; ++i)
+            pixels[2 * i + 1] = char(i % width);
+        const QString name = path("levels.mp4");
+        const auto writer = filter({{"Compression Codec", h264}, {"Compression Quality", 1}});
+        ASSERT_TRUE(start(*writer, name, false, type));
+        writer->writeFrame({}, frame(type, pixels), 0);
+        writer->closeInstance(0);
+        const QByteArray luma = Film(name).luma();
+        for (unsigned x = 0; x < width; ++x)
+            EXPECT_NEAR(std::uint8_t(luma[int(8 * width + x)]), x, 2);
+        EXPECT_EQ(Film(name)["color_space"], format == VideoFormat::CbYCr422Bt709 ? "bt709" : "smpte170m");
+    }
+}
+
 TEST_F(Mp4Test, KeepsColours) {
     const QByteArray red("\xC8\x1E\x28", 3);
     const DataTypeHandle type = VideoDataType::create(24, 1280, 3840, 720, VideoFormat::Rgb24);
@@ -221,6 +291,8 @@ TEST_F(Mp4Test, RefusesWhatCantBeExported) {
     const std::string unsupported =
         "Failed to initialize export. Video format \"*\" not supported. Please convert the video to another "
         "format or choose a different codec.";
+    const std::string unsupportedByAll = "Failed to initialize export. Video format \"*\" not supported. "
+                                         "Please choose another pixel type in the camera's settings.";
     const struct {
         QString codec;
         DataTypeHandle type;
@@ -228,8 +300,17 @@ TEST_F(Mp4Test, RefusesWhatCantBeExported) {
     } cases[] = {
         {"H.264 (using x264)", type(8, 128, VideoFormat::YCbCr422Bt601), unsupported},
         {"H.264 (using x264)", type(8, 128, VideoFormat::CbYCr422Bt601), ""},
-        {"MPEG-4", type(32, 256, VideoFormat::Rgb32), unsupported},
-        {"MPEG-4", type(20, 256, VideoFormat::Monochrome), unsupported},
+        {"MPEG-4", type(32, 256, VideoFormat::Rgb32), unsupportedByAll},
+        {"MPEG-4", type(20, 256, VideoFormat::Monochrome), unsupportedByAll},
+        {"MPEG-4", type(0, 128, VideoFormat::Monochrome), unsupportedByAll},
+        {"MPEG-4", gray(8192, 16),
+         "Export failed to start. MPEG-4 takes pictures of up to 8191 x 8191 pixels, H.264 (using x264) of "
+         "up "
+         "to 16384 x 16384."},
+        {"H.264 (using x264)", gray(16, 16386),
+         "Export failed to start. H.264 takes pictures of up to 16384 x 16384 pixels. Please export a part "
+         "of "
+         "them, or make them smaller."},
         {"MPEG", gray(), "Failed to initialize export. Unsupported codec \"MPEG\"."},
         {"SMPTE VC-3", gray(),
          "Failed to initialize export. This codec is only available for the MOV and MXF formats."},

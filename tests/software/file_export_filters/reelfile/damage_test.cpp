@@ -110,7 +110,38 @@ TEST_F(KilledRecordingTest, FramesOfASlowCameraDontWaitForOthers) {
     ASSERT_TRUE(filter->openForReading(file));
     const uint64_t frames = filter->cameraData()->front()->frameCount;
     EXPECT_GT(frames, 0u);
+    EXPECT_LT(frames, 128u) << "these fill a piece, which is written in any case";
     expectFrames(frames);
+}
+
+/// Which a damaged frame would end.
+TEST_F(KilledRecordingTest, FramesOfALongRecordingArentSearchedFor) {
+    recordAndKill(1000, framesBegin + 3000 * 8192);
+    ASSERT_GT(QFileInfo(file + ".frames").size(), 100 * 24);
+    overwrite(file, framesBegin + 50 * 8192, "damage");
+    ASSERT_TRUE(filter->openForReading(file));
+    EXPECT_GE(filter->cameraData()->front()->frameCount, 3000u);
+    EXPECT_FALSE(filter->readFrame(0, 50));
+    EXPECT_TRUE(filter->readFrame(0, 2999));
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("Recording_1.vl"));
+}
+
+TEST_F(ReelfileTest, ACopyThatBrokeOffIsSearchedOnce) {
+    ASSERT_TRUE(record(5000));
+    ASSERT_TRUE(QFile::resize(file, framesBegin + 4000 * 8192 + 65536 + 100));
+    for (const QByteArray damage : {"", "damage"}) {
+        overwrite(file, framesBegin + 50 * 8192, damage);
+        ASSERT_TRUE(filter->openForReading(file));
+        EXPECT_EQ(filter->cameraData()->front()->frameCount, 4000u);
+        EXPECT_TRUE(filter->readFrame(0, 3999));
+    }
+    // Another one took its place.
+    type = monochrome(64, 32);
+    ASSERT_TRUE(QFile::rename(file + ".frames", path("old")) && record(2000));
+    ASSERT_TRUE(QFile::rename(path("old"), file + ".frames"));
+    ASSERT_TRUE(QFile::resize(file, framesBegin + 1800 * 4096));
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(1800);
 }
 
 TEST_F(ReelfileTest, AnUnclosedFileIsFinishedBehindItsLastWholeFrame) {
@@ -215,8 +246,7 @@ TEST_F(ReelfileTest, ADeletedRecordingEnds) {
     }
     EXPECT_LT(frames, 1000u);
     EXPECT_FALSE(filter->clearInstances());
-    EXPECT_EQ(reports,
-              QStringList("0 Ostrel Video Library: Failed to write \"" + file + "\". It has been deleted."));
+    EXPECT_EQ(reports, QStringList("Failed to write \"" + file + "\". It has been deleted."));
 
     // Also when it was only just deleted.
     reports.clear();

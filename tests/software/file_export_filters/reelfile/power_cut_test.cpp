@@ -44,8 +44,9 @@ TEST_F(PowerCutTest, CostsTheLastSecond) {
     // Half of it leaves room for a busy machine.
     EXPECT_GT(frames, written / 2);
     expectFrames(frames);
-    // It is in the recording now.
+    // It is in the recording now, whatever happens.
     EXPECT_EQ(QDir(drive.folder()).entryList({"Recording*"}), QStringList("Recording_1.vl"));
+    cutPower();
     ASSERT_TRUE(filter->openForReading(file));
     Lumetra::ExportFilter::EventMarkers markers;
     ASSERT_TRUE(filter->eventMarkers(markers));
@@ -62,7 +63,7 @@ TEST_F(PowerCutTest, EveryLostFrameIsCounted) {
     while (write(accepted, accepted + 1))
         ++accepted;
     ASSERT_EQ(reports.size(), 1);
-    const std::uint64_t lost = reports[0].section(": ", -1).chopped(1).toULongLong();
+    const std::uint64_t lost = reports[0].section(": at most ", -1).chopped(1).toULongLong();
     EXPECT_GT(lost, 0u);
     filter->clearInstances();
     ASSERT_TRUE(drive.restorePower());

@@ -159,6 +159,20 @@ TEST_F(ReelfileTest, MarkersOfARecordingAndOfAReview) {
     expectFrames(2);
 }
 
+TEST_F(ReelfileTest, MarkersOfAReviewSurviveACrash) {
+    ASSERT_TRUE(record(3));
+    ASSERT_TRUE(filter->openForReading(file));
+    ASSERT_TRUE(filter->addEventMarker(firstTime + 1, "a") && filter->addEventMarker(firstTime + 2, "b"));
+    ASSERT_TRUE(filter->removeEventMarker(firstTime + 1));
+    // As it is on the drive while the recording is still open.
+    const QString copy = file + ".copy";
+    ASSERT_TRUE(QFile::copy(file, copy));
+    ASSERT_TRUE(filter->openForReading(copy));
+    Markers markers;
+    EXPECT_TRUE(filter->eventMarkers(markers));
+    EXPECT_EQ(markers, (Markers{{firstTime + 2, "b"}}));
+}
+
 TEST_F(ReelfileTest, AsManyMarkersAsTheAreaHolds) {
     ASSERT_TRUE(record(3));
     ASSERT_TRUE(filter->openForReading(file));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/system/raise.h"
 #include "tests/software/file_export_filters/export_filter_test.h"
 
 /// Records small monochrome frames and reads them back. A frame's bytes and time tell its
@@ -26,10 +27,16 @@ protected:
         return ExportFilterTest::frame(type, char(number * 7 + stream),
                                        std::int64_t(firstTime + number * interval));
     }
+    /// Also reports what is raised.
     bool write(std::uint64_t begin, std::uint64_t end, unsigned stream = 0) {
         bool isWritten = true;
         for (std::uint64_t number = begin; number < end; ++number)
-            isWritten = filter->writeFrame({}, frame(number, stream), stream) && isWritten;
+            try {
+                isWritten = filter->writeFrame({}, frame(number, stream), stream) && isWritten;
+            } catch (...) {
+                reports << QString::fromStdString(Common::currentExceptionText());
+                isWritten = false;
+            }
         return isWritten;
     }
     bool record(std::uint64_t frames) { return start() && write(0, frames) && filter->clearInstances(); }

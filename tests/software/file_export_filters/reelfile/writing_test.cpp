@@ -1,7 +1,6 @@
 #include "tests/software/file_export_filters/reelfile/reelfile_test.h"
 
 #include "application/engine/hosting/export_filter_manager.h"
-#include "tests/raised_text.h"
 #include "tests/wait_for.h"
 
 #include <sys/stat.h>
@@ -169,11 +168,29 @@ TEST_F(ReelfileTest, AFullDriveRaisesAndKeepsTheFrames) {
     spaceOfDrive = 101 * mebibyte + framesBegin;
     ASSERT_TRUE(start());
     EXPECT_TRUE(write(0, 1));
-    EXPECT_EQ(raisedText([&] { write(1, 2); }), "Drive is full.");
+    EXPECT_FALSE(write(1, 2));
+    EXPECT_EQ(reports, QStringList("Drive is full."));
     EXPECT_TRUE(filter->clearInstances());
     spaceOfDrive = 0;
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(1);
+}
+
+/// As on the FAT32 of memory sticks.
+TEST_F(ReelfileTest, EndsBeforeTheLargestFileOfTheDriveIsFull) {
+    type = monochrome(1024, 1024);
+    std::uint64_t frames = 0;
+    {
+        const FullDisk drive(105 << 20);
+        ASSERT_TRUE(start());
+        while (frames < 100 && write(frames, frames + 1))
+            ++frames;
+        EXPECT_EQ(reports, QStringList("The drive takes no larger files."));
+        EXPECT_TRUE(filter->clearInstances());
+    }
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(frames);
+    EXPECT_EQ(frames, 5u);
 }
 
 TEST_F(ReelfileTest, SeesOthersFillTheDrive) {
@@ -181,9 +198,9 @@ TEST_F(ReelfileTest, SeesOthersFillTheDrive) {
     ASSERT_TRUE(start());
     ASSERT_TRUE(write(0, 10));
     spaceOfDrive = 1;
-    const std::string text = raisedText([&] { write(10, 1000); });
+    EXPECT_FALSE(write(10, 1000));
     spaceOfDrive = 0;
-    EXPECT_EQ(text, "Drive is full.");
+    EXPECT_EQ(reports[0], "Drive is full.");
 }
 
 TEST_F(ReelfileTest, TheDriveFillsUpAsFastAsFramesCome) {

@@ -2,7 +2,9 @@
 #include "tests/supplementary/devicedrivers/dshowcam/webcam_test.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <ctime>
 #include <random>
 
 #include <fcntl.h>
@@ -80,6 +82,79 @@ TEST_F(WebcamFrames, HaveThePixelsOfTheirType) {
                                   return std::abs(std::get<0>(pair) - std::get<1>(pair)) < 4;
                               }),
                               each.received));
+    }
+}
+
+/// Of any width, and some devices send more rows than they have announced.
+TEST_F(WebcamFrames, ComeInEverySize) {
+    constexpr std::pair<int, int> sizes[] = {{800, 600},   {848, 480},   {720, 576}, {352, 288},
+                                             {2592, 1944}, {1920, 1080}, {333, 250}, {64, 3}};
+    for (const auto& [width, height] : sizes) {
+        for (const int pixelType : {0, 4}) {
+            SCOPED_TRACE(Message() << width << 'x' << height << ' ' << pixelType);
+            webcam->modes = {{V4L2_PIX_FMT_MJPEG, std::uint32_t(width), std::uint32_t(height), 100}};
+            webcam->picture = [](const SimulatedWebcam::Mode& mode, std::uint64_t number) {
+                return clipPicture(mode.pixelFormat, mode.width, (mode.height + 15) / 16 * 16, number);
+            };
+            const DeviceHandle device = open({.timeout = 60'000, .pixelType = pixelType});
+            ASSERT_TRUE(device->prepareRecord(true));
+            const Common::FrameHandle frame = device->recordFrame(true);
+            ASSERT_TRUE(frame);
+            EXPECT_EQ(frame->getBuffer()->getSize(), (pixelType ? 2u : 3u) * width * height);
+        }
+    }
+}
+
+TEST_F(WebcamFrames, GoOnAfterAFaultyTransfer) {
+    webcam->isOnDemand = true;
+    const DeviceHandle device = open({});
+    ASSERT_TRUE(device->prepareRecord(false));
+    webcam->send(2);
+    ASSERT_TRUE(device->recordFrame(false));
+    webcam->fail();
+    EXPECT_FALSE(device->recordFrame(false));
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("A transfer from the device has failed.")));
+    webcam->send(1);
+    EXPECT_TRUE(device->recordFrame(false));
+}
+
+TEST_F(WebcamFrames, AreToldWhenTheyAreMissingInARecording) {
+    webcam->isOnDemand = true;
+    const DeviceHandle device = open({});
+    ASSERT_TRUE(device->prepareRecord(false));
+    // There is room for eight.
+    webcam->send(12);
+    for (int i = 0; i < 7; ++i)
+        ASSERT_TRUE(device->recordFrame(false));
+    EXPECT_THAT(messages, IsEmpty());
+    webcam->send(1);
+    ASSERT_TRUE(device->recordFrame(false));
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("At least one frame was dropped")));
+    device->endRecord();
+    EXPECT_THAT(messages.back(), HasSubstr("Dropped 4 frames."));
+}
+
+TEST_F(WebcamFrames, AreCompressedWhereTheBusHasNoRoom) {
+    webcam->modes = {{V4L2_PIX_FMT_YUYV, 64, 48, 30}, {V4L2_PIX_FMT_MJPEG, 64, 48, 30}};
+    webcam->startError = [](const SimulatedWebcam::Mode& mode) {
+        return mode.pixelFormat == V4L2_PIX_FMT_YUYV ? ENOSPC : 0;
+    };
+    const DeviceHandle device = open({});
+    ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
+    EXPECT_TRUE(device->recordFrame(true));
+    webcam->startError = [](auto&) { return ENOSPC; };
+    EXPECT_FALSE(device->prepareRecord(true));
+    EXPECT_THAT(device->errorString().toStdString(), HasSubstr("The USB bus has no room"));
+}
+
+TEST_F(WebcamFrames, HaveTheHostsTimeWhenTheDevicesIsOfAnotherClock) {
+    for (const long seconds : {0l, long(time(nullptr))}) {
+        webcam->alterBuffer = [seconds](v4l2_buffer& buffer) { buffer.timestamp = {seconds, 0}; };
+        const DeviceHandle device = open({});
+        ASSERT_TRUE(device->prepareRecord(true));
+        const Common::FrameHandle frame = device->recordFrame(true);
+        ASSERT_TRUE(frame);
+        EXPECT_LT(std::abs(Common::Timestamp::now() - frame->getTimestamp()), 100'000'000);
     }
 }
 

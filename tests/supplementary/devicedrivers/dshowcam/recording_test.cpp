@@ -18,7 +18,7 @@ protected:
         formatName = ExportFilterManager::nativeFormatName();
         OperationsTest::SetUp();
         plug(0, webcam);
-        const DirectShow::StoredConfig config{{.timeout = 600'000}, {}};
+        const DirectShow::StoredConfig config{{.timeout = 600'000}, {}, {}};
         Camera::Settings settings;
         settings.Name = "Webcam";
         settings.DriverModule = "dshowcam.dll";
@@ -67,6 +67,27 @@ TEST_F(WebcamInProgram, ALooseCableDoesNotEndARecording) {
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
     unplug(3);
     EXPECT_GE(recordings->activeRecordingInfo()->cameraData->front()->frameCount, 10u);
+}
+
+TEST_F(WebcamInProgram, AnotherModelInTheSameSocketIsShown) {
+    ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
+    unplug(0);
+    ASSERT_TRUE(waitFor([&] { return !application.messages().filter("has been unplugged").isEmpty(); }));
+    QTest::qWait(100);
+    const int framesBefore = framesShown;
+    const auto other = std::make_shared<SimulatedWebcam>();
+    other->modes = {{V4L2_PIX_FMT_YUYV, 320, 240, 30}};
+    plug(0, other);
+    EXPECT_TRUE(waitFor([&] { return framesShown > framesBefore + 5; }));
+}
+
+TEST_F(WebcamInProgram, AnotherSignalIsShown) {
+    ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
+    webcam->changeSignal({V4L2_PIX_FMT_YUYV, 320, 240, 30});
+    QTest::qWait(100);
+    const int framesBefore = framesShown;
+    EXPECT_TRUE(waitFor([&] { return framesShown > framesBefore + 5; }));
+    EXPECT_EQ(Common::getWidth(application->cameraManager()->camera(10)->dataType(false)), 320u);
 }
 
 TEST_F(WebcamInProgram, ASilentOneIsHiddenAtOnce) {

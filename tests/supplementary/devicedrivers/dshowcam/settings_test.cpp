@@ -1,4 +1,5 @@
 #include "common/system/profile_file.h"
+#include "common/system/system.h"
 #include "tests/print_qt.h"
 #include "tests/raised_text.h"
 #include "tests/supplementary/devicedrivers/dshowcam/webcam_test.h"
@@ -9,6 +10,8 @@
 #include <QLineEdit>
 #include <QSlider>
 
+#include <cerrno>
+#include <filesystem>
 #include <future>
 
 using namespace testing;
@@ -140,6 +143,114 @@ TEST_F(WebcamSettings, OfTheFormatStayWhileTheCameraIsRecorded) {
     device->showDialog();
 }
 
+/// Under way it may get another place, and forget all without power.
+TEST_F(WebcamSettings, OfThePictureComeBackWithTheDevice) {
+    webcam->inputs = {"Composite", "S-Video"};
+    webcam->standards = {{V4L2_STD_NTSC, "NTSC"}, {V4L2_STD_PAL, "PAL"}, {V4L2_STD_PAL_BG, "PAL-BG"}};
+    webcam->signalError = ENOLINK;
+    DeviceHandle device = open({});
+    dialogs.plan([](QDialog& dialog) {
+        PlannedDialogs::control<QAbstractButton>(dialog, 1002)->click();
+        dialog.reject();
+    });
+    dialogs.plan([](QDialog& dialog) {
+        auto* const standard = dialog.findChild<QComboBox*>("Standard:");
+        choose(*standard, "PAL");
+        choose(*dialog.findChild<QComboBox*>("Input:"), "S-Video");
+        EXPECT_EQ(standard->currentText(), "NTSC");
+        choose(*standard, "PAL-BG");
+        EXPECT_EQ(standard->currentText(), "PAL-BG");
+        dialog.findChild<QWidget*>("Brightness")->findChild<QSlider*>()->setValue(7);
+        // The exposure is locked at first.
+        choose(*dialog.findChild<QComboBox*>("Auto Exposure"), "Manual Mode");
+        dialog.findChild<QWidget*>("Exposure Time, Absolute")->findChild<QSlider*>()->setValue(77);
+        choose(*dialog.findChild<QComboBox*>("Auto Exposure"), "Manual Mode");
+        dialog.findChild<QAbstractButton*>("detect")->click();
+        dialog.reject();
+    });
+    dialogs.planMessage("There is no signal.");
+    device->showDialog();
+
+    unplug(0);
+    EXPECT_EQ(webcam->input(), 0);
+    plug(0, webcam);
+    openAgain(device);
+    EXPECT_EQ(webcam->input(), 1);
+    EXPECT_EQ(webcam->standard(), V4L2_STD_PAL_BG);
+    EXPECT_EQ(webcam->controlValue(V4L2_CID_BRIGHTNESS), 7);
+    EXPECT_EQ(webcam->controlValue(V4L2_CID_EXPOSURE_ABSOLUTE), 77);
+
+    // Another model there has its own.
+    const auto other = std::make_shared<SimulatedWebcam>();
+    other->name = "Other webcam";
+    unplug(0);
+    plug(0, other);
+    openAgain(device);
+    EXPECT_EQ(other->controlValue(V4L2_CID_BRIGHTNESS), 128);
+}
+
+TEST_F(WebcamSettings, KeepAllThatAGrayDeviceSends) {
+    webcam->modes = {{V4L2_PIX_FMT_GREY, 64, 48, 30}, {V4L2_PIX_FMT_Y16, 64, 48, 30}};
+    plug(1, std::make_shared<SimulatedWebcam>("usb-0000:00:14.0-2"));
+    const Common::ProfileFile file("dshowcam_x64.ini");
+    const DirectShowConfig color{.pixelType = 4};
+    file.writeBlock("Stored Configuration", "Settings", &color, sizeof color);
+    dialogs.plan([](QDialog& dialog) {
+        QComboBox& device = *list(dialog, 1000);
+        const QComboBox& type = *list(dialog, 1007);
+        EXPECT_EQ(type.currentText(), "16-bit Monochrome");
+        device.setCurrentIndex(1);
+        emit device.activated(1);
+        EXPECT_EQ(type.currentText(), "16-bit YUV");
+        device.setCurrentIndex(0);
+        emit device.activated(0);
+        PlannedDialogs::control<QLineEdit>(dialog, 1006)->clear();
+        accept(dialog);
+    });
+    const DeviceHandle device = openNew();
+    EXPECT_EQ(device->dataType()->toString(), "Monochrome 16-bit 64x48");
+    EXPECT_EQ(configOf(*device).timeout, 3000u);
+    DirectShowConfig latest;
+    file.readBlock("Stored Configuration", "Settings", &latest, sizeof latest);
+    EXPECT_EQ(latest.pixelType, 4) << "The next device may have colours.";
+}
+
+TEST_F(WebcamSettings, OfferTheSizesOfADeviceThatTakesAny) {
+    webcam->takesAnySize = true;
+    webcam->modes = {{V4L2_PIX_FMT_YUYV, 1000, 700, 30}};
+    const DeviceHandle device = open({});
+    EXPECT_EQ(device->dataType()->toString(), "BGR24 1000x700");
+    dialogs.plan([](QDialog& dialog) {
+        PlannedDialogs::control<QAbstractButton>(dialog, 1003)->click();
+        dialog.reject();
+    });
+    dialogs.plan([](QDialog& dialog) {
+        auto* const size = dialog.findChild<QComboBox*>("size");
+        EXPECT_EQ(entries(*size), QStringList({"320 x 240", "640 x 480", "720 x 480", "720 x 576",
+                                               "800 x 600", "1000 x 700"}));
+        dialog.reject();
+    });
+    device->showDialog();
+}
+
+TEST_F(WebcamSettings, OfTheLatestCameraLieWhereTheDistributorWantsThem) {
+    const Common::ProfileFile location("rivora7_64.ini");
+    location.writeText("General", "OEMConfigLocation", "Other\\Program");
+    const Common::ProfileFile latest(std::string(Common::System::userFolder().c_str()) +
+                                     "/Other/Program/Config/dshowcam_x64.ini");
+    const DirectShowConfig config{.timeout = 5};
+    latest.writeBlock("Stored Configuration", "Settings", &config, sizeof config);
+    dialogs.plan([](QDialog& dialog) {
+        auto* const timeout = PlannedDialogs::control<QLineEdit>(dialog, 1006);
+        EXPECT_EQ(timeout->text(), "5");
+        timeout->setText("6");
+        accept(dialog);
+    });
+    openNew();
+    EXPECT_THAT(latest.readText("Stored Configuration", "Settings", ""), StartsWith("06000000"));
+    std::filesystem::remove(location.path());
+}
+
 // A device that can't be used
 
 TEST_F(WebcamSettings, SayWhyADeviceCannotBeUsed) {
@@ -149,7 +260,7 @@ TEST_F(WebcamSettings, SayWhyADeviceCannotBeUsed) {
     } atOpening[] = {
         {"No video capture devices could be found.", [] { unplug(0); }},
         {"must belong to the group \"video\"", [this] { webcam->isForbidden = true; }},
-        {"Please choose another video format.",
+        {"The device has no pictures that can be shown, only these: H264.",
          [this] {
              webcam->modes = {{V4L2_PIX_FMT_H264, 640, 480, 30}};
          }},
@@ -167,6 +278,30 @@ TEST_F(WebcamSettings, SayWhyADeviceCannotBeUsed) {
         webcam->isForbidden = false;
         plug(0, webcam);
     }
+}
+
+TEST_F(WebcamSettings, NameWhatCanBeChosen) {
+    webcam->modes = {
+        {V4L2_PIX_FMT_YUYV, 64, 48, 30}, {V4L2_PIX_FMT_GREY, 64, 48, 30}, {V4L2_PIX_FMT_Y16, 80, 60, 30}};
+    dialogs.planMessage("Please choose another video format.\n"
+                        "Sizes for \"16-bit Monochrome\": 80 x 60.\n"
+                        "Pixel types for the present size: 24-bit RGB (888), 32-bit RGB (888A), 16-bit YUV, "
+                        "8-bit Monochrome.",
+                        QMessageBox::Ignore);
+    open({.pixelType = 9});
+}
+
+TEST_F(WebcamSettings, FollowWhatOtherProgramsMakeOfTheDevice) {
+    webcam->listsSizes = false;
+    const DeviceHandle device = open({});
+    EXPECT_EQ(device->dataType()->toString(), "BGR24 640x480");
+    unplug(0);
+    webcam->modes = {{V4L2_PIX_FMT_YUYV, 720, 576, 25}};
+    plug(0, webcam);
+    EXPECT_FALSE(device->prepareRecord(true));
+    EXPECT_EQ(device->dataType()->toString(), "BGR24 720x576");
+    EXPECT_TRUE(device->prepareRecord(true));
+    EXPECT_TRUE(device->recordFrame(true));
 }
 
 TEST_F(WebcamSettings, WaitForADeviceInUse) {

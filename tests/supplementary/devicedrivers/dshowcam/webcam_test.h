@@ -33,11 +33,13 @@ protected:
     }
 
     static DeviceHandle open(const DirectShowConfig& config) {
-        const DirectShow::StoredConfig stored{config, {}};
+        const DirectShow::StoredConfig stored{config, {}, {}};
         return openStored(&stored);
     }
-    static DeviceHandle openAgain(const StreamingDevice& device) {
-        return openStored(device.config()->getData());
+    static void openAgain(DeviceHandle& device) {
+        const Common::BufferHandle config = device->config();
+        device.reset();
+        device = openStored(config->getData());
     }
     static DeviceHandle openNew() {
         return std::make_unique<StreamingDevice>("New", "dshowcam.dll", nullptr, 0, "", nullptr, true,

@@ -22,11 +22,19 @@ TEST_F(EveryKind, IsForSeveralThreads) {
             map.connectPort(port);
         }
     });
-    const auto width = feature<IInteger>("Width");
-    for (std::int64_t value = 16; value <= 1024; value += 16)
+    const auto width = feature<IInteger>("Width"), sensorWidth = feature<IInteger>("SensorWidth");
+    for (std::int64_t value = 16; value <= 1024; value += 16) {
         width->SetValue(value);
+        // Nobody else changes this one.
+        sensorWidth->SetValue(4096 + value);
+        EXPECT_EQ(sensorWidth->GetValue(), 4096 + value);
+    }
     for (std::thread& thread : threads)
         thread.join();
     isOver = true;
     events.join();
+    EXPECT_EQ(integer("EventExposureEndFrame"), 0x01010101);
+    width->SetValue(48);
+    map.InvalidateNodes();
+    EXPECT_EQ(integer("WidthReg"), 48);
 }

@@ -1,6 +1,7 @@
 #include "application/engine/hosting/streaming_device.h"
 #include "interfaces/compressed_frame.h"
 #include "supplementary/devicedrivers/rtspcam/camera_config.h"
+#include "supplementary/devicedrivers/rtspcam/rtsp/session_control.h"
 #include "tests/log_lines.h"
 #include "tests/network_camera.h"
 #include "tests/supplementary/devicedrivers/rtspcam/scripted_camera.h"
@@ -12,6 +13,7 @@
 
 #include <cstring>
 #include <memory>
+#include <set>
 
 #include <sys/socket.h>
 
@@ -122,7 +124,7 @@ TEST_F(TheDriver, KeepsTheLatestRecordsForThoseWhoAsk) {
         EXPECT_EQ(CompressedFrame::read(record)->counter, std::uint64_t(number));
     }
     EXPECT_TRUE(std::equal(record.begin(), record.end(), frame->getBuffer()->getData()));
-    record.resize(100);
+    record.resize(frame->getBuffer()->getSize() - 1);
     EXPECT_EQ(cachedRecord(*device, 4, record), 0) << "it writes behind the end";
     for (const std::uint64_t number : {5ul, 0xFFFFFFFFFFFFFFFFul}) {
         record.resize(1'000'000);
@@ -134,8 +136,8 @@ TEST_F(TheDriver, FindsAPortThatIsFree) {
     QUdpSocket taken;
     // Unless another test's camera has it.
     taken.bind(57005);
-    const TestNetworkCamera camera;
-    const DeviceHandle devices[] = {open(camera.url(), 5), open(camera.url(), 6)};
+    const TestNetworkCamera cameras[2];
+    const DeviceHandle devices[] = {open(cameras[0].url(), 5), open(cameras[1].url(), 6)};
     for (const DeviceHandle& device : devices)
         ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
     Common::FrameHandle frame;
@@ -155,9 +157,37 @@ TEST_F(TheDriver, KeepsTheSessionsOfManyCamerasAlive) {
         ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
     const auto begin = Clock::now();
     Common::FrameHandle frame;
-    while (Clock::now() - begin < 10s)
+    // The server forgets them after eight seconds.
+    while (Clock::now() - begin < 12s)
         for (const DeviceHandle& device : devices)
             ASSERT_TRUE(device->recordFrame(false));
+}
+
+TEST_F(TheDriver, TakesNothingOfAnOlderStreamToItsPort) {
+    constexpr int number = 40, port = 57000 + number;
+    // As after a killed program: the camera goes on with its stream.
+    const TestNetworkCamera older({"--size", "320x240"}), camera;
+    Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(older.port()), 10s,
+                                 [] { return false; });
+    SessionControl control(CameraUrl(older.url()), connection);
+    control.describeAndSetup(port);
+    ASSERT_EQ(control.transport().clientPort, port);
+    control.playStream();
+
+    const DeviceHandle device = open(camera.url(), number);
+    ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+    const auto begin = Clock::now();
+    std::set<std::string> parameters;
+    Common::FrameHandle frame;
+    int count = 0;
+    for (; Clock::now() - begin < 5s; ++count) {
+        const auto record = nextRecord(*device, frame);
+        ASSERT_TRUE(record);
+        if (record->isKeyFrame)
+            parameters.emplace(record->sequenceParameters.begin(), record->sequenceParameters.end());
+    }
+    EXPECT_LE(parameters.size(), 2u) << "more than as described and as sent";
+    EXPECT_LT(count, 5 * 25 + 40);
 }
 
 TEST_F(TheDriver, AsksACameraThatRefusedItNoSecondTime) {

@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include <QCryptographicHash>
+
 using namespace testing;
 
 namespace {
@@ -59,20 +61,27 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
     const std::string digest = "Digest username=\"viewer\", realm=\"Yard\", nonce=\"5f3a\", "
                                "uri=\"rtsp://127.0.0.1:8554/cam\", "
                                "response=\"9e5c90228955bc6c7d0541e3db5513c5\"";
+    const auto with = [&](const std::string& more) {
+        std::string text = digest;
+        return text.insert(text.find(", response"), more);
+    };
     const std::string basic = "Basic dmlld2VyOnB3IDE=";
     const struct {
         const char* refusal;
         std::string authorization;
     } cases[] = {
         {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n", digest},
-        {"WWW-Authenticate: Digest algorithm=MD5, nonce=\"5f3a\", stale=FALSE,realm=\"Yard\"\r\n", digest},
+        {"WWW-Authenticate: Digest algorithm=MD5, nonce=\"5f3a\", stale=FALSE,realm=\"Yard\"\r\n",
+         with(", algorithm=MD5")},
+        {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\", opaque=\"a\\\"b\"\r\n",
+         with(", opaque=\"a\\\"b\"")},
         {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\nWWW-Authenticate: Basic "
          "realm=\"Yard\"\r\n",
          digest},
         {"www-authenticate: Basic realm=\"Yard\", Digest realm=\"Yard\", nonce=\"5f3a\"\r\n", digest},
-        {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"1\", algorithm=SHA-256\r\n"
+        {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"1\", algorithm=SHA-512-256\r\n"
          "WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\", algorithm=\"MD5\"\r\n",
-         digest},
+         with(", algorithm=MD5")},
         {"WWW-Authenticate: Basic realm=\"Yard\"\r\n", basic},
         {"WWW-Authenticate: Digest realm=\"Yard\"\r\n", ""},
         {"WWW-Authenticate: Bearer realm=\"Yard\"\r\n", ""},
@@ -80,7 +89,8 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
     };
     for (const auto& [refusal, authorization] : cases) {
         RtspRequest request{"DESCRIBE", "rtsp://127.0.0.1:8554/cam"};
-        addAuthorization(request, "viewer", "pw 1",
+        RtspCredentials credentials{"viewer", "pw 1"};
+        addAuthorization(request, credentials,
                          RtspParser(QByteArray("RTSP/1.0 401 Unauthorized\r\n") + refusal + "\r\n"));
         std::string found;
         for (const auto& [name, value] : request.headers)
@@ -90,10 +100,49 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
     }
 
     RtspRequest play{"PLAY", "rtsp://127.0.0.1/cam"};
+    RtspCredentials credentials{"viewer", "pw 1"};
     addAuthorization(
-        play, "viewer", "pw 1",
+        play, credentials,
         RtspParser("RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n\r\n"));
     EXPECT_THAT(play.headers[0].second.toStdString(), HasSubstr("f022cd339b9dcda32d00179cf375f8f6"));
+}
+
+TEST(Authorization, ProvesThePasswordAnewWithEachUseOfAChallenge) {
+    for (const auto& [name, algorithm] :
+         {std::pair{"MD5", QCryptographicHash::Md5}, std::pair{"SHA-256", QCryptographicHash::Sha256}}) {
+        const RtspParser refusal(
+            QByteArray("RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"a \\\"b\\\"\", "
+                       "nonce=\"5f3a\", qop=\"auth, auth-int\", algorithm=") +
+            name + "\r\n\r\n");
+        const auto hash = [&](const QByteArray& text) {
+            return QCryptographicHash::hash(text, algorithm).toHex();
+        };
+        RtspCredentials credentials{"viewer", "pw 1"};
+        for (const char* count : {"00000001", "00000002"}) {
+            RtspRequest request{"PLAY", "rtsp://127.0.0.1/cam"};
+            addAuthorization(request, credentials, refusal);
+            const QByteArray header = request.headers.at(0).second;
+            const QByteArray ours = header.mid(header.indexOf("cnonce=\"") + 8).split('"').first();
+            EXPECT_GE(ours.size(), 8);
+            EXPECT_THAT(
+                header.toStdString(),
+                AllOf(HasSubstr("realm=\"a \\\"b\\\"\""), HasSubstr(std::string("nc=") + count),
+                      HasSubstr("response=\"" + hash(hash("viewer:a \"b\":pw 1") + ":5f3a:" + count + ':' +
+                                                     ours + ":auth:" + hash("PLAY:rtsp://127.0.0.1/cam"))
+                                                    .toStdString())));
+        }
+    }
+}
+
+TEST(Authorization, NamesAnAlgorithmThatItLacks) {
+    const auto unknown = [](const char* headers) {
+        return unknownAlgorithm(RtspParser(QByteArray("RTSP/1.0 401 No\r\n") + headers + "\r\n"))
+            .toStdString();
+    };
+    const std::string other = "WWW-Authenticate: Digest realm=\"a\", nonce=\"1\", algorithm=SHA-512-256\r\n";
+    EXPECT_EQ(unknown(other.c_str()), "SHA-512-256");
+    EXPECT_EQ(unknown((other + "WWW-Authenticate: Basic realm=\"a\"\r\n").c_str()), "");
+    EXPECT_EQ(unknown("WWW-Authenticate: Digest realm=\"a\", nonce=\"1\"\r\n"), "");
 }
 
 TEST(ACameraUrl, IsTakenApart) {
@@ -104,6 +153,11 @@ TEST(ACameraUrl, IsTakenApart) {
         {"rtsp://me:p@ss:w@10.0.0.9:8554/a", "rtsp://10.0.0.9:8554/a", "me", "p@ss:w", "10.0.0.9:8554",
          "rtsp://10.0.0.9/a"},
         {" rtsp://me@10.0.0.9/a:b@c", "rtsp://10.0.0.9/a:b@c", "me", "", "10.0.0.9", "rtsp://10.0.0.9/a:b@c"},
+        {"rtsp://me:p%40s%25s%zz%2@10.0.0.9", "rtsp://10.0.0.9", "me", "p@s%s%zz%2", "10.0.0.9",
+         "rtsp://10.0.0.9"},
+        {"rtsp://me:a/b@c/d@10.0.0.9:1/x@y", "rtsp://10.0.0.9:1/x@y", "me", "a/b@c/d", "10.0.0.9:1",
+         "rtsp://10.0.0.9/x@y"},
+        {"rtsp://me:a/b@yard/x", "rtsp://yard/x", "me", "a/b", "yard", "rtsp://yard/x"},
         {"10.0.0.9:8554", "10.0.0.9:8554", "", "", "10.0.0.9:8554", "10.0.0.9"},
         {"", "", "", "", "", ""},
     };
@@ -116,6 +170,9 @@ TEST(ACameraUrl, IsTakenApart) {
         EXPECT_EQ(url.withoutPort(), c.withoutPort);
     }
     EXPECT_EQ(CameraUrl("rtsp://me:pw@10.0.0.9/a").withoutPassword(), "rtsp://me@10.0.0.9/a");
+    const QByteArray odd = CameraUrl("rtsp://m%3Ae%40%2525:pw@10.0.0.9/a").withoutPassword();
+    EXPECT_EQ(odd, "rtsp://m%3Ae%40%2525@10.0.0.9/a");
+    EXPECT_EQ(CameraUrl(odd).user, "m:e@%25");
 }
 
 } // namespace

@@ -11,10 +11,10 @@ namespace {
 
 /// A conversation with a camera whose description and Transport header are given.
 struct Conversation {
-    Conversation(const QByteArray& sdp, const QByteArray& transport)
+    Conversation(const QByteArray& sdp, const QByteArray& transport, const QByteArray& headers = {})
         : camera([=](const QByteArray& request) {
               if (request.startsWith("DESCRIBE"))
-                  return ScriptedCamera::response("Content-Type: application/sdp\r\n", sdp);
+                  return ScriptedCamera::response("Content-Type: application/sdp\r\n" + headers, sdp);
               return ScriptedCamera::response("Session: 42\r\nTransport: " + transport + "\r\n");
           }),
           connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s, [] { return false; }),
@@ -42,16 +42,62 @@ TEST(ASession, IsAgreedAndEnded) {
                                                     "TEARDOWN rtsp://127.0.0.1:" + port + "/cam RTSP/1.0"));
 }
 
+TEST(ASession, GoesByTheNameThatTheCameraGivesItsStream) {
+    const struct {
+        const char *headers, *setup, *play;
+    } cases[] = {
+        {"Content-Base: rtsp://10.0.0.9/cam?x=1/\r\nContent-Location: rtsp://10.0.0.9/other\r\n",
+         "SETUP rtsp://10.0.0.9/cam?x=1/stream=0", "PLAY rtsp://10.0.0.9/cam?x=1/"},
+        {"Content-Location: rtsp://10.0.0.9/cam\r\n", "SETUP rtsp://10.0.0.9/cam/stream=0",
+         "PLAY rtsp://10.0.0.9/cam"},
+        {"Content-Base: /cam/\r\n", "SETUP rtsp://127.0.0.1/cam/stream=0", "PLAY rtsp://127.0.0.1/cam"},
+    };
+    for (const auto& [headers, setup, play] : cases) {
+        Conversation talk(usualSdp, usualTransport, headers);
+        talk.control.describeAndSetup(57003);
+        talk.control.playStream();
+        EXPECT_THAT(talk.camera.requests(), ElementsAre(_, StartsWith(setup), StartsWith(play)));
+    }
+}
+
+TEST(ASession, EndsTheOneBefore) {
+    Conversation talk(usualSdp, usualTransport);
+    talk.control.describeAndSetup(57003, "41");
+    EXPECT_THAT(talk.camera.requests(),
+                ElementsAre(StartsWith("DESCRIBE"), StartsWith("TEARDOWN"), StartsWith("SETUP")));
+}
+
+TEST(ASession, WaitsForTheAnswerWhateverElseTheCameraSays) {
+    ScriptedCamera camera([](const QByteArray& request) {
+        if (request.startsWith("RTSP/"))
+            return QByteArray();
+        return "RTSP/1.0 100 Continue\r\n\r\nGET_PARAMETER rtsp://10.0.0.1 RTSP/1.0\r\nCSeq: 7\r\n\r\n" +
+               ScriptedCamera::answer(request);
+    });
+    Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
+                                 [] { return false; });
+    SessionControl control(CameraUrl(camera.url()), connection);
+    control.describeAndSetup(57003);
+    EXPECT_EQ(control.transport().clientPort, 57003);
+    EXPECT_THAT(camera.requests(), Contains("RTSP/1.0 501 Not Implemented"));
+}
+
 TEST(ASession, TakesTheCamerasPicture) {
     const QByteArray sound = "m=audio 0 RTP/AVP 0\r\na=control:rtsp://127.0.0.1/cam/sound\r\n";
     const struct {
         QByteArray sdp, setup;
         int payloadType;
+        bool isJpeg = false;
     } cases[] = {
         {"v=0\r\n" + sound + "m=video 0 RTP/AVP 97\r\na=control:track2\r\n", "rtsp://127.0.0.1/cam/track2",
          97},
         {"v=0\r\nm=video 0 RTP/AVP 26\r\na=control:rtsp://10.0.0.9:99/x\r\n" + sound, "rtsp://10.0.0.9:99/x",
-         26},
+         26, true},
+        {"v=0\r\nm=video 0 RTP/AVP 35\r\na=rtpmap:35 H264/90000\r\na=control:a\r\n", "rtsp://127.0.0.1/cam/a",
+         35},
+        {"v=0\r\nm=video 0 RTP/AVP 98 96\r\na=rtpmap:98 H265/90000\r\na=rtpmap:96 JPEG/90000\r\n"
+         "a=control:a\r\n",
+         "rtsp://127.0.0.1/cam/a", 96, true},
         {"v=0\r\nm=application 0 RTP/AVP 96\r\na=control:cam1\r\nm=audio 0 RTP/AVP 0\r\na=control:mic\r\n",
          "rtsp://127.0.0.1/cam/cam1", 96},
         {"v=0\r\nm=video 0 RTP/AVP 96\r\na=control:a\r\na=rtpmap:96 H265/90000\r\n"
@@ -64,6 +110,7 @@ TEST(ASession, TakesTheCamerasPicture) {
         talk.control.describeAndSetup(57003);
         EXPECT_THAT(talk.camera.requests(), ElementsAre(_, "SETUP " + c.setup.toStdString() + " RTSP/1.0"));
         EXPECT_EQ(talk.control.stream().payloadType, c.payloadType);
+        EXPECT_EQ(talk.control.stream().isJpeg, c.isJpeg);
     }
 
     const struct {
@@ -96,18 +143,26 @@ TEST(ASession, FindsTheParameterSetsInTheDescription) {
 }
 
 TEST(ASession, LearnsWhereThePicturesGo) {
+    const QHostAddress camera("127.0.0.1");
     const struct {
         QByteArray transport;
         const char* problem;
         int port = 0;
-        const char *sender = "", *group = "";
+        QList<QHostAddress> senders = {};
+        const char* group = "";
+        std::optional<std::uint32_t> source = {};
     } cases[] = {
-        {usualTransport, "", 57003, "127.0.0.1", ""},
-        {"RTP/AVP;unicast;destination=10.0.0.1;source=10.0.0.9;client_port=6000;server_port=5000", "", 6000,
-         "10.0.0.9", ""},
-        {"RTP/AVP;multicast;destination=239.1.2.3;client_port=6000;server_port=5000", "", 6000, "127.0.0.1",
+        {usualTransport, "", 57003, {camera}, "", 0xAB},
+        {"RTP/AVP;unicast;destination=10.0.0.1;source=10.0.0.9;client_port=6000;server_port=5000",
+         "",
+         6000,
+         {camera, QHostAddress("10.0.0.9")}},
+        {"RTP/AVP;multicast;destination=239.1.2.3;client_port=6000;server_port=5000",
+         "",
+         6000,
+         {camera},
          "239.1.2.3"},
-        {"RTP/AVP;unicast;server_port=6970", "", 6970, "127.0.0.1", ""},
+        {"RTP/AVP;unicast;server_port=6970", "", 6970, {camera}},
         {"RTP/AVP;unicast;client_port=57003-57003", "Invalid transport specification: optServerPort = 0"},
         {"RTP/AVP;unicast", "Invalid transport specification: optPort = 0"},
         {"RTP/AVP;multicast;server_port=6970", "Invalid transport specification: optAddress = 0"},
@@ -118,7 +173,8 @@ TEST(ASession, LearnsWhereThePicturesGo) {
         if (*c.problem)
             continue;
         EXPECT_EQ(talk.control.transport().clientPort, c.port);
-        EXPECT_EQ(talk.control.transport().sender, QHostAddress(c.sender));
+        EXPECT_EQ(talk.control.transport().senders, c.senders);
+        EXPECT_EQ(talk.control.transport().source, c.source);
         EXPECT_EQ(talk.control.transport().group, QHostAddress(c.group));
     }
 }
@@ -130,6 +186,7 @@ TEST(ASession, SurvivesWhateverComesBack) {
                                   "RTSP/1.0 200 OK\r\nContent-Length: 4000000000\r\n\r\n",
                                   "RTSP/1.0 200 OK\r\nContent-Length: 99\r\n\r\nshort",
                                   "RTSP/1.0 200 OK\r\n" + QByteArray(2 << 20, 'x'),
+                                  "RTSP/1.0 200 OK\r\n" + QByteArray(500'000, '\n') + "\r\n\r\n",
                                   ""};
     for (const QByteArray& answer : answers) {
         ScriptedCamera camera([&](const QByteArray&) { return answer; });

@@ -65,9 +65,9 @@ TEST(ANewCamera, HasTheSettingsOfItsDialog) {
         std::memcpy(&config, device->config()->getData(), sizeof config);
         EXPECT_STREQ(config.address, "127.0.0.1:8554");
         EXPECT_STREQ(config.url, "rtsp://viewer@127.0.0.1:8554/h264");
-        const std::uint8_t numbers[] = {0xD0, 7, 0, 0, 0, 0, 4, 0, 0, 0xB0, 4, 0};
+        const std::uint8_t numbers[] = {0xD0, 7, 0, 0, 0, 0, 4, 0, 0xA0, 0xF0, 0x19, 0};
         EXPECT_EQ(std::memcmp(device->config()->getData() + 36, numbers, sizeof numbers), 0);
-        EXPECT_EQ(device->info().frameSize, 924'075u);
+        EXPECT_EQ(device->info().frameSize, 5'101'248u);
         EXPECT_EQ(device->compressionFilterName(), "ccdata.dll");
         EXPECT_EQ(PasswordStore().password("viewer", "127.0.0.1:8554"), "pw 1");
     }

@@ -14,14 +14,19 @@ TEST(AStreamPort, LeavesOutWhatCameBeforeItsStream) {
     StreamPort port(57100);
     QUdpSocket camera;
     const QHostAddress place("127.0.0.1");
-    for (const char* packet : {"of the stream before", ""})
-        ASSERT_GE(camera.writeDatagram(packet, place, std::uint16_t(port.number())), 0);
-    port.listenTo({.sender = place, .group = {}, .clientPort = port.number()});
+    const QByteArray packet = QByteArray::fromHex("80600001000000000000002a65");
+    for (const QByteArray& old : {packet, QByteArray("short"), QByteArray()})
+        ASSERT_GE(camera.writeDatagram(old, place, std::uint16_t(port.number())), 0);
+    EXPECT_EQ(port.listenTo({.senders = {QHostAddress("127.0.0.9"), place}, .clientPort = port.number()}),
+              std::set<std::uint32_t>{42});
 
     std::array<std::uint8_t, 100> datagram;
     EXPECT_FALSE(port.receive(datagram, 0ms));
     camera.writeDatagram("new", place, std::uint16_t(port.number()));
-    EXPECT_EQ(port.receive(datagram, 5s), 3u);
+    const auto received = port.receive(datagram, 5s);
+    ASSERT_TRUE(received);
+    EXPECT_EQ(received->size, 3u);
+    EXPECT_EQ(received->port, camera.localPort());
 }
 
 TEST(AStreamPort, GivesUpInTimeWhateverOthersSend) {
@@ -37,7 +42,7 @@ TEST(AStreamPort, GivesUpInTimeWhateverOthersSend) {
     });
     while (!hasBegun)
         std::this_thread::yield();
-    port.listenTo({.sender = QHostAddress("127.0.0.2"), .group = {}, .clientPort = port.number()});
+    port.listenTo({.senders = {QHostAddress("127.0.0.2")}, .clientPort = port.number()});
     std::array<std::uint8_t, 100> datagram;
     EXPECT_FALSE(port.receive(datagram, 50ms));
     EXPECT_FALSE(isOver);

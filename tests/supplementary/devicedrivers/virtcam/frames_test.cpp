@@ -1,3 +1,4 @@
+#include "common/video_processor/yuv_422.h"
 #include "tests/clip_number.h"
 #include "tests/print_qt.h"
 #include "tests/supplementary/devicedrivers/virtcam/virtual_camera_test.h"
@@ -22,6 +23,16 @@ std::string hex(const Common::FrameHandle& frame, std::size_t offset, int size) 
     return QByteArray(data, size).toHex(' ').toStdString();
 }
 
+/// A "-" for a frame that is missing.
+std::string firstBytesOf(StreamingDevice& device, int count) {
+    std::string bytes;
+    for (int i = 0; i < count; ++i) {
+        const Common::FrameHandle frame = device.recordFrame(false);
+        bytes += frame ? char(*frame->getBuffer()->getData()) : '-';
+    }
+    return bytes;
+}
+
 TEST_F(Frames, ComeInEveryPixelFormat) {
     AviFile file;
     file.addPicture(QByteArray("\x1E\x14\x0A"));
@@ -40,7 +51,7 @@ TEST_F(Frames, ComeInEveryPixelFormat) {
         {VideoFormat::Monochrome, 0, 2, "43 04 43 04"},
         {VideoFormat::Monochrome, 0, 2, "a3 08 a3 08"},
         {VideoFormat::BayerGbrg, 8, 1, "14 1e"},
-        {VideoFormat::Yuv422, 8, 2, "12 87 12 7a"},
+        {VideoFormat::Yuv422, 8, 2, "20 85 20 7a"},
         {VideoFormat::Bgr30, 32, 4, "78 40 81 02 78 40 81 02"},
         {VideoFormat::Bgr48, 48, 6, "00 1e 00 14 00 0a 00 1e 00 14 00 0a"},
         {VideoFormat::Monochrome, 0, 8, "00 1e 00 14 00 0a 00 00 00 1e 00 14 00 0a 00 00"},
@@ -110,6 +121,20 @@ TEST_F(Frames, KeepTheColorsOfTheClip) {
     EXPECT_LT(difference / (3 * 640 * 480), 2);
 }
 
+TEST_F(Frames, OfYuvComeOutAsTheyWentIn) {
+    for (const char* color : {"\x01\x01\x01", "\x0C\x0C\x0C", "\x80\x80\x80", "\xF5\xF5\xF5", "\xFF\xFF\xFF",
+                              "\x20\x40\xC0", "\xF0\x80\x10", "\x10\xE0\x30"}) {
+        AviFile file;
+        file.addPicture(color);
+        const DeviceHandle device = open(configFor(write(file.bytes()), 9));
+        ASSERT_TRUE(device->prepareRecord(false));
+        const Common::FrameHandle rgb = Common::VideoProcessor::convertYuvToRgb(nextFrame(*device));
+        for (int channel = 0; channel < 3; ++channel)
+            EXPECT_NEAR(*rgb->getBuffer()->getData(2 - channel), std::uint8_t(color[channel]), 2)
+                << hex(rgb, 0, 3);
+    }
+}
+
 TEST_F(Frames, StandUprightAtOddWidths) {
     AviFile file{.width = 321, .height = 2, .pictures = {}};
     ASSERT_EQ(file.stride(), 964);
@@ -133,7 +158,7 @@ TEST_F(Frames, OfIndexedColors) {
         const char* pixels;
     } cases[] = {
         {colors, 0, "14 14 14 14"}, {colors, 1, "00 14 00 14"}, {colors, 2, "1e 14 0a 1e"},
-        {colors, 7, "a3 08 a3 08"}, {colors, 8, "14 14 14 14"}, {colors, 9, "12 87 12 7a"},
+        {colors, 7, "a3 08 a3 08"}, {colors, 8, "14 14 14 14"}, {colors, 9, "20 85 20 7a"},
         {grays, 0, "02 02 02 02"},  {grays, 3, "02 02 02 02"},
     };
     for (const auto& [clip, pixelFormat, pixels] : cases) {
@@ -149,16 +174,20 @@ TEST_F(Frames, DamagedInTheFileAreToldAsMissing) {
     for (const char* pixel : {"aaa", "bbb", "ccc"})
         file.addPicture(pixel);
     file.pictures[1].chop(4);
-    // A picture that the recording program had lost.
-    file.pictures.push_back({});
     const DeviceHandle device = open(configFor(write(file.bytes())));
     ASSERT_TRUE(device->prepareRecord(false));
-    std::string seen;
-    for (int i = 0; i < 7; ++i) {
-        const Common::FrameHandle frame = nextFrame(*device);
-        seen += frame ? char(*frame->getBuffer()->getData()) : '-';
-    }
-    EXPECT_EQ(seen, "a-ca-ca");
+    EXPECT_EQ(firstBytesOf(*device, 7), "a-ca-ca");
+}
+
+/// A recording program leaves places empty when it loses pictures.
+TEST_F(Frames, StayUntilTheNextOneIsDue) {
+    AviFile file;
+    for (const char* pixel : {"aaa", "bbb", "ccc"})
+        file.addPicture(pixel);
+    file.pictures.insert(file.pictures.begin() + 1, {{}, {}});
+    const DeviceHandle device = open(configFor(write(file.bytes())));
+    ASSERT_TRUE(device->prepareRecord(false));
+    EXPECT_EQ(firstBytesOf(*device, 8), "aaabcaaa");
 }
 
 } // namespace

@@ -111,4 +111,24 @@ TEST_F(TheSettingsDialog, EnablesTheFieldsThatCount) {
     device->showDialog();
 }
 
+TEST_F(TheSettingsDialog, ProposesALayoutThatCanBeSeen) {
+    dialogs.plan([](QDialog& dialog) {
+        const auto numbers = [&dialog] {
+            return control<QLineEdit>(dialog, 1052)->text() + ' ' + control<QLineEdit>(dialog, 1069)->text();
+        };
+        auto* const format = control<QComboBox>(dialog, 1060);
+        format->setCurrentText("N-bit Grayscale");
+        EXPECT_EQ(numbers(), "2 16");
+        format->setCurrentText("RGB XYZ");
+        EXPECT_EQ(numbers(), "8 16");
+        format->setCurrentText("N-bit Grayscale");
+        setText(dialog, 1069, "8");
+        control<QAbstractButton>(dialog, ok)->click();
+        setText(dialog, 1052, "1");
+        control<QAbstractButton>(dialog, ok)->click();
+    });
+    dialogs.planMessage("The bits of the channels don't fit the bytes per pixel!");
+    EXPECT_EQ(openNew()->dataType()->toString(), "Monochrome 8-bit 640x480");
+}
+
 } // namespace

@@ -108,13 +108,15 @@ TEST_F(Mp4FormTest, EnablesWhatTheCodecHas) {
     };
     EXPECT_THAT(enabled(), ElementsAre("Bit Rates"));
     EXPECT_EQ(setting("Use Bitrate to Set Quality"), true) << "MPEG-4 has no other way";
+    // So nobody has chosen it for another codec.
     choose("Compression", h264);
-    EXPECT_THAT(enabled(), ElementsAre("Speed", "Profile", "Encoder Level", "Bit Rates", "Groups"));
-    control<QRadioButton>(*form, "Quality: Constant Rate Factor").click();
     EXPECT_THAT(enabled(), ElementsAre("Speed", "Profile", "Encoder Level", "Quality", "Groups"));
     EXPECT_EQ(setting("Use Bitrate to Set Quality"), false);
+    control<QRadioButton>(*form, "Quality: Set Bit Rate").click();
+    EXPECT_THAT(enabled(), ElementsAre("Speed", "Profile", "Encoder Level", "Bit Rates", "Groups"));
     choose("Compression", "MPEG-4");
     EXPECT_THAT(enabled(), ElementsAre("Bit Rates"));
+    choose("Compression", h264);
     EXPECT_EQ(setting("Use Bitrate to Set Quality"), true);
 }
 

@@ -85,7 +85,7 @@ int OpenWebcam::answer(unsigned long code, void* argument) {
     case VIDIOC_ENUM_FRAMEINTERVALS:
         return listInterval(as<v4l2_frmivalenum>(argument));
     case VIDIOC_G_FMT:
-        describe(webcam.m_mode, as<v4l2_format>(argument));
+        describe(mode(), as<v4l2_format>(argument));
         return 0;
     case VIDIOC_TRY_FMT:
         describe(nearestMode(as<v4l2_format>(argument)), as<v4l2_format>(argument));
@@ -101,7 +101,7 @@ int OpenWebcam::answer(unsigned long code, void* argument) {
         auto& capture = as<v4l2_streamparm>(argument).parm.capture;
         capture = {};
         capture.capability = V4L2_CAP_TIMEPERFRAME;
-        capture.timeperframe = {1, webcam.modes[webcam.m_mode].rate};
+        capture.timeperframe = {1, mode().rate};
         return 0;
     }
     case VIDIOC_REQBUFS:
@@ -109,7 +109,8 @@ int OpenWebcam::answer(unsigned long code, void* argument) {
     case VIDIOC_QUERYBUF:
     case VIDIOC_QBUF: {
         auto& buffer = as<v4l2_buffer>(argument);
-        if (buffer.index >= m_bufferCount)
+        const bool isQueued = std::find(m_empty.begin(), m_empty.end(), buffer.index) != m_empty.end();
+        if (buffer.index >= m_bufferCount || (isQueued && code == VIDIOC_QBUF))
             return EINVAL;
         if (code == VIDIOC_QBUF) {
             // Whoever still reads it sees that.
@@ -124,6 +125,8 @@ int OpenWebcam::answer(unsigned long code, void* argument) {
     case VIDIOC_STREAMON:
         if (webcam.isBusy)
             return EBUSY;
+        if (const int error = webcam.startError(mode()))
+            return error;
         start();
         return 0;
     case VIDIOC_STREAMOFF:
@@ -169,8 +172,30 @@ int OpenWebcam::answer(unsigned long code, void* argument) {
         webcam.m_input = as<std::uint32_t>(argument);
         return 0;
     default:
-        return ENOTTY;
+        return answerSignal(code, argument);
     }
+}
+
+int OpenWebcam::answerSignal(unsigned long code, void* argument) {
+    SimulatedWebcam& webcam = *m_webcam;
+    const auto& standards = webcam.standards;
+    if (!standards.empty() && code == VIDIOC_ENUMSTD) {
+        auto& standard = as<v4l2_standard>(argument);
+        if (standard.index >= standards.size())
+            return EINVAL;
+        standard.id = standards[standard.index].id;
+        setText(standard.name, standards[standard.index].name);
+        return 0;
+    }
+    if (!standards.empty() && (code == VIDIOC_G_STD || code == VIDIOC_S_STD)) {
+        v4l2_std_id& chosen = webcam.m_standards.try_emplace(webcam.m_input, standards[0].id).first->second;
+        (code == VIDIOC_S_STD ? chosen : as<v4l2_std_id>(argument)) =
+            code == VIDIOC_S_STD ? as<v4l2_std_id>(argument) : chosen;
+        return 0;
+    }
+    if (webcam.signalError && code == VIDIOC_G_DV_TIMINGS)
+        return 0;
+    return webcam.signalError && code == VIDIOC_QUERY_DV_TIMINGS ? webcam.signalError : ENOTTY;
 }
 
 // Formats
@@ -184,14 +209,22 @@ int OpenWebcam::listFormat(v4l2_fmtdesc& format) const {
     if (format.index >= formats.size())
         return EINVAL;
     format.pixelformat = formats[format.index];
+    setText(format.description, std::string(reinterpret_cast<const char*>(&format.pixelformat), 4));
     return 0;
 }
 
 int OpenWebcam::listSize(v4l2_frmsizeenum& size) const {
+    if (!m_webcam->listsSizes)
+        return ENOTTY;
     std::uint32_t index = 0;
     for (const auto& mode : m_webcam->modes) {
         if (mode.pixelFormat != size.pixel_format || index++ != size.index)
             continue;
+        if (m_webcam->takesAnySize) {
+            size.type = V4L2_FRMSIZE_TYPE_STEPWISE;
+            size.stepwise = {16, mode.width, 2, 16, mode.height, 2};
+            return 0;
+        }
         size.type = V4L2_FRMSIZE_TYPE_DISCRETE;
         size.discrete = {mode.width, mode.height};
         return 0;
@@ -202,7 +235,7 @@ int OpenWebcam::listSize(v4l2_frmsizeenum& size) const {
 int OpenWebcam::listInterval(v4l2_frmivalenum& interval) const {
     for (const auto& mode : m_webcam->modes) {
         if (interval.index != 0 || mode.pixelFormat != interval.pixel_format ||
-            mode.width != interval.width || mode.height != interval.height)
+            (!m_webcam->takesAnySize && (mode.width != interval.width || mode.height != interval.height)))
             continue;
         interval.type = V4L2_FRMIVAL_TYPE_DISCRETE;
         interval.discrete = {1, mode.rate};
@@ -211,20 +244,30 @@ int OpenWebcam::listInterval(v4l2_frmivalenum& interval) const {
     return EINVAL;
 }
 
-std::size_t OpenWebcam::nearestMode(const v4l2_format& wanted) const {
-    const auto distance = [&](const SimulatedWebcam::Mode& mode) {
-        return std::abs(int(mode.width) - int(wanted.fmt.pix.width)) +
-               std::abs(int(mode.height) - int(wanted.fmt.pix.height)) +
-               (mode.pixelFormat == wanted.fmt.pix.pixelformat ? 0 : 1'000'000);
-    };
+const SimulatedWebcam::Mode& OpenWebcam::mode() const {
     const auto& modes = m_webcam->modes;
-    return std::min_element(modes.begin(), modes.end(),
-                            [&](const auto& a, const auto& b) { return distance(a) < distance(b); }) -
-           modes.begin();
+    const bool isThere = std::find(modes.begin(), modes.end(), m_webcam->m_mode) != modes.end();
+    return isThere || (m_webcam->takesAnySize && m_webcam->m_mode.width) ? m_webcam->m_mode : modes.front();
 }
 
-void OpenWebcam::describe(std::size_t index, v4l2_format& format) const {
-    const auto& mode = m_webcam->modes[index];
+SimulatedWebcam::Mode OpenWebcam::nearestMode(const v4l2_format& wanted) const {
+    const v4l2_pix_format& pixels = wanted.fmt.pix;
+    const auto distance = [&](const SimulatedWebcam::Mode& mode) {
+        return std::abs(int(mode.width) - int(pixels.width)) +
+               std::abs(int(mode.height) - int(pixels.height)) +
+               (mode.pixelFormat == pixels.pixelformat ? 0 : 1'000'000);
+    };
+    const auto& modes = m_webcam->modes;
+    SimulatedWebcam::Mode nearest = *std::min_element(
+        modes.begin(), modes.end(), [&](const auto& a, const auto& b) { return distance(a) < distance(b); });
+    if (m_webcam->takesAnySize) {
+        nearest.width = std::clamp(pixels.width / 2 * 2, 16u, nearest.width);
+        nearest.height = std::clamp(pixels.height / 2 * 2, 16u, nearest.height);
+    }
+    return nearest;
+}
+
+void OpenWebcam::describe(const SimulatedWebcam::Mode& mode, v4l2_format& format) const {
     v4l2_pix_format& pixels = format.fmt.pix;
     pixels = {};
     pixels.width = mode.width;
@@ -267,8 +310,7 @@ int OpenWebcam::describeControl(v4l2_queryctrl& query) const {
 // Pictures
 
 std::size_t OpenWebcam::bufferSize() const {
-    const auto& mode = m_webcam->modes[m_webcam->m_mode];
-    const std::size_t size = (mode.width * 2 + m_webcam->rowPadding) * mode.height;
+    const std::size_t size = (mode().width * 2 + m_webcam->rowPadding) * mode().height;
     return (size + pageSize - 1) / pageSize * pageSize;
 }
 
@@ -306,7 +348,13 @@ int OpenWebcam::fetch(v4l2_buffer& buffer) {
         return EAGAIN;
     const Filled filled = m_filled.front();
     m_filled.pop_front();
-    const auto& mode = m_webcam->modes[m_webcam->m_mode];
+    if (filled.isFaulty) {
+        buffer.index = filled.index;
+        describeBuffer(buffer);
+        buffer.flags |= V4L2_BUF_FLAG_ERROR;
+        return 0;
+    }
+    const auto& mode = this->mode();
     const SimulatedWebcam::Bytes picture = m_webcam->picture(mode, filled.number);
     std::uint8_t* const pixels = m_pixels + filled.index * bufferSize();
     const std::size_t row = mode.width * bytesPerPixel(mode.pixelFormat);
@@ -328,6 +376,7 @@ int OpenWebcam::fetch(v4l2_buffer& buffer) {
 
 void OpenWebcam::start() {
     m_isStreaming = true;
+    m_hasFailed = false;
     m_start = Clock::now();
     m_nextNumber = 0;
 }
@@ -339,7 +388,15 @@ void OpenWebcam::stop() {
 }
 
 OpenWebcam::Clock::time_point OpenWebcam::timeOf(std::uint64_t number) const {
-    return m_start + nanoseconds((number + 1) * 1'000'000'000 / m_webcam->modes[m_webcam->m_mode].rate);
+    return m_start + nanoseconds((number + 1) * 1'000'000'000 / mode().rate);
+}
+
+void OpenWebcam::fail() {
+    makeUpForTime();
+    m_hasFailed = true;
+    for (const std::uint32_t index : std::exchange(m_empty, {}))
+        m_filled.push_back({index, 0, {}, true});
+    setTimer();
 }
 
 bool OpenWebcam::isNextDue() const {
@@ -349,7 +406,7 @@ bool OpenWebcam::isNextDue() const {
 void OpenWebcam::makeUpForTime() {
     // A picture without an empty buffer is lost.
     for (; m_isStreaming && isNextDue(); ++m_nextNumber) {
-        if (m_webcam->m_isSilent || m_webcam->m_isUnplugged || m_empty.empty())
+        if (m_webcam->m_isSilent || m_webcam->m_isUnplugged || m_hasFailed || m_empty.empty())
             continue;
         m_filled.push_back({m_empty.front(), m_nextNumber, timeOf(m_nextNumber)});
         m_empty.pop_front();
@@ -360,7 +417,7 @@ void OpenWebcam::setTimer() {
     itimerspec time{};
     if (m_webcam->m_isUnplugged || !m_filled.empty()) {
         time.it_value.tv_nsec = 1;
-    } else if (m_isStreaming && !m_webcam->m_isSilent && !m_webcam->isOnDemand) {
+    } else if (m_isStreaming && !m_webcam->m_isSilent && !m_hasFailed && !m_webcam->isOnDemand) {
         const auto next = duration_cast<nanoseconds>(timeOf(m_nextNumber).time_since_epoch()).count();
         time.it_value = {next / 1'000'000'000, next % 1'000'000'000};
     }

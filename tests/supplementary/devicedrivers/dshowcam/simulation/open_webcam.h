@@ -30,6 +30,7 @@ public:
     // After something has changed
     void makeUpForTime();
     void setTimer();
+    void fail();
     const SimulatedWebcam& webcam() const { return *m_webcam; }
 
 private:
@@ -38,14 +39,17 @@ private:
         std::uint32_t index;
         std::uint64_t number;
         Clock::time_point time;
+        bool isFaulty = false;
     };
 
     int answer(unsigned long code, void* argument);
     int listFormat(v4l2_fmtdesc& format) const;
     int listSize(v4l2_frmsizeenum& size) const;
     int listInterval(v4l2_frmivalenum& interval) const;
-    std::size_t nearestMode(const v4l2_format& wanted) const;
-    void describe(std::size_t mode, v4l2_format& format) const;
+    const SimulatedWebcam::Mode& mode() const;
+    SimulatedWebcam::Mode nearestMode(const v4l2_format& wanted) const;
+    void describe(const SimulatedWebcam::Mode& mode, v4l2_format& format) const;
+    int answerSignal(unsigned long code, void* argument);
     int describeControl(v4l2_queryctrl& query) const;
     bool isLocked(const SimulatedWebcam::Control& control) const;
     int allocate(v4l2_requestbuffers& wanted);
@@ -66,6 +70,7 @@ private:
     std::size_t m_mappedSize = 0;
 
     bool m_isStreaming = false;
+    bool m_hasFailed = false;
     Clock::time_point m_start;
     std::uint64_t m_nextNumber = 0;
     std::deque<std::uint32_t> m_empty;

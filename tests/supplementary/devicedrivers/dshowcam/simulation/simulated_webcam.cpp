@@ -96,6 +96,21 @@ void SimulatedWebcam::setSilent(bool isSilent) {
     setTimersOf(*this);
 }
 
+void SimulatedWebcam::fail() {
+    const std::lock_guard lock(OpenWebcam::mutex);
+    for (const auto& open : openWebcams) {
+        OpenWebcam* const each = open;
+        if (each && &each->webcam() == this)
+            each->fail();
+    }
+}
+
+void SimulatedWebcam::changeSignal(const Mode& mode) {
+    const std::lock_guard lock(OpenWebcam::mutex);
+    fail();
+    modes = {mode};
+}
+
 void SimulatedWebcam::send(std::uint64_t pictures) {
     const std::lock_guard lock(OpenWebcam::mutex);
     m_demanded += pictures;
@@ -112,6 +127,12 @@ int SimulatedWebcam::input() const {
     return int(m_input);
 }
 
+v4l2_std_id SimulatedWebcam::standard() const {
+    const std::lock_guard lock(OpenWebcam::mutex);
+    const auto chosen = m_standards.find(m_input);
+    return chosen == m_standards.end() ? 0 : chosen->second;
+}
+
 SimulatedWebcam::Control* SimulatedWebcam::control(std::uint32_t id) {
     const auto found =
         std::find_if(controls.begin(), controls.end(), [id](const Control& each) { return each.id == id; });
@@ -121,6 +142,7 @@ SimulatedWebcam::Control* SimulatedWebcam::control(std::uint32_t id) {
 void plug(int node, const std::shared_ptr<SimulatedWebcam>& webcam) {
     const std::lock_guard lock(OpenWebcam::mutex);
     webcam->m_isUnplugged = false;
+    webcam->m_presets = webcam->controls;
     pluggedIn()[node] = webcam;
 }
 
@@ -129,8 +151,13 @@ void unplug(int node) {
     const auto removed = pluggedIn().extract(node);
     if (removed.empty())
         return;
-    removed.mapped()->m_isUnplugged = true;
-    setTimersOf(*removed.mapped());
+    SimulatedWebcam& webcam = *removed.mapped();
+    webcam.m_isUnplugged = true;
+    webcam.controls = webcam.m_presets;
+    webcam.m_mode = {};
+    webcam.m_input = 0;
+    webcam.m_standards.clear();
+    setTimersOf(webcam);
 }
 
 // In place of the C library's functions.

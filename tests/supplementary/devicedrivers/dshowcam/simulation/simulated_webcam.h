@@ -23,6 +23,7 @@ public:
         std::uint32_t width, height;
         /// Pictures a second.
         std::uint32_t rate;
+        bool operator==(const Mode&) const = default;
     };
     struct Control {
         std::uint32_t id, type;
@@ -32,6 +33,11 @@ public:
         std::uint32_t locker = 0;
         int lockingValue = 0;
         std::vector<const char*> entries{};
+    };
+
+    struct Standard {
+        v4l2_std_id id;
+        const char* name;
     };
 
     explicit SimulatedWebcam(const std::string& socket = "usb-0000:00:14.0-1") : socket(socket) {}
@@ -46,7 +52,15 @@ public:
                             {V4L2_PIX_FMT_MJPEG, 640, 480, 30},
                             {V4L2_PIX_FMT_MJPEG, 1920, 1080, 30}};
     std::vector<Control> controls = usualControls();
+    /// It takes all sizes from 16 x 16 to that of the mode, in steps of 2.
+    bool takesAnySize = false;
+    /// Else it has the one that is set, as a grabber has its signal's.
+    bool listsSizes = true;
     std::vector<const char*> inputs{"Camera 1"};
+    /// The first one is set at each input.
+    std::vector<Standard> standards;
+    /// A grabber for digital signals, with the error's number that it answers when asked for its own.
+    int signalError = 0;
     /// Bytes behind each row.
     std::uint32_t rowPadding = 0;
     std::function<Bytes(const Mode&, std::uint64_t number)> picture = [](const Mode& mode,
@@ -55,6 +69,8 @@ public:
     };
     /// It sends pictures when it is told to, and not by the clock.
     bool isOnDemand = false;
+    /// 0, or why it can't start in this mode.
+    std::function<int(const Mode&)> startError = [](auto&) { return 0; };
     // What it tells otherwise than it should.
     std::function<void(v4l2_format&)> alterFormat = [](auto&) {};
     std::function<void(v4l2_buffer&)> alterBuffer = [](auto&) {};
@@ -65,9 +81,15 @@ public:
     /// In use by another program.
     std::atomic<bool> isBusy = false;
     void setSilent(bool isSilent);
+    /// A transfer fails: all buffers come back as faulty, and nothing more until it is started anew.
+    void fail();
+    /// It has only this one from now on, which ends all transfers.
+    void changeSignal(const Mode& mode);
     void send(std::uint64_t pictures);
     int controlValue(std::uint32_t id) const;
     int input() const;
+    /// Of the present input.
+    v4l2_std_id standard() const;
 
     static std::vector<Control> usualControls();
 
@@ -79,13 +101,16 @@ private:
     Control* control(std::uint32_t id);
 
     // Guarded by the one lock of the simulation.
+    std::vector<Control> m_presets;
     bool m_isSilent = false;
     bool m_isUnplugged = false;
     std::uint64_t m_demanded = 0;
-    std::size_t m_mode = 0;
+    /// As it was chosen, if it is there.
+    Mode m_mode{};
     std::uint32_t m_input = 0;
+    std::map<std::uint32_t, v4l2_std_id> m_standards;
 };
 
 void plug(int node, const std::shared_ptr<SimulatedWebcam>& webcam);
-/// Who has it open learns that it is gone.
+/// Who has it open learns that it is gone. It forgets what was set.
 void unplug(int node);

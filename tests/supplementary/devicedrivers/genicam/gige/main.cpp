@@ -15,7 +15,6 @@ int main(int argc, char** argv) {
     qputenv("HOME", home.path().toLocal8Bit());
     for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_DOCUMENTS_DIR"})
         qunsetenv(variable);
-    qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argc, argv);
     return RUN_ALL_TESTS();
 }

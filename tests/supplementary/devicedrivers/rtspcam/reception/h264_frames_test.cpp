@@ -164,4 +164,34 @@ TEST(H264Reception, GoesOnWithAKeyFrameAfterATooLargePicture) {
                 ElementsAre(startCode + keySlice, startCode + slice));
 }
 
+TEST(H264Reception, BeginsWhereTheCameraSaysThatItCan) {
+    // A recovery point behind other information, 260 bytes long.
+    const QByteArray information = "\x06" + SentPackets::bytes({5, 255, 5}) + QByteArray(260, 'x');
+    const QByteArray recovery = information + SentPackets::bytes({6, 1, 0xC4, 0x80});
+    Depacketizer depacketizer(described);
+    SentPackets camera;
+    EXPECT_EQ(framesOf(depacketizer, {camera.packet(information), camera.packet(slice, true)}).size(), 0u);
+    camera.timestamp += 3600;
+    const auto frames = framesOf(depacketizer, {camera.packet(recovery), camera.packet(slice, true)});
+    ASSERT_EQ(frames.size(), 1u);
+    EXPECT_TRUE(frames[0].isKeyFrame);
+    EXPECT_EQ(frames[0].payload, startCode + recovery + startCode + slice);
+    EXPECT_FALSE(frames[0].partA.isEmpty());
+    camera.timestamp += 3600;
+    EXPECT_FALSE(framesOf(depacketizer, {camera.packet(slice, true)}).at(0).isKeyFrame);
+}
+
+TEST(H264Reception, TellsThatNoKeyFrameComes) {
+    Depacketizer depacketizer(described);
+    SentPackets camera;
+    for (int second = 0; second <= 11; ++second) {
+        EXPECT_EQ(depacketizer.problem(), nullptr) << second;
+        EXPECT_EQ(framesOf(depacketizer, {camera.packet(slice, true)}).size(), 0u);
+        camera.timestamp += 90'000;
+    }
+    EXPECT_THAT(depacketizer.problem(), testing::HasSubstr("key frame"));
+    framesOf(depacketizer, {camera.packet(keySlice, true)});
+    EXPECT_EQ(depacketizer.problem(), nullptr);
+}
+
 } // namespace

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <string>
+#include <thread>
+
+/// Brings a growing file to the drive once a second, on a thread of its own: a power cut costs no
+/// more than that, and no frame waits for it.
+class SteadySync {
+public:
+    /// The file must stay open as long as this lives.
+    explicit SteadySync(int file);
+
+    /// Why the drive lacks something. The system tells that once; empty while all is well.
+    std::string error() const;
+
+private:
+    void run(int file, const std::stop_token& stop);
+
+    mutable std::mutex m_mutex;
+    std::condition_variable_any m_stopped;
+    /// Guarded by the mutex.
+    std::string m_error;
+    std::jthread m_thread;
+};

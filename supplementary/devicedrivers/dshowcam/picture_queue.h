@@ -1,0 +1,60 @@
+#pragma once
+
+#include "supplementary/devicedrivers/dshowcam/picture_reader.h"
+#include "supplementary/devicedrivers/dshowcam/video_stream.h"
+
+#include <atomic>
+#include <deque>
+#include <future>
+
+namespace DirectShow {
+
+/// The pictures of a running device, one after the other. Compressed ones are decoded by turns on
+/// several threads, as each stands alone. For one thread at a time.
+class PictureQueue {
+public:
+    struct Item {
+        /// Null when it is damaged. It holds until it is given back.
+        const AVFrame* picture;
+        std::optional<VideoStream::Time> time;
+        /// How many before it the device has sent in vain.
+        std::uint32_t lostBefore;
+    };
+
+    PictureQueue(VideoStream& stream, const v4l2_pix_format& source, const FrameFormat& format);
+
+    /// The oldest one; empty after the time, or when the wait was ended.
+    std::optional<Item> next(VideoStream::Time end, const Common::WakeUp& wakeUp);
+    /// The latest one, before the next is asked for.
+    void giveBack();
+    /// Forgets what has come, and begins anew.
+    void restart();
+
+private:
+    struct Turn {
+        Turn(const v4l2_pix_format& source, const FrameFormat& format) : reader(source, format) {}
+
+        PictureReader reader;
+        VideoStream::Picture source{};
+        const AVFrame* picture = nullptr;
+        std::atomic<bool> isRead = false;
+        /// Last, as the end of its thread is waited for.
+        std::future<void> work;
+    };
+
+    Turn& turn(std::size_t place) { return m_turns[(m_first + place) % m_turns.size()]; }
+    /// False when the device has failed.
+    bool beginTurns(VideoStream::Time end, const Common::WakeUp& wakeUp);
+    void begin(Turn& turn, const VideoStream::Picture& source);
+
+    VideoStream& m_stream;
+    /// Called when a turn has ended.
+    Common::WakeUp m_wakeUp;
+    const bool m_isCompressed;
+    /// A ring: `m_count` are taken, from `m_first` on.
+    std::deque<Turn> m_turns;
+    std::size_t m_first = 0;
+    std::size_t m_count = 0;
+};
+
+} // namespace DirectShow

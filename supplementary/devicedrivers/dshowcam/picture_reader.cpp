@@ -1,0 +1,106 @@
+#include "supplementary/devicedrivers/dshowcam/picture_reader.h"
+
+#include "common/ffmpeg/messages.h"
+
+#include <algorithm>
+
+extern "C" {
+#include <libavutil/imgutils.h>
+#include <libavutil/pixdesc.h>
+}
+
+namespace DirectShow {
+
+using Common::avAllocated;
+
+namespace {
+
+/// FFmpeg rounds a width up to 64 before it counts pixels, and some devices send a few rows more
+/// than they have announced.
+constexpr std::int64_t sizeTolerance = 128;
+
+bool hasFullRange(const v4l2_pix_format& source, const SourcePixels& pixels) {
+    std::uint32_t quantization = source.quantization;
+    if (quantization == V4L2_QUANTIZATION_DEFAULT)
+        quantization = V4L2_MAP_QUANTIZATION_DEFAULT(false, source.colorspace, source.ycbcr_enc);
+    return pixels.isGray || quantization == V4L2_QUANTIZATION_FULL_RANGE;
+}
+
+AVColorSpace colorSpace(const v4l2_pix_format& source) {
+    std::uint32_t encoding = source.ycbcr_enc;
+    if (encoding == V4L2_YCBCR_ENC_DEFAULT)
+        encoding = V4L2_MAP_YCBCR_ENC_DEFAULT(source.colorspace);
+    return encoding == V4L2_YCBCR_ENC_709 ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
+}
+
+} // namespace
+
+PictureReader::PictureReader(const v4l2_pix_format& source, const FrameFormat& format)
+    : m_source(source),
+      m_pixels(*sourcePixels(source.pixelformat)),
+      m_format(format),
+      m_packet(avAllocated(av_packet_alloc())),
+      m_picture(avAllocated(av_frame_alloc())) {
+    Common::logMessagesOfFfmpeg();
+    if (!isCompressed())
+        return;
+    const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_MJPEG);
+    m_decoder.reset(avAllocated(avcodec_alloc_context3(codec)));
+    // Many webcams leave something out, picture after picture.
+    m_decoder->log_level_offset = AV_LOG_TRACE;
+    m_decoder->thread_count = 1;
+    m_decoder->max_pixels = (format.width + sizeTolerance) * (format.height + sizeTolerance);
+    if (avcodec_open2(m_decoder.get(), codec, nullptr) < 0)
+        m_decoder.reset();
+}
+
+const AVFrame* PictureReader::read(const std::uint8_t* bytes, std::size_t size) {
+    const auto width = static_cast<int>(m_format.width), height = static_cast<int>(m_format.height);
+    if (!(isCompressed() ? decode(bytes, size) : refer(bytes, size)) || m_picture->width < width ||
+        m_picture->height < height)
+        return nullptr;
+    m_picture->width = width;
+    m_picture->height = height;
+    return m_picture.get();
+}
+
+bool PictureReader::decode(const std::uint8_t* bytes, std::size_t size) {
+    // The decoder copies what it reads.
+    m_packet->data = const_cast<std::uint8_t*>(bytes);
+    m_packet->size = static_cast<int>(size);
+    return size > 0 && m_decoder && avcodec_send_packet(m_decoder.get(), m_packet.get()) >= 0 &&
+           avcodec_receive_frame(m_decoder.get(), m_picture.get()) >= 0;
+}
+
+/// Makes `m_picture` a frame on the device's own pixels.
+bool PictureReader::refer(const std::uint8_t* bytes, std::size_t size) {
+    AVFrame& frame = *m_picture;
+    av_frame_unref(&frame);
+    frame.format = m_pixels.pixels;
+    frame.width = static_cast<int>(m_source.width);
+    frame.height = static_cast<int>(m_source.height);
+    frame.colorspace = colorSpace(m_source);
+    frame.color_range = hasFullRange(m_source, m_pixels) ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
+
+    int least[4];
+    if (av_image_fill_linesizes(least, m_pixels.pixels, frame.width) < 0)
+        return false;
+    const auto row = std::max<std::int64_t>(m_source.bytesperline, least[0]);
+    std::int64_t end = 0;
+    for (int plane = 0; plane < 4 && least[plane] > 0; ++plane) {
+        // Rows of all planes are longer than they need be by the same factor.
+        const std::int64_t stride = least[plane] == least[0] ? row : row / 2;
+        const auto& layout = *av_pix_fmt_desc_get(m_pixels.pixels);
+        const std::int64_t rows =
+            plane == 0 ? frame.height : AV_CEIL_RSHIFT(frame.height, layout.log2_chroma_h);
+        frame.data[plane] = const_cast<std::uint8_t*>(bytes) + end;
+        frame.linesize[plane] = static_cast<int>(stride);
+        // The last row may end with its pixels.
+        if (end + stride * (rows - 1) + least[plane] > std::int64_t(size))
+            return false;
+        end += stride * rows;
+    }
+    return true;
+}
+
+} // namespace DirectShow

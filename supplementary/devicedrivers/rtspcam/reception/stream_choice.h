@@ -1,0 +1,40 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <set>
+
+namespace Rtp {
+
+/// Tells a stream's packets from others of its camera: that goes on with an older stream to the same port
+/// for up to some minutes, when nobody has ended it.
+class StreamChoice {
+public:
+    using Clock = std::chrono::steady_clock;
+    /// The number in the packets and the port from which they come.
+    struct Sender {
+        std::uint32_t source;
+        int port;
+        bool operator==(const Sender&) const = default;
+    };
+
+    /// What the camera has said of the stream, and the sources that were heard before it began.
+    StreamChoice(std::optional<std::uint32_t> source, int port, std::set<std::uint32_t> former)
+        : m_source(source), m_port(port), m_former(std::move(former)) {}
+
+    /// Whether a packet of this sender belongs to the stream.
+    bool includes(const Sender& sender, Clock::time_point now);
+
+private:
+    int rank(const Sender& sender) const;
+
+    const std::optional<std::uint32_t> m_source;
+    const int m_port;
+    const std::set<std::uint32_t> m_former;
+    std::optional<Sender> m_chosen;
+    int m_rank = -1;
+    Clock::time_point m_lastTime = Clock::now();
+};
+
+} // namespace Rtp

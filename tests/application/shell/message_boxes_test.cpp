@@ -1,0 +1,34 @@
+#include "application/shell/message_boxes.h"
+#include "tests/print_qt.h"
+
+#include <gtest/gtest.h>
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QMessageBox>
+#include <QTimer>
+
+using namespace Ostrel;
+
+TEST(MessageBoxes, ExplainEachAnswerAboutAnExistingFile) {
+    using Answer = Questions::Overwrite;
+    const std::pair<QString, Answer> answers[] = {
+        {"Overwrite the existing file", Answer::Yes},
+        {"Always overwrite existing files and do not ask again", Answer::YesToAll},
+        {"Do not overwrite the existing file", Answer::No},
+        {"Never overwrite existing files and do not ask again", Answer::NoToAll},
+        {"Cancel the export operation", Answer::Cancel},
+    };
+    for (const auto& [toolTip, meaning] : answers) {
+        QTimer::singleShot(0, [&, &toolTip = toolTip] {
+            const QWidget* box = QApplication::activeModalWidget();
+            EXPECT_EQ(box->objectName(), "EXPORT_OVERWRITE_MESSAGE_BOX");
+            for (auto* button : box->findChildren<QAbstractButton*>())
+                if (button->toolTip() == toolTip)
+                    return button->click();
+            ADD_FAILURE() << toolTip;
+            QApplication::activeModalWidget()->close();
+        });
+        EXPECT_EQ(MessageBoxes(nullptr).overwrite("/a.tif"), meaning);
+    }
+}

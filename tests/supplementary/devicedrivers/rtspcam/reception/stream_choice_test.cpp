@@ -1,0 +1,48 @@
+#include "supplementary/devicedrivers/rtspcam/reception/stream_choice.h"
+
+#include <gtest/gtest.h>
+
+using Rtp::StreamChoice;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int agreed = 5000, other = 6000;
+constexpr std::uint32_t ours = 1, older = 2;
+
+TEST(AStream, IsToldFromAnOlderOneToTheSamePort) {
+    const struct {
+        const char* what;
+        std::optional<std::uint32_t> named;
+        std::set<std::uint32_t> former;
+        StreamChoice::Sender oursSender, olderSender;
+    } cases[] = {
+        {"by its number", ours, {}, {ours, agreed}, {older, agreed}},
+        {"by its number, from another port", ours, {older}, {ours, other}, {older, agreed}},
+        {"by its port", {}, {}, {ours, agreed}, {older, other}},
+        {"as the other was heard before", {}, {older}, {ours, agreed}, {older, agreed}},
+        {"as the other was heard before, from another port", {}, {older}, {ours, other}, {older, agreed}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        StreamChoice choice(c.named, agreed, c.former);
+        const auto now = StreamChoice::Clock::now();
+        choice.includes(c.olderSender, now); // nobody knows yet that a better one will come
+        for (int i = 0; i < 100; ++i) {
+            EXPECT_TRUE(choice.includes(c.oursSender, now + i * 40ms));
+            EXPECT_FALSE(choice.includes(c.olderSender, now + i * 40ms));
+        }
+    }
+}
+
+TEST(AStream, MayComeOtherwiseThanItsCameraSays) {
+    StreamChoice choice(ours, agreed, {older});
+    const auto now = StreamChoice::Clock::now();
+    EXPECT_FALSE(choice.includes({older, other}, now));
+    EXPECT_TRUE(choice.includes({older, other}, now + 2s));
+    EXPECT_TRUE(choice.includes({older, other}, now + 2s));
+    EXPECT_TRUE(choice.includes({ours, agreed}, now + 2s));
+    EXPECT_FALSE(choice.includes({older, other}, now + 2s));
+}
+
+} // namespace
