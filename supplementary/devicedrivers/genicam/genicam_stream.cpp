@@ -3,7 +3,6 @@
 #include "common/data/video_data_type.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 GenicamStream::GenicamStream() = default;
@@ -111,13 +110,6 @@ GenicamStream::Received GenicamStream::takeHandedOver(std::chrono::milliseconds 
 
 int GenicamStream::bufferSize() const {
     return m_bufferSize;
-}
-
-void GenicamStream::removePadding(std::uint8_t* image, std::size_t size, std::size_t rows,
-                                  std::size_t padding) {
-    const std::size_t row = size / rows;
-    for (std::size_t i = 1; i < rows; ++i)
-        std::memmove(image + i * row, image + i * (row + padding), row);
 }
 
 int GenicamStream::payloadSize() const {

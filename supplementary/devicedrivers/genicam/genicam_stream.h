@@ -93,8 +93,6 @@ public:
 
     /// Bytes of a frame.
     int bufferSize() const;
-    /// Leaves an image of `size` bytes, without those that the camera has sent behind each row.
-    static void removePadding(std::uint8_t* image, std::size_t size, std::size_t rows, std::size_t padding);
     /// What the camera announces for one picture.
     int payloadSize() const;
     /// They never reach the host. From any thread.

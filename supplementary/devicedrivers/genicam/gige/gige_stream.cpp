@@ -40,7 +40,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
          CameraServices& services)
         : stream(stream), port(std::move(port)), connection(connection), services(services) {}
 
-    std::uint8_t* beginImage(const ImageAssembler::RowPadding& padding) override;
+    std::uint8_t* beginImage(const RowPadding& padding) override;
     void endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) override;
     void loseImages(std::uint64_t count) override;
 
@@ -93,7 +93,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     Common::BufferHandle buffer;
     /// Whose rows the camera pads: the host gets it without that.
     std::vector<std::uint8_t> paddedImage;
-    ImageAssembler::RowPadding padding;
+    RowPadding padding;
     std::uint64_t lastTime = 0;
     std::uint64_t lostImages = 0;
     /// Of these, whole ones that the host had no memory for.
@@ -327,7 +327,7 @@ bool GigeStream::stop() {
 
 // Images
 
-std::uint8_t* GigeStream::Impl::beginImage(const ImageAssembler::RowPadding& itsPadding) {
+std::uint8_t* GigeStream::Impl::beginImage(const RowPadding& itsPadding) {
     padding = itsPadding;
     if (padding.size() == 0)
         return nextBuffer();
@@ -356,7 +356,7 @@ void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t came
         incompleteSince.reset();
     if (padding.size() != 0) {
         const auto size = std::size_t(stream.bufferSize());
-        removePadding(paddedImage.data(), size, padding.rows, padding.bytes);
+        padding.remove(paddedImage.data(), size);
         std::memcpy(nextBuffer(), paddedImage.data(), size);
     }
     if (stream.isHandOverMode())

@@ -54,18 +54,14 @@ void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* pa
     m_cameraTicks = ticks;
 }
 
-/// None where it makes no sense.
-ImageAssembler::RowPadding ImageAssembler::paddingOf(const std::uint8_t* leader, std::size_t size) const {
-    constexpr std::size_t typeAt = 2, rowsAt = 20, paddingAt = 32, largest = 1 << 20;
+RowPadding ImageAssembler::paddingOf(const std::uint8_t* leader, std::size_t size) const {
+    constexpr std::size_t typeAt = 2, rowsAt = 20, paddingAt = 32;
     constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
     if (size < paddingAt + sizeof(std::uint16_t) ||
         (qFromBigEndian<std::uint16_t>(leader + typeAt) & typeBits) != image)
         return {};
-    const RowPadding padding{qFromBigEndian<std::uint32_t>(leader + rowsAt),
-                             qFromBigEndian<std::uint16_t>(leader + paddingAt)};
-    const bool isSensible =
-        padding.size() != 0 && m_plainSize % padding.rows == 0 && padding.size() <= m_plainSize + largest;
-    return isSensible ? padding : RowPadding();
+    return RowPadding::ofImage(qFromBigEndian<std::uint32_t>(leader + rowsAt),
+                               qFromBigEndian<std::uint16_t>(leader + paddingAt), m_plainSize);
 }
 
 void ImageAssembler::begin(const GvspHeader& header) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "supplementary/devicedrivers/genicam/gige/gvsp_header.h"
+#include "supplementary/devicedrivers/genicam/row_padding.h"
 
 #include <array>
 #include <atomic>
@@ -17,15 +18,6 @@ class ImageAssembler {
 public:
     /// To the nanosecond.
     using Time = std::chrono::system_clock::time_point;
-
-    /// Bytes that the camera sends behind each row.
-    struct RowPadding {
-        std::uint32_t rows = 0;
-        std::uint32_t bytes = 0;
-
-        std::size_t size() const { return std::size_t(rows) * bytes; }
-        bool operator==(const RowPadding&) const = default;
-    };
 
     /// Who wants the images.
     class Receiver {

@@ -2,6 +2,7 @@
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/buffer_aligned.h"
+#include "supplementary/devicedrivers/genicam/row_padding.h"
 #include "supplementary/devicedrivers/genicam/usb3/usb_setup_program.h"
 
 #include <boost/make_shared.hpp>
@@ -29,8 +30,7 @@ struct U3VStream::Block {
     Common::BufferHandle image;
     std::vector<std::uint8_t> leader, trailer;
     std::uint64_t hostTime = 0, cameraTicks = 0;
-    /// Bytes that the camera sends behind each row.
-    std::uint32_t rows = 0, padding = 0;
+    RowPadding padding;
     bool isDamaged = false;
 };
 
@@ -224,8 +224,7 @@ bool U3VStream::processPackets() {
 
 void U3VStream::deliver(const Block& block) {
     const int size = bufferSize();
-    if (block.padding != 0)
-        removePadding(block.image->getData(), std::size_t(size), block.rows, block.padding);
+    block.padding.remove(block.image->getData(), std::size_t(size));
     if (isHandOverMode()) {
         block.image->setSize(size);
         const auto frame = Common::Frame::create(
@@ -386,7 +385,8 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
             beginRestart();
         break;
     case Kind::Payload: {
-        const std::uint64_t wanted = std::min<std::uint64_t>(transfer.step.offset + usb.length, bufferSize());
+        const std::uint64_t wanted =
+            std::min<std::uint64_t>(transfer.step.offset + usb.length, bufferSize() + block.padding.size());
         const std::uint64_t end = transfer.step.offset + size;
         if (end >= wanted)
             break;
@@ -435,14 +435,11 @@ bool U3VStream::readLeader(Block& block, int size) {
     constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
     if (size >= sizeWithPadding &&
         (qFromLittleEndian<std::uint16_t>(bytes + typeOffset) & typeBits) == image) {
-        const auto rows = qFromLittleEndian<std::uint32_t>(bytes + rowsOffset);
-        const auto padding = qFromLittleEndian<std::uint16_t>(bytes + paddingOffset);
-        // Only where it makes sense.
-        if (rows != 0 && std::uint32_t(bufferSize()) % rows == 0 &&
-            bufferSize() + std::uint64_t(rows) * padding <= m_blockSize) {
-            block.rows = rows;
+        const RowPadding padding = RowPadding::ofImage(
+            qFromLittleEndian<std::uint32_t>(bytes + rowsOffset),
+            qFromLittleEndian<std::uint16_t>(bytes + paddingOffset), std::size_t(bufferSize()));
+        if (bufferSize() + padding.size() <= m_blockSize)
             block.padding = padding;
-        }
     }
     return true;
 }
