@@ -152,7 +152,7 @@ Recorded recordCameras(const QByteArray& url, int cameras, int seconds) {
     controlWindow().showMinimized();
     addCameras(url, cameras);
     ClockedPictures usage;
-    // The cameras' sessions are set up anew for a recording.
+    // The frames since the last key frame are written first.
     QTimer::singleShot(5000, [&] { usage.begin(); });
     double processorTime = 0;
     QTimer::singleShot(5000 + seconds * 1000, [&] { processorTime = usage.end().processorTime; });
