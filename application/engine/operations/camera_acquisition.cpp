@@ -77,8 +77,12 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
 }
 
 std::string Camera::Impl::arm(bool records) {
-    if (compression.isRefused())
-        return "Unable to start acquisition with the current compression filter";
+    if (compression.isRefused()) {
+        const Common::DataTypeHandle images = device->dataType();
+        return Common::text("Unable to start acquisition with the current compression filter. \"",
+                            compression.label().toStdString(), "\" can't compress images of the type \"",
+                            images ? images->toString() : "unknown", "\".");
+    }
     if (device->prepareRecord(!records))
         return {};
     const std::string error = device->errorString().toStdString();

@@ -379,7 +379,8 @@ bool FileSink::removeEmpty() {
             return false;
     for (const auto& [key, stream] : m_impl->streams)
         QDir().rmdir(m_impl->folder.path() + '/' + stream.fileName);
-    return m_impl->folder.removeEmpty();
+    m_impl->folder.removeEmpty();
+    return true;
 }
 
 QString FileSink::rename(const QString& newName) {

@@ -67,7 +67,7 @@ public:
     /// Ends every wait for the user's answer about an existing file, and skips all further
     /// frames, so that the main thread may join the thread that writes.
     void cancelWriting();
-    /// Takes the recording's folder away when no frame came. True when it has.
+    /// True when no frame came. Then the recording's folder goes, unless something lies in it.
     bool removeEmpty();
     /// Gives the recording's folder, and all its files, another name. Returns the folder.
     QString rename(const QString& newName);

@@ -24,6 +24,7 @@ public:
     void addFrameListener(NotifyCameraFrame* receiver) override;
     void removeFrameListener(NotifyCameraFrame* receiver) override;
     bool notifyFrame(CameraFrame::Handle frame) override;
+    bool beginsWithKeyFrame() const override { return true; }
 
     /// Who is added from now on is a successor of those who are there.
     void gatherSuccessors();

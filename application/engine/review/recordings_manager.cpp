@@ -11,6 +11,7 @@
 #include "application/engine/review/recording_files.h"
 #include "application/engine/review/review_folders.h"
 #include "application/engine/settings.h"
+#include "common/system/ask_in_background.h"
 
 #include <boost/make_shared.hpp>
 
@@ -18,6 +19,7 @@
 #include <QDir>
 #include <QTimer>
 
+#include <chrono>
 #include <mutex>
 
 namespace Ostrel {
@@ -249,8 +251,16 @@ void RecordingsManager::loadRecordings() {
 }
 
 QFileInfoList RecordingsManager::Impl::search(const QString& folder) const {
-    return nativeReader && nativeReader->supportsReview() ? findRecordingFiles(folder, *nativeReader)
-                                                          : QFileInfoList();
+    if (!nativeReader || !nativeReader->supportsReview())
+        return {};
+    // A network drive that is gone never answers; a sleeping one takes a while.
+    constexpr std::chrono::seconds answerLimit(5);
+    const auto isThere = Common::askInBackground([folder] { return QFileInfo::exists(folder); });
+    if (isThere.wait_for(answerLimit) == std::future_status::ready)
+        return findRecordingFiles(folder, *nativeReader);
+    announce(Common::Log::Warning, "The drive of the review directory \"" + folder.toStdString() +
+                                       "\" doesn't answer. Its recordings aren't listed.");
+    return {};
 }
 
 void RecordingsManager::addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader,

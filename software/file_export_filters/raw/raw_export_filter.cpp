@@ -12,7 +12,7 @@ const GeneralExportFilter::Description rawFormat{
     "Raw",
     ".raw",
     Lumetra::ExportFilter::MultipleFramesPerFile | Lumetra::ExportFilter::SingleFramePerFile |
-        Lumetra::ExportFilter::MultipleCameras,
+        Lumetra::ExportFilter::MultipleCameras | Lumetra::ExportFilter::OneSizePerFile,
     {},
     {{"Include_Header", "Include Header",
       "Include a header that describes the image format at the beginning of the file"},

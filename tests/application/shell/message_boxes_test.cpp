@@ -32,3 +32,15 @@ TEST(MessageBoxes, ExplainEachAnswerAboutAnExistingFile) {
         EXPECT_EQ(MessageBoxes(nullptr).overwrite("/a.tif"), meaning);
     }
 }
+
+TEST(MessageBoxes, OutliveProgressThatEndsMeanwhile) {
+    MessageBoxes boxes(nullptr);
+    std::unique_ptr<Questions::Progress> progress = boxes.showProgress("Ostrel", "Abort");
+    QTimer::singleShot(0, [&] {
+        QWidget* const box = QApplication::activeModalWidget();
+        ASSERT_TRUE(qobject_cast<QMessageBox*>(box));
+        progress.reset();
+        box->close();
+    });
+    boxes.warn("Ostrel", "A camera sends no frames.");
+}

@@ -149,6 +149,15 @@ TEST_F(ExportFilterWrapperTest, SavesSettingsWhenTheyChangeUnlessItServesNoOpera
     EXPECT_EQ(stored(), "changed");
 }
 
+TEST_F(ExportFilterWrapperTest, LeavesNewerSettingsOfAnotherOneAlone) {
+    auto former = open(Operation::Record);
+    fakeExportFilter.settings = "new";
+    open(Operation::Record)->filter()->setSetting("Level", 3);
+    fakeExportFilter.settings = "old";
+    former.reset();
+    EXPECT_EQ(storedSetting("Record - fake export filter/Settings").toByteArray(), "new");
+}
+
 TEST_F(ExportFilterWrapperTest, ReportsSettingsThatCannotBeSaved) {
     const auto filter = open(Operation::Record);
     fakeExportFilter.onCall = [](const std::string& call) {

@@ -302,7 +302,8 @@ TEST(ACamera, CompressesWhatItsFilterAccepts) {
     EXPECT_FALSE(padded->prepareAcquisition(false, true));
     EXPECT_FALSE(padded->prepareAcquisition(false, false));
     EXPECT_EQ(application.messages(),
-              QStringList("padded: Unable to start acquisition with the current compression filter"));
+              QStringList("padded: Unable to start acquisition with the current compression filter. \"Fake "
+                          "codec\" can't compress images of the type \"Monochrome 8-bit 60x48\"."));
     padded->clearCompressionFilter();
     EXPECT_TRUE(padded->prepareAcquisition(false, false));
 }

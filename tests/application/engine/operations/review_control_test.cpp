@@ -124,6 +124,8 @@ TEST_F(ReviewControlTest, RefusesWhileSomethingElseRuns) {
     EXPECT_EQ(refusal(), "Can't start review. The application is recording.");
     displays->show({});
     operations->stop(true);
+    ASSERT_TRUE(waitFor([this] { return !operations->isRecording(0); }));
+    application->setPerspective(Application::ReviewPerspective, false);
     ASSERT_TRUE(waitFor([this] { return operations->isIdle(0); }));
     operations->startExport(request({1}));
     EXPECT_EQ(refusal(), "Can't start review. The application is exporting.");
