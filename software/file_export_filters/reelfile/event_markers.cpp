@@ -26,7 +26,8 @@ EventMarkers::Map withinRecording(const EventMarkers::Map& markers, std::uint64_
     return within;
 }
 
-std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map& all, std::uint64_t lastTime) {
+std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map& all,
+                                    std::uint64_t lastTime) {
     const EventMarkers::Map markers = withinRecording(all, lastTime);
     std::vector<std::uint8_t> block(markerAreaSize);
     const auto put = [&](std::uint64_t offset, const auto& record) {
