@@ -9,6 +9,7 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "application/widgets/named_icon.h"
 #include "application/widgets/tool_bar.h"
 #include "application/widgets/window_cameras.h"
 #include "application/widgets/window_configuration.h"
@@ -145,7 +146,7 @@ void CameraWidget::Impl::setPanelVisible(bool visible) {
     }
     if (panel)
         panel->setVisible(visible);
-    showPanel->setIcon(QIcon(visible ? ":/images/icons/up_arrow.ico" : ":/images/icons/down_arrow.ico"));
+    showPanel->setIcon(namedIcon(visible ? "up_arrow.ico" : "down_arrow.ico"));
     showPanel->setToolTip(visible ? "Hide Camera Details" : "Show Camera Details");
     if (visible == std::exchange(isPanelVisible, visible))
         return;
@@ -182,8 +183,7 @@ void CameraWidget::Impl::refreshWindowButton() {
         return;
     const bool isVisible = cameras.isCameraVisible(key);
     showWindow->setChecked(isVisible);
-    showWindow->setIcon(
-        QIcon(isVisible ? ":/images/icons/hide_camera.ico" : ":/images/icons/show_camera.ico"));
+    showWindow->setIcon(namedIcon(isVisible ? "hide_camera.ico" : "show_camera.ico"));
 }
 
 void CameraWidget::setSelected(bool selected) {
