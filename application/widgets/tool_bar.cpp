@@ -9,9 +9,9 @@ namespace {
 constexpr char look[] = R"(
     QToolBar { border: none; spacing: 0px; padding: 1px; }
     QToolButton { border: 1px solid transparent; border-radius: 4px; }
-    QToolButton:focus { border-color: #1a5fb4; background: #ffffff; }
     QToolButton:hover { background: #dcebf7; border-color: #a9cbe6; }
     QToolButton:checked, QToolButton:pressed { background: #c4dff3; border-color: #6ba6d6; }
+    QToolButton:focus { border: 2px solid #1a5fb4; }
 )";
 
 }
