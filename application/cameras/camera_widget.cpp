@@ -4,6 +4,7 @@
 #include "application/cameras/camera_drop.h"
 #include "application/cameras/camera_info_bar.h"
 #include "application/cameras/camera_state_icon.h"
+#include "application/cameras/panel_scroll.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
@@ -43,6 +44,7 @@ struct CameraWidget::Impl {
     /// And of the control window's alone, as is the panel itself, which is made at its first use.
     QAction* showPanel = nullptr;
     CameraControlPanel* panel = nullptr;
+    PanelScroll* panelScroll = nullptr;
 
     /// Where the mouse button went down, until a drag begins.
     std::optional<QPoint> press;
@@ -136,7 +138,7 @@ void CameraWidget::Impl::setPanelVisible(bool visible) {
         return;
     if (!panel && visible) {
         panel = new CameraControlPanel(camera, pictures, panelTab);
-        widget.layout()->addWidget(panel);
+        widget.layout()->addWidget(panelScroll = new PanelScroll(panel));
         connect(panel, &CameraControlPanel::sigTabChanged, &widget, [this](const QString& tab) {
             panelTab = tab;
             save();
@@ -145,7 +147,7 @@ void CameraWidget::Impl::setPanelVisible(bool visible) {
             panel->connectSignals();
     }
     if (panel)
-        panel->setVisible(visible);
+        panelScroll->setVisible(visible);
     showPanel->setIcon(namedIcon(visible ? "up_arrow.ico" : "down_arrow.ico"));
     showPanel->setToolTip(visible ? "Hide Camera Details" : "Show Camera Details");
     if (visible == std::exchange(isPanelVisible, visible))
