@@ -47,7 +47,7 @@ void CameraInfoBar::paintEvent(QPaintEvent*) {
         painter.setRenderHint(QPainter::Antialiasing);
         painter.drawEllipse(x, (height() - iconSize) / 2, iconSize, iconSize);
         painter.drawPixmap(x, (height() - iconSize) / 2, pixmap);
-        x += pixmap.width() + margin;
+        x += iconSize + margin;
     }
     const QFont font(QApplication::font().family(), 11, QFont::Bold);
     painter.setFont(font);

@@ -1,5 +1,6 @@
 #include "application/cameras/camera_list_header.h"
 
+#include "application/widgets/named_icon.h"
 #include <QHBoxLayout>
 
 namespace Ostrel {
@@ -17,7 +18,7 @@ CameraListHeader::CameraListHeader(int height, int iconSize)
 }
 
 void CameraListHeader::setExpanded(bool expanded) {
-    m_toggle->setIcon(QIcon(expanded ? ":/images/icons/up_arrow.ico" : ":/images/icons/down_arrow.ico"));
+    m_toggle->setIcon(namedIcon(expanded ? "up_arrow.ico" : "down_arrow.ico"));
     m_toggle->setToolTip((expanded ? "Hide " : "Show ") + m_list);
 }
 

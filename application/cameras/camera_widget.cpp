@@ -4,11 +4,13 @@
 #include "application/cameras/camera_drop.h"
 #include "application/cameras/camera_info_bar.h"
 #include "application/cameras/camera_state_icon.h"
+#include "application/cameras/panel_scroll.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/application.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "application/widgets/named_icon.h"
 #include "application/widgets/tool_bar.h"
 #include "application/widgets/window_cameras.h"
 #include "application/widgets/window_configuration.h"
@@ -42,6 +44,7 @@ struct CameraWidget::Impl {
     /// And of the control window's alone, as is the panel itself, which is made at its first use.
     QAction* showPanel = nullptr;
     CameraControlPanel* panel = nullptr;
+    PanelScroll* panelScroll = nullptr;
 
     /// Where the mouse button went down, until a drag begins.
     std::optional<QPoint> press;
@@ -135,7 +138,7 @@ void CameraWidget::Impl::setPanelVisible(bool visible) {
         return;
     if (!panel && visible) {
         panel = new CameraControlPanel(camera, pictures, panelTab);
-        widget.layout()->addWidget(panel);
+        widget.layout()->addWidget(panelScroll = new PanelScroll(panel));
         connect(panel, &CameraControlPanel::sigTabChanged, &widget, [this](const QString& tab) {
             panelTab = tab;
             save();
@@ -144,8 +147,8 @@ void CameraWidget::Impl::setPanelVisible(bool visible) {
             panel->connectSignals();
     }
     if (panel)
-        panel->setVisible(visible);
-    showPanel->setIcon(QIcon(visible ? ":/images/icons/up_arrow.ico" : ":/images/icons/down_arrow.ico"));
+        panelScroll->setVisible(visible);
+    showPanel->setIcon(namedIcon(visible ? "up_arrow.ico" : "down_arrow.ico"));
     showPanel->setToolTip(visible ? "Hide Camera Details" : "Show Camera Details");
     if (visible == std::exchange(isPanelVisible, visible))
         return;
@@ -182,8 +185,7 @@ void CameraWidget::Impl::refreshWindowButton() {
         return;
     const bool isVisible = cameras.isCameraVisible(key);
     showWindow->setChecked(isVisible);
-    showWindow->setIcon(
-        QIcon(isVisible ? ":/images/icons/hide_camera.ico" : ":/images/icons/show_camera.ico"));
+    showWindow->setIcon(namedIcon(isVisible ? "hide_camera.ico" : "show_camera.ico"));
 }
 
 void CameraWidget::setSelected(bool selected) {

@@ -4,6 +4,7 @@
 #include "application/cameras/video_area.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/widgets/named_icon.h"
 #include "common/data/video_data_type.h"
 #include "common/system/raise.h"
 #include "common/system/time_span.h"
@@ -288,8 +289,7 @@ void CameraWindow::Impl::showActionsMenu() {
     menu->addAction(QIcon(":/images/graphics/fullscreen.png"), "Full screen (Double click to exit)", &window,
                     [this] { toggleFullScreen(); });
     if (view->settings().displayMode == CameraViewSettings::Image)
-        menu->addAction(QIcon(":/images/icons/copy.ico"), "Copy frame to clipboard", view,
-                        &CameraView::copyToClipboard);
+        menu->addAction(namedIcon("copy.ico"), "Copy frame to clipboard", view, &CameraView::copyToClipboard);
     menu->popup(QCursor::pos());
 }
 

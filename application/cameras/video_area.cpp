@@ -8,6 +8,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/review/recordings_manager.h"
+#include "application/engine/settings.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/window_cameras.h"
@@ -34,8 +35,12 @@ struct VideoArea::Impl {
     /// Of the recording's frames that are shown; none while no recording is open.
     std::optional<Common::Timestamp> reviewTime;
     Connections connections;
+    /// All pictures are fitted, says the application's setting.
+    bool isFitted = theApplication->settings().AutoFit;
 
     // The pictures
+
+    void applySettings();
 
     /// Makes the windows of the perspective's cameras, and takes away those of others.
     void onCameraMapChanged();
@@ -72,6 +77,8 @@ void VideoArea::connectSignals() {
     const auto tile = [this] { m_impl->tile(); };
     const CameraManager* manager = theApplication->cameraManager();
     const WindowCameras* cameras = &m_impl->cameras;
+    connections += connect(theApplication.get(), &Application::sigSettingsChanged, this,
+                           [this] { m_impl->applySettings(); });
     connections +=
         connect(theApplication.get(), &Application::sigPerspectiveChanged, this, onCameraMapChanged);
     connections += connect(manager, &CameraManager::sigCameraMapChanged, this, onCameraMapChanged);
@@ -133,8 +140,11 @@ void VideoArea::setWindowSpacing(int spacing) {
     m_impl->tile();
 }
 
-void VideoArea::setAutoFit(bool fit) {
-    for (const auto& [key, cameraWindow] : m_impl->cameraWindows)
+void VideoArea::Impl::applySettings() {
+    const bool fit = theApplication->settings().AutoFit;
+    if (std::exchange(isFitted, fit) == fit)
+        return;
+    for (const auto& [key, cameraWindow] : cameraWindows)
         cameraWindow->view().set(&CameraViewSettings::autoFit, fit);
 }
 

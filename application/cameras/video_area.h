@@ -34,7 +34,6 @@ public:
 
     /// In pixels, between the pictures and around them; negative: the usual one.
     void setWindowSpacing(int spacing);
-    void setAutoFit(bool fit);
     /// A key pressed anywhere in the window.
     void onHotkey(const QKeyEvent& event);
 

@@ -34,7 +34,7 @@ void FloatingPointWidget::onTyped() {
     if (!m_field->isModified())
         return;
     bool isNumber = false;
-    const double typed = m_field->text().toDouble(&isNumber);
+    const double typed = m_field->text().replace(',', '.').toDouble(&isNumber);
     if (isNumber && std::isfinite(typed))
         change(typed);
     else

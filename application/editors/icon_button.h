@@ -1,11 +1,12 @@
 #pragma once
 
+#include "application/widgets/named_icon.h"
 #include <QPushButton>
 
 namespace Ostrel {
 
 inline void setButtonIcon(QPushButton* button, const QString& icon, const QString& toolTip) {
-    button->setIcon(QIcon(":/images/icons/" + icon + ".ico"));
+    button->setIcon(namedIcon(icon + ".ico"));
     button->setToolTip(toolTip);
 }
 

@@ -5,6 +5,7 @@
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/export/space_required_updater.h"
+#include "application/widgets/named_icon.h"
 #include "common/common_qt/qt_helper.h"
 #include "common/system/ask_in_background.h"
 #include "common/system/raise.h"
@@ -187,7 +188,7 @@ void ExportSpace::showStatus() {
 }
 
 void ExportSpace::showIcon(const QString& name) {
-    m_status->setPixmap(QIcon(":/images/icons/" + name).pixmap(20, 20));
+    m_status->setPixmap(namedIcon(name).pixmap(20, 20));
 }
 
 } // namespace Ostrel

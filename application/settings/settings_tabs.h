@@ -12,7 +12,7 @@ struct WindowActions;
 QWidget* makeGeneralSettings(SettingsControls& controls);
 QWidget* makeRecordSettings(SettingsControls& controls);
 QWidget* makeReviewSettings(SettingsControls& controls);
-QWidget* makeVideoDisplaySettings(SettingsControls& controls, const WindowActions& actions);
+QWidget* makeVideoDisplaySettings(SettingsControls& controls);
 QWidget* makeWindowsSettings(SettingsControls& controls, const WindowActions& actions);
 QWidget* makeTimeDisplaySettings(SettingsControls& controls);
 

@@ -1,12 +1,11 @@
 #include "application/settings/settings_controls.h"
 #include "application/settings/settings_tabs.h"
-#include "application/settings/window_actions.h"
 
 #include <QFormLayout>
 
 namespace Ostrel {
 
-QWidget* makeVideoDisplaySettings(SettingsControls& controls, const WindowActions& actions) {
+QWidget* makeVideoDisplaySettings(SettingsControls& controls) {
     using Settings = Application::Settings;
     auto* tab = new QWidget;
     auto* form = new QFormLayout(tab);
@@ -22,12 +21,10 @@ QWidget* makeVideoDisplaySettings(SettingsControls& controls, const WindowAction
         "started. Disabling this feature will cause all camera windows to be closed on startup.",
         &Settings::RetainCameraWindowsOnStartup));
 
-    auto* autoFit = controls.addCheck("Always fit video in window",
-                                      "Ostrel can be configured to always fit video frames in the camera "
-                                      "window viewer. If this feature is enabled, zooming is disabled",
-                                      &Settings::AutoFit);
-    QObject::connect(autoFit, &QCheckBox::clicked, &controls, actions.fitPictures);
-    form->addRow(autoFit);
+    form->addRow(controls.addCheck("Always fit video in window",
+                                   "Ostrel can be configured to always fit video frames in the camera "
+                                   "window viewer. If this feature is enabled, zooming is disabled",
+                                   &Settings::AutoFit));
 
     auto* zoom =
         controls.addNumber(1, 100, "%", "Percent change in zoom level for each zoom in/out operation");

@@ -30,7 +30,7 @@ SettingsWidget::SettingsWidget(const WindowActions& actions) : m_impl(new Impl) 
     m_impl->addTab(makeGeneralSettings(controls), "General");
     m_impl->tabs->setTabToolTip(m_impl->addTab(makeRecordSettings(controls), "Record"), "Record settings");
     m_impl->reviewTab = m_impl->addTab(makeReviewSettings(controls), "Review");
-    m_impl->addTab(makeVideoDisplaySettings(controls, actions), "Video Display");
+    m_impl->addTab(makeVideoDisplaySettings(controls), "Video Display");
     m_impl->addTab(makeWindowsSettings(controls, actions), "Windows");
     m_impl->addTab(makeTimeDisplaySettings(controls), "Time Display");
 

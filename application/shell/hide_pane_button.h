@@ -1,6 +1,7 @@
 #pragma once
 
 #include "application/shell/video_window.h"
+#include "application/widgets/named_icon.h"
 
 #include <QPushButton>
 
@@ -9,7 +10,7 @@ namespace Ostrel {
 /// Both pages of the bottom pane have one.
 class HidePaneButton : public QPushButton {
 public:
-    explicit HidePaneButton(VideoWindow* window) : QPushButton(QIcon(":/images/icons/down_arrow.ico"), {}) {
+    explicit HidePaneButton(VideoWindow* window) : QPushButton(namedIcon("down_arrow.ico"), {}) {
         setFocusPolicy(Qt::NoFocus);
         setToolTip("Hide the Pellix tools");
         connect(this, &QPushButton::clicked, window, [window] { window->setBottomPaneVisible(false); });

@@ -16,6 +16,7 @@
 #include "application/shell/window_settings_page.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "application/widgets/named_icon.h"
 #include "application/widgets/tool_bar.h"
 #include "common/system/raise.h"
 
@@ -110,7 +111,7 @@ void LeftPane::Impl::buildPerspectives() {
     auto* group = new QButtonGroup(&pane);
     const auto add = [&](const QString& text, const QString& icon, const QString& toolTip,
                          Application::Perspective perspective) {
-        auto* button = new QPushButton(QIcon(":/images/icons/" + icon), text);
+        auto* button = new QPushButton(namedIcon(icon), text);
         QFont font = pane.font();
         font.setPointSize(16);
         button->setFont(font);

@@ -1,13 +1,13 @@
 #include "application/shell/overview_wizard.h"
 
 #include <QCoreApplication>
-#include <QHBoxLayout>
 #include <QIcon>
 #include <QLabel>
 #include <QMovie>
 #include <QRegularExpression>
 #include <QScreen>
 #include <QTextBrowser>
+#include <QVBoxLayout>
 
 namespace Ostrel {
 
@@ -20,7 +20,6 @@ struct Page {
     /// None: the text has the whole page.
     const char* animation = nullptr;
     int textHeight = 110;
-    bool isTextBeside = false;
     const char* ground = "";
 };
 
@@ -68,7 +67,6 @@ constexpr Page pages[] = {
         .text = "Click the export button to export a recording to one of several file formats such as TIFF, "
                 "JPEG or MP4.",
         .animation = "export",
-        .isTextBeside = true,
     },
     {
         .title = "Recording Formats",
@@ -94,8 +92,32 @@ constexpr Page pages[] = {
                 "right of the program.<br><br>"
                 "Questions and comments are welcome: <a href=\"https://www.%1/support\">www.%1/support</a>, "
                 "<a href=\"mailto:support@%1\">support@%1</a>",
-        .textHeight = 450,
+        .textHeight = 380,
     },
+};
+
+/// Takes the room that the page has left, up to its own size.
+class Animation : public QLabel {
+public:
+    explicit Animation(const QString& file) : m_movie(file) {
+        m_movie.jumpToFrame(0);
+        m_size = m_movie.currentPixmap().size();
+        setMovie(&m_movie);
+        setAlignment(Qt::AlignCenter);
+        setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+        setMaximumSize(m_size + QSize(6, 6));
+    }
+    QMovie& movie() { return m_movie; }
+
+protected:
+    void resizeEvent(QResizeEvent* event) override {
+        QLabel::resizeEvent(event);
+        m_movie.setScaledSize(m_size.scaled(contentsRect().size().boundedTo(m_size), Qt::KeepAspectRatio));
+    }
+
+private:
+    QMovie m_movie;
+    QSize m_size;
 };
 
 class GenericPage : public QWizardPage {
@@ -106,17 +128,17 @@ protected:
     void showEvent(QShowEvent* event) override {
         QWizardPage::showEvent(event);
         if (m_animation)
-            m_animation->start();
+            m_animation->movie().start();
     }
     /// It begins anew the next time.
     void hideEvent(QHideEvent* event) override {
         QWizardPage::hideEvent(event);
         if (m_animation)
-            m_animation->stop();
+            m_animation->movie().stop();
     }
 
 private:
-    QMovie* m_animation = nullptr;
+    Animation* m_animation = nullptr;
 };
 
 /// A text would show an icon's smallest picture.
@@ -133,10 +155,7 @@ GenericPage::GenericPage(const Page& page, const QString& subtitle) {
     setSubTitle(subtitle);
     auto* browser = new QTextBrowser;
     browser->setOpenExternalLinks(true);
-    if (page.isTextBeside)
-        browser->setFixedWidth(250);
-    else
-        browser->setFixedHeight(page.textHeight);
+    browser->setFixedHeight(page.textHeight);
     browser->setFont(QFont(browser->font().family(), 14));
     const QString text = QString(page.text)
                              .replace("%1", QCoreApplication::organizationDomain())
@@ -145,18 +164,13 @@ GenericPage::GenericPage(const Page& page, const QString& subtitle) {
     browser->insertHtml(text);
     browser->moveCursor(QTextCursor::Start);
 
-    auto* layout =
-        new QBoxLayout(page.isTextBeside ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom, this);
+    auto* layout = new QVBoxLayout(this);
     layout->addWidget(browser);
     if (!page.animation)
         return;
-    auto* picture = new QLabel;
-    picture->setStyleSheet(QString("QLabel{ border: 3px solid black; %1 }").arg(page.ground));
-    m_animation = new QMovie(QString(":/images/icons/overview_wizard_%1.gif").arg(page.animation), {}, this);
-    // The page takes its size from it.
-    m_animation->jumpToFrame(0);
-    picture->setMovie(m_animation);
-    layout->addWidget(picture);
+    m_animation = new Animation(QString(":/images/icons/overview_wizard_%1.gif").arg(page.animation));
+    m_animation->setStyleSheet(QString("QLabel{ border: 3px solid black; %1 }").arg(page.ground));
+    layout->addWidget(m_animation, 1);
 }
 
 } // namespace
@@ -170,8 +184,12 @@ OverviewWizard::OverviewWizard() : WizardWindow("Ostrel Overview") {
     for (const Page& page : pages)
         addPage(
             new GenericPage(page, QString("Page %1 of %2").arg(pageIds().size() + 1).arg(std::size(pages))));
-    connect(this, &QWizard::currentIdChanged, this, &QWidget::adjustSize);
-    move(parentWidget()->screen()->geometry().topLeft());
+    // One size for all pages, so that "Next" stays under the mouse; at the right, as most pages tell of
+    // what is on the left.
+    const QRect screen = parentWidget()->screen()->availableGeometry();
+    constexpr QSize frame(10, 40);
+    resize(QSize(700, 720).boundedTo(screen.size() - frame));
+    move(screen.right() - width() - frame.width(), screen.top());
 }
 
 } // namespace Ostrel

@@ -1,12 +1,13 @@
 #include "application/shell/pellix_button.h"
 
+#include "application/widgets/named_icon.h"
 #include <QIcon>
 
 namespace Ostrel {
 
 PellixButton::PellixButton(const QString& iconFile, const QString& toolTip, int size, bool checkable) {
     const int iconSize = int(size * 0.95);
-    setIcon(QIcon(":/images/icons/" + iconFile));
+    setIcon(namedIcon(iconFile));
     setIconSize({iconSize, iconSize});
     setToolTip(toolTip);
     setFocusPolicy(Qt::NoFocus);

@@ -170,7 +170,6 @@ void RightPane::Impl::showSettingsPage() {
     if (!settingsViewer) {
         const WaitCursor wait;
         const WindowActions actions{
-            [this](bool fit) { videoArea->setAutoFit(fit); },
             [](bool allMonitors) {
                 theApplication->windowManager()->tileWindows(allMonitors, TileArrangement::Grid);
             },

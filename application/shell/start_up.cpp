@@ -1,5 +1,6 @@
 #include "application/shell/start_up.h"
 
+#include "application/engine/configuration_file.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
@@ -13,6 +14,7 @@
 #include "application/shell/window_displays.h"
 #include "application/shell/window_manager.h"
 #include "application/shell/window_time_line.h"
+#include "application/widgets/decimal_comma.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/theme_style.h"
 #include "common/system/raise.h"
@@ -21,8 +23,12 @@
 
 #include <QDeadlineTimer>
 #include <QFontInfo>
+#include <QLocale>
 #include <QStyle>
 #include <QThread>
+
+#include <clocale>
+#include <cstdlib>
 
 #include <sys/resource.h>
 
@@ -50,6 +56,41 @@ bool becomeTheOne(SingleApplication& application) {
     return true;
 }
 
+/// Keeps all from the windows that could lead them to a screen that is gone.
+class Blindfold : public QObject {
+public:
+    Blindfold() {
+        qApp->installEventFilter(this);
+        Questions::install(nullptr);
+        for (VideoWindow* window : theApplication->windowManager()->videoWindows())
+            window->disconnectSignals();
+    }
+    bool eventFilter(QObject* object, QEvent*) override {
+        return object->isWidgetType() || object->isWindowType();
+    }
+};
+
+/// Without its screen, a program that ends in the midst of everything: Qt calls `exit`. Nothing is taken
+/// apart then, as threads still use it. What is being recorded and stored gets its proper end.
+void finishAtExit() {
+    if (!theApplication)
+        return;
+    // Should the windows still turn to the screen on the way.
+    std::atexit([] { std::_Exit(1); });
+    if (OperationManager* operations = theApplication->operationManager()) {
+        const Blindfold blindfold;
+        operations->stop(true);
+        const QDeadlineTimer deadline(10000);
+        while (operations->isRecording(0) && !deadline.hasExpired()) {
+            // Not the event loop, which asks for the screen's events.
+            QCoreApplication::sendPostedEvents();
+            QThread::msleep(5);
+        }
+    }
+    ConfigurationFile::waitUntilStored();
+    std::_Exit(1);
+}
+
 int run(SingleApplication& application) {
     auto splash = std::make_unique<SplashScreen>();
     Questions::install(std::make_unique<MessageBoxes>(splash.get()));
@@ -60,6 +101,8 @@ int run(SingleApplication& application) {
         // A question on the way is the last window for a moment.
         QApplication::setQuitOnLastWindowClosed(false);
         initialise();
+        // Now that all exists that would be taken apart before it.
+        std::atexit(finishAtExit);
         QApplication::setQuitOnLastWindowClosed(true);
         application.setActivationWindow(theApplication->windowManager()->videoWindow(0));
         splash->finishSplash();
@@ -82,6 +125,10 @@ void nameApplication() {
     QCoreApplication::setOrganizationDomain("ventrock.example");
     QCoreApplication::setApplicationName("Ostrel");
     QCoreApplication::setApplicationVersion("2.0.5.8");
+
+    // All texts are English: numbers look and are read alike everywhere, libraries' too.
+    QLocale::setDefault(QLocale::c());
+    std::setlocale(LC_NUMERIC, "C");
 
     // The icons are made for a light ground, whatever the desktop's colours.
     QApplication::setStyle(new ThemeStyle);
@@ -123,8 +170,11 @@ int runApplication(int argc, char** argv) {
     raisePriority();
     QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
+    // "150 %" is neither 100 nor 200.
+    QGuiApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
     SingleApplication application(argc, argv);
     const OpenDialogs openDialogs;
+    const DecimalComma decimalComma;
     nameApplication();
 
     theApplication = boost::make_shared<Application>();

@@ -1,5 +1,6 @@
 #include "application/shell/status_tool_bar.h"
 
+#include "application/widgets/named_icon.h"
 #include "common/common_qt/qt_helper.h"
 
 #include <QMouseEvent>
@@ -9,8 +10,7 @@ namespace Ostrel {
 using Status = Application::Status;
 
 StatusToolBar::StatusToolBar()
-    : m_icons{QIcon(":/images/icons/log.ico"), QIcon(":/images/icons/log_warning.ico"),
-              QIcon(":/images/icons/log_error.ico")} {
+    : m_icons{namedIcon("log.ico"), namedIcon("log_warning.ico"), namedIcon("log_error.ico")} {
     m_blinking.setInterval(500);
     connect(&m_blinking, &QTimer::timeout, this, &StatusToolBar::onTimeout);
 }

@@ -10,20 +10,32 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 namespace Ostrel {
 
 namespace {
 
-/// A maximised window can't be moved, and the frame of one that has just been shown isn't
-/// known yet.
+/// A maximised window can't be moved, and gets its old place back from the window manager a moment after
+/// it was asked to let go. The frame of one that has just been shown isn't known yet.
 void makeMovable(const std::vector<QWidget*>& windows) {
-    for (QWidget* window : windows)
+    std::map<const QWidget*, QSize> maximized;
+    for (QWidget* window : windows) {
+        if (window->isMaximized())
+            maximized[window] = window->size();
         window->showNormal();
+    }
     const QDeadlineTimer deadline(1000);
-    const auto isThere = [](const QWidget* window) { return window->windowHandle()->isExposed(); };
+    const auto isThere = [&](const QWidget* window) {
+        const auto before = maximized.find(window);
+        return window->windowHandle()->isExposed() &&
+               (before == maximized.end() || window->size() != before->second);
+    };
     while (!std::ranges::all_of(windows, isThere) && !deadline.hasExpired())
         serveEvents(10);
+    // The new frame comes after the new size.
+    if (!maximized.empty())
+        serveEvents(50);
 }
 
 } // namespace

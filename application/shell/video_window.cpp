@@ -13,11 +13,17 @@
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 
+#include <QAbstractSpinBox>
+#include <QApplication>
 #include <QCloseEvent>
-#include <QCoreApplication>
 #include <QHBoxLayout>
+#include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QSplitter>
+#include <QTextEdit>
 #include <QTimer>
+
+#include <algorithm>
 
 namespace Ostrel {
 
@@ -27,6 +33,19 @@ VideoWindow::Settings storedSettings(VideoWindow::Id id) {
     VideoWindow::Settings settings;
     settings.load(id);
     return settings;
+}
+
+/// With Ctrl these are the program's own, wherever the focus is.
+constexpr Qt::Key keys[] = {Qt::Key_B, Qt::Key_D, Qt::Key_E, Qt::Key_H,    Qt::Key_I,    Qt::Key_J,
+                            Qt::Key_L, Qt::Key_M, Qt::Key_N, Qt::Key_P,    Qt::Key_R,    Qt::Key_S,
+                            Qt::Key_T, Qt::Key_U, Qt::Key_W, Qt::Key_Plus, Qt::Key_Minus};
+/// These are needed for editing, too.
+constexpr Qt::Key editingKeys[] = {Qt::Key_A,   Qt::Key_Left,   Qt::Key_Right,   Qt::Key_Home,
+                                   Qt::Key_End, Qt::Key_PageUp, Qt::Key_PageDown};
+
+bool isForText(const QWidget* control) {
+    return qobject_cast<const QLineEdit*>(control) || qobject_cast<const QAbstractSpinBox*>(control) ||
+           qobject_cast<const QTextEdit*>(control) || qobject_cast<const QPlainTextEdit*>(control);
 }
 
 } // namespace
@@ -76,11 +95,13 @@ struct VideoWindow::Impl {
 VideoWindow::VideoWindow(Id id) : m_impl(new Impl(*this, id, storedSettings(id))) {
     m_impl->cameras.load();
     m_impl->build();
+    qApp->installEventFilter(this);
 }
 
 VideoWindow::VideoWindow(Id id, const Settings& settings) : m_impl(new Impl(*this, id, settings)) {
     m_impl->save();
     m_impl->build();
+    qApp->installEventFilter(this);
 }
 
 VideoWindow::~VideoWindow() {
@@ -285,30 +306,6 @@ void VideoWindow::setRightPaneActiveWidget(int page) {
     m_impl->save();
 }
 
-double VideoWindow::liveFrameRateLimit() const {
-    return m_impl->settings.liveFrameRateLimit;
-}
-
-void VideoWindow::setLiveFrameRateLimit(double framesPerSecond) {
-    if (framesPerSecond == m_impl->settings.liveFrameRateLimit)
-        return;
-    m_impl->settings.liveFrameRateLimit = framesPerSecond;
-    m_impl->save();
-    emit sigLiveFrameRateLimitChanged(framesPerSecond);
-}
-
-bool VideoWindow::liveFrameRateNoLimit() const {
-    return m_impl->settings.liveFrameRateNoLimit;
-}
-
-void VideoWindow::setLiveFrameRateNoLimit(bool noLimit) {
-    if (noLimit == m_impl->settings.liveFrameRateNoLimit)
-        return;
-    m_impl->settings.liveFrameRateNoLimit = noLimit;
-    m_impl->save();
-    emit sigLiveFrameRateNoLimitChanged(noLimit);
-}
-
 void VideoWindow::Impl::applyFullScreen() {
     const bool isFullScreen = cameras.fullScreenCamera() != 0;
     showPanes();
@@ -349,6 +346,22 @@ bool VideoWindow::event(QEvent* event) {
     return QMainWindow::event(event);
 }
 
+/// Drop-down lists and fields would keep the program's keys for themselves.
+bool VideoWindow::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() != QEvent::KeyPress)
+        return QMainWindow::eventFilter(object, event);
+    auto* control = qobject_cast<QWidget*>(object);
+    auto* key = static_cast<QKeyEvent*>(event);
+    if (!control || control == this || control->window() != this ||
+        !key->modifiers().testFlag(Qt::ControlModifier))
+        return false;
+    const bool isOwn = std::ranges::count(keys, key->key()) > 0 ||
+                       (std::ranges::count(editingKeys, key->key()) > 0 && !isForText(control));
+    if (isOwn)
+        keyPressEvent(key);
+    return isOwn;
+}
+
 void VideoWindow::keyPressEvent(QKeyEvent* event) {
     emit sigHotkeys(event);
     if (event->key() == Qt::Key_F1 && event->modifiers() == Qt::NoModifier)
@@ -359,10 +372,8 @@ void VideoWindow::keyPressEvent(QKeyEvent* event) {
 
 void VideoWindow::moveEvent(QMoveEvent* event) {
     QMainWindow::moveEvent(event);
-    if (geometry() == m_impl->settings.geometry)
-        return;
-    m_impl->moved.start();
-    emit sigMoved();
+    if (geometry() != m_impl->settings.geometry)
+        m_impl->moved.start();
 }
 
 void VideoWindow::resizeEvent(QResizeEvent* event) {

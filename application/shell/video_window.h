@@ -53,17 +53,12 @@ public:
     // The pages that the panes show.
     void setLeftPaneActiveWidget(int page);
     void setRightPaneActiveWidget(int page);
-    double liveFrameRateLimit() const;
-    void setLiveFrameRateLimit(double framesPerSecond);
-    bool liveFrameRateNoLimit() const;
-    void setLiveFrameRateNoLimit(bool noLimit);
     void showStatusMessage(const QString& text);
+
+    bool eventFilter(QObject* object, QEvent* event) override;
 
 signals:
     void sigWindowClosing(Ostrel::VideoWindow* window);
-    void sigLiveFrameRateNoLimitChanged(bool noLimit);
-    void sigLiveFrameRateLimitChanged(double framesPerSecond);
-    void sigMoved();
     void sigHotkeys(QKeyEvent* event);
     /// The user closes the control window.
     void sigRequestQuit();

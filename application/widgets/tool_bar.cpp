@@ -1,5 +1,7 @@
 #include "application/widgets/tool_bar.h"
 
+#include <QKeyEvent>
+
 namespace Ostrel {
 
 namespace {
@@ -9,6 +11,7 @@ constexpr char look[] = R"(
     QToolButton { border: 1px solid transparent; border-radius: 4px; }
     QToolButton:hover { background: #dcebf7; border-color: #a9cbe6; }
     QToolButton:checked, QToolButton:pressed { background: #c4dff3; border-color: #6ba6d6; }
+    QToolButton:focus { border: 2px solid #1a5fb4; }
 )";
 
 }
@@ -30,6 +33,19 @@ void ToolBar::addStretch() {
     auto* stretch = new QWidget;
     stretch->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     addWidget(stretch);
+}
+
+/// The arrow keys go through a recording, whichever button has the focus.
+bool ToolBar::eventFilter(QObject* button, QEvent* event) {
+    if (event->type() != QEvent::KeyPress)
+        return QToolBar::eventFilter(button, event);
+    const int key = static_cast<QKeyEvent*>(event)->key();
+    const bool isArrow =
+        key == Qt::Key_Left || key == Qt::Key_Right || key == Qt::Key_Up || key == Qt::Key_Down;
+    if (isArrow)
+        // The widgets around it get it next.
+        event->ignore();
+    return isArrow;
 }
 
 } // namespace Ostrel

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/widgets/named_icon.h"
 #include <QToolBar>
 
 namespace Ostrel {
@@ -15,16 +16,22 @@ public:
     template <typename Slot>
     QAction* add(const QString& text, const QString& icon, const QString& toolTip, const QObject* context,
                  Slot slot) {
-        QAction* action = addAction(QIcon(":/images/icons/" + icon), text);
+        QAction* action = addAction(namedIcon(icon), text);
         action->setToolTip(toolTip);
         // Nine fit into the left pane.
-        widgetForAction(action)->setFixedSize(iconSize() + QSize(5, 5));
+        QWidget* button = widgetForAction(action);
+        button->setFixedSize(iconSize() + QSize(5, 5));
+        // A click leaves the focus where it was.
+        button->setFocusPolicy(Qt::TabFocus);
+        button->installEventFilter(this);
         connect(action, &QAction::triggered, context, slot);
         return action;
     }
     void addGap(int width);
     /// What comes after it stands at the far end.
     void addStretch();
+
+    bool eventFilter(QObject* button, QEvent* event) override;
 };
 
 } // namespace Ostrel

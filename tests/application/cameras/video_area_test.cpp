@@ -1,7 +1,9 @@
+#include "application/cameras/camera_view.h"
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/shell/right_pane.h"
+#include "application/shell/video_window_settings.h"
 #include "tests/application/engine/operations/recorded_frames.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/print_qt.h"
@@ -38,6 +40,27 @@ struct VisibilityCount : QObject {
 };
 
 } // namespace
+
+TEST(VideoArea, FitsThePicturesOfAllWindowsAsTheSettingSays) {
+    RunningProgram program;
+    const CameraKey camera = program.addCamera("A");
+    VideoWindow::Settings other;
+    other.control = false;
+    program.windows().createWindow(other);
+    const auto fitted = [&] {
+        std::vector<bool> fitted;
+        for (const VideoWindow* window : program.windows().videoWindows())
+            fitted.push_back(
+                window->rightPane()->videoArea()->cameraWindow(camera)->view().settings().autoFit);
+        return fitted;
+    };
+    for (const bool fit : {true, false}) {
+        Application::Settings settings = theApplication->settings();
+        settings.AutoFit = fit;
+        theApplication->setSettings(settings);
+        EXPECT_THAT(fitted(), ElementsAre(fit, fit));
+    }
+}
 
 TEST(VideoArea, TilesFillRowsInTheCamerasOrder) {
     RunningProgram program;

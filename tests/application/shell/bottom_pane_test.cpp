@@ -21,6 +21,7 @@
 
 #include <QComboBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTest>
@@ -107,6 +108,22 @@ protected:
 };
 
 } // namespace
+
+TEST_F(RecordingPaneTest, HearsTheKeysWhereverTheFocusIs) {
+    QComboBox list;
+    QLineEdit field("text");
+    for (QWidget* control : std::initializer_list<QWidget*>{&list, &field}) {
+        control->setParent(&pane);
+        EXPECT_TRUE(waitFor([this] { return button("Record").isEnabled(); }));
+        QTest::keyClick(control, Qt::Key_R, Qt::ControlModifier);
+        EXPECT_TRUE(operations.isRecording(0));
+        QTest::keyClick(control, Qt::Key_S, Qt::ControlModifier);
+        EXPECT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
+    }
+    // What edits a text stays the field's.
+    QTest::keyClick(&field, Qt::Key_A, Qt::ControlModifier);
+    EXPECT_EQ(field.selectedText(), "text");
+}
 
 TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_THAT(usable(), ElementsAre("Record"));

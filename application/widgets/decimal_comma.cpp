@@ -1,0 +1,65 @@
+#include "application/widgets/decimal_comma.h"
+
+#include <QApplication>
+#include <QDoubleSpinBox>
+#include <QDoubleValidator>
+#include <QEvent>
+#include <QLineEdit>
+#include <QRegularExpression>
+
+namespace Ostrel {
+
+namespace {
+
+/// Hands on to the field's own validator what that can read.
+class CommaReader : public QValidator {
+public:
+    CommaReader(const QValidator& limits, QLineEdit* field) : QValidator(field), m_limits(limits) {}
+
+    State validate(QString& text, int& position) const override {
+        // What a spin box puts around the number stays as it is.
+        const QObject* box = parent()->parent();
+        const QString unit = box ? box->property("suffix").toString() : QString();
+        const int end = text.size() - (text.endsWith(unit) ? unit.size() : 0);
+        for (int index = 0; index < end; ++index)
+            if (text[index] == ',')
+                text[index] = '.';
+        const State state = m_limits.validate(text, position);
+        if (state != Invalid || !qobject_cast<const QSpinBox*>(box))
+            return state;
+        // Were the point alone refused, the digits behind it would join those before it. So they may be
+        // typed, and go when the whole number is taken.
+        static const QRegularExpression fraction(R"(\.\d*)");
+        QString whole = text;
+        whole.remove(fraction);
+        int unused = 0;
+        return whole != text && m_limits.validate(whole, unused) == Acceptable ? Intermediate : Invalid;
+    }
+    void fixup(QString& text) const override { m_limits.fixup(text); }
+
+private:
+    const QValidator& m_limits;
+};
+
+bool isForNumbers(const QLineEdit& field) {
+    return qobject_cast<const QDoubleValidator*>(field.validator()) ||
+           qobject_cast<const QDoubleSpinBox*>(field.parent()) ||
+           qobject_cast<const QSpinBox*>(field.parent());
+}
+
+} // namespace
+
+DecimalComma::DecimalComma() {
+    qApp->installEventFilter(this);
+}
+
+bool DecimalComma::eventFilter(QObject* object, QEvent* event) {
+    // It comes once, before the field is first shown.
+    if (event->type() == QEvent::Polish)
+        if (auto* field = qobject_cast<QLineEdit*>(object);
+            field && field->validator() && isForNumbers(*field))
+            field->setValidator(new CommaReader(*field->validator(), field));
+    return false;
+}
+
+} // namespace Ostrel

@@ -1,0 +1,16 @@
+#include "application/widgets/named_icon.h"
+
+#include <QHash>
+
+namespace Ostrel {
+
+QIcon namedIcon(const QString& file) {
+    // Never taken apart: that would need the application, which ends first.
+    static auto& icons = *new QHash<QString, QIcon>;
+    auto found = icons.find(file);
+    if (found == icons.end())
+        found = icons.insert(file, QIcon(":/images/icons/" + file));
+    return *found;
+}
+
+} // namespace Ostrel

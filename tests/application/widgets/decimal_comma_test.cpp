@@ -1,0 +1,65 @@
+#include "application/widgets/decimal_comma.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QClipboard>
+#include <QDoubleSpinBox>
+#include <QDoubleValidator>
+#include <QLineEdit>
+#include <QTest>
+
+using namespace Ostrel;
+
+namespace {
+
+/// What a field makes of a text that takes the place of its own, typed and pasted.
+template <typename Box, typename Number>
+void expectNumber(const QString& text, Number number) {
+    for (const bool pasted : {false, true}) {
+        Box box;
+        box.setRange(0, 100000);
+        box.setSuffix(" fps");
+        box.show();
+        box.selectAll();
+        if (pasted) {
+            QApplication::clipboard()->setText(text);
+            QTest::keyClick(&box, Qt::Key_V, Qt::ControlModifier);
+        } else {
+            QTest::keyClicks(&box, text);
+        }
+        QTest::keyClick(&box, Qt::Key_Return);
+        EXPECT_EQ(box.value(), number) << text.toStdString() << (pasted ? ", pasted" : ", typed");
+    }
+}
+
+} // namespace
+
+TEST(DecimalComma, IsThePoint) {
+    const DecimalComma filter;
+    expectNumber<QDoubleSpinBox>("16,7", 16.7);
+    expectNumber<QDoubleSpinBox>("16.7", 16.7);
+}
+
+TEST(DecimalComma, DoesNotJoinTheDigitsOfWholeNumbers) {
+    const DecimalComma filter;
+    QSpinBox box;
+    box.setRange(0, 100000);
+    box.show();
+    for (const char* text : {"29,97", "29.97"}) {
+        box.selectAll();
+        QTest::keyClicks(&box, text);
+        QTest::keyClick(&box, Qt::Key_Return);
+        EXPECT_EQ(box.value(), 29) << text;
+        EXPECT_EQ(box.text(), "29");
+    }
+}
+
+TEST(DecimalComma, CountsInFieldsWithLimits) {
+    const DecimalComma filter;
+    QLineEdit field;
+    field.setValidator(new QDoubleValidator(0, 1000, 4, &field));
+    field.show();
+    QTest::keyClicks(&field, "33,3333");
+    EXPECT_EQ(field.text(), "33.3333");
+}
