@@ -44,11 +44,16 @@ std::unique_ptr<CompEngine> MISBEncoder::makeEngine(int id, const MISBExtraInfo&
     // Receivers take luma without colours as gray levels, from 0 to 255.
     settings.chromaMode = stream.colour ? 1 : 0;
     settings.qvbrQuality = quality;
-    settings.targetKbps = bitRate;
-    settings.maxKbps = int(bitRate * 1.5);
+    // Pictures must fit through the multiplexer: on average, and the key frames by the encoder's buffer,
+    // which they may exceed a little.
+    constexpr int largestPicture = largestPayload / 10 * 9;
+    const auto limited = [&](double kbps) {
+        return int(std::min(kbps, largestPicture * 8. / 1000 * settings.frameRate));
+    };
+    settings.targetKbps = limited(bitRate);
+    settings.maxKbps = limited(bitRate * 1.5);
     settings.bitstreamBufferSize = std::max(settings.bitstreamBufferSize, size);
-    // Keeps key frames small enough for the multiplexer.
-    settings.bufferSizeInKB = 180;
+    settings.bufferSizeInKB = largestPicture / 1024;
     return engine->init(settings, stream.width, stream.height) ? std::move(engine) : nullptr;
 }
 

@@ -33,7 +33,7 @@ int ProgramAssociationTable::freePid(int program) const {
 int ProgramAssociationTable::sendAccessUnit(int id, bool colour, const void* data, int size,
                                             bool randomAccess, std::uint64_t timestamp) {
     const auto now = std::chrono::steady_clock::now();
-    if (m_psiEnabled && now - m_psiSent > std::chrono::milliseconds(100)) {
+    if (m_psiEnabled && (!m_psiSent || now - *m_psiSent > std::chrono::milliseconds(100))) {
         m_psiSent = now;
         sendPsi();
     }
@@ -44,7 +44,7 @@ int ProgramAssociationTable::sendAccessUnit(int id, bool colour, const void* dat
 
 void ProgramAssociationTable::enablePsi() {
     m_psiEnabled = true;
-    m_psiSent = std::chrono::steady_clock::now();
+    m_psiSent.reset();
 }
 
 void ProgramAssociationTable::sendPsi() {

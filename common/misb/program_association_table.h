@@ -3,6 +3,7 @@
 #include "common/misb/program_map_table.h"
 
 #include <chrono>
+#include <optional>
 
 /// Puts several streams into one transport stream. While pictures or metadata go out, the tables
 /// by which receivers find them go along, ten times a second.
@@ -32,5 +33,6 @@ private:
     bool m_isOutdated = false;
     int m_nextVersion = 0;
     bool m_psiEnabled = false;
-    std::chrono::steady_clock::time_point m_psiSent;
+    /// Nothing: they go out with the next packet.
+    std::optional<std::chrono::steady_clock::time_point> m_psiSent;
 };

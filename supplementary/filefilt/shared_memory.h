@@ -20,6 +20,10 @@ public:
     SharedBlock& operator=(const SharedBlock&) = delete;
     ~SharedBlock();
 
+    /// Its name leads to another block by now.
+    bool isReplaced(const std::string& name) const;
+    /// For as long as it is open. False: another one holds it.
+    bool lock();
     std::uint64_t size() const;
     /// Raises `std::runtime_error` when the block ends before that.
     void read(void* to, std::size_t size, off_t from) const;
@@ -36,9 +40,7 @@ public:
     explicit SharedEvent(const std::string& name);
 
     void set();
-    /// Lets go on who waits for it just now; nobody else will find it set.
-    void release();
-    /// False: it wasn't set in time.
+    /// Takes back all that was set. False: it wasn't set in time.
     bool wait(std::chrono::milliseconds limit);
 
 private:

@@ -27,13 +27,22 @@ constexpr auto patience = 5s;
 
 } // namespace
 
-std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
+void SharedSource::openInfo() {
     if (!SharedBlock::exists(m_names.infoBlock))
         throw std::runtime_error(std::string("No program hands over ") + m_names.samples + '.');
-    const SharedBlock info(m_names.infoBlock);
+    auto info = std::make_unique<SharedBlock>(m_names.infoBlock);
+    if (!info->lock())
+        throw std::runtime_error(std::string("Another program takes the ") + m_names.samples +
+                                 " already. One pipeline can do several things with them: see \"tee\".");
+    m_info = std::move(info);
+}
+
+std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
+    std::string info(m_numbersSize + sizeof(Handover), 0);
+    m_info->read(info.data(), info.size(), 0);
+    Format format = readFormat(info.data());
     Handover handover;
-    info.read(&handover, sizeof handover, m_numbersSize);
-    Format format = readFormat(info);
+    std::memcpy(&handover, info.data() + m_numbersSize, sizeof handover);
 
     // Behind its status.
     if (handover.blockSize == 0 || format.rows > (handover.blockSize - 1) / format.rowSize)
@@ -41,26 +50,34 @@ std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
                                  " bytes of shared memory are too few for what they shall hold.");
 
     // The other program can read back which names are in use, and that somebody is there.
+    const auto tell = [&](const auto& value) {
+        const auto place = reinterpret_cast<const char*>(&value) - reinterpret_cast<const char*>(&handover);
+        m_info->write(&value, sizeof value, off_t(m_numbersSize) + place);
+    };
     const char* const defaults[] = {m_names.sampleBlock, m_names.readyEvent, m_names.completeEvent};
     std::array<std::string, 3> names;
     for (std::size_t i = 0; i < names.size(); ++i) {
         auto& name = handover.names[i];
-        if (name[0] == 0)
+        if (name[0] == 0) {
             std::strncpy(name, defaults[i], sizeof name);
+            tell(name);
+        }
         names[i].assign(name, strnlen(name, sizeof name));
     }
     handover.attached = 256;
-    info.write(&handover, sizeof handover, m_numbersSize);
+    tell(handover.attached);
+    std::memcpy(info.data() + m_numbersSize, &handover, sizeof handover);
 
-    std::unique_ptr<Connection> connection(new Connection{std::move(format), handover.startDelay,
-                                                          SharedBlock(names[0]), SharedEvent(names[1]),
-                                                          SharedEvent(names[2])});
+    std::unique_ptr<Connection> connection(new Connection{std::move(info), std::move(format),
+                                                          handover.startDelay, SharedBlock(names[0]),
+                                                          SharedEvent(names[1]), SharedEvent(names[2])});
     if (connection->samples.size() < handover.blockSize)
         throw std::runtime_error("The shared memory \"" + names[0] + "\" is smaller than it should be.");
     return connection;
 }
 
 void SharedSource::start() {
+    openInfo();
     std::unique_ptr<Connection> connection = connect();
     const std::lock_guard lock(m_mutex);
     m_connection = std::move(connection);
@@ -68,38 +85,71 @@ void SharedSource::start() {
     m_origin = std::exchange(m_wasDelayed, true) ? 0 : m_connection->startDelay * GST_MSECOND;
 }
 
+bool SharedSource::hasBegunAnew() const {
+    std::string info(m_connection->info.size(), 0);
+    return m_info->isReplaced(m_names.infoBlock) || m_info->size() < info.size() ||
+           (m_info->read(info.data(), info.size(), 0), info != m_connection->info);
+}
+
+void SharedSource::connectAgain() {
+    if (m_info->isReplaced(m_names.infoBlock))
+        openInfo();
+    std::unique_ptr<Connection> connection = connect();
+    const std::lock_guard lock(m_mutex);
+    m_origin = timeOf(m_count);
+    m_count = 0;
+    m_connection = std::move(connection);
+    m_isConnectedAgain = true;
+}
+
 void SharedSource::stop() {
-    // Whoever hands over a sample, or waits for an answer to an earlier one, isn't left waiting.
-    if (m_connection->ready.wait(0ms))
-        m_connection->complete.set();
-    else
-        m_connection->complete.release();
+    m_connection->ready.wait(0ms);
+    m_connection->complete.set();
     const std::lock_guard lock(m_mutex);
     m_connection.reset();
+    m_info.reset();
 }
 
 GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
-    SharedEvent &ready = m_connection->ready, &complete = m_connection->complete;
-    const auto begin = std::chrono::steady_clock::now();
+    auto begin = std::chrono::steady_clock::now();
     bool isWarned = false;
     // In slices, so that it can be interrupted.
     while (!m_isInterrupted) {
         const bool hadNothing = hasNothing();
-        if (ready.wait(100ms)) {
+        const bool isReady = m_connection->ready.wait(100ms);
+        if (hasBegunAnew()) {
+            // That was the new program, unless it has events of its own.
+            if (isReady)
+                m_connection->ready.set();
+            try {
+                connectAgain();
+                begin = std::chrono::steady_clock::now();
+                continue;
+            } catch (const std::runtime_error&) {
+                // It may still be about to describe its samples.
+                if (isReady)
+                    throw;
+            }
+        } else if (isReady) {
             // The other program gets its answer even when this fails.
             const auto answer = [](SharedEvent* event) { event->set(); };
-            const std::unique_ptr<SharedEvent, decltype(answer)> answered(&complete, answer);
+            const std::unique_ptr<SharedEvent, decltype(answer)> answered(&m_connection->complete, answer);
             if (hasNothing())
                 continue;
+            if (std::exchange(m_isConnectedAgain, false)) {
+                if (!gst_base_src_negotiate(m_element))
+                    return GST_FLOW_NOT_NEGOTIATED;
+                gst_element_post_message(GST_ELEMENT(m_element),
+                                         gst_message_new_latency(GST_OBJECT(m_element)));
+            }
             buffer = readSample();
             setTimes(buffer);
             return GST_FLOW_OK;
         }
-        const bool isLong = std::chrono::steady_clock::now() - begin >= patience;
-        // The other program may wait for a reader that is gone, or to hear that it has nothing.
+        const bool isLong = !isWarned && std::chrono::steady_clock::now() - begin >= patience;
         if (isLong || (hadNothing && hasNothing()))
-            complete.release();
-        if (isLong && !isWarned) {
+            m_connection->complete.set();
+        if (isLong) {
             GST_ELEMENT_WARNING(
                 m_element, RESOURCE, READ,
                 ("No %s for 5 seconds: the program on the other side pauses, or has ended.", m_names.samples),
@@ -111,8 +161,10 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
 }
 
 bool SharedSource::hasNothing() const {
-    std::uint8_t status = 0;
-    m_connection->samples.read(&status, 1, 0);
+    std::uint8_t status = nothingToDeliver;
+    // A program that begins anew may be making it just now.
+    if (m_connection->samples.size() > 0)
+        m_connection->samples.read(&status, 1, 0);
     return status == nothingToDeliver;
 }
 

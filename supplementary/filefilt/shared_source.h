@@ -11,6 +11,18 @@
 
 /// Hands on what another program places in shared memory, one sample after the other: a picture, or a
 /// piece of sound. It is the inside of a GStreamer element.
+///
+/// Who waits for whom: the other program writes a sample, takes back the complete event, sets the ready
+/// event and waits for the complete event. We wait for the ready event, take it back, read the sample and
+/// set the complete event. Both would wait for ever when
+/// - the other program has nothing to deliver and waits to hear that we know: we answer within 100 ms;
+/// - an earlier reader died before its answer: we answer after 5 s without a sample;
+/// - we stop: we answer, whether a sample is there or not. The next sample waits for the next reader;
+/// - the other program has begun anew, with other blocks, events or samples: we look at its info block ten
+///   times a second and before each sample, and connect again.
+///
+/// An answer that nobody waits for stays, and does no harm: it is taken back before the next sample. Of two
+/// readers each would get some of the samples: the second one is refused.
 class SharedSource {
 public:
     struct Names {
@@ -52,12 +64,14 @@ protected:
     SharedSource(GstBaseSrc* element, const Names& names, std::size_t numbersSize)
         : m_element(element), m_names(names), m_numbersSize(numbersSize) {}
 
-    /// Raises `std::runtime_error` when they make no sense.
-    virtual Format readFormat(const SharedBlock& infoBlock) const = 0;
+    /// Raises `std::runtime_error` when the numbers make no sense.
+    virtual Format readFormat(const char* numbers) const = 0;
 
 private:
     /// To the other program.
     struct Connection {
+        /// What the info block holds as long as the program is the same.
+        std::string info;
         Format format;
         /// In milliseconds.
         std::uint32_t startDelay;
@@ -65,7 +79,10 @@ private:
         SharedEvent ready, complete;
     };
 
+    void openInfo();
     std::unique_ptr<Connection> connect();
+    bool hasBegunAnew() const;
+    void connectAgain();
     bool hasNothing() const;
     GstBuffer* readSample() const;
     void setTimes(GstBuffer* buffer);
@@ -75,12 +92,16 @@ private:
     const Names m_names;
     const std::size_t m_numbersSize;
     std::atomic<bool> m_isInterrupted = false;
+    /// Locked: we are the only reader.
+    std::unique_ptr<SharedBlock> m_info;
+    /// Since the last sample.
+    bool m_isConnectedAgain = false;
 
     mutable std::mutex m_mutex;
     std::unique_ptr<Connection> m_connection;
-    /// Samples so far.
+    /// Samples of this connection.
     std::uint64_t m_count = 0;
-    /// When the first one would have been, by now.
+    /// When the first of them would have been, by now.
     GstClockTime m_origin = 0;
     /// The delay at the start applies once.
     bool m_wasDelayed = false;

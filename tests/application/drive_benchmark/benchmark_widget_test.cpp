@@ -30,6 +30,7 @@ protected:
     BenchmarkWidgetTest() {
         Application::Settings settings = theApplication->settings();
         settings.Record.FileSinkSettings = {{"fake export filter", folder.path(), 0, false, false}};
+        settings.Record.MemoryLimit = 100; // others may use much of it
         theApplication->setSettings(settings);
         fakeExportFilter.reset();
         fakeCamera("A").setFormat(RecordedFrames::dataType());

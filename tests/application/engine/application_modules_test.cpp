@@ -35,7 +35,7 @@ TEST(ApplicationModules, ListsModulesWithTheirLabels) {
 
     const auto filters = application.modules(Application::FileFilter);
     EXPECT_THAT(filters, Contains(Module("fake_export_filter.dll", "fake export filter")));
-    QFile(addedFilter).open(QIODevice::WriteOnly);
+    ASSERT_TRUE(QFile(addedFilter).open(QIODevice::WriteOnly));
     EXPECT_EQ(application.modules(Application::FileFilter), filters);
     EXPECT_THAT(Application().modules(Application::FileFilter),
                 Contains(Module("added_later.dll", "added later")));

@@ -87,6 +87,7 @@ protected:
         fakeExportFilter.reset();
         change([this](Application::Settings& settings) {
             settings.Record.FileSinkSettings = {{"fake export filter", folder.path(), 0, false, false}};
+            settings.Record.MemoryLimit = 100; // others may use much of it
         });
         for (const char* name : {"A", "B", "C"}) {
             fakeCamera(name).setFormat(RecordedFrames::dataType());

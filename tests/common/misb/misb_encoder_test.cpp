@@ -22,8 +22,8 @@ protected:
     void open() { encoder.open("127.0.0.1", 0, "127.0.0.1", receiver.port()); }
 
     int send(int id, const std::vector<std::uint8_t>& picture, bool colour = false, bool intraOnly = false,
-             int bitRate = 5000) {
-        return encoder.sendFrame(id, colour, picture.data(), int(picture.size()), someTime, 23, 29.97,
+             int bitRate = 5000, double frameRate = 29.97) {
+        return encoder.sendFrame(id, colour, picture.data(), int(picture.size()), someTime, 23, frameRate,
                                  intraOnly, bitRate);
     }
 
@@ -116,11 +116,13 @@ TEST_F(MisbEncoder, SendsStreamsThatPlayersFind) {
 TEST_F(MisbEncoder, KeepsTheLargestKeyFramesSmallEnough) {
     open();
     encoder.addStream(101, video, true, 1920, 1080);
+    encoder.addStream(102, video, true, 1920, 1080);
     std::mt19937 random(1);
     std::vector<std::uint8_t> noise(1920 * 1080);
     std::generate(noise.begin(), noise.end(), [&] { return std::uint8_t(random()); });
     for (int n = 0; n < 6; ++n) {
         EXPECT_GT(send(101, noise, false, true, 10'000), 0) << n;
+        EXPECT_GT(send(102, noise, false, n % 2 == 0, 10'000, 1), 0) << n << ", one a second";
         std::rotate(noise.begin(), noise.begin() + 12'345, noise.end());
     }
 }

@@ -62,8 +62,12 @@ std::string hex(const std::uint8_t* bytes, std::size_t size) {
 TEST_F(Multiplexer, WritesPacketsByteForByte) {
     multiplexer.addProgramStream(312, video, 800, 600);
     EXPECT_EQ(send(312, 150), 2 * 188);
-    const auto datagrams = receiver.datagrams();
-    ASSERT_EQ(datagrams.size(), 2);
+    auto datagrams = receiver.datagrams();
+    ASSERT_EQ(datagrams.size(), 4);
+    // The tables come first: without them nobody finds the stream.
+    EXPECT_EQ(pidOf(datagrams[0].data()), associationPid);
+    EXPECT_EQ(pidOf(datagrams[1].data()), 300);
+    datagrams.erase(datagrams.begin(), datagrams.begin() + 2);
     ASSERT_EQ(datagrams[0].size(), 188);
     ASSERT_EQ(datagrams[1].size(), 188);
     EXPECT_EQ(hex(datagrams[0].data(), 56),

@@ -22,6 +22,7 @@ public:
         : m_prefix("/dev/shm/DS" + kind + "FF"),
           m_ready(sem_open(('/' + kind + "ReadyEvent").c_str(), O_CREAT, 0600, 0)),
           m_complete(sem_open(('/' + kind + "CompleteEvent").c_str(), O_CREAT, 0600, 0)) {
+        reset(m_ready);
         write("SampleBlock", std::string(1 + sampleSize, 0));
         write("InfoBlock",
               numbers + bytes<std::uint32_t>({1 + sampleSize, startDelay}) + std::string(200, 0));
@@ -48,6 +49,7 @@ public:
     void handOver(const std::string& sample, char status = 1) const {
         std::fstream(path("SampleBlock"), std::ios::binary | std::ios::in | std::ios::out)
             << status << sample;
+        reset(m_complete);
         sem_post(m_ready);
     }
     /// False: nobody has taken it within that time.
@@ -59,6 +61,11 @@ public:
     }
 
 private:
+    static void reset(sem_t* event) {
+        while (sem_trywait(event) == 0) {
+        }
+    }
+
     const std::string m_prefix;
     sem_t* const m_ready;
     sem_t* const m_complete;

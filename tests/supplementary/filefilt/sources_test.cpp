@@ -1,6 +1,7 @@
 #include "tests/software/file_export_filters/mp4/film.h"
 #include "tests/supplementary/filefilt/other_program.h"
 #include "tests/supplementary/filefilt/pipeline.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
@@ -32,6 +33,9 @@ protected:
     void SetUp() override {
         if (!OtherProgram::isPossible)
             GTEST_SKIP() << "Not tested: this machine allows no shared memory of one's own.";
+        removeSharedMemory();
+    }
+    static void removeSharedMemory() {
         for (const auto& file : std::filesystem::directory_iterator("/dev/shm"))
             std::filesystem::remove(file);
     }
@@ -88,11 +92,75 @@ TEST_F(SharedMemorySources, PicturesAreStraightAndUpright) {
                 padded += row + '\0';
             EXPECT_EQ(picture.bytes, padded);
             EXPECT_EQ(picture.time, delay + number * 100 * GST_SECOND / 2997);
+            if (number < 2) {
+                EXPECT_TRUE(program.isTaken());
+            }
+        }
+        // The last answer isn't lost when the reader stops before it is heard.
+        pipeline.stop();
+        EXPECT_TRUE(program.isTaken());
+    }
+}
+
+TEST_F(SharedMemorySources, AProgramThatBeginsAnewIsFollowed) {
+    Pipeline pipeline(videoToSink);
+    const struct {
+        std::uint32_t width, height, bytesPerPixel;
+        double rate;
+        /// Else they are written once more.
+        bool hasNewBlocks;
+        GstClockTime time;
+        const char* caps;
+    } cases[] = {{8, 4, 1, 10, false, 0, "GRAY8"},
+                 {16, 8, 3, 20, false, 100 * GST_MSECOND, "BGR"},
+                 {4, 4, 1, 20, false, 150 * GST_MSECOND, "GRAY8"},
+                 {8, 8, 1, 20, true, 200 * GST_MSECOND, "height=(int)8"},
+                 {8, 8, 1, 20, true, 250 * GST_MSECOND, "height=(int)8"}};
+    for (const auto& [width, height, bytesPerPixel, rate, hasNewBlocks, time, caps] : cases) {
+        if (hasNewBlocks)
+            removeSharedMemory();
+        const std::string picture(width * height * bytesPerPixel, char('a' + width));
+        const OtherProgram program("AVI", OtherProgram::pictures(width, height, bytesPerPixel, rate),
+                                   std::uint32_t(picture.size()));
+        if (time == 0) {
+            ASSERT_TRUE(pipeline.play());
+        }
+        program.handOver(picture);
+        const Pipeline::Buffer buffer = pipeline.next();
+        EXPECT_EQ(buffer.bytes, picture);
+        EXPECT_EQ(buffer.time, time);
+        EXPECT_THAT(buffer.caps, HasSubstr(caps));
+        EXPECT_TRUE(program.isTaken());
+    }
+}
+
+TEST_F(SharedMemorySources, ASecondReaderIsToldThatItWouldTakePicturesFromTheFirst) {
+    const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 25), 16);
+    Pipeline first(videoToSink), second(videoToSink);
+    ASSERT_TRUE(first.play());
+    EXPECT_FALSE(second.play());
+    EXPECT_THAT(second.message(), StartsWith("Another program takes the pictures already."));
+    second.stop();
+    program.handOver("0123456789abcdef");
+    EXPECT_EQ(first.next().bytes, "0123456789abcdef");
+    first.stop();
+    EXPECT_TRUE(second.play());
+}
+
+TEST_F(SharedMemorySources, WhatBeginsWithItsArrivalIsShownAtOnce) {
+    // Each sample lasts for an hour, however soon the next one comes.
+    for (const char* kind : {"AVI", "Sound"}) {
+        const bool isVideo = kind == std::string("AVI");
+        const OtherProgram program(
+            kind, isVideo ? OtherProgram::pictures(4, 4, 1, 1. / 3600) : sound(1, 1, 1, 3'600'000), 3600);
+        Pipeline pipeline((isVideo ? "dsvideosrc" : "dsaudiosrc") +
+                          std::string(" do-timestamp=true ! queue ! fakesink name=out sync=true"));
+        ASSERT_TRUE(pipeline.play());
+        for (int i = 0; i < 10; ++i) {
+            program.handOver("x");
             EXPECT_TRUE(program.isTaken());
         }
-        pipeline.stop();
-        // An answer for nobody would let the program go on while the next reader reads.
-        EXPECT_FALSE(program.isTaken(0s));
+        EXPECT_TRUE(waitFor([&] { return pipeline.shown() == 10; })) << kind;
     }
 }
 
@@ -148,7 +216,6 @@ TEST_F(SharedMemorySources, ALongPauseIsReportedOnceAndAWaitingProgramIsLetGoOn)
     EXPECT_TRUE(program.isTaken());
     EXPECT_THAT(pipeline.message(GST_MESSAGE_WARNING), StartsWith("No pictures for 5 seconds"));
     EXPECT_EQ(pipeline.message(GST_MESSAGE_WARNING, GST_SECOND), "");
-    EXPECT_FALSE(program.isTaken(0s));
     program.handOver("0123456789abcdef");
     EXPECT_EQ(pipeline.next().bytes, "0123456789abcdef");
 }

@@ -68,6 +68,9 @@ struct Shown {
 /// What all windows have shown, in that order.
 class Screen {
 public:
+    /// Its windows take nothing.
+    std::atomic<bool> isDark = false;
+
     void add(const Shown& frame) {
         const std::lock_guard lock(m_mutex);
         m_frames.push_back(frame);
@@ -99,6 +102,8 @@ struct Window : NotifyCameraFrame {
     std::atomic<std::chrono::milliseconds> effort{};
 
     bool notifyFrame(CameraFrame::Handle frame) override {
+        if (screen.isDark)
+            return false;
         ++offers;
         std::this_thread::sleep_for(effort.load());
         if (refusals > 0 && refusals-- > 0)
@@ -149,8 +154,11 @@ public:
     void watch(CameraKey camera) { playbacks.at(camera)->addFrameListener(&windows.at(camera)); }
     void hide(CameraKey camera) { playbacks.at(camera)->removeFrameListener(&windows.at(camera)); }
     void watchAll() {
+        // Else the first one may be done before the last one begins.
+        screen.isDark = true;
         for (const auto& [key, playback] : playbacks)
             watch(key);
+        screen.isDark = false;
     }
     bool waitForEnd() {
         return waitFor([this] { return playbacks.empty(); });
