@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <sstream>
 #include <stdexcept>
 
@@ -29,9 +30,9 @@ public:
                        sizeof(SoundNumbers)) {}
 
 private:
-    Format readFormat(const SharedBlock& infoBlock) const override {
+    Format readFormat(const char* infoBlock) const override {
         SoundNumbers numbers;
-        infoBlock.read(&numbers, sizeof numbers, 0);
+        std::memcpy(&numbers, infoBlock, sizeof numbers);
         const auto [frequency, channels, bytesPerSample, duration] = numbers;
 
         // Whole samples of all channels.

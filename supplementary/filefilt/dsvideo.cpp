@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <sstream>
 #include <stdexcept>
 
@@ -27,9 +28,9 @@ public:
               sizeof(PictureNumbers)) {}
 
 private:
-    Format readFormat(const SharedBlock& infoBlock) const override {
+    Format readFormat(const char* infoBlock) const override {
         PictureNumbers numbers;
-        infoBlock.read(&numbers, sizeof numbers, 0);
+        std::memcpy(&numbers, infoBlock, sizeof numbers);
         const auto [height, width, bytesPerPixel, wholeRate, exactRate] = numbers;
         const double rate = exactRate != 0 ? exactRate : wholeRate != 0 ? wholeRate : 30;
 

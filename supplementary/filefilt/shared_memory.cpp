@@ -4,14 +4,12 @@
 #include <cstring>
 #include <ctime>
 #include <stdexcept>
-#include <thread>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -44,6 +42,14 @@ SharedBlock::SharedBlock(const std::string& name) : m_file(openOwn(name)) {}
 
 SharedBlock::~SharedBlock() {
     close(m_file);
+}
+
+bool SharedBlock::reserve() {
+    return flock(m_file, LOCK_EX | LOCK_NB) == 0;
+}
+
+void SharedBlock::giveUp() {
+    flock(m_file, LOCK_UN);
 }
 
 std::uint64_t SharedBlock::size() const {
@@ -82,12 +88,6 @@ void SharedEvent::set() {
         sem_post(m_semaphore.get());
 }
 
-void SharedEvent::release() {
-    set();
-    std::this_thread::sleep_for(100us);
-    wait(0ms);
-}
-
 bool SharedEvent::wait(std::chrono::milliseconds limit) {
     timespec end{};
     clock_gettime(CLOCK_MONOTONIC, &end);
@@ -97,5 +97,7 @@ bool SharedEvent::wait(std::chrono::milliseconds limit) {
     while (sem_clockwait(m_semaphore.get(), CLOCK_MONOTONIC, &end) != 0)
         if (errno != EINTR)
             return false;
+    while (sem_trywait(m_semaphore.get()) == 0)
+        ; // set twice is set
     return true;
 }

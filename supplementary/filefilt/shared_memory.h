@@ -20,6 +20,11 @@ public:
     SharedBlock& operator=(const SharedBlock&) = delete;
     ~SharedBlock();
 
+    /// Until this object ends; false: another one has it, here or in another program.
+    bool reserve();
+    /// For others.
+    void giveUp();
+
     std::uint64_t size() const;
     /// Raises `std::runtime_error` when the block ends before that.
     void read(void* to, std::size_t size, off_t from) const;
@@ -35,9 +40,8 @@ public:
     /// Makes it when there is none. Raises `std::runtime_error`.
     explicit SharedEvent(const std::string& name);
 
+    /// It stays so until somebody waits.
     void set();
-    /// Lets go on who waits for it just now; nobody else will find it set.
-    void release();
     /// False: it wasn't set in time.
     bool wait(std::chrono::milliseconds limit);
 

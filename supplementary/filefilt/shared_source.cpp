@@ -3,6 +3,7 @@
 #include <array>
 #include <cstring>
 #include <stdexcept>
+#include <thread>
 #include <utility>
 
 using namespace std::chrono_literals;
@@ -30,17 +31,18 @@ constexpr auto patience = 5s;
 std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
     if (!SharedBlock::exists(m_names.infoBlock))
         throw std::runtime_error(std::string("No program hands over ") + m_names.samples + '.');
-    const SharedBlock info(m_names.infoBlock);
+    const SharedBlock infoBlock(m_names.infoBlock);
+    std::string info(m_numbersSize + sizeof(Handover), 0);
+    infoBlock.read(info.data(), info.size(), 0);
+    Format format = readFormat(info.data());
     Handover handover;
-    info.read(&handover, sizeof handover, m_numbersSize);
-    Format format = readFormat(info);
+    std::memcpy(&handover, info.data() + m_numbersSize, sizeof handover);
 
     // Behind its status.
     if (handover.blockSize == 0 || format.rows > (handover.blockSize - 1) / format.rowSize)
         throw std::runtime_error("The " + std::to_string(handover.blockSize) +
                                  " bytes of shared memory are too few for what they shall hold.");
 
-    // The other program can read back which names are in use, and that somebody is there.
     const char* const defaults[] = {m_names.sampleBlock, m_names.readyEvent, m_names.completeEvent};
     std::array<std::string, 3> names;
     for (std::size_t i = 0; i < names.size(); ++i) {
@@ -50,14 +52,40 @@ std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
         names[i].assign(name, strnlen(name, sizeof name));
     }
     handover.attached = 256;
-    info.write(&handover, sizeof handover, m_numbersSize);
+    std::memcpy(info.data() + m_numbersSize, &handover, sizeof handover);
 
-    std::unique_ptr<Connection> connection(new Connection{std::move(format), handover.startDelay,
+    std::unique_ptr<Connection> connection(new Connection{std::move(format), handover.startDelay, info,
                                                           SharedBlock(names[0]), SharedEvent(names[1]),
                                                           SharedEvent(names[2])});
     if (connection->samples.size() < handover.blockSize)
         throw std::runtime_error("The shared memory \"" + names[0] + "\" is smaller than it should be.");
+    if (!connection->samples.reserve())
+        throw std::runtime_error(std::string("Another program already takes the ") + m_names.samples + '.');
+    // The other program can read back which names are in use, and that somebody is there.
+    const std::size_t changed = m_numbersSize + offsetof(Handover, names);
+    infoBlock.write(info.data() + changed, info.size() - changed, off_t(changed));
     return connection;
+}
+
+bool SharedSource::isOutdated() const try {
+    std::string info(m_connection->info.size(), 0);
+    SharedBlock(m_names.infoBlock).read(info.data(), info.size(), 0);
+    return info != m_connection->info;
+} catch (const std::runtime_error&) {
+    return false; // it has ended, or is just about to begin
+}
+
+bool SharedSource::reconnect() {
+    m_connection->samples.giveUp(); // the new ones may lie in the same block
+    std::unique_ptr<Connection> connection = connect();
+    {
+        const std::lock_guard lock(m_mutex);
+        m_origin = timeOf(m_count);
+        m_count = 0;
+        m_connection = std::move(connection);
+    }
+    gst_element_post_message(GST_ELEMENT(m_element), gst_message_new_latency(GST_OBJECT(m_element)));
+    return gst_base_src_negotiate(m_element);
 }
 
 void SharedSource::start() {
@@ -69,23 +97,35 @@ void SharedSource::start() {
 }
 
 void SharedSource::stop() {
-    // Whoever hands over a sample, or waits for an answer to an earlier one, isn't left waiting.
-    if (m_connection->ready.wait(0ms))
-        m_connection->complete.set();
-    else
-        m_connection->complete.release();
+    m_connection->ready.wait(0ms);
+    m_connection->complete.set();
     const std::lock_guard lock(m_mutex);
     m_connection.reset();
 }
 
 GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
-    SharedEvent &ready = m_connection->ready, &complete = m_connection->complete;
     const auto begin = std::chrono::steady_clock::now();
     bool isWarned = false;
     // In slices, so that it can be interrupted.
     while (!m_isInterrupted) {
-        const bool hadNothing = hasNothing();
-        if (ready.wait(100ms)) {
+        SharedEvent &ready = m_connection->ready, &complete = m_connection->complete;
+        const bool hadNothing = hasNothing(), isReady = ready.wait(100ms);
+        const bool isLong = std::chrono::steady_clock::now() - begin >= patience;
+        if (isOutdated()) {
+            if (isReady)
+                ready.set(); // for the new connection
+            try {
+                if (!reconnect())
+                    return GST_FLOW_NOT_NEGOTIATED;
+            } catch (const std::runtime_error&) {
+                // The other program may still be at it.
+                if (isLong)
+                    throw;
+                std::this_thread::sleep_for(10ms);
+            }
+            continue;
+        }
+        if (isReady) {
             // The other program gets its answer even when this fails.
             const auto answer = [](SharedEvent* event) { event->set(); };
             const std::unique_ptr<SharedEvent, decltype(answer)> answered(&complete, answer);
@@ -95,10 +135,8 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
             setTimes(buffer);
             return GST_FLOW_OK;
         }
-        const bool isLong = std::chrono::steady_clock::now() - begin >= patience;
-        // The other program may wait for a reader that is gone, or to hear that it has nothing.
         if (isLong || (hadNothing && hasNothing()))
-            complete.release();
+            complete.set();
         if (isLong && !isWarned) {
             GST_ELEMENT_WARNING(
                 m_element, RESOURCE, READ,
@@ -111,6 +149,8 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
 }
 
 bool SharedSource::hasNothing() const {
+    if (m_connection->samples.size() == 0)
+        return false; // a program that begins anew may make it anew
     std::uint8_t status = 0;
     m_connection->samples.read(&status, 1, 0);
     return status == nothingToDeliver;

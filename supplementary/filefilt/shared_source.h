@@ -11,6 +11,16 @@
 
 /// Hands on what another program places in shared memory, one sample after the other: a picture, or a
 /// piece of sound. It is the inside of a GStreamer element.
+///
+/// Who waits for whom: the other program places a sample, takes back "complete", sets "ready", and waits
+/// for "complete". This source waits for "ready", reads the sample, and sets "complete". It does so, too,
+/// for a program that would else wait for ever:
+/// - when there is nothing to deliver;
+/// - when nothing has come for long: the program may wait for an earlier reader, which has died;
+/// - when this source stops.
+/// Whatever it sets stays set: the program may look for it late.
+///
+/// One source alone has the samples. It follows a program that begins anew, and describes others.
 class SharedSource {
 public:
     struct Names {
@@ -53,7 +63,7 @@ protected:
         : m_element(element), m_names(names), m_numbersSize(numbersSize) {}
 
     /// Raises `std::runtime_error` when they make no sense.
-    virtual Format readFormat(const SharedBlock& infoBlock) const = 0;
+    virtual Format readFormat(const char* infoBlock) const = 0;
 
 private:
     /// To the other program.
@@ -61,11 +71,17 @@ private:
         Format format;
         /// In milliseconds.
         std::uint32_t startDelay;
+        /// The content of the info block.
+        std::string info;
         SharedBlock samples;
         SharedEvent ready, complete;
     };
 
     std::unique_ptr<Connection> connect();
+    /// The other program has begun anew.
+    bool isOutdated() const;
+    /// False: nobody takes the new format.
+    bool reconnect();
     bool hasNothing() const;
     GstBuffer* readSample() const;
     void setTimes(GstBuffer* buffer);

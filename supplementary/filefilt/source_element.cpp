@@ -73,8 +73,9 @@ gboolean query(GstBaseSrc* element, GstQuery* query) {
     const std::optional<GstClockTime> duration = sourceOf(element).duration();
     if (GST_QUERY_TYPE(query) != GST_QUERY_LATENCY || !duration)
         return base->query(element, query);
-    // A sample is there when its time is over.
-    gst_query_set_latency(query, true, *duration, GST_CLOCK_TIME_NONE);
+    // A sample is there when its time is over, unless its time is that of its arrival.
+    gst_query_set_latency(query, true, gst_base_src_get_do_timestamp(element) ? 0 : *duration,
+                          GST_CLOCK_TIME_NONE);
     return true;
 }
 

@@ -48,6 +48,8 @@ public:
     void handOver(const std::string& sample, char status = 1) const {
         std::fstream(path("SampleBlock"), std::ios::binary | std::ios::in | std::ios::out)
             << status << sample;
+        while (sem_trywait(m_complete) == 0)
+            ;
         sem_post(m_ready);
     }
     /// False: nobody has taken it within that time.

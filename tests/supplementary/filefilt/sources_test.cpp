@@ -91,8 +91,7 @@ TEST_F(SharedMemorySources, PicturesAreStraightAndUpright) {
             EXPECT_TRUE(program.isTaken());
         }
         pipeline.stop();
-        // An answer for nobody would let the program go on while the next reader reads.
-        EXPECT_FALSE(program.isTaken(0s));
+        EXPECT_TRUE(program.isTaken(0s)) << "who looks late isn't left waiting";
     }
 }
 
@@ -148,7 +147,6 @@ TEST_F(SharedMemorySources, ALongPauseIsReportedOnceAndAWaitingProgramIsLetGoOn)
     EXPECT_TRUE(program.isTaken());
     EXPECT_THAT(pipeline.message(GST_MESSAGE_WARNING), StartsWith("No pictures for 5 seconds"));
     EXPECT_EQ(pipeline.message(GST_MESSAGE_WARNING, GST_SECOND), "");
-    EXPECT_FALSE(program.isTaken(0s));
     program.handOver("0123456789abcdef");
     EXPECT_EQ(pipeline.next().bytes, "0123456789abcdef");
 }
@@ -177,6 +175,59 @@ TEST_F(SharedMemorySources, PicturesAndSoundReturnAfterAPause) {
         std::this_thread::sleep_for(200ms);
         EXPECT_GT(pipeline.shown(), 15) << source;
     }
+}
+
+TEST_F(SharedMemorySources, AProgramThatBeginsAnewIsFollowed) {
+    const auto first = std::make_unique<OtherProgram>("AVI", OtherProgram::pictures(8, 4, 1, 25), 32);
+    Pipeline pipeline(videoToSink);
+    ASSERT_TRUE(pipeline.play());
+    first->handOver(std::string(32, 'x'));
+    EXPECT_EQ(pipeline.next().bytes, std::string(32, 'x'));
+    GstClockTime time = 0;
+    const struct {
+        int width;
+        bool hasNewBlocks;
+    } cases[] = {{16, false}, {4, false}, {12, true}, {12, true}};
+    for (const auto& [width, hasNewBlocks] : cases) {
+        SCOPED_TRACE(width);
+        if (hasNewBlocks)
+            SetUp();
+        const std::string sample(std::size_t(width) * 4, char('a' + width));
+        const OtherProgram next("AVI", OtherProgram::pictures(std::uint32_t(width), 4, 1, 25),
+                                std::uint32_t(sample.size()));
+        next.handOver(sample);
+        const Pipeline::Buffer picture = pipeline.next();
+        EXPECT_EQ(picture.bytes, sample);
+        EXPECT_THAT(picture.caps, HasSubstr("width=(int)" + std::to_string(width)));
+        EXPECT_EQ(picture.time, time += 40 * GST_MSECOND);
+        EXPECT_TRUE(next.isTaken());
+    }
+}
+
+TEST_F(SharedMemorySources, ASecondReaderIsRefused) {
+    const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 25), 16);
+    Pipeline film(videoToSink), watcher(videoToSink);
+    ASSERT_TRUE(film.play());
+    EXPECT_FALSE(watcher.play());
+    EXPECT_EQ(watcher.message(), "Another program already takes the pictures.");
+    watcher.stop();
+    program.handOver("0123456789abcdef");
+    EXPECT_EQ(film.next().bytes, "0123456789abcdef");
+    film.stop();
+    EXPECT_TRUE(watcher.play());
+}
+
+TEST_F(SharedMemorySources, WhoWatchesSeesAllPictures) {
+    const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 5), 16);
+    Pipeline pipeline("dsvideosrc do-timestamp=true ! fakesink name=out sync=true");
+    ASSERT_TRUE(pipeline.play());
+    // A camera of 5 pictures a second. Each that waited for its time would hold up the next one.
+    for (const auto end = std::chrono::steady_clock::now() + 3s; std::chrono::steady_clock::now() < end;) {
+        program.handOver("0123456789abcdef");
+        EXPECT_TRUE(program.isTaken());
+        std::this_thread::sleep_for(200ms);
+    }
+    EXPECT_GT(pipeline.shown(), 10);
 }
 
 TEST_F(SharedMemorySources, AStopWhileNothingComesIsQuick) {
