@@ -85,6 +85,8 @@ bool DecompEngine::decode(const std::uint8_t* data, int length, const std::uint8
 bool DecompEngine::copyPicture() {
     const AVFrame& from = *m_picture;
     const int width = codedWidth(), height = codedHeight();
+    if (width < from.width || height < from.height)
+        return false; // larger than the interface can tell
     const int columns = (from.width + 1) / 2, rows = (from.height + 1) / 2;
     m_planes.resize(std::size_t(width) * height * 3 / 2);
     std::uint8_t* const chroma = m_planes.data() + std::size_t(width) * height;

@@ -44,11 +44,12 @@ std::unique_ptr<CompEngine> MISBEncoder::makeEngine(int id, const MISBExtraInfo&
     // Receivers take luma without colours as gray levels, from 0 to 255.
     settings.chromaMode = stream.colour ? 1 : 0;
     settings.qvbrQuality = quality;
-    settings.targetKbps = bitRate;
-    settings.maxKbps = int(bitRate * 1.5);
     settings.bitstreamBufferSize = std::max(settings.bitstreamBufferSize, size);
-    // Keeps key frames small enough for the multiplexer.
-    settings.bufferSizeInKB = 180;
+    // Encoders keep to their buffer only nearly, and take a larger one for rates that need it.
+    settings.bufferSizeInKB = largestPayload / 1024 * 9 / 10;
+    const double mostKbps = 8. * settings.bufferSizeInKB * settings.frameRate;
+    settings.targetKbps = int(std::min<double>(bitRate, mostKbps));
+    settings.maxKbps = int(std::min(bitRate * 1.5, mostKbps));
     return engine->init(settings, stream.width, stream.height) ? std::move(engine) : nullptr;
 }
 

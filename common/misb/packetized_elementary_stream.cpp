@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr int largestPayload = 200'000;
 constexpr std::size_t largestDatagram = 345 * transportPacketSize;
 constexpr std::size_t packetHead = 4;
 

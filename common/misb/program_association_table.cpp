@@ -12,6 +12,7 @@ void ProgramAssociationTable::addProgramStream(int id, int streamType, int width
             table.setPid(freePid(otherProgram));
             m_isOutdated = true;
         }
+    m_isPsiDue = true;
 }
 
 bool ProgramAssociationTable::isFree(int pid) const {
@@ -33,18 +34,14 @@ int ProgramAssociationTable::freePid(int program) const {
 int ProgramAssociationTable::sendAccessUnit(int id, bool colour, const void* data, int size,
                                             bool randomAccess, std::uint64_t timestamp) {
     const auto now = std::chrono::steady_clock::now();
-    if (m_psiEnabled && now - m_psiSent > std::chrono::milliseconds(100)) {
+    if (m_psiEnabled && (m_isPsiDue || now - m_psiSent > std::chrono::milliseconds(100))) {
         m_psiSent = now;
+        m_isPsiDue = false;
         sendPsi();
     }
     const auto program = m_programs.find(id / 100);
     PacketizedElementaryStream* stream = program == m_programs.end() ? nullptr : program->second.stream(id);
     return stream ? stream->send(colour, data, size, randomAccess, timestamp, m_sender) : 0;
-}
-
-void ProgramAssociationTable::enablePsi() {
-    m_psiEnabled = true;
-    m_psiSent = std::chrono::steady_clock::now();
 }
 
 void ProgramAssociationTable::sendPsi() {

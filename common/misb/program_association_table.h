@@ -5,7 +5,7 @@
 #include <chrono>
 
 /// Puts several streams into one transport stream. While pictures or metadata go out, the tables
-/// by which receivers find them go along, ten times a second.
+/// by which receivers find them go along, ten times a second, and before the first of each stream.
 class ProgramAssociationTable {
 public:
     explicit ProgramAssociationTable(DatagramSender& sender) : m_sender(sender) {}
@@ -17,7 +17,7 @@ public:
     int sendAccessUnit(int id, bool colour, const void* data, int size, bool randomAccess,
                        std::uint64_t timestamp);
 
-    void enablePsi();
+    void enablePsi() { m_psiEnabled = m_isPsiDue = true; }
     void disablePsi() { m_psiEnabled = false; }
 
 private:
@@ -31,6 +31,6 @@ private:
     TableSection m_section;
     bool m_isOutdated = false;
     int m_nextVersion = 0;
-    bool m_psiEnabled = false;
+    bool m_psiEnabled = false, m_isPsiDue = false;
     std::chrono::steady_clock::time_point m_psiSent;
 };

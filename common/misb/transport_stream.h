@@ -19,6 +19,9 @@ constexpr int nullPid = 0x1FFF;
 
 constexpr int metadataStreamType = 0x15;
 
+/// In bytes: no picture, and nothing else that is sent at once, has more.
+constexpr int largestPayload = 200'000;
+
 // A stream's id is its PID: a hundred times its program, plus its index there.
 
 constexpr std::uint16_t makeStreamId(int program, int index) {

@@ -123,6 +123,11 @@ TEST_F(MisbEncoder, KeepsTheLargestKeyFramesSmallEnough) {
         EXPECT_GT(send(101, noise, false, true, 10'000), 0) << n;
         std::rotate(noise.begin(), noise.begin() + 12'345, noise.end());
     }
+    // At one picture a second, 4 Mbit/s would be 500,000 bytes for each.
+    encoder.addStream(102, video, true, 1920, 1080);
+    for (int n = 0; n < 6; ++n)
+        EXPECT_GT(
+            encoder.sendFrame(102, false, noise.data(), int(noise.size()), someTime, 23, 1, false, 4'000), 0);
 }
 
 TEST_F(MisbEncoder, TakesOnlyPidsForStreams) {

@@ -59,7 +59,19 @@ std::string hex(const std::uint8_t* bytes, std::size_t size) {
 
 } // namespace
 
+TEST_F(Multiplexer, SendsTheTablesBeforeTheFirstPictureOfEachStream) {
+    for (const int id : {101, 201, 202}) {
+        multiplexer.addProgramStream(id, video, 640, 480);
+        EXPECT_GT(send(id, 1), 0);
+        const auto packets = receiver.packets();
+        ASSERT_GT(packets.size(), 2);
+        EXPECT_EQ(packets.front().pid, associationPid);
+        EXPECT_EQ(packets.back().pid, id);
+    }
+}
+
 TEST_F(Multiplexer, WritesPacketsByteForByte) {
+    multiplexer.disablePsi();
     multiplexer.addProgramStream(312, video, 800, 600);
     EXPECT_EQ(send(312, 150), 2 * 188);
     const auto datagrams = receiver.datagrams();
