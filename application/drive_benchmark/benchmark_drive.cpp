@@ -4,6 +4,8 @@
 #include "common/system/raise.h"
 #include "common/system/stopwatch.h"
 
+#include <QStorageInfo>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
@@ -106,7 +108,9 @@ BenchmarkDrive::Space BenchmarkDrive::space(const QString& folder) {
     if (error)
         Common::raise(Common::text("Unable to read the free space of \"", folder.toStdString(),
                                    "\": ", error.message()));
-    return {drive.capacity, drive.available};
+    constexpr std::uint64_t keptForSystem = 300 << 20;
+    const bool isSystemDrive = QStorageInfo(folder).device() == QStorageInfo::root().device();
+    return {drive.capacity, drive.available, isSystemDrive ? keptForSystem : 0};
 }
 
 BenchmarkDrive::BenchmarkDrive(std::uint64_t blockSize, std::function<Space(const QString&)> askSpace)
@@ -120,8 +124,11 @@ BenchmarkDrive::~BenchmarkDrive() {
 
 void BenchmarkDrive::start(const QString& folder, std::chrono::milliseconds reportInterval) {
     const Space space = m_askSpace(folder);
-    if (space.available < keptFree + m_blockSize)
-        Common::raise("The drive is full: the benchmark leaves 300 MB free for other programs.");
+    if (space.available < space.keptFree + m_blockSize)
+        Common::raise(space.keptFree == 0
+                          ? "The drive is full."
+                          : Common::text("The drive is full: the benchmark leaves ", space.keptFree >> 20,
+                                         " MB free for other programs."));
     auto file = std::make_shared<TestFile>(folder, m_blockSize);
     m_thread = std::thread([=, this] { run(*file, folder, space, reportInterval); });
 }
@@ -135,7 +142,7 @@ void BenchmarkDrive::run(TestFile& file, const QString& folder, Space space,
     const std::uint64_t usedAtStart = space.capacity - space.available;
     std::uint64_t written = 0, writtenAtReport = 0;
     // Others write, too: it is asked for with each report.
-    std::uint64_t end = space.available - keptFree;
+    std::uint64_t end = space.available - space.keptFree;
     double minimum = 0, maximum = 0;
     const Common::Stopwatch total(true);
     Common::Stopwatch interval(true);
@@ -160,7 +167,7 @@ void BenchmarkDrive::run(TestFile& file, const QString& folder, Space space,
         emit sigBenchmarkProgress(current, minimum, maximum, average(), position());
         try {
             const std::uint64_t available = m_askSpace(folder).available;
-            end = written + (available > keptFree ? available - keptFree : 0);
+            end = written + (available > space.keptFree ? available - space.keptFree : 0);
         } catch (...) {
             // Logged; the last answer holds.
         }

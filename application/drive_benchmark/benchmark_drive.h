@@ -12,8 +12,8 @@
 namespace Ostrel {
 
 /// How fast a drive takes data that never end. It fills the drive with a file that nobody else
-/// can see, and that is gone with this program, until little room is left. For one run. Speeds
-/// are in MB/s of 2^20 bytes; the position is how full the drive is, in percent.
+/// can see, and that is gone with this program, until no room is left, or little on the system's own drive.
+/// For one run. Speeds are in MB/s of 2^20 bytes; the position is how full the drive is, in percent.
 class BenchmarkDrive : public QObject {
     Q_OBJECT
 
@@ -22,12 +22,11 @@ public:
     struct Space {
         std::uint64_t capacity = 0;
         std::uint64_t available = 0;
+        /// Of that, what the run leaves to all other programs.
+        std::uint64_t keptFree = 0;
     };
     /// Of the drive that has the folder. Raises what the user is to read.
     static Space space(const QString& folder);
-
-    /// Stays free for all other programs.
-    static constexpr std::uint64_t keptFree = 300 << 20;
 
     explicit BenchmarkDrive(std::uint64_t blockSize, std::function<Space(const QString&)> askSpace = space);
     /// Ends the run, and waits for the block that is being written.

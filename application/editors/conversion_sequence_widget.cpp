@@ -169,9 +169,11 @@ Bastra::String ConversionSequenceWidget::Impl::chooseFilter() const {
         Common::raise("No conversion modules are installed!");
     QMenu menu;
     menu.setWindowTitle("Select Conversion");
+    menu.setToolTipsVisible(true);
     for (const Bastra::String& name : names)
         if (!isUsed(name))
-            menu.addAction(QString::fromUtf8(name.c_str()));
+            menu.addAction(QString::fromUtf8(name.c_str()))
+                ->setToolTip(ConversionStepWidget::purposeOf(name));
     if (menu.isEmpty())
         Common::raise("No conversion modules are available (a module can only be added once)!");
     const QAction* chosen = menu.exec(QCursor::pos());

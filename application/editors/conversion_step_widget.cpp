@@ -7,8 +7,10 @@
 
 #include <QDrag>
 #include <QDragEnterEvent>
+#include <QFile>
 #include <QLabel>
 #include <QMimeData>
+#include <QTextDocumentFragment>
 #include <QVBoxLayout>
 
 namespace Ostrel {
@@ -40,6 +42,21 @@ ConversionStepWidget* draggedRow(const QDropEvent* event, const ConversionStepWi
 
 } // namespace
 
+QString ConversionStepWidget::purposeOf(const Bastra::String& filter) {
+    // The help has it in a table.
+    static const QString page = [] {
+        QFile file(":/help/control_panel_conversion.html");
+        return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
+    }();
+    const QString row = "<tr><td>" + QString::fromUtf8(filter.c_str()).toHtmlEscaped() + "</td><td>";
+    const int start = page.indexOf(row, 0, Qt::CaseInsensitive);
+    if (start < 0)
+        return {};
+    const int text = start + row.size();
+    const QString purpose = page.mid(text, page.indexOf("</td>", text) - text);
+    return QTextDocumentFragment::fromHtml(purpose).toPlainText();
+}
+
 ConversionStepWidget::ConversionStepWidget(const Common::Conversion::Step& step, bool isAvailable,
                                            SettingCollectionWidget* settings)
     : m_step(step), m_settings(settings) {
@@ -53,7 +70,8 @@ ConversionStepWidget::ConversionStepWidget(const Common::Conversion::Step& step,
     header->setContentsMargins(2, 0, 0, 0);
     header->setSpacing(0);
     QLabel* const title = titleLabel(QString::fromUtf8(step.name.c_str()), isAvailable);
-    setToolTip(CommonQt::plainToolTip(title->text()));
+    const QString purpose = purposeOf(step.name);
+    setToolTip(CommonQt::plainToolTip(purpose.isEmpty() ? title->text() : title->text() + ": " + purpose));
     header->addWidget(title);
     const auto addButton = [&](const char* icon, const QString& toolTip, const auto& slot) {
         QPushButton* const button = iconButton(icon, toolTip);

@@ -22,6 +22,9 @@ public:
     ConversionStepWidget(const Common::Conversion::Step& step, bool isAvailable,
                          SettingCollectionWidget* settings);
 
+    /// What the filter does, in a few words for users; empty for one that didn't come with the program.
+    static QString purposeOf(const Bastra::String& filter);
+
     const Common::Conversion::Step& step() const { return m_step; }
     bool areSettingsShown() const;
     void showSettings(bool show);

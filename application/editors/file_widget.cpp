@@ -8,6 +8,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPointer>
+#include <QStandardPaths>
 
 namespace Ostrel {
 
@@ -37,8 +38,9 @@ FileWidget::FileWidget(const Common::Setting::FileType::MetaData& description, c
 
 void FileWidget::browse(const QString& filter) {
     const QString path = m_path->text();
-    const QString folder =
-        path.contains('/') ? QFileInfo(path).path() : QCoreApplication::applicationDirPath();
+    const QString folder = path.contains('/')
+                               ? QFileInfo(path).path()
+                               : QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     // Other steps may take this one's place meanwhile.
     const QPointer<QObject> alive(this);
     const QString chosen = QFileDialog::getOpenFileName(window(), "Select file", folder, filter);

@@ -32,7 +32,7 @@ QString RecordingsTable::sizeText(quint64 bytes) {
     return QString("%1 Bytes").arg(bytes);
 }
 
-RecordingsTable::RecordingsTable() : QTableWidget(0, 3) {
+RecordingsTable::RecordingsTable() : SteadyColumns(0, 3) {
     setHorizontalHeaderLabels({"Name", "Size", "Location"});
     verticalHeader()->hide();
     setSelectionBehavior(SelectRows);
@@ -84,12 +84,6 @@ void RecordingsTable::select(const RecordingKeySet& keys) {
         return;
     selectionModel()->setCurrentIndex(rows.first().topLeft(), QItemSelectionModel::NoUpdate);
     selectionModel()->select(rows, QItemSelectionModel::Select);
-}
-
-void RecordingsTable::scrollTo(const QModelIndex& index, ScrollHint hint) {
-    const int position = horizontalScrollBar()->value();
-    QTableWidget::scrollTo(index, hint);
-    horizontalScrollBar()->setValue(position);
 }
 
 void RecordingsTable::addRow(int row, const RecordingKey& key, const RecordingInfo& recording) {

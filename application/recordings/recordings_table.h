@@ -1,13 +1,14 @@
 #pragma once
 
 #include "application/engine/review/recordings_manager.h"
+#include "common/common_qt/steady_columns.h"
 
 #include <QTableWidget>
 
 namespace Ostrel {
 
 /// A row for each recording on the disk. Its name can be edited.
-class RecordingsTable : public QTableWidget {
+class RecordingsTable : public CommonQt::SteadyColumns<QTableWidget> {
     Q_OBJECT
 
 public:
@@ -29,10 +30,6 @@ public:
 signals:
     /// The selected one is to be opened.
     void sigOpen();
-
-protected:
-    /// A long path would take the other columns out of sight.
-    void scrollTo(const QModelIndex& index, ScrollHint hint) override;
 
 private:
     enum Column : int { Name, Size, Location };

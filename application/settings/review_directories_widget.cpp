@@ -8,6 +8,7 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QPushButton>
+#include <QStandardPaths>
 #include <QTableWidget>
 #include <QVBoxLayout>
 
@@ -109,8 +110,9 @@ void ReviewDirectoriesWidget::onEnabledChanged(int row) {
 }
 
 void ReviewDirectoriesWidget::onAddClicked() {
-    const QString folder = Questions::instance().chooseFolder("Select review directory path to add",
-                                                              Application::directory(Application::Docs));
+    const QString folder = Questions::instance().chooseFolder(
+        "Select review directory path to add",
+        QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
     if (folder.isEmpty())
         return;
     m_controls.change([&](Application::Settings& settings) {

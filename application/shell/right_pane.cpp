@@ -188,10 +188,10 @@ void RightPane::Impl::showLogPage() {
         HelpFilter::addHelp(logViewer, "Log Viewer");
         pages->addWidget(logViewer);
     }
+    logViewer->refresh();
     showLog->setChecked(true);
     pages->setCurrentWidget(logViewer);
     window.setRightPaneActiveWidget(Log);
-    logViewer->refresh();
 }
 
 void RightPane::Impl::showRecordingsPage() {

@@ -23,7 +23,8 @@ void StatusBarLabel::setValue(const QString& text, Qt::TextElideMode elide) {
     m_value = text;
     m_elide = elide;
     const int needed = fontMetrics().horizontalAdvance(text) + 3 * indent();
-    if (needed > m_needed && sizePolicy().horizontalPolicy() != QSizePolicy::Expanding) {
+    const bool isMuchShorter = 3 * needed < 2 * m_needed;
+    if ((needed > m_needed || isMuchShorter) && sizePolicy().horizontalPolicy() != QSizePolicy::Expanding) {
         m_needed = needed;
         updateGeometry();
     }
@@ -37,9 +38,13 @@ void StatusBarLabel::resizeEvent(QResizeEvent* event) {
 
 void StatusBarLabel::fit() {
     const int room = contentsRect().width() - 2 * indent();
-    // A camera's rates, in brackets, are left out before its name is cut.
-    const QString text =
-        fontMetrics().horizontalAdvance(m_value) > room ? m_value.left(m_value.indexOf("  (")) : m_value;
+    // A camera's rates, in brackets, are left out before its name is cut, the last one first.
+    QString text = m_value;
+    const int rates = text.lastIndexOf("  (");
+    while (text.size() > rates && rates >= 0 && fontMetrics().horizontalAdvance(text) > room) {
+        const int lastRate = text.lastIndexOf(" - ");
+        text = lastRate > rates ? text.left(lastRate) + ')' : text.left(rates);
+    }
     const QString shown = fontMetrics().elidedText(text, m_elide, room);
     setText(shown);
     setToolTip(shown == m_value ? m_name : CommonQt::plainToolTip(m_name + ": " + m_value));

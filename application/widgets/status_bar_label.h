@@ -29,7 +29,7 @@ private:
 
     const QString m_name;
     const int m_width;
-    /// By the longest value so far, so that the bar comes to rest.
+    /// By the longest of values alike, so that the bar comes to rest.
     int m_needed = 0;
     QString m_value;
     Qt::TextElideMode m_elide = Qt::ElideRight;

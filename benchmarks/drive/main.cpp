@@ -40,7 +40,7 @@ double measureOurs(const QString& folder, std::uint64_t& written) {
     std::atomic<double> speed = 0;
     {
         // As if the drive were that small: its position tells what was written.
-        constexpr std::uint64_t size = BenchmarkDrive::keptFree + mostWritten;
+        constexpr std::uint64_t size = mostWritten;
         BenchmarkDrive drive(megabyte, [](const QString&) { return BenchmarkDrive::Space{size, size}; });
         QObject::connect(&drive, &BenchmarkDrive::sigBenchmarkProgress, &drive, &BenchmarkDrive::stop,
                          Qt::DirectConnection);

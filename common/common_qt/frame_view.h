@@ -3,6 +3,8 @@
 #include "common/common_qt/video_viewer_impl.h"
 #include "common/system/raise.h"
 
+#include <QMouseEvent>
+
 namespace CommonQt {
 
 /// What all views of a frame have in common, whatever widget they are made of. They draw it as
@@ -36,9 +38,20 @@ protected:
         // Told once, not with every frame that has the same fault.
         if (setError(error) && !error.isEmpty())
             emit m_impl.owner->sigError(error);
+        updatePoint();
     }
 
+    /// Tells which point of the frame lies there: again, when the frame moves below the mouse.
+    virtual void tellPoint(const QPoint& mouse) = 0;
     virtual void forgetPoint() { emit m_impl.owner->sigNewCursorPoint(boost::none); }
+    void updatePoint() {
+        if (m_mouse)
+            tellPoint(*m_mouse);
+    }
+    void loseMouse() {
+        m_mouse = boost::none;
+        forgetPoint();
+    }
 
     void showEvent(QShowEvent* event) override {
         Widget::showEvent(event);
@@ -48,11 +61,17 @@ protected:
         Widget::hideEvent(event);
         releaseFrame();
         setError({});
-        forgetPoint();
+        loseMouse();
     }
     void leaveEvent(QEvent* event) override {
         Widget::leaveEvent(event);
-        forgetPoint();
+        loseMouse();
+    }
+    void mouseMoveEvent(QMouseEvent* event) override {
+        m_mouse = event->pos();
+        Widget::mouseMoveEvent(event);
+        event->accept();
+        updatePoint();
     }
     void mouseDoubleClickEvent(QMouseEvent* event) override { emit m_impl.owner->sigMouseDoubleClick(event); }
 
@@ -70,6 +89,24 @@ private:
     }
 
     QString m_error;
+    boost::optional<QPoint> m_mouse;
+};
+
+/// One that shows a part of the frame.
+template <typename ScrollArea>
+class VideoViewer::Impl::ScrollingView : public FrameView<ScrollArea> {
+protected:
+    using FrameView<ScrollArea>::FrameView;
+
+    void scrollContentsBy(int dx, int dy) override {
+        ScrollArea::scrollContentsBy(dx, dy);
+        this->updatePoint();
+    }
+    bool viewportEvent(QEvent* event) override {
+        if (event->type() == QEvent::Leave) // towards a scroll bar, too
+            this->loseMouse();
+        return ScrollArea::viewportEvent(event);
+    }
 };
 
 } // namespace CommonQt

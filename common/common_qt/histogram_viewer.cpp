@@ -4,7 +4,6 @@
 #include "common/data/video_data_type.h"
 #include "common/video_processor/count_values.h"
 
-#include <QMouseEvent>
 #include <QPainter>
 
 #include <algorithm>
@@ -122,11 +121,12 @@ void VideoViewer::Impl::HistogramViewer::paintEvent(QPaintEvent*) {
 void VideoViewer::Impl::HistogramViewer::resizeEvent(QResizeEvent* event) {
     FrameView::resizeEvent(event);
     updateCharts();
+    updatePoint();
 }
 
-void VideoViewer::Impl::HistogramViewer::mouseMoveEvent(QMouseEvent* event) {
+void VideoViewer::Impl::HistogramViewer::tellPoint(const QPoint& mouse) {
     const Bars bars = this->bars();
-    const int x = event->x();
+    const int x = mouse.x();
     boost::optional<QPoint> point;
     if (x >= 0 && bars.chartWidth > 0) {
         const auto chart = std::size_t(x / bars.chartWidth);

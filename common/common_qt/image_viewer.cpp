@@ -76,16 +76,18 @@ void VideoViewer::Impl::ImageViewer::mousePressEvent(QMouseEvent* event) {
         m_selectionStart = mapToScene(event->pos());
 }
 
-void VideoViewer::Impl::ImageViewer::mouseMoveEvent(QMouseEvent* event) {
-    QGraphicsView::mouseMoveEvent(event);
+void VideoViewer::Impl::ImageViewer::tellPoint(const QPoint& mouse) {
     // As the picture is drawn: by the centres of the screen's pixels.
-    const QPointF center = event->pos() + QPointF(0.5, 0.5);
+    const QPointF center = mouse + QPointF(0.5, 0.5);
     const QPointF point = viewportTransform().inverted().map(center);
     const QRectF picture = sceneRect();
     const bool inside = m_picture->hasFrame() && point.x() >= 0 && point.x() < picture.width() &&
                         point.y() >= 0 && point.y() < picture.height();
     emit m_impl.owner->sigNewCursorPoint(boost::make_optional(inside, point));
+}
 
+void VideoViewer::Impl::ImageViewer::mouseMoveEvent(QMouseEvent* event) {
+    PictureViewer::mouseMoveEvent(event);
     if (m_selectionStart && event->buttons() == Qt::LeftButton) {
         const QRect selection = QRectF(*m_selectionStart, mapToScene(event->pos())).normalized().toRect();
         QToolTip::showText(event->globalPos(), QString("X:%1 Y:%2\nWD:%3 HT:%4")

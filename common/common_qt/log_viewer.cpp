@@ -2,6 +2,7 @@
 
 #include "common/common_qt/log_find_dialog.h"
 #include "common/common_qt/qt_helper.h"
+#include "common/common_qt/steady_columns.h"
 #include "common/system/raise.h"
 
 #include <QAction>
@@ -11,6 +12,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QHeaderView>
+#include <QHideEvent>
 #include <QLabel>
 #include <QMessageBox>
 #include <QPointer>
@@ -18,6 +20,8 @@
 #include <QTreeWidget>
 #include <QUrl>
 #include <QVBoxLayout>
+
+#include <malloc.h>
 
 namespace CommonQt {
 
@@ -29,6 +33,13 @@ bool isInReadOnlyFolder(const QString& path) {
     while (!folder.exists() && !folder.isRoot())
         folder.setFile(folder.path());
     return !folder.isWritable();
+}
+
+/// What a record's type stands for; older programs wrote whole words.
+QMessageBox::Icon severityOf(const QString& type) {
+    if (type.contains("ERR"))
+        return QMessageBox::Critical;
+    return type.contains("WRN") || type.contains("WARNING") ? QMessageBox::Warning : QMessageBox::Information;
 }
 
 } // namespace
@@ -44,6 +55,7 @@ public:
 
     void build();
     void load();
+    void forgetRecords();
     void showFindDialog();
     void find(const QString& text, bool startAtSelectedRow);
     void erase();
@@ -56,6 +68,8 @@ public:
     const bool newIcons;
 
     QTreeWidget* table = nullptr;
+    /// The records were forgotten while nobody could see them.
+    bool isForgotten = false;
     /// Why records are missing
     QLabel* problem = nullptr;
     QAction* findAction = nullptr;
@@ -104,7 +118,7 @@ void LogViewer::Impl::build() {
     tools->addWidget(sourceFilter)->setVisible(logFiles.size() > 1);
     QObject::connect(sourceFilter, qOverload<int>(&QComboBox::activated), owner, [this] { load(); });
 
-    table = new QTreeWidget;
+    table = new SteadyColumns<QTreeWidget>;
     table->setUniformRowHeights(true);
     table->setIndentation(0);
     table->setRootIsDecorated(false);
@@ -144,6 +158,7 @@ QStringList LogViewer::Impl::chosenFiles() const {
 
 void LogViewer::Impl::load() {
     const OverrideCursor wait(Qt::WaitCursor);
+    isForgotten = false;
     table->clear();
     table->setSortingEnabled(false);
     QList<QTreeWidgetItem*> items;
@@ -162,6 +177,14 @@ void LogViewer::Impl::load() {
         table->setSortingEnabled(true);
     }
     emit owner->sigRefreshed();
+}
+
+void LogViewer::Impl::forgetRecords() {
+    if (table->topLevelItemCount() == 0)
+        return;
+    isForgotten = true;
+    table->clear();
+    malloc_trim(0); // many small pieces, which the process would keep
 }
 
 /// Answers why it can't.
@@ -183,14 +206,12 @@ QString LogViewer::Impl::readFile(const QString& path, QList<QTreeWidgetItem*>& 
         for (QString& part : parts)
             part = part.trimmed();
         auto* item = new QTreeWidgetItem(parts);
-        const auto mark = [&](const char* type, const QColor& color) {
-            if (!parts[typeColumn()].contains(type))
-                return;
-            item->setForeground(typeColumn(), color);
+        const QMessageBox::Icon severity = severityOf(parts[typeColumn()]);
+        if (severity != QMessageBox::Information) {
+            item->setForeground(typeColumn(),
+                                severity == QMessageBox::Critical ? QColor(Qt::red) : QColor(255, 165, 0));
             item->setFont(typeColumn(), bold);
-        };
-        mark("ERROR", Qt::red);
-        mark("WARNING", QColor(255, 165, 0));
+        }
         for (int column = 0; column < parts.size(); ++column)
             item->setToolTip(column, plainToolTip(parts[column]));
         items << item;
@@ -224,7 +245,7 @@ void LogViewer::Impl::find(const QString& text, bool startAtSelectedRow) {
         isFound = true;
         if (!startAtSelectedRow || row > selected) {
             table->setCurrentItem(item);
-            table->scrollToItem(item);
+            table->scrollTo(table->currentIndex());
             return;
         }
     }
@@ -255,14 +276,10 @@ void LogViewer::Impl::erase() {
 }
 
 void LogViewer::Impl::showRecord(const QTreeWidgetItem& item) {
-    const QString type = item.text(typeColumn());
-    const QMessageBox::Icon icon = type.contains("WRN")   ? QMessageBox::Warning
-                                   : type.contains("ERR") ? QMessageBox::Critical
-                                                          : QMessageBox::Information;
     QStringList paragraphs{item.text(0), item.text(descriptionColumn())};
     if (hasSources)
         paragraphs.insert(1, "Source: " + item.text(1));
-    showMessage(icon, 32, paragraphs.join("\n\n"));
+    showMessage(severityOf(item.text(typeColumn())), 32, paragraphs.join("\n\n"));
 }
 
 int LogViewer::Impl::showMessage(QMessageBox::Icon icon, int iconSize, const QString& text,
@@ -291,8 +308,16 @@ void LogViewer::refresh() {
     m_impl->load();
 }
 
+void LogViewer::showEvent(QShowEvent* event) {
+    QWidget::showEvent(event);
+    if (m_impl->isForgotten)
+        m_impl->load();
+}
+
 void LogViewer::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
+    if (!event->spontaneous()) // else only the window is minimised
+        m_impl->forgetRecords();
     if (m_impl->findDialog)
         m_impl->findDialog->close();
 }

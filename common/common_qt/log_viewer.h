@@ -8,7 +8,8 @@
 namespace CommonQt {
 
 /// The records of one or more log files as a table, to be searched, erased and opened in the
-/// desktop's own program. Reads the files at `refresh`.
+/// desktop's own program. Reads the files at `refresh`, and when it comes back into sight: hidden
+/// it keeps no records.
 class LogViewer : public QWidget {
     Q_OBJECT
 
@@ -25,6 +26,7 @@ signals:
     void sigCleared();
 
 protected:
+    void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;
 
 private:

@@ -14,6 +14,7 @@
 #include <QMessageBox>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QStandardPaths>
 #include <QTimer>
 
 #include <chrono>
@@ -65,10 +66,14 @@ public:
 
     /// False when the user gives up.
     bool browse() {
-        QFileDialog dialog(m_path->window(), QString("Select a %1 File").arg(m_kind.content),
-                           QFileInfo(m_path->text()).path(),
+        const QString folder = m_path->text().isEmpty()
+                                   ? QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation)
+                                   : QFileInfo(m_path->text()).path();
+        QFileDialog dialog(m_path->window(), QString("Select a %1 File").arg(m_kind.content), folder,
                            QString("%1 Files (*.%2)").arg(m_kind.name, m_kind.extension));
+        // The calibration will write it: who chooses one that exists is asked. Nothing is saved yet.
         dialog.setAcceptMode(QFileDialog::AcceptSave);
+        dialog.setLabelText(QFileDialog::Accept, "Select");
         // Without it the file would be found nowhere again.
         dialog.setDefaultSuffix(m_kind.extension);
         if (dialog.exec() != QDialog::Accepted)

@@ -16,7 +16,7 @@ bool hasOpenGL() {
 } // namespace
 
 VideoViewer::Impl::PictureViewer::PictureViewer(Impl& impl)
-    : FrameView(impl), m_errorItem(new CustomErrorItem) {
+    : ScrollingView(impl), m_errorItem(new CustomErrorItem) {
     if (impl.useOpenGL && hasOpenGL()) {
         setViewport(new QOpenGLWidget);
         viewport()->setMouseTracking(true);
@@ -50,6 +50,7 @@ void VideoViewer::Impl::PictureViewer::onErrorChanged() {
 void VideoViewer::Impl::PictureViewer::scaleScene() {
     if (error().isEmpty()) {
         scalePictures();
+        updatePoint();
         return;
     }
     resetTransform();
@@ -78,7 +79,7 @@ void VideoViewer::Impl::PictureViewer::wheelEvent(QWheelEvent* event) {
 }
 
 void VideoViewer::Impl::PictureViewer::resizeEvent(QResizeEvent* event) {
-    FrameView::resizeEvent(event);
+    ScrollingView::resizeEvent(event);
     scaleScene();
 }
 

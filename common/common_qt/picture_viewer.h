@@ -7,7 +7,7 @@ namespace CommonQt {
 
 /// A view that draws frames as pictures, to be zoomed and fitted, or the text of what went wrong
 /// with them.
-class VideoViewer::Impl::PictureViewer : public FrameView<QGraphicsView> {
+class VideoViewer::Impl::PictureViewer : public ScrollingView<QGraphicsView> {
 public:
     virtual void updateScrollBars();
 

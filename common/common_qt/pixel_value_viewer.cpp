@@ -35,7 +35,7 @@ QFont bold(QFont font) {
 } // namespace
 
 VideoViewer::Impl::PixelValueViewer::PixelValueViewer(Impl& impl)
-    : FrameView(impl), m_text(fontOfSize(font(), impl.pixelValueTextSize)) {
+    : ScrollingView(impl), m_text(fontOfSize(font(), impl.pixelValueTextSize)) {
     setFont(fontOfSize(font(), impl.pixelValueTextSize));
     setFrameStyle(0);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
@@ -88,6 +88,7 @@ void VideoViewer::Impl::PixelValueViewer::layOut() {
     verticalScrollBar()->setPageStep(m_rows);
     verticalScrollBar()->setRange(0, std::max(0, height - m_rows));
     viewport()->update();
+    updatePoint();
 }
 
 QRect VideoViewer::Impl::PixelValueViewer::cell(int column, int row) const {
@@ -179,7 +180,7 @@ void VideoViewer::Impl::PixelValueViewer::drawValues(QPainter& painter, int colu
 }
 
 void VideoViewer::Impl::PixelValueViewer::resizeEvent(QResizeEvent* event) {
-    FrameView::resizeEvent(event);
+    ScrollingView::resizeEvent(event);
     layOut();
 }
 
@@ -187,8 +188,8 @@ void VideoViewer::Impl::PixelValueViewer::wheelEvent(QWheelEvent* event) {
     verticalScrollBar()->setValue(verticalScrollBar()->value() - event->angleDelta().y() / 10);
 }
 
-void VideoViewer::Impl::PixelValueViewer::mouseMoveEvent(QMouseEvent* event) {
-    const double x = event->x() - m_headerWidth, y = event->y() - m_rowHeight;
+void VideoViewer::Impl::PixelValueViewer::tellPoint(const QPoint& mouse) {
+    const double x = mouse.x() - m_headerWidth, y = mouse.y() - m_rowHeight;
     const QPoint hovered(x < 0 ? -1 : int(x / m_columnWidth), y < 0 ? -1 : int(y / m_rowHeight));
     // A whole table is drawn for each change.
     if (hovered != std::exchange(m_hovered, hovered))
@@ -200,16 +201,10 @@ void VideoViewer::Impl::PixelValueViewer::mouseMoveEvent(QMouseEvent* event) {
         emit m_impl.owner->sigNewCursorPoint(m_told = point);
 }
 
-bool VideoViewer::Impl::PixelValueViewer::viewportEvent(QEvent* event) {
-    if (event->type() == QEvent::Leave) // towards a scroll bar, too
-        forgetPoint();
-    return FrameView::viewportEvent(event);
-}
-
 void VideoViewer::Impl::PixelValueViewer::forgetPoint() {
     m_hovered = {-1, -1};
     m_told = boost::none;
-    FrameView::forgetPoint();
+    ScrollingView::forgetPoint();
     viewport()->update();
 }
 

@@ -9,7 +9,7 @@
 namespace CommonQt {
 
 /// The frame's samples as they came, in a table with a cell for each pixel.
-class VideoViewer::Impl::PixelValueViewer : public FrameView<QAbstractScrollArea> {
+class VideoViewer::Impl::PixelValueViewer : public ScrollingView<QAbstractScrollArea> {
 public:
     explicit PixelValueViewer(Impl& impl);
 
@@ -23,9 +23,8 @@ protected:
     void showFrame() override;
     void releaseFrame() override { m_frame.reset(); }
     void onErrorChanged() override { viewport()->update(); }
+    void tellPoint(const QPoint& mouse) override;
     void forgetPoint() override;
-    bool viewportEvent(QEvent* event) override;
-    void mouseMoveEvent(QMouseEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void paintEvent(QPaintEvent* event) override;

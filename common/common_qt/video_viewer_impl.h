@@ -15,6 +15,8 @@ public:
     class DefaultViewer;
     template <typename Widget>
     class FrameView;
+    template <typename ScrollArea>
+    class ScrollingView;
     class PictureViewer;
     class ImageViewer;
     class PixelValueViewer;

@@ -3,7 +3,6 @@
 #include "common/common_qt/frame_to_image.h"
 #include "common/data/video_data_type.h"
 
-#include <QMouseEvent>
 #include <QScrollBar>
 
 #include <algorithm>
@@ -75,13 +74,12 @@ void VideoViewer::Impl::WaterfallViewer::scalePictures() {
         refresh();
 }
 
-void VideoViewer::Impl::WaterfallViewer::mouseMoveEvent(QMouseEvent* event) {
-    FrameView::mouseMoveEvent(event);
-    if (!error().isEmpty() || !itemAt(event->pos())) {
+void VideoViewer::Impl::WaterfallViewer::tellPoint(const QPoint& mouse) {
+    if (!error().isEmpty() || !itemAt(mouse)) {
         forgetPoint();
         return;
     }
-    const QPointF point = mapToScene(event->pos());
+    const QPointF point = mapToScene(mouse);
     const std::uint64_t lines =
         getHeight(m_impl.frame->getDataType()) * m_impl.frame->getFrameNumber() + m_impl.firstLine;
     emit m_impl.owner->sigNewCursorPoint(QPointF(point.x(), point.y() + double(lines)));

@@ -19,7 +19,7 @@ protected:
     void showFrame() override;
     void releaseFrame() override;
     void scalePictures() override;
-    void mouseMoveEvent(QMouseEvent* event) override;
+    void tellPoint(const QPoint& mouse) override;
 
 private:
     struct Strip {

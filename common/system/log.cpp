@@ -40,8 +40,11 @@ void Log::write(Item& item) {
     if (item.level < Information || item.level > Error)
         return;
     const Mutex::ScopedLock lock(m_impl->mutex);
-    if (item.timestamp == Timestamp())
+    if (item.timestamp == Timestamp()) {
         item.timestamp = Timestamp::now();
+        if (m_impl->lastTime - item.timestamp > Timestamp::ticksPerSecond)
+            m_impl->lastTime = {}; // the clock was set back
+    }
     const Timestamp earliest = m_impl->lastTime + 10; // one microsecond: the last digit that outputs show
     if (static_cast<std::uint64_t>(item.timestamp.ticks()) < static_cast<std::uint64_t>(earliest.ticks()))
         item.timestamp = earliest;

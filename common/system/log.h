@@ -11,8 +11,8 @@
 
 namespace Common {
 
-/// A module's log: hands each record, under strictly rising times, to all outputs before
-/// `write` returns. Only the program sets an instance; in plug-ins the slot stays empty.
+/// A module's log: hands each record, under strictly rising times unless the clock is set back, to
+/// all outputs before `write` returns. Only the program sets an instance; in plug-ins the slot stays empty.
 class Log {
 public:
     enum Level : std::int32_t {

@@ -79,8 +79,8 @@ DateTime checkedBreakDown(std::int64_t ticks) {
     throw std::out_of_range("The time lies after the year 9999");
 }
 
-std::int64_t localBias() {
-    return Timestamp::localBiasMinutes() * 60 * Timestamp::ticksPerSecond;
+std::int64_t localBias(Timestamp time) {
+    return time.localBiasMinutes() * 60 * Timestamp::ticksPerSecond;
 }
 
 } // namespace
@@ -112,11 +112,11 @@ Timestamp Timestamp::now() {
     return Timestamp(unixEpoch + time.tv_sec * ticksPerSecond + time.tv_nsec / 100);
 }
 
-std::int32_t Timestamp::localBiasMinutes() {
+std::int32_t Timestamp::localBiasMinutes() const {
     tzset(); // localtime_r alone would keep the zone that it saw first
-    const std::time_t now = std::time(nullptr);
+    const std::time_t seconds = (m_ticks - unixEpoch) / ticksPerSecond;
     std::tm local{};
-    localtime_r(&now, &local);
+    localtime_r(&seconds, &local);
     return static_cast<std::int32_t>(-local.tm_gmtoff / 60);
 }
 
@@ -135,7 +135,7 @@ Bastra::String Timestamp::toUtcString(unsigned precision) const {
     return format(*this, precision, dateText);
 }
 Bastra::String Timestamp::toLocalString(unsigned precision) const {
-    return format(*this - localBias(), precision, dateText);
+    return format(*this - localBias(*this), precision, dateText);
 }
 Bastra::String Timestamp::toUtcDayOfYearString(unsigned precision) const {
     return format(*this, precision, dayOfYearText);
@@ -155,7 +155,7 @@ DateTime Timestamp::toUtcDateTime() const {
     return checkedBreakDown(m_ticks);
 }
 DateTime Timestamp::toLocalDateTime() const {
-    return checkedBreakDown(m_ticks - localBias());
+    return checkedBreakDown(m_ticks - localBias(*this));
 }
 
 Timestamp Timestamp::fromUtcDateTime(const DateTime& time) {
@@ -176,7 +176,10 @@ Timestamp Timestamp::fromUtcDateTime(const DateTime& time) {
 }
 
 Timestamp Timestamp::fromLocalDateTime(const DateTime& time) {
-    return fromUtcDateTime(time) + localBias();
+    const Timestamp local = fromUtcDateTime(time);
+    // Its own bias is known only once it is UTC: the first guess is wrong near a change of the clocks.
+    const Timestamp guess = local + localBias(local);
+    return local + localBias(guess);
 }
 
 } // namespace Common

@@ -44,8 +44,8 @@ public:
     constexpr Timestamp operator-(std::int64_t ticks) const { return Timestamp(m_ticks - ticks); }
 
     static Timestamp now();
-    /// UTC = local time + bias, as in force now, whatever the date that it is applied to.
-    static std::int32_t localBiasMinutes();
+    /// UTC = local time + bias, as in force at this time: in summer another one than in winter.
+    std::int32_t localBiasMinutes() const;
 
     /// Rounded half up to so many digits of the second (0 to 6, else it raises).
     std::int64_t roundedTicks(unsigned precision) const;

@@ -160,10 +160,8 @@ private:
     }
 
     static QString dateAndTime(const FilterInstance& instance, Common::Timestamp timestamp) {
-        if (instance.format == LocalTime)
-            timestamp =
-                timestamp - Common::Timestamp::localBiasMinutes() * 60 * Common::Timestamp::ticksPerSecond;
-        const Common::DateTime time = timestamp.toUtcDateTime();
+        const Common::DateTime time =
+            instance.format == LocalTime ? timestamp.toLocalDateTime() : timestamp.toUtcDateTime();
         QString text = QString::asprintf("%02d/%02d/%04d %02d:%02d:%02d:%03d", time.month + 1, time.day,
                                          time.yearsSince1900 + 1900, time.hour, time.minute, time.second,
                                          time.milliseconds);

@@ -95,16 +95,25 @@ TEST_F(BenchmarkDriveTest, LeavesRoomForOthers) {
     int asked = 0;
     run(megabyte, [&](const QString&) {
         const std::uint64_t left = ++asked < 4 ? 10 - 1 * asked : 0;
-        return BenchmarkDrive::Space{1000 * megabyte, BenchmarkDrive::keptFree + left * megabyte};
+        return BenchmarkDrive::Space{1000 * megabyte, (300 + left) * megabyte, 300 * megabyte};
     });
     EXPECT_THAT(told, ElementsAre("complete"));
     EXPECT_EQ(asked, 4);
     EXPECT_NEAR(positions.back(), 69.1 + 0.3, 0.01);
 
     BenchmarkDrive full(megabyte, [](const QString&) {
-        return BenchmarkDrive::Space{1000 * megabyte, BenchmarkDrive::keptFree};
+        return BenchmarkDrive::Space{1000 * megabyte, 300 * megabyte, 300 * megabyte};
     });
     EXPECT_THROW(full.start(folder.path(), 0ms), Common::GeneralException);
+}
+
+TEST_F(BenchmarkDriveTest, KeepsRoomOnTheSystemsDriveAlone) {
+    EXPECT_EQ(BenchmarkDrive::space("/").keptFree, 300 * megabyte);
+    EXPECT_EQ(BenchmarkDrive::space("/proc").keptFree, 0);
+    std::uint64_t left = 5;
+    run(megabyte, [&](const QString&) { return BenchmarkDrive::Space{4 * megabyte, --left * megabyte}; });
+    EXPECT_THAT(told, ElementsAre("complete"));
+    EXPECT_EQ(positions.back(), 100);
 }
 
 TEST_F(BenchmarkDriveTest, TouchesNoFileOfTheUser) {

@@ -129,11 +129,20 @@ TEST_F(ConversionSequenceWidgetTest, FiltersAreFoundByTheNamesOfTheirModules) {
         sequenceOf({Step("Unpack"), Step("gone"), Step("broken"), Step("Scale"), Step("rgbmap")}));
     QStringList titles;
     for (const ConversionStepWidget* row : rows())
-        titles += row->toolTip();
+        titles += row->toolTip().section(':', 0, 0);
     EXPECT_EQ(titles, (QStringList{"Unpack", "gone (unavailable)", "broken", "Scale", "rgbmap"}));
     button(rows()[0], "Insert a new conversion step after").click();
     EXPECT_EQ(questions.heard,
               QStringList("No conversion modules are available (a module can only be added once)!"));
+}
+
+TEST_F(ConversionSequenceWidgetTest, EachOfTheProgramsOwnStepsSaysWhatItDoes) {
+    const QStringList filters = QString(CONVERSION_FILTERS).split(',');
+    EXPECT_TRUE(filters.contains("tsoverlay"));
+    for (const QString& filter : filters)
+        EXPECT_FALSE(ConversionStepWidget::purposeOf(filter.toStdString()).isEmpty()) << filter.toStdString();
+    EXPECT_EQ(ConversionStepWidget::purposeOf("Scale"), "makes the picture smaller or larger");
+    EXPECT_EQ(ConversionStepWidget::purposeOf("sca"), "");
 }
 
 TEST_F(ConversionSequenceWidgetTest, ExchangedStepsKeepTheirSettings) {

@@ -6,15 +6,28 @@ using Ostrel::StatusBarLabel;
 
 TEST(StatusBarLabelTest, LeavesRatesOutBeforeItCutsTheName) {
     StatusBarLabel label("Camera Status", 100, true);
-    const QString name = "Overview of hall", whole = name + "  (Detected: 30.3 fps)";
+    const QString name = "Overview of hall", withRate = name + "  (Detected: 30.3 fps)",
+                  whole = name + "  (Detected: 30.3 fps - Display: 25.0 fps)";
     const int nameWidth = label.fontMetrics().horizontalAdvance(name) + 2 * label.indent();
     label.setValue(whole);
     label.show();
     label.resize(label.fontMetrics().horizontalAdvance(whole) + 2 * label.indent(), 20);
     EXPECT_EQ(label.text(), whole);
+    label.resize(label.fontMetrics().horizontalAdvance(withRate) + 2 * label.indent(), 20);
+    EXPECT_EQ(label.text(), withRate);
     label.resize(nameWidth, 20);
     EXPECT_EQ(label.text(), name);
     EXPECT_EQ(label.toolTip(), "Camera Status: " + whole);
     label.resize(nameWidth - 20, 20);
     EXPECT_TRUE(label.text().startsWith("Overview") && label.text() != name) << label.text().toStdString();
+}
+
+TEST(StatusBarLabelTest, KeepsRoomOnlyForValuesAlike) {
+    StatusBarLabel label("Position", 10);
+    label.setValue("1000/1000");
+    const int whole = label.sizeHint().width();
+    label.setValue("998/1000");
+    EXPECT_EQ(label.sizeHint().width(), whole);
+    label.setValue("-");
+    EXPECT_LT(label.sizeHint().width(), whole / 2);
 }

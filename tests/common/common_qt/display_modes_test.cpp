@@ -76,6 +76,8 @@ TEST_F(DisplayModesTest, HistogramHasABarForEachValueThatFits) {
     viewer.resize(520, 200);
     EXPECT_EQ(heightAt(2 * 78) + heightAt(2 * 78 + 1), 240) << "without a new frame";
     EXPECT_EQ(barAt(2 * 78 + 1), QPoint(78, 3));
+    viewer.setFrame(monochrome(1, 1));
+    EXPECT_EQ(bar.value_or(noBar), QPoint(78, 0)) << "below the same cursor";
 }
 
 TEST_F(DisplayModesTest, ValuesShareABarOfTheHistogram) {

@@ -1,4 +1,5 @@
 #include "common/common_qt/log_viewer.h"
+#include "common/system/log_file.h"
 #include "tests/log_lines.h"
 #include "tests/print_qt.h"
 
@@ -12,7 +13,9 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QScrollBar>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 #include <QToolButton>
 #include <QTreeWidget>
@@ -87,8 +90,43 @@ TEST_F(LogViewerTest, ShowsTheNewestRecordFirst) {
                                                             "(\"camera.cpp\":7)"),
                                           "2026-01-01 10:00:01.000000|WARNING|Slow",
                                           "2026-01-01 10:00:00.000001|INF|Started"));
-    EXPECT_TRUE(table(viewer).topLevelItem(1)->font(1).bold());
-    EXPECT_FALSE(table(viewer).topLevelItem(0)->font(1).bold());
+    EXPECT_TRUE(table(viewer).topLevelItem(1)->font(1).bold()) << "as older programs wrote it";
+}
+
+TEST_F(LogViewerTest, MarksWhatTheLogFileHoldsForErrorsAndWarnings) {
+    const QString path = folder.filePath("log");
+    const std::int32_t levels[] = {Common::Log::Error, Common::Log::Warning, Common::Log::Information};
+    Common::LogFile log(path.toStdString(), 0, true, false);
+    for (int i = 0; i < 3; ++i)
+        log.write({levels[i], "camera.cpp", 7,
+                   Common::Timestamp::now() - i * Common::Timestamp::ticksPerSecond, "text"});
+    LogViewer viewer({path}, {"Ostrel"}, false);
+    viewer.refresh();
+    ASSERT_EQ(table(viewer).topLevelItemCount(), 3);
+    const QColor colors[] = {Qt::red, QColor(255, 165, 0), QColor()};
+    for (int i = 0; i < 3; ++i) {
+        const QTreeWidgetItem& item = *table(viewer).topLevelItem(i);
+        EXPECT_EQ(item.foreground(1).color(), colors[i].isValid() ? colors[i] : QBrush().color()) << i;
+        EXPECT_EQ(item.font(1).bold(), colors[i].isValid()) << i;
+    }
+}
+
+TEST_F(LogViewerTest, KeepsItsColumnsInSightAndNothingWhileHidden) {
+    LogViewer viewer({file("log", "2 |INF |" + QByteArray(5000, 'x') + "\n1 |INF |short\n")}, {}, false);
+    viewer.refresh();
+    viewer.resize(400, 300);
+    viewer.show();
+    QTreeWidget& records = table(viewer);
+    const QModelIndex description = records.model()->index(0, 2);
+    QTest::mouseClick(records.viewport(), Qt::LeftButton, {},
+                      records.visualRect(description).topLeft() + QPoint(9, 5));
+    EXPECT_EQ(records.currentIndex(), description);
+    EXPECT_EQ(records.horizontalScrollBar()->value(), 0);
+
+    viewer.hide();
+    EXPECT_EQ(records.topLevelItemCount(), 0);
+    viewer.show();
+    EXPECT_EQ(records.topLevelItemCount(), 2);
 }
 
 TEST_F(LogViewerTest, TellsOfAMissingFile) {

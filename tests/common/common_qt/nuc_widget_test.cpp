@@ -121,6 +121,7 @@ TEST_F(NucWidgetTest, AFileOfNoKindGetsIts) {
     QTimer::singleShot(0, [this] {
         auto* files = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
         ASSERT_TRUE(files);
+        EXPECT_EQ(files->labelText(QFileDialog::Accept), "Select");
         files->selectFile(path("lamp"));
         QMetaObject::invokeMethod(files, "accept");
     });

@@ -195,6 +195,21 @@ TEST_F(VideoViewerTest, TellsThePixelUnderTheCursor) {
     EXPECT_FALSE(cursor);
 }
 
+TEST_F(VideoViewerTest, TellsThePointAnewWhenThePictureMovesBelowTheCursor) {
+    viewer.setFrame(frameOf(800, 600));
+    QTest::mouseMove(picture().viewport(), {100, 50});
+    viewer.setScrollPosition(VideoViewer::DisplayMode::Image, {30, 20});
+    EXPECT_EQ(cursor.value_or(QPointF()), QPointF(130.5, 70.5));
+    turnWheel({100, 50}, -120, {});
+    EXPECT_EQ(cursor.value_or(QPointF()), QPointF(130.5, scrolled().y() + 50.5));
+    viewer.resetScrollPosition();
+    viewer.setZoomLevel(2);
+    EXPECT_EQ(cursor.value_or(QPointF()), QPointF((scrolled().x() + 100.5) / 2, (scrolled().y() + 50.5) / 2));
+    viewer.setFit(true);
+    viewer.setFrame(frameOf(400, 300));
+    EXPECT_EQ(cursor.value_or(QPointF()), QPointF(100.5, 50.5));
+}
+
 TEST_F(VideoViewerTest, TellsThePixelThatIsSeenWhereThePictureIsFitted) {
     constexpr unsigned width = 1117, height = 100;
     Pixels pixels(width * height);

@@ -79,6 +79,15 @@ TEST_F(LogTest, TimesRiseStrictlyAcrossThreads) {
     EXPECT_EQ(old.timestamp, output->items[799].timestamp + 10);
 }
 
+TEST_F(LogTest, FollowsAClockThatWasSetBack) {
+    Log::Item beforeTheStep{.timestamp = Timestamp::now() + 3'600 * Timestamp::ticksPerSecond}, after, next;
+    log->write(beforeTheStep);
+    log->write(after);
+    log->write(next);
+    EXPECT_LT(after.timestamp - Timestamp::now(), Timestamp::ticksPerSecond);
+    EXPECT_GT(next.timestamp, after.timestamp);
+}
+
 TEST_F(LogTest, DropsUnknownLevels) {
     for (const int level : {-1, 0, 1, 2, 3}) {
         Log::Item item{.level = level};

@@ -83,17 +83,46 @@ TEST(Timestamp, RefusesOnlyWrongDates) {
     EXPECT_THROW(at(2024, 1, 257, 0), GeneralException);
 }
 
-TEST_F(TimeZone, TodaysBiasHoldsForEveryDate) {
+TEST_F(TimeZone, LocalTimeGoesBothWays) {
     const Timestamp time = afternoon(0);
     for (const auto& [zone, bias, text] : {std::tuple("XYZ-5:30", -330, "2024-03-15 18:35:09"),
                                            std::tuple("XYZ8", 480, "2024-03-15 05:05:09")}) {
         setenv("TZ", zone, 1);
-        EXPECT_EQ(Timestamp::localBiasMinutes(), bias);
+        EXPECT_EQ(time.localBiasMinutes(), bias);
         EXPECT_STREQ(time.toLocalString(0).c_str(), text);
         EXPECT_EQ(Timestamp::fromLocalDateTime(time.toLocalDateTime()), time);
     }
     // West of UTC, the first tick falls before the calendar.
     EXPECT_TRUE(Timestamp(0).toLocalString(0).empty());
+}
+
+TEST_F(TimeZone, SummerKeepsItsHourInWinter) {
+    const auto utc = [](int month, int day, int hours, int minute) {
+        return Timestamp::fromUtcDateTime(
+            {.minute = minute, .hour = hours, .day = day, .month = month - 1, .yearsSince1900 = 126});
+    };
+    const struct {
+        const char* zone;
+        Timestamp time;
+        const char* text;
+    } cases[] = {
+        {"CET-1CEST,M3.5.0,M10.5.0/3", utc(7, 15, 9, 59), "2026-07-15 11:59:00"},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", utc(1, 15, 10, 59), "2026-01-15 11:59:00"},
+        // Beside the changes of the clocks.
+        {"CET-1CEST,M3.5.0,M10.5.0/3", utc(3, 29, 0, 59), "2026-03-29 01:59:00"},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", utc(3, 29, 1, 0), "2026-03-29 03:00:00"},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", utc(10, 24, 23, 59), "2026-10-25 01:59:00"},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", utc(10, 25, 2, 0), "2026-10-25 03:00:00"},
+        {"EST5EDT,M3.2.0,M11.1.0", utc(3, 8, 6, 59), "2026-03-08 01:59:00"},
+        {"EST5EDT,M3.2.0,M11.1.0", utc(3, 8, 7, 0), "2026-03-08 03:00:00"},
+        {"EST5EDT,M3.2.0,M11.1.0", utc(11, 1, 4, 59), "2026-11-01 00:59:00"},
+        {"EST5EDT,M3.2.0,M11.1.0", utc(11, 1, 7, 0), "2026-11-01 02:00:00"},
+    };
+    for (const auto& each : cases) {
+        setenv("TZ", each.zone, 1);
+        EXPECT_STREQ(each.time.toLocalString(0).c_str(), each.text);
+        EXPECT_EQ(Timestamp::fromLocalDateTime(each.time.toLocalDateTime()), each.time) << each.text;
+    }
 }
 
 TEST(DateTime, RoundingNeverReachesTheDate) {
