@@ -357,8 +357,11 @@ bool VideoWindow::eventFilter(QObject* object, QEvent* event) {
         return false;
     const bool isOwn = std::ranges::count(keys, key->key()) > 0 ||
                        (std::ranges::count(editingKeys, key->key()) > 0 && !isForText(control));
-    if (isOwn)
+    if (isOwn) {
         keyPressEvent(key);
+        // Else it comes here once more for each widget around the control.
+        key->accept();
+    }
     return isOwn;
 }
 

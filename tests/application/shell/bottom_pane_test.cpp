@@ -113,6 +113,9 @@ protected:
 TEST_F(RecordingPaneTest, HearsTheKeysWhereverTheFocusIs) {
     QComboBox list;
     QLineEdit field("text");
+    int heard = 0;
+    QObject::connect(&program.control(), &VideoWindow::sigHotkeys, &pane,
+                     [&](const QKeyEvent* key) { heard += key->key() != Qt::Key_Control; });
     for (QWidget* control : std::initializer_list<QWidget*>{&list, &field}) {
         control->setParent(&pane);
         EXPECT_TRUE(waitFor([this] { return button("Record").isEnabled(); }));
@@ -121,6 +124,7 @@ TEST_F(RecordingPaneTest, HearsTheKeysWhereverTheFocusIs) {
         QTest::keyClick(control, Qt::Key_S, Qt::ControlModifier);
         EXPECT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
     }
+    EXPECT_EQ(heard, 4); // each key once, not also for the widgets around the control
     // What edits a text stays the field's.
     QTest::keyClick(&field, Qt::Key_A, Qt::ControlModifier);
     EXPECT_EQ(field.selectedText(), "text");
