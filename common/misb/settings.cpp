@@ -82,7 +82,8 @@ struct Settings::ImplIni : Backend {
         if (!m_file->isComplete || text == m_file->savedText)
             return;
         QSaveFile file(QString::fromStdString(m_path));
-        if (file.open(QIODevice::WriteOnly) && file.write(text.c_str()) >= 0 && file.commit())
+        if (file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) &&
+            file.write(text.c_str()) == qint64(text.size()) && file.commit())
             m_file->savedText = text;
     }
 

@@ -41,7 +41,7 @@ QByteArray Computer::read(const QString& file) const {
 void Computer::write(const QString& file, const QByteArray& content, bool isProgram) {
     makeFolder(QFileInfo(path(file)).path());
     QSaveFile target(path(file));
-    if (!target.open(QFile::WriteOnly) || target.write(content) != content.size() ||
+    if (!target.open(QFile::WriteOnly | QFile::Unbuffered) || target.write(content) != content.size() ||
         !target.setPermissions(isProgram ? forAll | executable : forAll) || !target.commit())
         fail(path(file) + " can't be written: " + target.errorString());
 }

@@ -64,7 +64,8 @@ QByteArray contentOf(const QString& path) {
 void store(const QString& path, const QByteArray& description, CameraServices& services) {
     QDir().mkpath(QFileInfo(path).path());
     QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly) || file.write(description) != description.size() || !file.commit())
+    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) ||
+        file.write(description) != description.size() || !file.commit())
         services.logVerbose("VRQ: " + path + ": " + file.errorString());
 }
 

@@ -50,7 +50,7 @@ void writeFile(const QJsonObject& passwords) {
     QSaveFile file(filePath());
     const QByteArray bytes = QJsonDocument(passwords).toJson();
     // Nobody else may read it, from its first byte on.
-    if (!file.open(QIODevice::WriteOnly) ||
+    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) ||
         !file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner) ||
         file.write(bytes) != bytes.size() || !file.commit())
         Common::raise("The password can't be kept in " + file.fileName().toStdString() + ": " +
