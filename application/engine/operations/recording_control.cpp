@@ -56,16 +56,18 @@ void warnOfCompression(const std::map<CameraKey, CameraHandle>& cameras) {
 
 /// How many frames a `Record` has of each camera, where that has changed. Its recorder tells so for
 /// each frame, more often than any window could show it.
-struct RecordingControl::FrameCounts : QObject {
+struct RecordingControl::FrameCounts {
     struct Changed {
         std::mutex mutex;
         std::map<CameraKey, std::uint64_t> frames;
     };
 
     explicit FrameCounts(const Record& record) {
-        // It may be telling while another one begins to count.
-        connect(
-            record.sink().get(), &FileSink::sigRecordStatus, this,
+        // It may be telling while another one begins to count: Qt takes no connection apart safely that is
+        // being called on another thread. So this one goes with the recorder, which serves one recording.
+        FileSink* const recorder = record.sink().get();
+        QObject::connect(
+            recorder, &FileSink::sigRecordStatus, recorder,
             [changed = changed](CameraKey camera, std::uint64_t frames) {
                 const std::lock_guard lock(changed->mutex);
                 changed->frames[camera] = frames;
