@@ -48,7 +48,7 @@ TEST_F(WebcamInProgram, ARecordingHasAllFramesUntilTheWebcamIsUnplugged) {
     const auto recording = recordings->activeRecordingInfo();
     ASSERT_TRUE(recording);
     EXPECT_GE(recording->cameraData->front()->frameCount, 20u);
-    EXPECT_THAT(application.messages().filter("Webcam:"), SizeIs(1));
+    EXPECT_THAT(application.messages().filter("has been unplugged"), SizeIs(1));
 }
 
 TEST_F(WebcamInProgram, ALooseCableDoesNotEndARecording) {
