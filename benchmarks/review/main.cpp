@@ -45,7 +45,10 @@ void dropFromMemory(const QString& path) {
 /// The only one.
 void openRecording(const NativeRecording& recording, const QString& folder) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
-    recordings.deleteAllRecordings();
+    RecordingKeySet all;
+    for (const auto& [key, earlier] : recordings.recordingMap())
+        all.insert(key);
+    recordings.deleteRecordings(all);
     const QString path = recording.write(folder);
     dropFromMemory(path);
     recordings.loadRecordings();
