@@ -309,7 +309,9 @@ void RecordingControl::addEvent() {
     bool isAdded = false;
     for (const auto& record : records) {
         isAdded |= record->addEventMarker(time.ticks(), name);
-        record->keepOpen(false);
+        // The name of another one may still be typed.
+        if (!m_isNaming)
+            record->keepOpen(false);
     }
     if (isAdded) {
         m_eventCount += !m_records.empty() && records.front() == m_records.front();

@@ -456,7 +456,10 @@ TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
     recordFrames(10);
     person->entry = "Bang";
     person->whileTyping = [this] {
+        // Another one has no name, and costs the first nothing.
+        operations->addEvent();
         operations->stop(false);
+        QThread::msleep(50);
         QCoreApplication::processEvents();
         EXPECT_TRUE(operations->isRecording(0));
     };
