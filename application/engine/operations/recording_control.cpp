@@ -252,6 +252,8 @@ void RecordingControl::giveUpStart() {
         if (!camera->refusal().isEmpty())
             reasons += Common::text(' ', camera->name().toStdString(), ": ", camera->refusal().toStdString());
     const Records records = std::exchange(m_records, {});
+    // Somebody may have stopped it before the drivers were done.
+    m_isStopping = false;
     m_relays.clear();
     // Those that did start have done so for a recording.
     interrupt(keysOf(std::exchange(m_cameras, {})));
