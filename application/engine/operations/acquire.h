@@ -34,9 +34,8 @@ public:
     // To stop many cameras in the time of one: `requestStop` for all, then
     // `Camera::abortDriverWait` for all, then `wait` for all. For good: it starts no more.
     void requestStop();
-    /// Serves events, without the user's input, when the driver takes its time. For one that doesn't
-    /// return until that is lost: the user is told, and the
-    /// thread keeps all that it uses until the program ends.
+    /// Serves events, without the user's input, when the driver takes its time. When that is lost, the user
+    /// is told, and the thread keeps all that it uses until the program ends.
     void wait();
 
 private:

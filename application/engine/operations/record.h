@@ -35,7 +35,6 @@ public:
     /// Becomes a receiver of one of its cameras, once; not after `stop`.
     void attach(CameraKey camera, const boost::shared_ptr<FrameSource>& source);
     bool notifyFrame(CameraFrame::Handle frame) override;
-    bool beginsWithKeyFrame() const override { return true; }
     /// Pauses those of its cameras that record and resumes those that are paused; returns them.
     /// It stays a receiver and lets the frames of a pause pass: without a receiver the driver
     /// would keep them and hand them over afterwards. Where pictures are written that need those

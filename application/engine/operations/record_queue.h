@@ -38,7 +38,6 @@ public:
     /// A store makes room for each frame with its oldest ones.
     Answer add(const CameraFrame::Handle& frame, const Memory& memory, Entries& removed);
     void togglePause(CameraKey camera);
-    const std::set<CameraKey>& pausedCameras() const { return m_paused; }
 
     /// Null: all are written.
     const Entry* next() const;

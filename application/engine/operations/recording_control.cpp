@@ -252,6 +252,8 @@ void RecordingControl::giveUpStart() {
         if (!camera->refusal().isEmpty())
             reasons += Common::text(' ', camera->name().toStdString(), ": ", camera->refusal().toStdString());
     const Records records = std::exchange(m_records, {});
+    // Somebody may have stopped it before the drivers were done.
+    m_isStopping = false;
     m_relays.clear();
     // Those that did start have done so for a recording.
     interrupt(keysOf(std::exchange(m_cameras, {})));
@@ -309,7 +311,9 @@ void RecordingControl::addEvent() {
     bool isAdded = false;
     for (const auto& record : records) {
         isAdded |= record->addEventMarker(time.ticks(), name);
-        record->keepOpen(false);
+        // The name of another one may still be typed.
+        if (!m_isNaming)
+            record->keepOpen(false);
     }
     if (isAdded) {
         m_eventCount += !m_records.empty() && records.front() == m_records.front();

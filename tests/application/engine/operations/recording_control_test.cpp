@@ -449,6 +449,24 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     recordFrames(1);
 }
 
+TEST_F(RecordingControl, AStopWhileACameraRefusesIsForgotten) {
+    driver(5).arms = false;
+    driver(5).during = [this](const std::string& function) {
+        if (function == "sdPrepareRecord")
+            operations->stop(false);
+    };
+    operations->startRecording();
+    EXPECT_FALSE(operations->isRecording(0));
+    driver(5).during = nullptr;
+    driver(5).arms = true;
+    operations->startRecording();
+    recordFrames(1);
+    announced.clear();
+    operations->stop(false);
+    EXPECT_THAT(announced, Contains(Announcement{Operation::StoppingRecord, 0, false}));
+    EXPECT_TRUE(awaitEnd());
+}
+
 TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
     changeSettings([](auto& settings) { settings.UseNamedEvents = true; });
     fakeExportFilter.results["supportsEventMarkers"] = true;
@@ -456,7 +474,10 @@ TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
     recordFrames(10);
     person->entry = "Bang";
     person->whileTyping = [this] {
+        // Another one has no name, and costs the first nothing.
+        operations->addEvent();
         operations->stop(false);
+        QThread::msleep(50);
         QCoreApplication::processEvents();
         EXPECT_TRUE(operations->isRecording(0));
     };
