@@ -420,12 +420,9 @@ bool RecordingsManager::Impl::dropMemoryRecording() {
                                    "will be lost. Continue anyway?",
                                    false))
         return false;
-    if (manager.activeRecordingKey() == MEMORY_RECORDING_KEY) {
+    if (manager.activeRecordingKey() == MEMORY_RECORDING_KEY)
         endReview();
-        close();
-    }
-    erase(MEMORY_RECORDING_KEY);
-    emit manager.sigRecordingsDeleted({MEMORY_RECORDING_KEY});
+    remove(MEMORY_RECORDING_KEY);
     return true;
 }
 
@@ -459,8 +456,7 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
             openRecording(key);
         return false;
     }
-    m_impl->erase(key);
-    emit sigRecordingsDeleted({key});
+    m_impl->remove(key);
     addRecording(path, recording->reader, wasActive, recording->directoryIndex);
     return true;
 }
