@@ -142,9 +142,8 @@ void RecordingsTable::onItemChanged(const QTableWidgetItem& item) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
     const RecordingKey key = item.data(Qt::UserRole).toString();
     const QString newName = item.text();
-    if (item.column() != Name || !recordings.containsRecording(key))
-        return;
-    if (newName == recordings.recordingName(key))
+    if (item.column() != Name || !recordings.containsRecording(key) ||
+        newName == recordings.recordingName(key))
         return;
     rename(key, newName);
     if (!recordings.containsRecording(key))

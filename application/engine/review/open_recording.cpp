@@ -66,9 +66,6 @@ void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
                               "\n\nReview is not supported for this file type.");
     if (!openServingEvents(reader, recording->path))
         Common::raiseUnlogged("Failed to open recording file \"" + path + "\"");
-    // One that has just ended may have opened meanwhile.
-    if (const auto other = std::exchange(m_recording, nullptr); other && other != recording)
-        other->reader->closeReading();
     m_recording = recording;
     if (recording->start == Common::Timestamp())
         describe(*recording);

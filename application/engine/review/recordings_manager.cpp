@@ -17,6 +17,7 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QScopedValueRollback>
 #include <QTimer>
 
 #include <chrono>
@@ -53,6 +54,8 @@ struct RecordingsManager::Impl {
     // The main thread's own
 
     OpenRecording openRecording;
+    /// That serves events when it takes long.
+    bool isOpening = false;
     /// Empty when its module is missing: then nothing is found.
     boost::shared_ptr<FileSink> nativeReader;
     std::map<QString, boost::shared_ptr<FileSink>> otherReaders;
@@ -361,6 +364,9 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         return false;
     if (key == active && m_impl->isNeeded())
         return true;
+    // One that has just ended would take the reader away, which all of its format share.
+    if (m_impl->isOpening)
+        return false;
     if (!m_impl->mayChange("Another recording can't be opened"))
         return false;
     // Whatever the answer: who keeps the one in memory can open it again.
@@ -368,7 +374,10 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         m_impl->dropMemoryRecording();
     const WaitCursor wait;
     try {
-        m_impl->openRecording.open(recording);
+        {
+            const QScopedValueRollback opening(m_impl->isOpening, true);
+            m_impl->openRecording.open(recording);
+        }
         m_impl->activate(key);
         return true;
     } catch (...) {
@@ -411,12 +420,9 @@ bool RecordingsManager::Impl::dropMemoryRecording() {
                                    "will be lost. Continue anyway?",
                                    false))
         return false;
-    if (manager.activeRecordingKey() == MEMORY_RECORDING_KEY) {
+    if (manager.activeRecordingKey() == MEMORY_RECORDING_KEY)
         endReview();
-        close();
-    }
-    erase(MEMORY_RECORDING_KEY);
-    emit manager.sigRecordingsDeleted({MEMORY_RECORDING_KEY});
+    remove(MEMORY_RECORDING_KEY);
     return true;
 }
 
@@ -450,8 +456,7 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
             openRecording(key);
         return false;
     }
-    m_impl->erase(key);
-    emit sigRecordingsDeleted({key});
+    m_impl->remove(key);
     addRecording(path, recording->reader, wasActive, recording->directoryIndex);
     return true;
 }

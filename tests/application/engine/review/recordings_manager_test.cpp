@@ -269,6 +269,23 @@ TEST_F(RecordingsManagerTest, TheWindowGoesOnWhileARecordingIsSearchedForItsFram
     EXPECT_FALSE(recordings.openRecording("run"));
 }
 
+TEST_F(RecordingsManagerTest, RecordingThatEndsDuringTheSearchLeavesTheReaderAlone) {
+    const auto reader = boost::make_shared<Searched>();
+    for (const QString name : {"run", "ended"}) {
+        const auto info = boost::make_shared<RecordingInfo>();
+        info->path = touch(name + ".vl");
+        info->reader = reader;
+        recordings.addRecording(name, info);
+    }
+    QTimer::singleShot(0, [&] {
+        reader->isServed = true;
+        EXPECT_FALSE(recordings.openRecording("ended"));
+    });
+    EXPECT_TRUE(recordings.openRecording("run"));
+    EXPECT_EQ(recordings.activeRecordingKey(), "run");
+    EXPECT_FALSE(reader->isClosed);
+}
+
 TEST_F(RecordingsManagerTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
     QFile file(touch("torn.vl"));
     ASSERT_TRUE(file.open(QFile::WriteOnly));
