@@ -1,11 +1,11 @@
 #include "application/cameras/calibrate_sensor.h"
 
 #include "application/cameras/display_conversion.h"
-#include "application/widgets/connections.h"
 #include "common/common_qt/nuc_widget.h"
 
 #include <QTimer>
 
+#include <memory>
 #include <mutex>
 
 namespace Ostrel {
@@ -46,10 +46,13 @@ void calibrateSensor(const CameraHandle& camera, QWidget* parent) {
     CommonQt::NUCWidget dialog(fileOf(correction, "Gain"), fileOf(correction, "Offset"),
                                fileOf(correction, "Sensor Defect"), parent);
     const auto latest = std::make_shared<LatestFrame>();
-    Connections frames;
-    // In the camera's thread.
-    frames += QObject::connect(camera.get(), &Camera::sigFrame,
-                               [latest](const Common::FrameHandle& frame) { latest->exchange(frame); });
+    // In the camera's thread. Qt takes no connection apart safely that is being called there: this one stays,
+    // and does nothing once the dialog is closed.
+    QObject::connect(camera.get(), &Camera::sigFrame,
+                     [latest = std::weak_ptr(latest)](const Common::FrameHandle& frame) {
+                         if (const auto wanted = latest.lock())
+                             wanted->exchange(frame);
+                     });
     // What is measured must not be corrected. The camera itself, as it is stored, stays so.
     DisplayConversion conversion(camera);
     conversion.refresh(others);

@@ -1,6 +1,7 @@
 #include "application/cameras/camera_list_header.h"
 
 #include "application/widgets/named_icon.h"
+
 #include <QHBoxLayout>
 
 namespace Ostrel {

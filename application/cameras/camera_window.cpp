@@ -69,9 +69,7 @@ void CameraWindow::connectSignals() {
     connections += connect(
         camera, &Camera::sigStatusChanged, this, [this] { m_impl->tellMissingFrame(); },
         Qt::QueuedConnection);
-    connections += connect(
-        camera, &Camera::sigLiveSettingsChanged, this, [this] { m_impl->updateRates(); },
-        Qt::QueuedConnection);
+    connections += connect(camera, &Camera::sigLiveSettingsChanged, this, refreshBars, Qt::QueuedConnection);
     connections += connect(
         camera, &Camera::sigConversionChanged, this,
         [this](const Common::Conversion::Sequence& conversion) { m_impl->onConversionChanged(conversion); });
@@ -132,7 +130,7 @@ void CameraWindow::Impl::onCameraChanged() {
     window.setToolTip(CommonQt::plainToolTip(camera->name()));
     tellMissingFrame();
     refreshConversion();
-    updateRates();
+    refreshBars();
 }
 
 void CameraWindow::Impl::onConversionChanged(const Common::Conversion::Sequence& steps) {
@@ -145,11 +143,6 @@ void CameraWindow::Impl::refreshConversion() {
     const SplitConversion steps(camera->conversion());
     decoder.setSteps(steps.decoding);
     conversion.refresh(steps.others);
-}
-
-void CameraWindow::Impl::updateRates() {
-    queue.setRates(camera->frameRate(false), camera->maxDisplayFrameRate());
-    refreshBars();
 }
 
 // Frames
@@ -189,13 +182,11 @@ void CameraWindow::Impl::onFrameReady() {
         recordingStart = frame->frame()->getTimestamp();
     displayRate.countFrame();
     constexpr int refreshInterval = 500;
-    if (!sinceRefresh.isValid() || sinceRefresh.hasExpired(refreshInterval)) {
-        queue.setRates(camera->frameRate(false), camera->maxDisplayFrameRate());
+    if (!sinceRefresh.isValid() || sinceRefresh.hasExpired(refreshInterval))
         refreshBars();
-    } else if (!lateRefresh.isActive()) {
+    else if (!lateRefresh.isActive())
         // This may have been the last frame for a while.
-        lateRefresh.start(int(refreshInterval - sinceRefresh.elapsed()));
-    }
+        lateRefresh.start(std::max(0, refreshInterval - int(sinceRefresh.elapsed())));
 }
 
 bool CameraWindow::Impl::showFrame(const Common::FrameHandle& frame, bool force) {

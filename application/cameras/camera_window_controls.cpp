@@ -117,6 +117,7 @@ void CameraWindow::Impl::updateBars() {
 void CameraWindow::Impl::refreshBars() {
     sinceRefresh.start();
     lateRefresh.stop();
+    queue.setRates(camera->frameRate(false), camera->maxDisplayFrameRate());
     const CameraViewSettings& settings = view->settings();
     topBar->setIcon(cameraStateIcon(*camera));
     topBar->setStatus(status());

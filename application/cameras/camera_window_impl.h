@@ -75,7 +75,6 @@ struct CameraWindow::Impl {
     void onCameraChanged();
     void refreshConversion();
     void onConversionChanged(const Common::Conversion::Sequence& steps);
-    void updateRates();
 
     // What stands around them: camera_window_controls.cpp
 
@@ -90,6 +89,7 @@ struct CameraWindow::Impl {
     void updateFrame();
     /// Which bars are shown, and what they tell.
     void updateBars();
+    /// With them goes how many of the live frames are shown, as that follows the camera's rate.
     void refreshBars();
     QString status() const;
     QString timestamp(const Common::FrameHandle& frame) const;

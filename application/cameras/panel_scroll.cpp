@@ -31,8 +31,8 @@ void PanelScroll::resizeEvent(QResizeEvent* event) {
 void PanelScroll::fitHeight() {
     const int needed = widget()->minimumSizeHint().width();
     const int heightForWidth = widget()->heightForWidth(std::max(width(), needed));
-    const int height = std::max(heightForWidth, widget()->minimumSizeHint().height());
-    setFixedHeight(std::max(height, heightForWidth < 0 ? widget()->sizeHint().height() : 0) +
+    const int height = heightForWidth < 0 ? widget()->sizeHint().height() : heightForWidth;
+    setFixedHeight(std::max(height, widget()->minimumSizeHint().height()) +
                    (needed > width() ? horizontalScrollBar()->sizeHint().height() : 0));
 }
 

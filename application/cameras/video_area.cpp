@@ -282,7 +282,7 @@ void VideoArea::Impl::onStopOperation(Operation operation, CameraKey camera) {
     for (const auto& [key, cameraWindow] : cameraWindows)
         cameraWindow->onStopOperation(operation, camera);
     // Its progress stood in place of the picture. Other cameras may still be exported. And what a review
-    // was about to show when it stopped belongs to the time line's moment or doesn't.
+    // showed last may not be what belongs to the time line's moment.
     const bool hasEnded = operation == Operation::Review && isIdle();
     if ((operation == Operation::Export || hasEnded) && cameraWindows.contains(camera))
         showFrames({camera});

@@ -16,8 +16,6 @@
 #include <QPushButton>
 #include <QUrl>
 
-#include <algorithm>
-
 namespace Ostrel {
 
 namespace {
@@ -98,8 +96,12 @@ Questions::Overwrite MessageBoxes::overwrite(const QString& path) {
     box.setObjectName("EXPORT_OVERWRITE_MESSAGE_BOX");
     for (const auto& answer : answers)
         box.addButton(answer.button)->setToolTip(answer.toolTip);
-    const int chosen = show(box, QMessageBox::No);
-    return std::ranges::find(answers, chosen, [](const auto& answer) { return int(answer.button); })->meaning;
+    const QMessageBox::StandardButton chosen = show(box, QMessageBox::No);
+    for (const auto& answer : answers)
+        if (answer.button == chosen)
+            return answer.meaning;
+    // The program ends, and the box with it.
+    return Overwrite::Cancel;
 }
 
 bool MessageBoxes::ask(const QString& title, const QString& text, bool defaultAnswer) {

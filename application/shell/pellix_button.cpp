@@ -1,6 +1,7 @@
 #include "application/shell/pellix_button.h"
 
 #include "application/widgets/named_icon.h"
+
 #include <QIcon>
 
 namespace Ostrel {

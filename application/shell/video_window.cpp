@@ -95,13 +95,11 @@ struct VideoWindow::Impl {
 VideoWindow::VideoWindow(Id id) : m_impl(new Impl(*this, id, storedSettings(id))) {
     m_impl->cameras.load();
     m_impl->build();
-    qApp->installEventFilter(this);
 }
 
 VideoWindow::VideoWindow(Id id, const Settings& settings) : m_impl(new Impl(*this, id, settings)) {
     m_impl->save();
     m_impl->build();
-    qApp->installEventFilter(this);
 }
 
 VideoWindow::~VideoWindow() {
@@ -170,6 +168,7 @@ void VideoWindow::Impl::build() {
         inFront = theApplication->cameraManager()->cameraCount(false) > 0 ? static_cast<QWidget*>(bottomPane)
                                                                           : leftPane;
     inFront->setFocus(Qt::OtherFocusReason);
+    qApp->installEventFilter(&window);
 }
 
 void VideoWindow::Impl::notePlace() {

@@ -33,6 +33,12 @@ TEST(MessageBoxes, ExplainEachAnswerAboutAnExistingFile) {
     }
 }
 
+TEST(MessageBoxes, OverwriteNothingWhenTheProgramEndsMeanwhile) {
+    // All event loops end then, without an answer.
+    QTimer::singleShot(0, [] { QApplication::activeModalWidget()->hide(); });
+    EXPECT_EQ(MessageBoxes(nullptr).overwrite("/a.tif"), Questions::Overwrite::Cancel);
+}
+
 TEST(MessageBoxes, OutliveProgressThatEndsMeanwhile) {
     MessageBoxes boxes(nullptr);
     std::unique_ptr<Questions::Progress> progress = boxes.showProgress("Ostrel", "Abort");
