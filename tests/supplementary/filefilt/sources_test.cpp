@@ -39,6 +39,16 @@ protected:
         for (const auto& file : std::filesystem::directory_iterator("/dev/shm"))
             std::filesystem::remove(file);
     }
+
+    static void expectToArrive(const std::string& sample, const OtherProgram& program, Pipeline& pipeline,
+                               GstClockTime time, const char* caps) {
+        program.handOver(sample);
+        const Pipeline::Buffer buffer = pipeline.next();
+        EXPECT_EQ(buffer.bytes, sample);
+        EXPECT_EQ(buffer.time, time);
+        EXPECT_THAT(buffer.caps, HasSubstr(caps));
+        EXPECT_TRUE(program.isTaken());
+    }
 };
 
 } // namespace
@@ -125,12 +135,7 @@ TEST_F(SharedMemorySources, AProgramThatBeginsAnewIsFollowed) {
         if (time == 0) {
             ASSERT_TRUE(pipeline.play());
         }
-        program.handOver(picture);
-        const Pipeline::Buffer buffer = pipeline.next();
-        EXPECT_EQ(buffer.bytes, picture);
-        EXPECT_EQ(buffer.time, time);
-        EXPECT_THAT(buffer.caps, HasSubstr(caps));
-        EXPECT_TRUE(program.isTaken());
+        expectToArrive(picture, program, pipeline, time, caps);
     }
 }
 
@@ -178,15 +183,8 @@ TEST_F(SharedMemorySources, SoundComesInWholeSamples) {
         const OtherProgram program("Sound", sound(frequency, channels, bytesPerSample, duration), size);
         Pipeline pipeline(soundToSink);
         ASSERT_TRUE(pipeline.play());
-        for (GstClockTime time : {GstClockTime(0), secondTime}) {
-            const std::string samples(size, char(time % 100 + 1));
-            program.handOver(samples);
-            const Pipeline::Buffer buffer = pipeline.next();
-            EXPECT_EQ(buffer.bytes, samples);
-            EXPECT_EQ(buffer.time, time);
-            EXPECT_THAT(buffer.caps, HasSubstr(caps));
-            EXPECT_TRUE(program.isTaken());
-        }
+        for (GstClockTime time : {GstClockTime(0), secondTime})
+            expectToArrive(std::string(size, char(time % 100 + 1)), program, pipeline, time, caps);
     }
 }
 
