@@ -139,6 +139,20 @@ TEST_F(SharedMemorySources, AProgramThatBeginsAnewIsFollowed) {
     }
 }
 
+TEST_F(SharedMemorySources, AProgramThatBeginsAnewMayDescribeItsPicturesBeforeItHasRoomForThem) {
+    const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 25), 16);
+    const std::string info = program.path("InfoBlock"), newInfo = program.path("NewInfoBlock");
+    std::filesystem::copy_file(info, newInfo);
+    Pipeline pipeline(videoToSink);
+    ASSERT_TRUE(pipeline.play());
+    std::filesystem::remove(program.path("SampleBlock"));
+    std::filesystem::rename(newInfo, info);
+    std::this_thread::sleep_for(300ms); // the reader looks for it
+    program.write("SampleBlock", std::string(17, 0));
+    program.handOver("0123456789abcdef");
+    EXPECT_EQ(pipeline.next().bytes, "0123456789abcdef");
+}
+
 TEST_F(SharedMemorySources, ASecondReaderIsToldThatItWouldTakePicturesFromTheFirst) {
     const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 25), 16);
     Pipeline first(videoToSink), second(videoToSink);
