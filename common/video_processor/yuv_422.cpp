@@ -20,17 +20,14 @@ namespace {
 YuvRowFormat rowFormat(VideoFormat format) {
     switch (format) {
     case VideoFormat::YCbCr422Bt601:
-        return {bt601, false, false};
     case VideoFormat::CbYCr422Bt601:
-        return {bt601, true, false};
+        return {bt601, isChromaFirst(format), false};
     case VideoFormat::YCbCr422Bt709:
-        return {bt709, false, true};
     case VideoFormat::CbYCr422Bt709:
-        return {bt709, true, true};
+        return {bt709, isChromaFirst(format), true};
     case VideoFormat::Yuv422:
-        return {analogYuv, false, true};
     case VideoFormat::Uyv422:
-        return {analogYuv, true, true};
+        return {analogYuv, isChromaFirst(format), true};
     default:
         raise("Frame not in YUV format.");
     }

@@ -37,9 +37,14 @@ void SharedSource::openInfo() {
     m_info = std::move(info);
 }
 
-std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
+std::string SharedSource::readInfo() const {
     std::string info(m_numbersSize + sizeof(Handover), 0);
     m_info->read(info.data(), info.size(), 0);
+    return info;
+}
+
+std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
+    std::string info = readInfo();
     Format format = readFormat(info.data());
     Handover handover;
     std::memcpy(&handover, info.data() + m_numbersSize, sizeof handover);
@@ -85,15 +90,16 @@ void SharedSource::start() {
     m_origin = std::exchange(m_wasDelayed, true) ? 0 : m_connection->startDelay * GST_MSECOND;
 }
 
-bool SharedSource::hasBegunAnew() const {
-    std::string info(m_connection->info.size(), 0);
-    return m_info->isReplaced(m_names.infoBlock) || m_info->size() < info.size() ||
-           (m_info->read(info.data(), info.size(), 0), info != m_connection->info);
+bool SharedSource::hasBegunAnew() const try {
+    return m_info->isReplaced(m_names.infoBlock) || readInfo() != m_connection->info;
+} catch (const std::runtime_error&) {
+    return true; // it is being written
 }
 
 void SharedSource::connectAgain() {
     if (m_info->isReplaced(m_names.infoBlock))
         openInfo();
+    m_connection->info.clear(); // should this fail, we try again
     std::unique_ptr<Connection> connection = connect();
     const std::lock_guard lock(m_mutex);
     m_origin = timeOf(m_count);

@@ -70,7 +70,7 @@ protected:
 private:
     /// To the other program.
     struct Connection {
-        /// What the info block holds as long as the program is the same.
+        /// What the info block holds as long as the program is the same. Empty: it is another one.
         std::string info;
         Format format;
         /// In milliseconds.
@@ -80,6 +80,7 @@ private:
     };
 
     void openInfo();
+    std::string readInfo() const;
     std::unique_ptr<Connection> connect();
     bool hasBegunAnew() const;
     void connectAgain();

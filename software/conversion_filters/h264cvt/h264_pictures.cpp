@@ -150,7 +150,7 @@ const AVFrame* H264Pictures::decode(const NumberedRecord& record, std::size_t to
 void H264Pictures::decodeNext(bool isLive) {
     if (m_last && !isLive) {
         const auto next = m_earlier.fetch(m_last->number + 1);
-        if (next && next->frame.codec == CompressedFrame::Codec::H264 && isNext(*next)) {
+        if (next && next->frame.isOfSeries() && isNext(*next)) {
             decode(*next, 0, isLive);
             return;
         }

@@ -39,6 +39,16 @@ protected:
         for (const auto& file : std::filesystem::directory_iterator("/dev/shm"))
             std::filesystem::remove(file);
     }
+
+    static void expectToArrive(const std::string& sample, const OtherProgram& program, Pipeline& pipeline,
+                               GstClockTime time, const char* caps) {
+        program.handOver(sample);
+        const Pipeline::Buffer buffer = pipeline.next();
+        EXPECT_EQ(buffer.bytes, sample);
+        EXPECT_EQ(buffer.time, time);
+        EXPECT_THAT(buffer.caps, HasSubstr(caps));
+        EXPECT_TRUE(program.isTaken());
+    }
 };
 
 } // namespace
@@ -125,13 +135,22 @@ TEST_F(SharedMemorySources, AProgramThatBeginsAnewIsFollowed) {
         if (time == 0) {
             ASSERT_TRUE(pipeline.play());
         }
-        program.handOver(picture);
-        const Pipeline::Buffer buffer = pipeline.next();
-        EXPECT_EQ(buffer.bytes, picture);
-        EXPECT_EQ(buffer.time, time);
-        EXPECT_THAT(buffer.caps, HasSubstr(caps));
-        EXPECT_TRUE(program.isTaken());
+        expectToArrive(picture, program, pipeline, time, caps);
     }
+}
+
+TEST_F(SharedMemorySources, AProgramThatBeginsAnewMayDescribeItsPicturesBeforeItHasRoomForThem) {
+    const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 25), 16);
+    const std::string info = program.path("InfoBlock"), newInfo = program.path("NewInfoBlock");
+    std::filesystem::copy_file(info, newInfo);
+    Pipeline pipeline(videoToSink);
+    ASSERT_TRUE(pipeline.play());
+    std::filesystem::remove(program.path("SampleBlock"));
+    std::filesystem::rename(newInfo, info);
+    std::this_thread::sleep_for(300ms); // the reader looks for it
+    program.write("SampleBlock", std::string(17, 0));
+    program.handOver("0123456789abcdef");
+    EXPECT_EQ(pipeline.next().bytes, "0123456789abcdef");
 }
 
 TEST_F(SharedMemorySources, ASecondReaderIsToldThatItWouldTakePicturesFromTheFirst) {
@@ -178,15 +197,8 @@ TEST_F(SharedMemorySources, SoundComesInWholeSamples) {
         const OtherProgram program("Sound", sound(frequency, channels, bytesPerSample, duration), size);
         Pipeline pipeline(soundToSink);
         ASSERT_TRUE(pipeline.play());
-        for (GstClockTime time : {GstClockTime(0), secondTime}) {
-            const std::string samples(size, char(time % 100 + 1));
-            program.handOver(samples);
-            const Pipeline::Buffer buffer = pipeline.next();
-            EXPECT_EQ(buffer.bytes, samples);
-            EXPECT_EQ(buffer.time, time);
-            EXPECT_THAT(buffer.caps, HasSubstr(caps));
-            EXPECT_TRUE(program.isTaken());
-        }
+        for (GstClockTime time : {GstClockTime(0), secondTime})
+            expectToArrive(std::string(size, char(time % 100 + 1)), program, pipeline, time, caps);
     }
 }
 
