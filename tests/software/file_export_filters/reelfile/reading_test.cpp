@@ -196,6 +196,18 @@ TEST_F(ReelfileTest, ACrashCostsNoMarkerOfAPause) {
     }
 }
 
+/// Closes a recording as soon as it hears of it.
+class ImpatientTest : public ReelfileTest {
+    void reportMessage(const int&, QString, QString) override { filter->closeReading(); }
+};
+
+TEST_F(ImpatientTest, WhatIsClosedWhileItOpensStaysClosed) {
+    ASSERT_TRUE(record(3));
+    ASSERT_TRUE(QFile::resize(file, framesBegin + 2 * 8192 + 100));
+    EXPECT_FALSE(filter->openForReading(file));
+    EXPECT_FALSE(filter->cameraData());
+}
+
 TEST_F(ReelfileTest, AsManyMarkersAsTheAreaHolds) {
     ASSERT_TRUE(record(3));
     ASSERT_TRUE(filter->openForReading(file));
