@@ -41,19 +41,15 @@ VideoWindow& controlWindow() {
 void addCameras(const QByteArray& url, int count) {
     CameraManager& cameras = *theApplication->cameraManager();
     const auto silent = std::make_shared<std::atomic<int>>(count);
-    std::vector<QMetaObject::Connection> connections;
     for (int number = 0; number < count; ++number) {
         const CameraKey key =
             cameras.addCamera(networkCameraSettings(cameras.uniqueCameraName("Camera"), url));
-        connections.push_back(QObject::connect(
-            cameras.camera(key).get(), &Camera::sigFrame,
-            [silent, isFirst = true]() mutable { *silent -= std::exchange(isFirst, false); }));
+        QObject::connect(cameras.camera(key).get(), &Camera::sigFrame,
+                         [silent, isFirst = true]() mutable { *silent -= std::exchange(isFirst, false); });
     }
     controlWindow().cameras()->selectAllCameras();
     while (*silent > 0)
         serveEvents(10);
-    for (const QMetaObject::Connection& connection : connections)
-        QObject::disconnect(connection);
 }
 
 /// Calls back once everything that is due now has been drawn.

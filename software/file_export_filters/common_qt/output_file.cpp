@@ -26,7 +26,7 @@ void OutputFile::close() {
 bool OutputFile::finish() {
     m_error.clear();
     if (m_file.isOpen() && m_file.size() > 0) {
-        const std::string former = m_sync ? m_sync->error() : std::string();
+        const std::string former = m_sync ? m_sync->stop() : std::string();
         m_error = QString::fromStdString(former.empty() ? Common::File::sync(m_file.handle()) : former);
     }
     close();

@@ -11,6 +11,12 @@ std::string SteadySync::error() const {
     return m_error;
 }
 
+std::string SteadySync::stop() {
+    m_thread.request_stop();
+    m_thread.join();
+    return m_error;
+}
+
 void SteadySync::run(int file, const std::stop_token& stop) {
     std::unique_lock lock(m_mutex);
     while (m_error.empty()) {

@@ -14,6 +14,8 @@ public:
 
     /// Why the drive lacks something. The system tells that once; empty while all is well.
     std::string error() const;
+    /// Ends it, after a sync that is under way, and tells the same for the last time.
+    std::string stop();
 
 private:
     void run(int file, const std::stop_token& stop);

@@ -8,6 +8,7 @@
 #include "common/video_processor/row_bands.h"
 #include "common/video_processor/sample_rows.h"
 #include "common/video_processor/unpack.h"
+#include "common/video_processor/yuv_422.h"
 
 #include <algorithm>
 
@@ -35,8 +36,7 @@ BufferHandle semiPlanar(const FrameHandle& frame) {
     const VideoFormat format = getVideoFormat(type);
     if (!isYuv422Format(format))
         return convertToFormat(asColor(frame), VideoFormat::Yuv420SemiPlanar)->getBuffer();
-    const bool chromaFirst = format == VideoFormat::CbYCr422Bt601 || format == VideoFormat::CbYCr422Bt709 ||
-                             format == VideoFormat::Uyv422;
+    const bool chromaFirst = isChromaFirst(format);
     const FrameHandle source = getBitDepth(type) == 8 ? frame : reduceTo8Bit(frame);
     const PixelRows in = pixelRows(source, 2);
     const std::size_t width = getWidth(type), height = getHeight(type);

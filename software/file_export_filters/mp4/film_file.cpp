@@ -104,8 +104,7 @@ int FilmFile::endPiece() {
 }
 
 std::string FilmFile::complete(double speed) {
-    const std::string former = m_sync->error();
-    m_sync.reset();
+    const std::string former = m_sync->stop();
     const int ended = endPiece(), closed = avio_closep(&m_pieces->pb);
     std::int64_t size = m_index.write(m_onDrive, m_end);
     if (size >= 0 && !m_index.changeSpeed(m_onDrive, speed))

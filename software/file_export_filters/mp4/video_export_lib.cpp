@@ -50,8 +50,6 @@ std::string sizeText(std::uint32_t width, std::uint32_t height) {
 
 } // namespace
 
-using Mp4::FilmSpeed;
-
 struct VideoExportLib::Impl {
     Impl(const ExportSettingsStore& settings, const DataTypeHandle& type);
 
@@ -67,7 +65,7 @@ struct VideoExportLib::Impl {
 
     const QString codec;
     const bool runsAsTaken;
-    FilmSpeed speed;
+    Mp4::FilmSpeed speed;
     std::uint32_t width = 0, height = 0; ///< of the frames
     AvPointer<AVCodecContext> encoder;
     std::unique_ptr<Mp4::FilmFile> file;

@@ -72,9 +72,9 @@ public:
 
         if (instance->oneFilePerFrame) {
             OutputFile file;
-            if (!(file.open(path) || failToOpen(file, path)) ||
-                !(!instance->includeHeader || writeHeader(file, type, 1)) ||
-                !writePixels(file, *frame, instance->includeTimestamp))
+            const bool isBegun = (file.open(path) || failToOpen(file, path)) &&
+                                 (!instance->includeHeader || writeHeader(file, type, 1));
+            if (!isBegun || !writePixels(file, *frame, instance->includeTimestamp))
                 return false;
         } else {
             const std::uint64_t start = instance->file.position();

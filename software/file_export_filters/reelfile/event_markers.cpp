@@ -13,22 +13,9 @@ namespace {
 
 constexpr std::uint32_t mostMarkers = markerCapacity / sizeof(Marker);
 
-/// Those of a pause that lasted until the end, or of its last moment, belong to the last frame.
-EventMarkers::Map withinRecording(const EventMarkers::Map& markers, std::uint64_t lastTime) {
-    const auto behindLast = markers.upper_bound(lastTime);
-    EventMarkers::Map within(markers.begin(), behindLast);
-    for (auto late = behindLast; late != markers.end(); ++late) {
-        std::uint64_t time = lastTime;
-        // A time has one marker.
-        while (!within.emplace(time, late->second).second && time > 0)
-            --time;
-    }
-    return within;
-}
-
 std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map& all,
                                     std::uint64_t lastTime) {
-    const EventMarkers::Map markers = withinRecording(all, lastTime);
+    const EventMarkers::Map markers = EventMarkers::withinRecording(all, lastTime);
     std::vector<std::uint8_t> block(markerAreaSize);
     const auto put = [&](std::uint64_t offset, const auto& record) {
         std::memcpy(block.data() + (offset - area), &record, sizeof record);
@@ -60,6 +47,18 @@ std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map&
 }
 
 } // namespace
+
+EventMarkers::Map EventMarkers::withinRecording(const Map& markers, std::uint64_t lastTime) {
+    const auto behindLast = markers.upper_bound(lastTime);
+    Map within(markers.begin(), behindLast);
+    for (auto late = behindLast; late != markers.end(); ++late) {
+        std::uint64_t time = lastTime;
+        // A time has one marker.
+        while (!within.emplace(time, late->second).second && time > 0)
+            --time;
+    }
+    return within;
+}
 
 bool EventMarkers::add(std::uint64_t time, const QString& text) {
     std::lock_guard lock(m_mutex);

@@ -54,9 +54,10 @@ void KeptFrames::tell(const VideoLibraryFile& recording, RecordingStructure& str
     m_file.close();
     std::vector<Place> places(std::size_t(content.size()) / sizeof(Place));
     std::copy_n(content.constData(), places.size() * sizeof(Place), reinterpret_cast<char*>(places.data()));
-    // Power cuts and copies that broke off leave less.
+    // Power cuts leave holes, and copies that broke off less of the recording.
+    places.erase(std::ranges::find(places, 0u, &Place::offset), places.end());
     const std::uint64_t size = recording.size();
-    while (!places.empty() && (places.back().offset == 0 || places.back().end() > size))
+    while (!places.empty() && places.back().end() > size)
         places.pop_back();
     // It may be another recording's, whose name this one has got.
     if (places.empty() || !places.front().isIn(recording) || !places.back().isIn(recording))

@@ -193,6 +193,8 @@ bool VL_FileExportFilter::openForReading(QString path) {
         report(Severity::Warning, reader->warning());
     std::lock_guard lock(m_mutex);
     m_openingReader.reset();
+    // It may have been closed at the last moment.
+    isOpen = isOpen && !reader->isCancelled();
     if (isOpen)
         m_reader = reader;
     return isOpen;

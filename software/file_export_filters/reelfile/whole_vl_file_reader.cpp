@@ -142,9 +142,8 @@ void WholeVLFileReader::takeKeptMarkers() {
     const EventMarkers::Map markers = kept.read();
     if (markers.empty())
         return;
-    for (const auto& [time, text] : markers)
-        if (time <= m_scene->record.lastTime)
-            m_markers.add(time, text);
+    for (const auto& [time, text] : EventMarkers::withinRecording(markers, m_scene->record.lastTime))
+        m_markers.add(time, text);
     if (!m_isChangeable)
         return;
     try {

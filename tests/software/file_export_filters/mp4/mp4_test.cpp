@@ -305,12 +305,10 @@ TEST_F(Mp4Test, RefusesWhatCantBeExported) {
         {"MPEG-4", type(0, 128, VideoFormat::Monochrome), unsupportedByAll},
         {"MPEG-4", gray(8192, 16),
          "Export failed to start. MPEG-4 takes pictures of up to 8191 x 8191 pixels, H.264 (using x264) of "
-         "up "
-         "to 16384 x 16384."},
+         "up to 16384 x 16384."},
         {"H.264 (using x264)", gray(16, 16386),
          "Export failed to start. H.264 takes pictures of up to 16384 x 16384 pixels. Please export a part "
-         "of "
-         "them, or make them smaller."},
+         "of them, or make them smaller."},
         {"MPEG", gray(), "Failed to initialize export. Unsupported codec \"MPEG\"."},
         {"SMPTE VC-3", gray(),
          "Failed to initialize export. This codec is only available for the MOV and MXF formats."},

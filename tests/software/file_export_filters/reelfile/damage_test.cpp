@@ -149,6 +149,19 @@ TEST_F(ReelfileTest, ACopyThatBrokeOffIsSearchedOnce) {
     expectFrames(1800);
 }
 
+/// As a power cut leaves it: the recording is searched instead.
+TEST_F(ReelfileTest, AHoleInTheListOfItsFramesCostsNone) {
+    ASSERT_TRUE(record(5000));
+    makeUnclosed(file, framesBegin + 4000 * 8192 + 65536);
+    unreadablePlace = framesBegin + 3000 * 8192;
+    filter->openForReading(file);
+    unreadablePlace = 0;
+    ASSERT_GT(QFileInfo(file + ".frames").size(), 2 * 4096);
+    overwrite(file + ".frames", 4096, QByteArray(4096, '\0'));
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(4000);
+}
+
 TEST_F(ReelfileTest, ACancelledSearchIsContinuedTheNextTime) {
     ASSERT_TRUE(record(5000));
     makeUnclosed(file, framesBegin + 4000 * 8192 + 65536);

@@ -1,6 +1,10 @@
 #include "tests/software/file_export_filters/reelfile/reelfile_test.h"
 
+#include "interfaces/native_format.h"
+
 #include <boost/make_shared.hpp>
+
+#include <QDataStream>
 
 #include <atomic>
 #include <thread>
@@ -174,6 +178,34 @@ TEST_F(ReelfileTest, MarkersOfAReviewSurviveACrash) {
     Markers markers;
     EXPECT_TRUE(filter->eventMarkers(markers));
     EXPECT_EQ(markers, (Markers{{firstTime + 2, "b"}}));
+}
+
+TEST_F(ReelfileTest, ACrashCostsNoMarkerOfAPause) {
+    ASSERT_TRUE(record(3));
+    {
+        QFile kept(file + Lumetra::keptMarkersExtension);
+        ASSERT_TRUE(kept.open(QIODevice::WriteOnly));
+        QDataStream(&kept) << quint64(firstTime + 1) << QString("a") << quint64(firstTime + 9 * interval)
+                           << QString("b");
+    }
+    for (int time = 0; time < 2; ++time) {
+        ASSERT_TRUE(filter->openForReading(file));
+        Markers markers;
+        EXPECT_TRUE(filter->eventMarkers(markers));
+        EXPECT_EQ(markers, (Markers{{firstTime + 1, "a"}, {firstTime + 2 * interval, "b"}}));
+    }
+}
+
+/// Closes a recording as soon as it hears of it.
+class ImpatientTest : public ReelfileTest {
+    void reportMessage(const int&, QString, QString) override { filter->closeReading(); }
+};
+
+TEST_F(ImpatientTest, WhatIsClosedWhileItOpensStaysClosed) {
+    ASSERT_TRUE(record(3));
+    ASSERT_TRUE(QFile::resize(file, framesBegin + 2 * 8192 + 100));
+    EXPECT_FALSE(filter->openForReading(file));
+    EXPECT_FALSE(filter->cameraData());
 }
 
 TEST_F(ReelfileTest, AsManyMarkersAsTheAreaHolds) {
