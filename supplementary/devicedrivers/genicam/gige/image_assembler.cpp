@@ -42,7 +42,7 @@ void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* pa
     if (!isKnown && std::find(m_leaders.begin(), m_leaders.end(), leader) != m_leaders.end())
         return;
     m_leaders[m_nextLeader++ % m_leaders.size()] = leader;
-    const RowPadding padding = paddingOf(payload, size);
+    const RowPadding padding = RowPadding::ofLeader({payload, size}, std::endian::big, m_plainSize);
     const bool isOtherPadding = std::exchange(m_padding, padding) != padding;
     m_imageSize = m_plainSize + padding.size();
     if (!isKnown)
@@ -52,16 +52,6 @@ void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* pa
         beginReception();
     m_hasLeader = true;
     m_cameraTicks = ticks;
-}
-
-RowPadding ImageAssembler::paddingOf(const std::uint8_t* leader, std::size_t size) const {
-    constexpr std::size_t typeAt = 2, rowsAt = 20, paddingAt = 32;
-    constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
-    if (size < paddingAt + sizeof(std::uint16_t) ||
-        (qFromBigEndian<std::uint16_t>(leader + typeAt) & typeBits) != image)
-        return {};
-    return RowPadding::ofImage(qFromBigEndian<std::uint32_t>(leader + rowsAt),
-                               qFromBigEndian<std::uint16_t>(leader + paddingAt), m_plainSize);
 }
 
 void ImageAssembler::begin(const GvspHeader& header) {

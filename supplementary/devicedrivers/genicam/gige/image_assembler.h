@@ -68,7 +68,6 @@ private:
     void countGap();
     void clearMissing();
     void takeLeader(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
-    RowPadding paddingOf(const std::uint8_t* leader, std::size_t size) const;
     void takePayload(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
     void learnPayloadSize(const GvspHeader& header, std::size_t size);
     Place placeOf(std::uint32_t packet) const;
