@@ -61,8 +61,8 @@ public:
     void takeInPlace(const Place& place);
 
 private:
-    void begin(const GvspHeader& header);
-    void beginReception();
+    void begin(const GvspHeader& header, const RowPadding& padding);
+    void beginReception(const RowPadding& padding);
     /// Loses the image unless it is whole, or enough.
     void end();
     void countGap();
