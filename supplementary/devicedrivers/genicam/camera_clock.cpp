@@ -10,10 +10,7 @@ CameraClock::CameraClock(double ticksPerSecond, std::uint64_t cameraTicks, Commo
 CameraClock::CameraClock(const GenicamCamera& camera) {
     GenApi::NodeMap& nodes = *camera.nodeMap();
     try {
-        // Cameras that don't say it count nanoseconds.
-        const GenApi::CIntegerPtr frequency = nodes.GetNode("GevTimestampTickFrequency");
-        if (const std::int64_t ticks = frequency ? camera.getIntegerValue(frequency) : 0; ticks > 0)
-            m_ticksPerSecond = double(ticks);
+        m_ticksPerSecond = ticksPerSecondOf(camera);
         const GenApi::CCommandPtr latch = nodes.GetNode("TimestampLatch");
         const GenApi::CIntegerPtr latched = nodes.GetNode("TimestampLatchValue");
         if (latch && latched) {
@@ -24,6 +21,14 @@ CameraClock::CameraClock(const GenicamCamera& camera) {
     } catch (const std::exception&) {
         // The first frame tells it.
     }
+}
+
+double CameraClock::ticksPerSecondOf(const GenicamCamera& camera) {
+    // Cameras that don't say it count nanoseconds.
+    constexpr double nanoseconds = 1e9;
+    const GenApi::CIntegerPtr frequency = camera.nodeMap()->GetNode("GevTimestampTickFrequency");
+    const std::int64_t ticks = frequency ? frequency->GetValue() : 0;
+    return ticks > 0 ? double(ticks) : nanoseconds;
 }
 
 Common::Timestamp CameraClock::timeOf(std::uint64_t cameraTicks, Common::Timestamp arrival) {

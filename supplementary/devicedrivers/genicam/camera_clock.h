@@ -16,6 +16,7 @@ public:
     CameraClock(double ticksPerSecond, std::uint64_t cameraTicks, Common::Timestamp hostTime);
     /// Asks the camera for its time, where it tells that, and how fast it counts.
     explicit CameraClock(const GenicamCamera& camera);
+    static double ticksPerSecondOf(const GenicamCamera& camera);
 
     /// `arrival` is the frame's when the camera gives no time, and the first one's when it gives only those
     /// of frames. No frame is dated before the one that came before it.

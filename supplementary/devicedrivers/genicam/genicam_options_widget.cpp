@@ -19,7 +19,9 @@
 #include <QVBoxLayout>
 
 #include <algorithm>
+#include <optional>
 #include <tuple>
+#include <utility>
 
 struct GenICamOptionsWidget::Impl {
     Impl(GenICamOptionsWidget& itsPage, std::shared_ptr<GenicamCameraManager> itsManager,
@@ -37,6 +39,8 @@ struct GenICamOptionsWidget::Impl {
     // The transport's own; neither for pylon.
     std::unique_ptr<GigeOptions> gige;
     std::unique_ptr<Usb3Options> usb3;
+    /// What was stored before those that were entered and aren't applied yet.
+    std::optional<U3VConfig> usb3Before;
     QList<QWidget*> driverSettings;
     /// Null without a camera.
     std::unique_ptr<FeaturePages> features;
@@ -219,8 +223,16 @@ void GenICamOptionsWidget::Impl::connectUsb3() {
         connect(usb3.get(), signal, &page, slot, Qt::QueuedConnection);
     };
     connect(usb3.get(), &Usb3Options::changed, &page, [this] {
+        // Enter may end the dialog, too.
+        if (U3VConfig& stored = manager->services().config().usb3; !selectionOnly) {
+            usb3Before = usb3Before.value_or(stored);
+            stored = usb3->config();
+        }
         // Until then the page may show the stored ones again.
         QTimer::singleShot(0, &page, [this, wanted = usb3->config()] {
+            // They hold once they are applied.
+            if (usb3Before)
+                manager->services().config().usb3 = *std::exchange(usb3Before, std::nullopt);
             usb3->show(wanted);
             applySettings(current(), false, false);
         });

@@ -1,19 +1,28 @@
 #include "supplementary/devicedrivers/genicam/row_padding.h"
 
+#include <QtEndian>
+
 #include <cstring>
 
-RowPadding RowPadding::ofImage(std::uint32_t rows, std::uint32_t bytes, std::size_t imageSize) {
-    constexpr std::size_t largest = 1 << 20;
-    const RowPadding padding{rows, bytes};
+RowPadding RowPadding::ofLeader(std::span<const std::uint8_t> leader, std::endian order,
+                                std::size_t imageSize) {
+    constexpr std::size_t typeAt = 2, rowsAt = 20, paddingAt = 32, largest = 1 << 20;
+    constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
+    const auto read = [&]<typename Number>(Number, std::size_t at) {
+        return order == std::endian::big ? qFromBigEndian<Number>(&leader[at])
+                                         : qFromLittleEndian<Number>(&leader[at]);
+    };
+    if (leader.size() < paddingAt + sizeof(std::uint16_t) ||
+        (read(std::uint16_t(), typeAt) & typeBits) != image)
+        return {};
+    const RowPadding padding{read(std::uint32_t(), rowsAt), read(std::uint16_t(), paddingAt)};
     const bool isSensible =
-        padding.size() != 0 && imageSize % rows == 0 && padding.size() <= imageSize + largest;
+        padding.size() != 0 && imageSize % padding.rows == 0 && padding.size() <= imageSize + largest;
     return isSensible ? padding : RowPadding();
 }
 
-void RowPadding::remove(std::uint8_t* image, std::size_t imageSize) const {
-    if (size() == 0)
-        return;
+void RowPadding::remove(const std::uint8_t* image, std::uint8_t* target, std::size_t imageSize) const {
     const std::size_t row = imageSize / rows;
-    for (std::size_t i = 1; i < rows; ++i)
-        std::memmove(image + i * row, image + i * (row + bytes), row);
+    for (std::size_t i = 0; i < rows; ++i)
+        std::memmove(target + i * row, image + i * (row + bytes), row);
 }

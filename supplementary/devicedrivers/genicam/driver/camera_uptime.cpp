@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/genicam/driver/camera_uptime.h"
 
+#include "supplementary/devicedrivers/genicam/camera_clock.h"
 #include "supplementary/devicedrivers/genicam/genicam_camera.h"
 
 std::optional<std::chrono::duration<double>> cameraUptime(const GenicamCamera& camera) {
@@ -15,11 +16,8 @@ std::optional<std::chrono::duration<double>> cameraUptime(const GenicamCamera& c
         if (!latch || !value)
             continue;
         latch->Execute();
-        // Cameras that don't say it count nanoseconds.
-        const GenApi::CIntegerPtr frequency = nodes.GetNode("GevTimestampTickFrequency");
-        const double ticksPerSecond = frequency ? double(frequency->GetValue()) : 1e9;
-        if (const std::int64_t ticks = value->GetValue(); ticks > 0 && ticksPerSecond > 0)
-            return std::chrono::duration<double>(double(ticks) / ticksPerSecond);
+        if (const std::int64_t ticks = value->GetValue(); ticks > 0)
+            return std::chrono::duration<double>(double(ticks) / CameraClock::ticksPerSecondOf(camera));
     }
     return {};
 }

@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <mutex>
 #include <optional>
 #include <system_error>
@@ -354,11 +353,8 @@ void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t came
     lastTime = time;
     if (isWhole)
         incompleteSince.reset();
-    if (padding.size() != 0) {
-        const auto size = std::size_t(stream.bufferSize());
-        padding.remove(paddedImage.data(), size);
-        std::memcpy(nextBuffer(), paddedImage.data(), size);
-    }
+    if (padding.size() != 0)
+        padding.remove(paddedImage.data(), nextBuffer(), std::size_t(stream.bufferSize()));
     if (stream.isHandOverMode())
         handOver(time, cameraTicks, isWhole);
     else

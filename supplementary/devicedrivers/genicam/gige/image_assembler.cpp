@@ -20,7 +20,7 @@ void ImageAssembler::take(const GvspHeader& header, const std::uint8_t* payload,
         takeLeader(header, payload, size);
     else if (m_block != 0 && header.follows(m_block))
         // Its leader was overtaken, or is lost.
-        begin(header);
+        begin(header, m_padding);
     if (!m_isOpen || header.block != m_block || header.isExtended != m_isExtended)
         return;
     if (header.kind == GvspHeader::Payload) {
@@ -42,29 +42,17 @@ void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* pa
     if (!isKnown && std::find(m_leaders.begin(), m_leaders.end(), leader) != m_leaders.end())
         return;
     m_leaders[m_nextLeader++ % m_leaders.size()] = leader;
-    const RowPadding padding = paddingOf(payload, size);
-    const bool isOtherPadding = std::exchange(m_padding, padding) != padding;
-    m_imageSize = m_plainSize + padding.size();
+    const RowPadding padding = RowPadding::ofLeader({payload, size}, std::endian::big, m_plainSize);
     if (!isKnown)
-        begin(header);
-    else if (isOtherPadding && m_isOpen)
+        begin(header, padding);
+    else if (padding != m_padding && m_isOpen)
         // What came before lies elsewhere.
-        beginReception();
+        beginReception(padding);
     m_hasLeader = true;
     m_cameraTicks = ticks;
 }
 
-RowPadding ImageAssembler::paddingOf(const std::uint8_t* leader, std::size_t size) const {
-    constexpr std::size_t typeAt = 2, rowsAt = 20, paddingAt = 32;
-    constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
-    if (size < paddingAt + sizeof(std::uint16_t) ||
-        (qFromBigEndian<std::uint16_t>(leader + typeAt) & typeBits) != image)
-        return {};
-    return RowPadding::ofImage(qFromBigEndian<std::uint32_t>(leader + rowsAt),
-                               qFromBigEndian<std::uint16_t>(leader + paddingAt), m_plainSize);
-}
-
-void ImageAssembler::begin(const GvspHeader& header) {
+void ImageAssembler::begin(const GvspHeader& header, const RowPadding& padding) {
     if (header.follows(m_block))
         countGap();
     end();
@@ -76,11 +64,13 @@ void ImageAssembler::begin(const GvspHeader& header) {
         countGap();
     m_hasLeader = false;
     m_hasTrailer = false;
-    beginReception();
+    beginReception(padding);
 }
 
-void ImageAssembler::beginReception() {
-    m_image = m_receiver.beginImage(m_padding);
+void ImageAssembler::beginReception(const RowPadding& padding) {
+    m_padding = padding;
+    m_imageSize = m_plainSize + padding.size();
+    m_image = m_receiver.beginImage(padding);
     m_isReceived.clear();
     m_missingBytes = m_imageSize;
     m_nextPacket = 1;

@@ -61,14 +61,13 @@ public:
     void takeInPlace(const Place& place);
 
 private:
-    void begin(const GvspHeader& header);
-    void beginReception();
+    void begin(const GvspHeader& header, const RowPadding& padding);
+    void beginReception(const RowPadding& padding);
     /// Loses the image unless it is whole, or enough.
     void end();
     void countGap();
     void clearMissing();
     void takeLeader(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
-    RowPadding paddingOf(const std::uint8_t* leader, std::size_t size) const;
     void takePayload(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
     void learnPayloadSize(const GvspHeader& header, std::size_t size);
     Place placeOf(std::uint32_t packet) const;

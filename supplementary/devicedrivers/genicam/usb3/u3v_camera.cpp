@@ -2,8 +2,6 @@
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 
-#include <thread>
-
 using namespace std::chrono_literals;
 
 U3VCamera::U3VCamera(std::shared_ptr<U3VPort> port, std::unique_ptr<GenApi::NodeMap> nodes,

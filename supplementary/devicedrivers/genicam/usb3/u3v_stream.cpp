@@ -224,7 +224,8 @@ bool U3VStream::processPackets() {
 
 void U3VStream::deliver(const Block& block) {
     const int size = bufferSize();
-    block.padding.remove(block.image->getData(), std::size_t(size));
+    if (block.padding.size() != 0)
+        block.padding.remove(block.image->getData(), block.image->getData(), std::size_t(size));
     if (isHandOverMode()) {
         block.image->setSize(size);
         const auto frame = Common::Frame::create(
@@ -416,7 +417,7 @@ bool U3VStream::isStall(const Transfer& transfer) {
 /// False: it is none.
 bool U3VStream::readLeader(Block& block, int size) {
     constexpr std::uint32_t magic = 0x4C563355;
-    constexpr int idOffset = 8, timeOffset = 20, smallest = 28;
+    constexpr int idOffset = 8, ownFields = 16, timeOffset = 20, smallest = 28;
     const std::uint8_t* const bytes = block.leader.data();
     if (size < smallest || qFromLittleEndian<std::uint32_t>(bytes) != magic)
         return false;
@@ -431,16 +432,10 @@ bool U3VStream::readLeader(Block& block, int size) {
         block.hostTime = std::uint64_t(
             m_clock.timeOf(block.cameraTicks, Common::Timestamp(std::int64_t(block.hostTime))).ticks());
 
-    constexpr int typeOffset = 18, rowsOffset = 36, paddingOffset = 48, sizeWithPadding = 50;
-    constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
-    if (size >= sizeWithPadding &&
-        (qFromLittleEndian<std::uint16_t>(bytes + typeOffset) & typeBits) == image) {
-        const RowPadding padding = RowPadding::ofImage(
-            qFromLittleEndian<std::uint32_t>(bytes + rowsOffset),
-            qFromLittleEndian<std::uint16_t>(bytes + paddingOffset), std::size_t(bufferSize()));
-        if (bufferSize() + padding.size() <= m_blockSize)
-            block.padding = padding;
-    }
+    const RowPadding padding = RowPadding::ofLeader({bytes + ownFields, std::size_t(size - ownFields)},
+                                                    std::endian::little, std::size_t(bufferSize()));
+    if (bufferSize() + padding.size() <= m_blockSize)
+        block.padding = padding;
     return true;
 }
 

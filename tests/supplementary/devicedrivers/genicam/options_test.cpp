@@ -217,6 +217,18 @@ TEST_F(Options, Usb3SettingsCountOnceTheyAreEntered) {
     EXPECT_TRUE(field("Packet transfer timeout").isEnabled());
 }
 
+TEST_F(Options, AUsb3SettingCountsThoughItsKeyEndsThePage) {
+    stubNetwork.largestTransfer = 131072;
+    open(configFor("1"));
+    openPage();
+    QLineEdit& line = field("Packet transfer timeout");
+    line.selectAll();
+    QTest::keyClicks(&line, "70");
+    QTest::keyClick(&line, Qt::Key_Return);
+    delete page;
+    EXPECT_EQ(config().usb3.transferTimeout, 70);
+}
+
 TEST_F(Options, TheHostMayRenewThePageWithinEachChange) {
     stubNetwork.devices["2"] = std::make_shared<StubDevice>();
     open(configFor("1"));

@@ -1,4 +1,5 @@
 #include "tests/supplementary/devicedrivers/genicam/gige/stream_test.h"
+#include "supplementary/devicedrivers/genicam/gige/image_assembler.h"
 #include "tests/wait_for.h"
 
 #include <algorithm>
@@ -368,6 +369,32 @@ TEST_F(StreamTest, RowsComeWithoutTheCamerasPadding) {
     std::uint64_t time = 0;
     EXPECT_EQ(stream->takeFilledBuffer(&time), 0);
     EXPECT_EQ(buffers[0], image);
+}
+
+/// Its padding may change between two pictures: what is cleared of the first one ends with it.
+TEST(AnIncompleteImage, KeepsToItsRoom) {
+    struct Room : ImageAssembler::Receiver {
+        QByteArray bytes = QByteArray(2 * imageSize, 'x');
+        std::uint8_t* beginImage(const RowPadding&) override {
+            return reinterpret_cast<std::uint8_t*>(bytes.data());
+        }
+        void endImage(ImageAssembler::Time, std::uint64_t, bool) override {}
+        void loseImages(std::uint64_t) override {}
+    } room;
+    const std::atomic<std::size_t> packetSize = 0;
+    ImageAssembler images(room, imageSize, packetSize, true);
+    const auto take = [&](const StreamBlock& block, std::size_t count) {
+        const Packets packets = packetsOf(block);
+        for (std::size_t i = 0; i < count; ++i) {
+            const auto* const bytes = reinterpret_cast<const std::uint8_t*>(packets[i].constData());
+            const auto header = GvspHeader::read(bytes, std::size_t(packets[i].size()));
+            images.take(*header, bytes + header->size(), std::size_t(packets[i].size()) - header->size(), {});
+        }
+    };
+    take({.id = 1, .image = testImage(imageSize), .cameraTicks = 1}, 3);
+    take({.id = 2, .image = testImage(imageSize), .cameraTicks = 2, .rows = 4, .rowPadding = 50}, 1);
+    EXPECT_EQ(room.bytes,
+              testImage(imageSize).left(2 * payload) + QByteArray(300, 0) + QByteArray(imageSize, 'x'));
 }
 
 TEST_F(StreamTest, PicturesThatNeverComeWholeAreExplained) {
