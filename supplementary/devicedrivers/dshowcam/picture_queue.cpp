@@ -1,5 +1,7 @@
 #include "supplementary/devicedrivers/dshowcam/picture_queue.h"
 
+#include <utility>
+
 namespace DirectShow {
 
 namespace {
@@ -32,19 +34,21 @@ std::optional<PictureQueue::Item> PictureQueue::next(VideoStream::Time end, cons
     }
 }
 
-bool PictureQueue::beginTurns(VideoStream::Time end, const Common::WakeUp& wakeUp) try {
-    while (m_count < m_turns.size()) {
-        const auto source = m_stream.next(m_count == 0 ? end : VideoStream::Time(), wakeUp);
-        if (!source)
-            break;
-        begin(turn(m_count++), *source);
+bool PictureQueue::beginTurns(VideoStream::Time end, const Common::WakeUp& wakeUp) {
+    try {
+        while (!m_failure && m_count < m_turns.size()) {
+            const auto source = m_stream.next(m_count == 0 ? end : VideoStream::Time(), wakeUp);
+            if (!source)
+                break;
+            begin(turn(m_count), *source);
+            ++m_count;
+        }
+    } catch (...) {
+        m_failure = std::current_exception();
     }
-    return true;
-} catch (...) {
-    // What has come before is taken first; then it fails again.
-    if (m_count == 0)
-        throw;
-    return false;
+    if (m_failure && m_count == 0)
+        std::rethrow_exception(std::exchange(m_failure, {}));
+    return !m_failure;
 }
 
 void PictureQueue::begin(Turn& turn, const VideoStream::Picture& source) {

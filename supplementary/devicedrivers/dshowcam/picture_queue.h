@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <deque>
+#include <exception>
 #include <future>
 
 namespace DirectShow {
@@ -43,7 +44,7 @@ private:
     };
 
     Turn& turn(std::size_t place) { return m_turns[(m_first + place) % m_turns.size()]; }
-    /// False when the device has failed.
+    /// False when the device has failed. Throws that when all that came before has been taken.
     bool beginTurns(VideoStream::Time end, const Common::WakeUp& wakeUp);
     void begin(Turn& turn, const VideoStream::Picture& source);
 
@@ -55,6 +56,8 @@ private:
     std::deque<Turn> m_turns;
     std::size_t m_first = 0;
     std::size_t m_count = 0;
+    /// What the device has failed with behind them.
+    std::exception_ptr m_failure;
 };
 
 } // namespace DirectShow

@@ -78,6 +78,7 @@ void VideoStream::prepare() {
 void VideoStream::start() {
     m_nextNumber.reset();
     m_faultySince.reset();
+    m_hasFailed = false;
     for (std::uint32_t i = 0; i < m_buffers.size(); ++i) {
         v4l2_buffer buffer = videoBuffer(i);
         if (const int error = m_node.request(VIDIOC_QBUF, &buffer))
@@ -107,6 +108,8 @@ void VideoStream::release() {
 }
 
 std::optional<VideoStream::Picture> VideoStream::next(Time end, const Common::WakeUp& wakeUp) {
+    if (m_hasFailed)
+        restart();
     for (;;) {
         const Time limit = m_faultySince ? std::min(end, *m_faultySince + silenceAfterFault) : end;
         const auto left = ceil<milliseconds>(limit - steady_clock::now());
@@ -114,7 +117,7 @@ std::optional<VideoStream::Picture> VideoStream::next(Time end, const Common::Wa
             if (const auto picture = fetch())
                 return picture;
         } else if (m_faultySince && steady_clock::now() >= *m_faultySince + silenceAfterFault) {
-            restart();
+            m_hasFailed = true;
             throw grabProblem(EIO);
         } else {
             return {};
@@ -130,8 +133,7 @@ std::optional<VideoStream::Picture> VideoStream::fetch() {
     if (const int error = m_node.request(VIDIOC_DQBUF, &buffer)) {
         if (error == EAGAIN)
             return {};
-        if (error != ENODEV)
-            restart();
+        m_hasFailed = error != ENODEV;
         throw grabProblem(error);
     }
     if (buffer.index >= m_buffers.size())

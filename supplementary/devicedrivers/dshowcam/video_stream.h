@@ -38,7 +38,7 @@ public:
     int descriptor() const { return m_node.descriptor(); }
 
     /// The oldest one; empty after the time, or when the wait was ended. Throws when a transfer has
-    /// failed: then the device has been started anew, if that was possible.
+    /// failed. The next call starts the device anew: nobody may read older pictures by then.
     std::optional<Picture> next(Time end, const Common::WakeUp& wakeUp);
     /// From any thread.
     void giveBack(const Picture& picture);
@@ -62,6 +62,7 @@ private:
     std::optional<std::uint32_t> m_nextNumber;
     /// When the first faulty picture came after the latest sound one.
     std::optional<Time> m_faultySince;
+    bool m_hasFailed = false;
 };
 
 } // namespace DirectShow

@@ -219,7 +219,8 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
     stream.connection = std::make_unique<Common::TcpSocket>(address, controlPort, answerTimeout,
                                                             [this, number] { return isOver(number); });
     stream.control = std::make_unique<SessionControl>(url, *stream.connection);
-    stream.control->describeAndSetup(port->number(), std::exchange(stream.formerSession, {}));
+    stream.control->describeAndSetup(port->number(), stream.formerSession);
+    stream.formerSession.clear();
     const RtspTransport& transport = stream.control->transport();
     const Rtp::StreamChoice choice(transport.source, transport.senderPort, port->listenTo(transport));
     Rtp::Stream description = stream.control->stream();

@@ -3,6 +3,8 @@
 #include <QHostAddress>
 #include <QList>
 
+#include <cctype>
+
 namespace {
 
 /// Where the host begins.
@@ -21,7 +23,9 @@ int pathStart(const QByteArray& url) {
 bool hasAddress(const QByteArray& url, int start) {
     const int slash = url.indexOf('/', start);
     const QList<QByteArray> parts = url.mid(start, slash < 0 ? -1 : slash - start).split(':');
-    return QHostAddress(QString::fromUtf8(parts.first())).protocol() == QAbstractSocket::IPv4Protocol &&
+    // A single number counts as an address elsewhere.
+    return parts.first().count('.') == 3 &&
+           QHostAddress(QString::fromUtf8(parts.first())).protocol() == QAbstractSocket::IPv4Protocol &&
            (parts.size() == 1 || (parts.size() == 2 && parts.last().toUShort() != 0));
 }
 
@@ -39,11 +43,13 @@ int credentialsEnd(const QByteArray& url) {
 
 /// As players take it: "%40" is an at sign. Other percent signs stay.
 QByteArray decoded(const QByteArray& text) {
+    const auto isDigit = [&](int i) {
+        return i < text.size() && std::isxdigit(static_cast<unsigned char>(text[i]));
+    };
     QByteArray result;
     for (int i = 0; i < text.size(); ++i) {
-        bool isCode = false;
-        const int code = text[i] == '%' && i + 2 < text.size() ? text.mid(i + 1, 2).toInt(&isCode, 16) : 0;
-        result += isCode ? char(code) : text[i];
+        const bool isCode = text[i] == '%' && isDigit(i + 1) && isDigit(i + 2);
+        result += isCode ? char(text.mid(i + 1, 2).toInt(nullptr, 16)) : text[i];
         i += isCode ? 2 : 0;
     }
     return result;

@@ -157,9 +157,8 @@ const char* H264Frames::problem() const {
     constexpr std::uint32_t longestWait = 10 * 90'000; // by the clock of all video streams
     return m_waitsSince && m_timestamp - *m_waitsSince > longestWait
                ? "The camera has sent no key frame for ten seconds, and nothing can be shown before one "
-                 "comes. Set "
-                 "a shorter distance between key frames in the camera: it may be called \"GOP\" or \"I-frame "
-                 "interval\"."
+                 "comes. Set a shorter distance between key frames in the camera: it may be called \"GOP\" "
+                 "or \"I-frame interval\"."
                : nullptr;
 }
 

@@ -118,6 +118,21 @@ TEST_F(WebcamFrames, GoOnAfterAFaultyTransfer) {
     EXPECT_TRUE(device->recordFrame(false));
 }
 
+/// While those before are still being decoded.
+TEST_F(WebcamFrames, TellOfAFaultyTransferBehindThem) {
+    webcam->modes = {{V4L2_PIX_FMT_MJPEG, 64, 48, 30}};
+    webcam->isOnDemand = true;
+    const DeviceHandle device = open({});
+    ASSERT_TRUE(device->prepareRecord(false));
+    webcam->send(8);
+    ASSERT_TRUE(device->recordFrame(false));
+    webcam->fetchError = EIO;
+    for (int i = 0; i < 8 && device->recordFrame(false); ++i) {
+    }
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("A transfer from the device has failed.")));
+    EXPECT_TRUE(device->recordFrame(false));
+}
+
 TEST_F(WebcamFrames, AreToldWhenTheyAreMissingInARecording) {
     webcam->isOnDemand = true;
     const DeviceHandle device = open({});

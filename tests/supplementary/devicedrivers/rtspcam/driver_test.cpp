@@ -279,6 +279,22 @@ TEST_F(TheDriver, GoesOnWhenItsCameraIsBack) {
     EXPECT_TRUE(record && record->isKeyFrame && record->counter > 0);
 }
 
+TEST_F(TheDriver, EndsALostStreamWhenItsCameraIsBack) {
+    // For a while it refuses whatever it is asked: to go on with the stream, to end it, to begin anew.
+    const ScriptedCamera camera([number = 0](const QByteArray& request) mutable {
+        ++number;
+        return number > 4 && number <= 10 ? QByteArray("RTSP/1.0 503 Service Unavailable\r\n\r\n")
+                                          : ScriptedCamera::answer(request);
+    });
+    const DeviceHandle device = open(camera.url());
+    ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+    ASSERT_TRUE(waitFor([&] { return camera.requests().size() > 12; }));
+    const std::vector<std::string> requests = camera.requests();
+    EXPECT_THAT(std::vector(requests.begin() + 9, requests.begin() + 13),
+                ElementsAre(StartsWith("DESCRIBE"), StartsWith("DESCRIBE"), StartsWith("TEARDOWN"),
+                            StartsWith("SETUP")));
+}
+
 TEST_F(TheDriver, TellsWhichPictureIsTooLarge) {
     const TestNetworkCamera camera(
         {"--codec", "jpeg", "--pattern", "snow", "--size", "1280x720", "--rate", "5"});

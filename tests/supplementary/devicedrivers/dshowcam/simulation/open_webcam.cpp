@@ -346,6 +346,8 @@ int OpenWebcam::fetch(v4l2_buffer& buffer) {
         return EINVAL;
     if (m_filled.empty())
         return EAGAIN;
+    if (const int error = m_webcam->fetchError.exchange(0))
+        return error;
     const Filled filled = m_filled.front();
     m_filled.pop_front();
     if (filled.isFaulty) {
@@ -379,6 +381,7 @@ void OpenWebcam::start() {
     m_hasFailed = false;
     m_start = Clock::now();
     m_nextNumber = 0;
+    makeUpForTime(); // what was demanded before
 }
 
 void OpenWebcam::stop() {

@@ -80,6 +80,8 @@ public:
     std::atomic<bool> isForbidden = false;
     /// In use by another program.
     std::atomic<bool> isBusy = false;
+    /// The error's number that it answers instead of the next picture, once.
+    std::atomic<int> fetchError = 0;
     void setSilent(bool isSilent);
     /// A transfer fails: all buffers come back as faulty, and nothing more until it is started anew.
     void fail();
