@@ -1,5 +1,6 @@
 #include "application/drive_benchmark/benchmark_drive.h"
 #include "common/system/general_exception.h"
+#include "tests/full_disk.h"
 #include "tests/print_qt.h"
 #include "tests/wait_for.h"
 
@@ -9,10 +10,6 @@
 #include <QFile>
 #include <QTemporaryDir>
 
-#include <csignal>
-
-#include <sys/resource.h>
-
 using namespace Ostrel;
 using namespace testing;
 using namespace std::chrono_literals;
@@ -20,24 +17,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::uint64_t megabyte = 1 << 20;
-
-/// Files of this process can't become larger: no test fills a drive.
-class FileSizeLimit {
-public:
-    explicit FileSizeLimit(std::uint64_t size) {
-        ::getrlimit(RLIMIT_FSIZE, &m_before);
-        const rlimit limit{size, m_before.rlim_max};
-        ::setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~FileSizeLimit() {
-        ::setrlimit(RLIMIT_FSIZE, &m_before);
-        std::signal(SIGXFSZ, m_handler);
-    }
-
-private:
-    rlimit m_before{};
-    void (*const m_handler)(int) = std::signal(SIGXFSZ, SIG_IGN);
-};
 
 class BenchmarkDriveTest : public Test {
 protected:
@@ -82,7 +61,7 @@ protected:
 } // namespace
 
 TEST_F(BenchmarkDriveTest, FailedWriteEndsTheRun) {
-    const FileSizeLimit limit(64 * megabyte);
+    const FullDisk disk(64 * megabyte);
     run(megabyte, BenchmarkDrive::space);
     EXPECT_THAT(told, ElementsAre("Failed to write to benchmark file", "complete"));
     EXPECT_THAT(visibleFiles, IsEmpty());
@@ -90,7 +69,7 @@ TEST_F(BenchmarkDriveTest, FailedWriteEndsTheRun) {
 }
 
 TEST_F(BenchmarkDriveTest, LeavesRoomForOthers) {
-    const FileSizeLimit limit(64 * megabyte);
+    const FullDisk disk(64 * megabyte);
     // 10 MB may be written, until another program takes the last of it.
     int asked = 0;
     run(megabyte, [&](const QString&) {
@@ -117,7 +96,7 @@ TEST_F(BenchmarkDriveTest, KeepsRoomOnTheSystemsDriveAlone) {
 }
 
 TEST_F(BenchmarkDriveTest, TouchesNoFileOfTheUser) {
-    const FileSizeLimit limit(64 * megabyte);
+    const FullDisk disk(64 * megabyte);
     const QString own = folder.filePath("benchmark.test"), link = folder.filePath("benchmark.test2");
     QFile file(own);
     ASSERT_TRUE(file.open(QFile::WriteOnly));

@@ -1,14 +1,12 @@
 #include "tests/application/engine/running_application.h"
 #include "tests/application/engine/stored_setting.h"
+#include "tests/full_disk.h"
 
 #include <gmock/gmock.h>
 
 #include <QDir>
 
-#include <csignal>
 #include <thread>
-
-#include <sys/resource.h>
 
 using namespace Ostrel;
 
@@ -103,20 +101,14 @@ TEST(ConfigurationFile, OutlivesAFullDrive) {
     const RunningApplication application;
     ConfigurationFile("A").setValue("Key", 1);
     ConfigurationFile::waitUntilStored();
-    rlimit before;
-    getrlimit(RLIMIT_FSIZE, &before);
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     for (const rlim_t room : {100, 4096, 20'000}) {
-        const rlimit fullDrive{room, before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &fullDrive);
+        const FullDisk disk(room);
         for (int number = 0; number < 1000; ++number)
             ConfigurationFile("B").setValue(QString::number(number), "A text of some length");
         ConfigurationFile::waitUntilStored();
         EXPECT_EQ(storedSetting("A/Key"), 1);
         EXPECT_FALSE(storedSetting("B/1").isValid());
     }
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
 }
 
 TEST(ConfigurationFile, StoresLaterWhatCouldNotBeStored) {

@@ -9,7 +9,7 @@
 #include "application/widgets/serve_events.h"
 #include "interfaces/compressed_frame.h"
 #include "tests/application/shell/running_program.h"
-#include "tests/clip_number.h"
+#include "tests/clip_image.h"
 #include "tests/network_camera.h"
 #include "tests/network_camera_settings.h"
 #include "tests/print_qt.h"
@@ -178,9 +178,9 @@ TEST_F(ReorderingCamera, HasItsPicturesInOrderInAllFormats) {
     EXPECT_GE(files.size(), 90);
     int last = -1;
     for (const QString& file : qAsConst(files)) {
-        const QImage picture = readTiff(file).convertToFormat(QImage::Format_Grayscale8);
+        const QImage picture = readTiff(file);
         ASSERT_EQ(picture.size(), QSize(320, 240)) << file;
-        const int number = clipNumber(picture.constBits(), 320, 240, std::size_t(picture.bytesPerLine()), 1);
+        const int number = clipNumber(picture);
         ASSERT_GE(number, 0) << file;
         ASSERT_TRUE(last < 0 || number == (last + 1) % TestClip::pictureCount) << file;
         last = number;
@@ -262,10 +262,9 @@ TEST_F(RecordedNetworkCamera, OtherFormatsGetPicturesAfterAPauseToo) {
     QDirIterator files(folder.path(), {"*.tif"}, QDir::Files, QDirIterator::Subdirectories);
     std::map<QString, int> numbers;
     while (files.hasNext()) {
-        const QImage picture = readTiff(files.next()).convertToFormat(QImage::Format_Grayscale8);
+        const QImage picture = readTiff(files.next());
         ASSERT_EQ(picture.size(), QSize(320, 240));
-        numbers[files.fileName()] =
-            clipNumber(picture.constBits(), 320, 240, std::size_t(picture.bytesPerLine()), 1);
+        numbers[files.fileName()] = clipNumber(picture);
     }
     int gaps = 0;
     for (auto number = numbers.begin(); number != numbers.end(); ++number) {

@@ -14,10 +14,9 @@ using namespace Ostrel;
 namespace {
 
 /// What a field makes of a text that takes the place of its own, typed and pasted.
-template <typename Box, typename Number>
-void expectNumber(const QString& text, Number number) {
+void expectNumber(const QString& text, double number) {
     for (const bool pasted : {false, true}) {
-        Box box;
+        QDoubleSpinBox box;
         box.setRange(0, 100000);
         box.setSuffix(" fps");
         box.show();
@@ -37,8 +36,8 @@ void expectNumber(const QString& text, Number number) {
 
 TEST(DecimalComma, IsThePoint) {
     const DecimalComma filter;
-    expectNumber<QDoubleSpinBox>("16,7", 16.7);
-    expectNumber<QDoubleSpinBox>("16.7", 16.7);
+    expectNumber("16,7", 16.7);
+    expectNumber("16.7", 16.7);
 }
 
 TEST(DecimalComma, DoesNotJoinTheDigitsOfWholeNumbers) {

@@ -4,6 +4,7 @@
 #include "common/system/stopwatch.h"
 #include "common/system/system.h"
 #include "common/system/text.h"
+#include "tests/full_disk.h"
 #include "tests/raised_text.h"
 
 #include <gmock/gmock.h>
@@ -11,13 +12,10 @@
 #include <QTemporaryDir>
 
 #include <chrono>
-#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <future>
-
-#include <sys/resource.h>
 
 namespace fs = std::filesystem;
 
@@ -139,15 +137,10 @@ TEST_F(FileTest, WritesAtMostTheLimit) {
 TEST_F(FileTest, KeepsTheOldFileWhenTheNewOneCantBeWritten) {
     const std::string bytes(100, 'x');
     File::writeBuffer(folder + "old", Buffer::create("old", 3));
-    rlimit before;
-    getrlimit(RLIMIT_FSIZE, &before);
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    const rlimit fullDrive{50, before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &fullDrive);
-    const std::string error =
-        raisedText([&] { File::writeBuffer(folder + "old", Buffer::create(bytes.data(), bytes.size())); });
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
+    const std::string error = raisedText([&] {
+        const FullDisk disk(50);
+        File::writeBuffer(folder + "old", Buffer::create(bytes.data(), bytes.size()));
+    });
     EXPECT_EQ(error, "Can't write \"" + folder + "old\". File too large");
     EXPECT_EQ(contentOf("old"), "old");
     EXPECT_THAT(raisedText([&] { File::writeBuffer(folder, Buffer::create("x", 1)); }),

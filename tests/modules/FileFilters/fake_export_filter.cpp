@@ -24,8 +24,7 @@ std::string toText(Number number) {
 
 /// How the filter is to answer a question about the format.
 int fact(const std::string& name, int usual) {
-    const auto found = fakeExportFilter.results.find(name);
-    return found == fakeExportFilter.results.end() ? usual : found->second;
+    return fakeExportFilter.results.value(name, usual);
 }
 
 template <typename... Arguments>
@@ -39,8 +38,7 @@ bool answer(const std::string& name, const Arguments&... arguments) {
         std::lock_guard lock(fakeExportFilter.mutex);
         fakeExportFilter.calls.push_back(call);
     }
-    if (fakeExportFilter.onCall)
-        fakeExportFilter.onCall(call);
+    fakeExportFilter.onCall(call);
     return fact(name, true);
 }
 

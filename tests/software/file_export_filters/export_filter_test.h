@@ -3,6 +3,7 @@
 #include "application/engine/hosting/module_library.h"
 #include "common/data/video_data_type.h"
 #include "interfaces/export_filter.h"
+#include "tests/full_disk.h"
 #include "tests/print_qt.h"
 
 #include <gmock/gmock.h>
@@ -11,8 +12,6 @@
 #include <QFileInfo>
 #include <QTemporaryDir>
 
-#include <csignal>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -60,24 +59,6 @@ protected:
 
     const QTemporaryDir folder;
     QStringList reports;
-};
-
-/// While it lives, no file can grow beyond the size, as on a full disk.
-class FullDisk {
-public:
-    explicit FullDisk(rlim_t size) : m_handler(std::signal(SIGXFSZ, SIG_IGN)) {
-        getrlimit(RLIMIT_FSIZE, &m_before);
-        const rlimit limit{size, m_before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &m_before);
-        std::signal(SIGXFSZ, m_handler);
-    }
-
-private:
-    rlimit m_before;
-    void (*m_handler)(int);
 };
 
 /// While it lives, nothing can be made in the folder.

@@ -67,7 +67,6 @@ TEST(CompressionFilter, OpensWithConfigurationAndCloses) {
     codec.throws = false;
     EXPECT_THAT(log.take(), ElementsAre("ERR Module \"fake_codec.dll\" failed. comfShowDialog throws.",
                                         "ERR Module \"fake_codec.dll\" failed. comfSetDataType throws."));
-    codec.throwsAtClose = false;
 }
 
 TEST(CompressionFilter, SaysWhatIsWrongWithTheModule) {

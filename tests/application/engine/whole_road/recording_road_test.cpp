@@ -1,7 +1,7 @@
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/live_cameras.h"
 #include "tests/application/engine/operations/operations_test.h"
-#include "tests/clip_number.h"
+#include "tests/clip_image.h"
 #include "tests/read_tiff.h"
 #include "tests/virtual_camera.h"
 
@@ -45,9 +45,7 @@ int fillGap(std::vector<int>& numbers) {
 }
 
 int clipNumberIn(const QString& path) {
-    const QImage image = path.endsWith(".tif") ? readTiff(path) : QImage(path);
-    const QImage gray = image.convertToFormat(QImage::Format_Grayscale8);
-    return clipNumber(gray.constBits(), gray.width(), gray.height(), std::size_t(gray.bytesPerLine()), 1);
+    return clipNumber(path.endsWith(".tif") ? readTiff(path) : QImage(path));
 }
 
 class RecordingRoad : public OperationsTest {
@@ -58,6 +56,12 @@ protected:
         application->cameraManager()->insertCamera(virtualCameraSettings(QStringLiteral("Cam %1").arg(key)),
                                                    key);
         displays->selected.insert(key);
+    }
+    /// Returns what was recorded.
+    auto stopRecording() {
+        operations->stop(false);
+        EXPECT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+        return recordings->activeRecordingInfo();
     }
     /// All cameras, into the format with its usual settings.
     ExportSettingsHandle exportTo(const QString& format, const QString& folder) const {
@@ -103,10 +107,7 @@ TEST_F(RecordingRoad, FromFourCamerasToTheDiskAndBack) {
     serveEvents(5s);
     for (const CameraKey key : cameras)
         operations->removeFrameListener(key, &counters[key]);
-    operations->stop(false);
-    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
-
-    const auto recording = recordings->activeRecordingInfo();
+    const auto recording = stopRecording();
     ASSERT_TRUE(recording);
     ASSERT_EQ(recording->cameraData->size(), cameras.size());
     Lumetra::ExportFilter::EventMarkers events;
@@ -165,9 +166,7 @@ TEST_F(RecordingRoad, ACameraExportedAloneStaysItself) {
     addVirtualCamera(20);
     operations->startRecording();
     serveEvents(500ms);
-    operations->stop(false);
-    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
-    const auto recording = recordings->activeRecordingInfo();
+    const auto recording = stopRecording();
     ASSERT_TRUE(recording);
 
     const QTemporaryDir exports;
@@ -201,9 +200,7 @@ TEST_F(RecordingRoad, CompressedAtTheBestQualityEveryPictureStaysAsItWas) {
     displays->selected.insert(10);
     operations->startRecording();
     serveEvents(500ms);
-    operations->stop(false);
-    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
-    const auto recording = recordings->activeRecordingInfo();
+    const auto recording = stopRecording();
     ASSERT_TRUE(recording);
     EXPECT_LT(QFileInfo(recording->path).size(),
               qint64(recording->cameraData->front()->frameCount) * 640 * 480 / 2);
@@ -260,9 +257,7 @@ TEST_F(RecordingRoad, RefreshingTheListDisturbsNoRecording) {
         // The first one is open, and the second one is listed while it grows.
         recordings->loadRecordings();
         serveEvents(500ms);
-        operations->stop(false);
-        ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
-        const auto recording = recordings->activeRecordingInfo();
+        const auto recording = stopRecording();
         ASSERT_TRUE(recording);
         EXPECT_EQ(recording->size, QFileInfo(recording->path).size());
         EXPECT_EQ(recordings->recordingCount(), round + 1);
@@ -279,8 +274,7 @@ TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     addVirtualCamera(10);
     operations->startRecording();
     serveEvents(500ms);
-    operations->stop(false);
-    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    stopRecording();
     // The others can't be reviewed.
     EXPECT_THAT(recordedFolders, ElementsAre(folder.filePath("Run 7/" + formatName)));
     EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/bitmap/Cam 10/Image_000001.bmp")));

@@ -1,4 +1,4 @@
-#include "tests/clip_number.h"
+#include "tests/clip_image.h"
 
 #include <QBuffer>
 #include <QFile>
@@ -27,11 +27,6 @@ std::vector<QByteArray> clipPictures() {
     return pictures;
 }
 
-int numberOf(const QImage& picture) {
-    const QImage grey = picture.convertToFormat(QImage::Format_Grayscale8);
-    return clipNumber(grey.constBits(), grey.width(), grey.height(), grey.bytesPerLine(), 1);
-}
-
 QImage compressed(const QImage& picture, int quality) {
     QBuffer jpeg;
     jpeg.open(QIODevice::ReadWrite);
@@ -47,10 +42,10 @@ TEST(TestClip, PicturesAreNumberedInOrder) {
     for (int i = 0; i < 300; ++i) {
         const QImage picture = QImage::fromData(pictures[i]);
         ASSERT_EQ(picture.size(), QSize(640, 480));
-        ASSERT_EQ(numberOf(picture), i);
+        ASSERT_EQ(clipNumber(picture), i);
         if (i % 20 == 7) {
-            EXPECT_EQ(numberOf(compressed(picture, 2)), i);
-            EXPECT_EQ(numberOf(compressed(picture.scaled(213, 160), 30)), i);
+            EXPECT_EQ(clipNumber(compressed(picture, 2)), i);
+            EXPECT_EQ(clipNumber(compressed(picture.scaled(213, 160), 30)), i);
         }
     }
 }
@@ -87,11 +82,11 @@ TEST(TestClip, FramesOfCamerasTellTheNumber) {
 
 TEST(TestClip, OtherPicturesHaveNoNumber) {
     const QImage picture = QImage::fromData(clipPictures().at(0));
-    EXPECT_EQ(numberOf(picture.mirrored(true, false)), -1);
-    EXPECT_EQ(numberOf(picture.mirrored(false, true)), -1);
+    EXPECT_EQ(clipNumber(picture.mirrored(true, false)), -1);
+    EXPECT_EQ(clipNumber(picture.mirrored(false, true)), -1);
     for (const Qt::GlobalColor color : {Qt::black, Qt::gray, Qt::white}) {
         QImage plain(picture.size(), QImage::Format_RGB32);
         plain.fill(color);
-        EXPECT_EQ(numberOf(plain), -1);
+        EXPECT_EQ(clipNumber(plain), -1);
     }
 }
