@@ -115,9 +115,8 @@ struct BenchmarkWidget::Impl {
     LineGraphWidget* graph = new LineGraphWidget;
     QTextEdit* results = new QTextEdit;
     QSpinBox* memoryLimit = new QSpinBox;
-    bool isListing = false;
     /// Waited for, a second at most, before all else goes.
-    std::future<void> listing;
+    std::future<QVector<Drive>> listing;
 
     template <typename Clicked>
     QPushButton* addButton(QHBoxLayout& row, const QString& text, const QString& toolTip, Clicked clicked) {
@@ -306,12 +305,13 @@ QGroupBox* BenchmarkWidget::Impl::buildResults() {
 }
 
 void BenchmarkWidget::Impl::listDrives() {
-    if (std::exchange(isListing, true))
+    if (listing.valid())
         return;
     listing = std::async(std::launch::async, [this, recordings = recordingsFolder()] {
         const QVector<Drive> found = drives(recordings);
         QMetaObject::invokeMethod(
-            &page, [this, found] { showDrives(found); }, Qt::QueuedConnection);
+            &page, [this] { showDrives(listing.get()); }, Qt::QueuedConnection);
+        return found;
     });
 }
 
@@ -327,7 +327,6 @@ void BenchmarkWidget::Impl::showDrives(const QVector<Drive>& drives) {
     }
     const int index = drive->findText(chosen);
     drive->setCurrentIndex(index < 0 ? ofRecordings : index);
-    isListing = false;
     updateControls();
 }
 

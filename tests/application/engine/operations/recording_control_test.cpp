@@ -1,3 +1,4 @@
+#include "application/engine/operations/destination_check.h"
 #include "common/system/raise.h"
 #include "tests/application/engine/operations/operations_test.h"
 #include "tests/dead_drive.h"
@@ -432,7 +433,8 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
                     Contains("The drive of the record folder \"" + other.path() + "\" doesn't answer."));
     }
 
-    // It goes while it is written to.
+    // It is back, and goes while it is written to.
+    ASSERT_TRUE(waitFor([&] { return DestinationCheck::await(other.path(), formatName).empty(); }));
     fakeExportFilter.onCall = [path = other.path().toStdString()](const std::string& call) {
         while (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos)
             QThread::sleep(1000);
