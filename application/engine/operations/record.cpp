@@ -70,6 +70,7 @@ struct Record::Impl {
     bool endReceiving(bool abort);
 
     RecordQueue::Entries keepFrames();
+    Lumetra::ExportFilter::EventMarkers markersWithin() const;
 
     Record& record;
     /// Let go when the files are closed: their drivers stay open as long as somebody holds them.
@@ -111,6 +112,8 @@ struct Record::Impl {
     RecordQueue queue;
     /// Of a recording in memory.
     Lumetra::ExportFilter::EventMarkers markers;
+    /// The files are open, and have them: later ones go there at once.
+    bool areMarkersWritten = false;
     std::uint64_t droppedFrames = 0;
     std::size_t framesAtStop = 0;
     QString recordingPath;
@@ -242,7 +245,13 @@ void Record::Impl::run() {
 }
 
 void Record::Impl::writeMarkers() {
-    for (const auto& [time, text] : record.eventMarkers())
+    Lumetra::ExportFilter::EventMarkers written;
+    {
+        std::lock_guard lock(mutex);
+        written = markersWithin();
+        areMarkersWritten = true;
+    }
+    for (const auto& [time, text] : written)
         sink->addEventMarker(time, text);
 }
 
@@ -424,8 +433,12 @@ bool Record::addEventMarker(std::uint64_t time, const QString& text) {
         return false;
     {
         std::lock_guard lock(m_impl->mutex);
-        if (m_impl->phase == Impl::Receiving || (m_impl->keepsFrames && m_impl->isKeptOpen))
-            return m_impl->markers.emplace(time, text).second;
+        if (m_impl->phase == Impl::Finished && !m_impl->isKeptOpen)
+            return false;
+        // Whatever becomes of the files: if they fail, the frames stay in memory, and with them this one.
+        const bool isNew = m_impl->markers.emplace(time, text).second;
+        if (m_impl->keepsFrames || (m_impl->phase <= Impl::WritingOut && !m_impl->areMarkersWritten))
+            return isNew;
     }
     return m_impl->sink->addEventMarker(time, text);
 }
@@ -499,7 +512,12 @@ void Record::prepareForReading() {
 
 Lumetra::ExportFilter::EventMarkers Record::eventMarkers() const {
     std::lock_guard lock(m_impl->mutex);
-    const RecordQueue::Entries& frames = m_impl->queue.entries();
+    return m_impl->markersWithin();
+}
+
+/// Called with the mutex held.
+Lumetra::ExportFilter::EventMarkers Record::Impl::markersWithin() const {
+    const RecordQueue::Entries& frames = queue.entries();
     if (frames.empty())
         return {};
     const auto timeOf = [](const RecordQueue::Entry& entry) {
@@ -507,8 +525,7 @@ Lumetra::ExportFilter::EventMarkers Record::eventMarkers() const {
     };
     Lumetra::ExportFilter::EventMarkers within;
     // Those of its last moment, or of a pause that lasted until then, belong to the last frame.
-    for (auto marker = m_impl->markers.lower_bound(timeOf(frames.front())); marker != m_impl->markers.end();
-         ++marker) {
+    for (auto marker = markers.lower_bound(timeOf(frames.front())); marker != markers.end(); ++marker) {
         std::uint64_t time = std::min(marker->first, timeOf(frames.back()));
         while (!within.emplace(time, marker->second).second && time > 0)
             --time;
