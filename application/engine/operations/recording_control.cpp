@@ -378,7 +378,6 @@ void RecordingControl::renew() {
         relay->letThemSucceed();
     m_handOver.start();
 
-    emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
     announceStart();
     tellRefusals();
 }

@@ -365,6 +365,8 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     const std::size_t paused = recorded(2).size();
     recordFrames(100);
     EXPECT_EQ(recorded(2).size(), paused);
+    // The cameras' drivers would be told that nothing is recorded.
+    EXPECT_THAT(announced, Not(Contains(Announcement{Operation::StoppingRecord, 0, false})));
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
     EXPECT_EQ(QSet<QString>(recordedFolders.begin(), recordedFolders.end()).size(), 3);
