@@ -122,6 +122,7 @@ struct Record::Impl {
     bool isAborted = false;
     bool hasFailed = false;
     bool failedToBegin = false;
+    bool isIncomplete = false;
 };
 
 Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>& sink,
@@ -404,8 +405,11 @@ void Record::Impl::closeFiles() {
     }
 
     RecordQueue::Entries released;
+    bool isTold = false;
     {
         std::lock_guard lock(mutex);
+        isTold = hasFailed;
+        isIncomplete = !failure.empty();
         if (!keepsFrames && !failure.empty() && !queue.entries().empty()) {
             released = keepFrames();
             failure += stayInMemory;
@@ -413,8 +417,9 @@ void Record::Impl::closeFiles() {
         if (!keepsFrames)
             released = queue.takeAll();
     }
+    // The user is to read why it failed, not what follows from it.
     if (!failure.empty())
-        announce(Common::Log::Error, failure);
+        isTold ? Common::report(Common::Log::Warning, failure) : announce(Common::Log::Error, failure);
 }
 
 // What it is and does
@@ -480,6 +485,11 @@ bool Record::isFinished() const {
 bool Record::hasFailed() const {
     std::lock_guard lock(m_impl->mutex);
     return m_impl->hasFailed;
+}
+
+bool Record::isIncomplete() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->isIncomplete;
 }
 
 bool Record::failedToBegin() const {

@@ -550,7 +550,9 @@ void RecordingControl::finish() {
     if (!isKept)
         m_live.followDisplays(false);
     const HandedOver result = handOverRecording(records, true);
-    const bool wantsReview = isKept || currentSettings().OpenForReview;
+    const bool isWhole =
+        std::ranges::none_of(records, [](const auto& record) { return record->isIncomplete(); });
+    const bool wantsReview = isKept || (isWhole && currentSettings().OpenForReview);
     if (wantsReview && !result.canBeReviewed && !result.folder.isEmpty())
         announce(Common::Log::Warning,
                  Common::text("The recording isn't opened for review: only \"",

@@ -179,14 +179,22 @@ TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
 }
 
 TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
-    fakeExportFilter.onCall = [frames = 0](const std::string& call) mutable {
-        if (call.rfind("writeFrame", 0) == 0 && ++frames > 10)
-            Common::raiseUnlogged("Drive is full.");
-    };
-    operations->startRecording();
-    EXPECT_TRUE(awaitEnd());
-    EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("Drive is full."));
-    EXPECT_EQ(recordedFolders.size(), 1);
+    for (const bool isDriveLost : {false, true}) {
+        fakeExportFilter.onCall = [frames = 0](const std::string& call) mutable {
+            if (call.rfind("writeFrame", 0) == 0 && ++frames > 10)
+                Common::raiseUnlogged("Drive is full.");
+        };
+        if (isDriveLost)
+            fakeExportFilter.results["clearInstances"] = 0;
+        recordings->closeActiveRecording();
+        operations->startRecording();
+        EXPECT_TRUE(awaitEnd());
+        // The user reads what has happened, not what follows from it.
+        EXPECT_EQ(application.messages().size(), 1 + isDriveLost);
+        EXPECT_THAT(application.messages().back().toStdString(), HasSubstr("Drive is full."));
+        EXPECT_EQ(recordedFolders.size(), 1 + isDriveLost);
+        EXPECT_EQ(recordings->activeRecordingKey().isEmpty(), isDriveLost);
+    }
 }
 
 TEST_F(RecordingControl, AConversionThatCantRunOnlyCostsItsFormat) {
