@@ -313,9 +313,9 @@ void Record::Impl::fail(const std::string& reason) {
                  Common::text("Unable to start recording for format '", format, "'. ", reason));
     else
         announce(Common::Log::Error,
-                 Common::text("Recording to ", format, " has failed. ", reason,
-                              " Frames that still waited in memory: ",
-                              std::ranges::count(lost, false, &RecordQueue::Entry::isPassedOver), '.'));
+                 Common::text("Recording to ", format, " has failed. Frames lost in memory: ",
+                              std::ranges::count(lost, false, &RecordQueue::Entry::isPassedOver), ". ",
+                              reason));
     emit record.sigRequestStop();
 }
 

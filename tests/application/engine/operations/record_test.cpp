@@ -176,8 +176,8 @@ TEST_F(RecordTest, AFailedWriteEndsTheRecording) {
             const QString reason = raises ? "Drive is full." : "A frame could not be written.";
             EXPECT_EQ(shownMessage(),
                       isFirst ? "Unable to start recording for format 'fake export filter'. " + reason
-                              : "Recording to fake export filter has failed. " + reason +
-                                    " Frames that still waited in memory: 1.");
+                              : "Recording to fake export filter has failed. Frames lost in memory: 1. " +
+                                    reason);
             first->deliver(frame(3, 2));
             EXPECT_EQ(record->queuedFrames(), 0);
             record->stop(false);
