@@ -222,7 +222,8 @@ boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr
         [this, created = boost::weak_ptr<Record>(record)] { onFailure(created.lock()); },
         Qt::QueuedConnection);
     QObject::connect(
-        record.get(), &Record::sigFinished, &m_manager, [this] { finishWhenWritten(); },
+        record.get(), &Record::sigFinished, &m_manager,
+        [this, created = boost::weak_ptr<Record>(record)] { onFinished(created.lock()); },
         Qt::QueuedConnection);
     return record;
 }
@@ -495,7 +496,7 @@ void RecordingControl::leaveBehind() {
     for (const auto& record : unwritten()) {
         announce(Common::Log::Error, Common::text("The last recording in \"",
                                                   record->sink()->settings().destination.toStdString(),
-                                                  "\" couldn't be completed: its drive doesn't answer."));
+                                                  "\" isn't complete yet: its drive doesn't answer."));
         // Its thread is still waiting there, and keeps all that it uses.
         static auto* const everLost = new Records;
         everLost->push_back(record);
@@ -503,6 +504,18 @@ void RecordingControl::leaveBehind() {
         m_lost.insert(record);
     }
     finishWhenWritten();
+}
+
+void RecordingControl::onFinished(const boost::shared_ptr<Record>& record) {
+    // Its drive was only slow.
+    if (m_lost.erase(record) > 0)
+        handOverFormer({record});
+    finishWhenWritten();
+}
+
+void RecordingControl::handOverFormer(const Records& records) {
+    if (const QString folder = handOverRecording(records, false).folder; !folder.isEmpty())
+        emit m_manager.sigRecordingSaved(folder);
 }
 
 void RecordingControl::finishWhenWritten() {
@@ -514,9 +527,7 @@ void RecordingControl::finishWhenWritten() {
         if (isDone(m_former[i])) {
             const Records written = m_former[i];
             m_former.erase(m_former.begin() + std::ptrdiff_t(i));
-            const QString folder = handOverRecording(close(written), false).folder;
-            if (!folder.isEmpty())
-                emit m_manager.sigRecordingSaved(folder);
+            handOverFormer(close(written));
             finishWhenWritten();
             return;
         }
@@ -526,7 +537,7 @@ void RecordingControl::finishWhenWritten() {
 
 /// Gives back those that can be handed over.
 Records RecordingControl::close(Records records) {
-    std::erase_if(records, [this](const auto& record) { return m_lost.erase(record) > 0; });
+    std::erase_if(records, [this](const auto& record) { return m_lost.count(record) > 0; });
     for (const auto& record : records)
         record->close();
     return records;

@@ -445,9 +445,10 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
 
     // It is back, and goes while it is written to.
     ASSERT_TRUE(waitFor([&] { return DestinationCheck::await(other.path(), formatName).empty(); }));
-    fakeExportFilter.onCall = [path = other.path().toStdString()](const std::string& call) {
-        while (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos)
-            QThread::sleep(1000);
+    std::atomic<bool> isGone = true;
+    fakeExportFilter.onCall = [&isGone, path = other.path().toStdString()](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos)
+            isGone.wait(true);
     };
     operations->startRecording();
     recordFrames(100);
@@ -455,10 +456,15 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
     EXPECT_EQ(recordedFolders.size(), 2);
-    EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("couldn't be completed"));
+    EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("isn't complete yet"));
     changeRecordSettings([this](auto& record) { record.FileSinkSettings = {format(formatName)}; });
     operations->startRecording();
     recordFrames(1);
+
+    // It was only slow.
+    isGone = false;
+    isGone.notify_all();
+    EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 3; }));
 }
 
 TEST_F(RecordingControl, AStopWhileACameraRefusesIsForgotten) {
