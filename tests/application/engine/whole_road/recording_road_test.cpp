@@ -165,9 +165,14 @@ TEST_F(RecordingRoad, ACameraExportedAloneStaysItself) {
     addVirtualCamera(10);
     addVirtualCamera(20);
     operations->startRecording();
-    serveEvents(500ms);
+    serveEvents(300ms);
+    operations->addEvent();
+    serveEvents(200ms);
+    operations->addEvent();
+    serveEvents(200ms);
     const auto recording = stopRecording();
     ASSERT_TRUE(recording);
+    ASSERT_EQ(recording->events.size(), 2u);
 
     const QTemporaryDir exports;
     const ExportSettingsHandle request = exportTo(formatName, exports.path());
@@ -187,6 +192,18 @@ TEST_F(RecordingRoad, ACameraExportedAloneStaysItself) {
         EXPECT_EQ(copy->getTimestamp(), original->getTimestamp());
         EXPECT_EQ(clipNumber(*copy), clipNumber(*original));
     }
+
+    Lumetra::ExportFilter::EventMarkers events;
+    EXPECT_TRUE(request->filter->eventMarkers(events));
+    EXPECT_EQ(events.size(), 2u);
+    const QTemporaryDir parts;
+    const ExportSettingsHandle part = exportTo(formatName, parts.path());
+    part->stopTime = recording->events.rbegin()->first - 1;
+    carryOut(part);
+    ASSERT_TRUE(part->filter->openForReading(QDir(parts.path()).entryInfoList({"*.vl"}).value(0).filePath()));
+    events.clear();
+    EXPECT_TRUE(part->filter->eventMarkers(events));
+    EXPECT_THAT(events, ElementsAre(Pair(recording->events.begin()->first.ticks(), "")));
     EXPECT_THAT(application.messages(), IsEmpty());
 }
 
