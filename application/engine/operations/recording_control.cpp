@@ -319,6 +319,8 @@ void RecordingControl::addEvent() {
     if (isAdded) {
         m_eventCount += !m_records.empty() && records.front() == m_records.front();
         emit m_manager.sigNewEvent(name, time);
+    } else if (!records.empty()) {
+        announce(Common::Log::Warning, "The event marker can't be stored in the recording.");
     }
     finishWhenWritten();
 }
