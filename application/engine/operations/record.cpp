@@ -392,6 +392,7 @@ void Record::close() {
 
 void Record::abandon() {
     m_impl->isClosed = true;
+    m_impl->writer.detach();
     m_impl->cameras.clear();
 }
 
