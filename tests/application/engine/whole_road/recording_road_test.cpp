@@ -2,6 +2,7 @@
 #include "application/engine/operations/live_cameras.h"
 #include "tests/application/engine/operations/operations_test.h"
 #include "tests/clip_image.h"
+#include "tests/full_disk.h"
 #include "tests/read_tiff.h"
 #include "tests/virtual_camera.h"
 
@@ -261,6 +262,17 @@ TEST_F(RecordingRoad, OtherImagesThanTheFirstDontSpoilTheRecording) {
     EXPECT_EQ(recorder.cameraData()->front()->frameCount, 3u);
     EXPECT_EQ(recorder.readFrame(0, 1)->getTimestamp().ticks(), 4);
     EXPECT_EQ(application.messages().size(), 1);
+}
+
+TEST_F(RecordingRoad, WhoReadsThatARecordingFailedReadsWhy) {
+    changeSettings(
+        [this](Application::Settings& settings) { settings.Record.FileSinkSettings = {format("tiff")}; });
+    addVirtualCamera(10);
+    const FullDisk disk(3'000'000);
+    operations->startRecording();
+    EXPECT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    EXPECT_THAT(application.messages().back().toStdString(),
+                AllOf(StartsWith("Recording to tiff has failed."), EndsWith("File too large")));
 }
 
 TEST_F(RecordingRoad, RefreshingTheListDisturbsNoRecording) {
