@@ -217,7 +217,7 @@ TEST_F(RecordingRoad, CompressedAtTheBestQualityEveryPictureStaysAsItWas) {
     application->cameraManager()->insertCamera(settings, 10);
     displays->selected.insert(10);
     operations->startRecording();
-    serveEvents(500ms);
+    serveEvents(1s);
     const auto recording = stopRecording();
     ASSERT_TRUE(recording);
     EXPECT_LT(QFileInfo(recording->path).size(),
