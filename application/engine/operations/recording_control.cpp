@@ -147,10 +147,11 @@ void RecordingControl::start() {
         settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)
         warnOfCompression(m_cameras);
 
-    const bool isRefused = m_cameras.size() > 1 &&
-                           !std::all_of(m_recorders.begin(), m_recorders.end(), [](const auto& recorder) {
-                               return recorder->recordsSeveralCameras();
-                           });
+    QStringList refusing;
+    for (const auto& recorder : qAsConst(m_recorders))
+        if (m_cameras.size() > 1 && !recorder->recordsSeveralCameras())
+            refusing += recorder->format();
+    const bool isRefused = !refusing.isEmpty();
     const Start start = isRefused ? Start() : createRecords();
     for (const auto& [key, camera] : m_cameras)
         m_relays[key] = boost::make_shared<FrameRelay>();
@@ -165,7 +166,9 @@ void RecordingControl::start() {
         return;
     }
     if (isRefused)
-        announce(Common::Log::Warning, "The record format does not support recording with multiple cameras");
+        announce(Common::Log::Warning,
+                 Common::text("The record format does not support recording with multiple cameras",
+                              m_recorders.size() > 1 ? ": " + refusing.join(", ").toStdString() : ""));
     if (m_records.empty()) {
         tellRefusals();
         m_cameras.clear();
