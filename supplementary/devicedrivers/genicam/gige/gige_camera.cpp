@@ -96,6 +96,7 @@ void GigeCamera::setHeartbeat(std::chrono::milliseconds interval) {
 void GigeCamera::disconnect() {
     if (!m_control)
         return;
+    m_control->stop();
     stopAcquisition();
     m_control.reset();
     m_port->close();

@@ -135,8 +135,8 @@ std::optional<QByteArray> GigePort::awaitAnswer(const Gvcp::Request& request, in
     for (;;) {
         const QByteArray datagram = m_socket.receive(std::min(end, Clock::now() + pause));
         if (datagram.isEmpty()) {
-            if (isPutOff && m_isWaitEnded)
-                raiseSilence();
+            if (isPutOff && (m_isWaitEnded || !m_isPatient))
+                throw NoAnswerException("The camera's answer wasn't waited for.");
             if (Clock::now() >= end || m_isClosed)
                 break;
             continue;
@@ -173,6 +173,7 @@ GigePort::Clock::duration GigePort::silence() const {
 void GigePort::reopen() {
     const std::lock_guard lock(m_mutex);
     m_silentSince.reset();
+    m_isPatient = true;
     m_isClosed = false;
 }
 

@@ -29,6 +29,8 @@ public:
     void learnAnswerTime();
     /// Of an answer that the camera has put off. From any thread.
     void endWait() { m_isWaitEnded = true; }
+    /// False: no answer that the camera puts off is waited for; it has the command all the same.
+    void setPatient(bool isPatient) { m_isPatient = isPatient; }
 
     /// Since the first access without an answer that no answer has followed.
     Clock::duration silence() const;
@@ -49,6 +51,7 @@ private:
     CameraServices& m_services;
     std::atomic<bool> m_isClosed = false;
     std::atomic<bool> m_isWaitEnded = false;
+    std::atomic<bool> m_isPatient = true;
 
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.
