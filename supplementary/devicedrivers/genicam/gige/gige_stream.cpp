@@ -458,7 +458,8 @@ void GigeStream::Impl::reportSilence() {
             "computer that controls it alone.");
     QString text =
         QString(
-            "Unless it waits for a trigger, its packets may be too large for the network, or a firewall "
+            "Unless it waits for a trigger or exposes for long, its packets may be too large for the "
+            "network, or a firewall "
             "holds them back. They have %1 bytes, \"%2\" takes up to %3, and they should come to port %4.")
             .arg(packetSize)
             .arg(connection.interfaceName)
