@@ -70,6 +70,7 @@ void GigeCamera::startAcquisition() {
 void GigeCamera::stopAcquisition() {
     if (!m_grabber)
         return;
+    const GigePort::Haste haste(*m_port);
     m_control->setStreaming(false);
     try {
         m_grabber->requestStop();

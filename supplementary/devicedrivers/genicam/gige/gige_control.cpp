@@ -35,7 +35,6 @@ GigeControl::~GigeControl() {
     // A camera that is gone forgets us by itself.
     if (isReadOnly() || m_port->silence() != Clock::duration::zero())
         return;
-    m_port->setPatient(false);
     try {
         GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, 0);
     } catch (const std::exception&) {

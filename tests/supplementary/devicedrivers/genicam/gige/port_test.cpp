@@ -141,6 +141,23 @@ TEST_F(GigePortTest, AnImpatientPortWaitsForNoLaterDelayEither) {
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 5000u);
 }
 
+TEST_F(GigePortTest, InHasteASilentCameraIsAskedOnce) {
+    camera.isSilent = true;
+    const auto ask = [&] {
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout),
+                     GenICam_3_1::NoAnswerException);
+        return std::chrono::steady_clock::now() - begin;
+    };
+    {
+        const GigePort::Haste haste(port);
+        EXPECT_GT(ask(), 400ms);
+        EXPECT_LT(ask(), 400ms);
+    }
+    camera.isSilent = false;
+    EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
+}
+
 TEST_F(GigePortTest, RefusalsAreToldFromSilence) {
     services.beVerbose();
     camera.refuseWith = 0x8001;
