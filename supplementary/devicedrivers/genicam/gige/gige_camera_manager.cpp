@@ -237,8 +237,9 @@ bool GigeCameraManager::canStartStreaming() const {
 
 GenicamCameraHandle GigeCameraManager::cameraToArm() {
     const auto current = camera();
-    // It may have been changed at the end of a dialog.
+    // It may have been changed at the end of a dialog. Stored settings aren't aligned: they are copied.
+    const std::uint32_t heartbeat = storedSettings().heartbeatTimeout;
     if (current)
-        current->setHeartbeat(std::chrono::milliseconds(storedSettings().heartbeatTimeout));
+        current->setHeartbeat(std::chrono::milliseconds(heartbeat));
     return current;
 }
