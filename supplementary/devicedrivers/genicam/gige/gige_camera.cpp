@@ -59,6 +59,8 @@ void GigeCamera::startAcquisition() {
     if (m_control->isReadOnly())
         return;
     tellLimitedMode();
+    // Somebody may have started it on the page "Advanced": then it sends its pictures nowhere.
+    endAcquisition();
     lockTransport(true);
     if (!m_stream->startStreaming())
         throw GenICam_3_1::RuntimeException("The camera can't be made to send.");

@@ -135,6 +135,16 @@ TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
 }
 
+TEST_F(GigeManagerTest, ACameraThatWasStartedByHandSendsItsPictures) {
+    CameraPeer peer({});
+    const GenicamCameraHandle camera = manager.connectCamera(manager.deviceList().value(0), nullptr);
+    ASSERT_TRUE(camera);
+    camera->executeCommand(camera->nodeMap()->GetNode("AcquisitionStart"));
+    std::this_thread::sleep_for(100ms);
+    ASSERT_TRUE(device.arm());
+    EXPECT_TRUE(device.receivesPicture());
+}
+
 TEST_F(GigeManagerTest, WhyNoFurtherPictureComesIsTold) {
     CameraPeer peer({});
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
