@@ -35,10 +35,13 @@ public:
     /// others fail at once.
     class Haste {
     public:
-        explicit Haste(GigePort& port) : m_port(port) { m_port.m_isInHaste = true; }
+        explicit Haste(GigePort& port) : m_port(port) {
+            m_port.m_isGivenUp = false;
+            m_port.m_isInHaste = true;
+        }
         Haste(const Haste&) = delete;
         Haste& operator=(const Haste&) = delete;
-        ~Haste() { m_port.m_isInHaste = m_port.m_isGivenUp = false; }
+        ~Haste() { m_port.m_isInHaste = false; }
 
     private:
         GigePort& m_port;
@@ -65,6 +68,7 @@ private:
     std::atomic<bool> m_isWaitEnded = false;
     std::atomic<bool> m_isPatient = true;
     std::atomic<bool> m_isInHaste = false;
+    /// Counts in haste alone.
     std::atomic<bool> m_isGivenUp = false;
 
     mutable std::mutex m_mutex;
