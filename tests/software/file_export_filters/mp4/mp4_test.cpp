@@ -283,7 +283,10 @@ TEST_F(Mp4Test, WeavesInterlacedFrames) {
 TEST_F(Mp4Test, RefusesWhatCantBeExported) {
     const auto failure = [&](const Settings& settings, const DataTypeHandle& type) {
         const auto filter = this->filter(settings);
-        return raisedText([&] { start(*filter, path("refused.mp4"), false, type); });
+        return raisedText([&] {
+            start(*filter, path("refused.mp4"), false, type);
+            filter->writeFrame({}, frame(type), 0);
+        });
     };
     const auto type = [](unsigned depth, unsigned stride, VideoFormat format) {
         return VideoDataType::create(depth, 64, stride, 48, format);
@@ -398,6 +401,11 @@ TEST_F(FailingMp4Test, KeepsWhatFitsIntoTheLargestFile) {
         EXPECT_EQ(fill(path("film.mp4")), "Failed to export frame. The file can't grow any more.");
     }
     expectWhole(Film(path("film.mp4")));
+    {
+        const FullDisk disk(100'000);
+        EXPECT_EQ(fill(path("none.mp4")), "Failed to export frame. The file can't grow any more.");
+    }
+    EXPECT_FALSE(QFile::exists(path("none.mp4"))) << "a film without a picture";
 }
 
 TEST_F(FailingMp4Test, KeepsWhatFitsOntoTheDrive) {
