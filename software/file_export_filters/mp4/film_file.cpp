@@ -33,7 +33,8 @@ Common::AvOutput openFilm(const QString& path, const AVCodecContext& encoder) {
     Common::AvOutput film(newFilm(encoder));
     int error = avio_open(&film->pb, QFile::encodeName(path), AVIO_FLAG_WRITE);
     if (error < 0)
-        raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export (", error, ")."));
+        raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export (", error, "). ",
+                           errorText(error)));
     AVDictionary* options = nullptr;
     av_dict_set(&options, "movflags", "frag_custom+empty_moov", 0);
     error = avformat_write_header(film.get(), &options);

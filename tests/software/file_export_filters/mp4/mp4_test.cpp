@@ -392,7 +392,8 @@ TEST_F(FailingMp4Test, TellsThatAFolderCantBeWritten) {
     const auto filter = this->filter({}); // Its module may lie where only this user may read.
     const FolderWithoutRights closed(folder.path());
     EXPECT_EQ(fill(path("film.mp4"), *filter), "Export failed to start. Unable to open file \"" +
-                                                   path("film.mp4").toStdString() + "\" for export (-13).");
+                                                   path("film.mp4").toStdString() +
+                                                   "\" for export (-13). Permission denied");
 }
 
 TEST_F(FailingMp4Test, KeepsWhatFitsIntoTheLargestFile) {
