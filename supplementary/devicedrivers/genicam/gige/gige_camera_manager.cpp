@@ -237,9 +237,8 @@ bool GigeCameraManager::canStartStreaming() const {
 
 GenicamCameraHandle GigeCameraManager::cameraToArm() {
     const auto current = camera();
-    // It may have been changed at the end of a dialog. Stored settings aren't aligned: they are copied.
-    const std::uint32_t heartbeat = storedSettings().heartbeatTimeout;
+    // It may have been changed at the end of a dialog. Where it is stored no reference may point.
     if (current)
-        current->setHeartbeat(std::chrono::milliseconds(heartbeat));
+        current->setHeartbeat(std::chrono::milliseconds(std::uint32_t(storedSettings().heartbeatTimeout)));
     return current;
 }
