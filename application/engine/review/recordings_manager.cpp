@@ -382,6 +382,7 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         return true;
     } catch (...) {
         announce(Common::Log::Error, Common::currentExceptionText());
+        emit sigOpeningFailed();
         m_impl->close();
         return false;
     }

@@ -158,11 +158,18 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     };
     EXPECT_TRUE(waitFor(isNews));
     // The next one opens well.
-    theApplication->logMessage(Status::Error, "Failed to open recording file \"a.vl\"");
-    emit theApplication->recordingsManager()->sigActiveRecordingChanged("b");
-    EXPECT_FALSE(isShown("Failed to open recording file \"a.vl\""));
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    const auto gone = boost::make_shared<RecordingInfo>();
+    gone->name = "gone";
+    gone->path = "/Videos/gone.vl";
+    gone->reader = recordings.readerOf({.format = "fake export filter", .destination = "/tmp"});
+    recordings.addRecording("gone", gone);
+    EXPECT_FALSE(recordings.openRecording("gone"));
+    EXPECT_TRUE(isShown("File does not exist."));
+    emit recordings.sigActiveRecordingChanged("b");
+    EXPECT_FALSE(isShown("File does not exist."));
     theApplication->logMessage(Status::Error, "The drive is full.");
-    emit theApplication->recordingsManager()->sigActiveRecordingChanged("b");
+    emit recordings.sigActiveRecordingChanged("b");
     EXPECT_TRUE(isShown("The drive is full."));
     emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
     EXPECT_EQ(bar.currentMessage(), "") << "the error isn't read yet";
