@@ -99,8 +99,10 @@ TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {
         QRect expected;
     } cases[] = {
         {whole, whole},
-        {{{4000, 20}, screen.size() / 2}, {{screen.right() + 1 - screen.width() / 2, 20}, screen.size() / 2}},
-        {{{20, 20}, screen.size() * 2}, screen},
+        {{{4000, 40}, screen.size() / 2}, {{screen.right() + 1 - screen.width() / 2, 40}, screen.size() / 2}},
+        // Its title bar, too.
+        {{{20, 20}, screen.size() * 2}, screen.adjusted(0, 30, 0, 0)},
+        {{screen.topLeft(), screen.size() / 2}, {screen.topLeft() + QPoint(0, 30), screen.size() / 2}},
     };
     for (const auto& [stored, expected] : cases) {
         WindowConfiguration(0).setValue("Last_Known_Geometry", stored);
