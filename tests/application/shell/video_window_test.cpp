@@ -112,6 +112,16 @@ TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {
     }
 }
 
+TEST(VideoWindow, LeavesTheFullScreenForAnotherPage) {
+    const RunningProgram program;
+    const CameraKey camera = program.addCamera("Left");
+    VideoWindow& window = program.control();
+    window.cameras()->setFullScreen(camera);
+    EXPECT_TRUE(window.isFullScreen());
+    window.rightPane()->setPage(RightPane::Log);
+    EXPECT_FALSE(window.isFullScreen()) << "nobody would see the way back";
+}
+
 TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
     RunningProgram program;
     Application::RecordSettings recording = theApplication->recordSettings();
