@@ -65,8 +65,8 @@ void WindowStatusBar::connectSignals() {
     const OperationManager* operations = theApplication->operationManager();
     m_connections += connect(operations, &OperationManager::sigNewEvent, this, showEvent);
     m_connections += connect(operations, &OperationManager::sigRecordingSaved, this, [this](QString path) {
-        // Whoever reads "Recorded" takes it for a success.
-        if (m_hasFailed)
+        // Whoever reads "Recorded" takes it for a success, and doesn't see what has just been said.
+        if (m_hasFailed || (!m_problem->value().isEmpty() && !m_problemStays.hasExpired()))
             return;
         constexpr int duration = 15000;
         const QFileInfo folder(path);

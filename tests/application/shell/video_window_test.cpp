@@ -190,6 +190,7 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
 
     theApplication->logMessage(Status::Warning, "The drive is slow.");
     emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
+    EXPECT_EQ(bar.currentMessage(), "") << "it hides the warning";
     emit theApplication->operationManager()->sigStartOperation(Operation::Record, 1);
     EXPECT_FALSE(isShown("The drive is slow."));
     EXPECT_EQ(bar.currentMessage(), "") << "it speaks of the recording before";
