@@ -113,7 +113,9 @@ void render(const QString& table, const Sources& sources, const QDir& output) {
         const QString resource = pictures.takeFirst();
         if (pictures.isEmpty())
             throw std::runtime_error("No picture for " + resource.toStdString());
-        const QSize ownSize = QSvgRenderer(sources.find(pictures[0], 64)).defaultSize();
+        // Qt takes "name@2x.png" in place of "name.png" on screens of more than 100 %.
+        const QSize ownSize = QSvgRenderer(sources.find(pictures[0], 64)).defaultSize() *
+                              (resource.endsWith("@2x.png") ? 2 : 1);
         write(output.filePath(resource), resource.endsWith(".ico")
                                              ? ico(sources, pictures)
                                              : png(sources, pictures, ownSize.expandedTo({64, 64})));
