@@ -7,8 +7,6 @@
 
 #include <QAbstractItemView>
 
-#include <algorithm>
-
 namespace Ostrel {
 
 namespace {
@@ -35,12 +33,6 @@ RecordingComboBox::RecordingComboBox() {
     connect(recordings, &RecordingsManager::sigReviewFilterChanged, this,
             &RecordingComboBox::onFilterChanged);
     connect(this, qOverload<int>(&QComboBox::activated), this, &RecordingComboBox::onActivated);
-}
-
-QSize RecordingComboBox::minimumSizeHint() const {
-    constexpr int arrowWidth = 30;
-    const int usualWidth = fontMetrics().horizontalAdvance("Recording_0000-00-00_00_00_00") + arrowWidth;
-    return {std::min(sizeHint().width(), usualWidth), 0};
 }
 
 void RecordingComboBox::refill() {

@@ -15,8 +15,8 @@ class RecordingComboBox : public QComboBox {
 public:
     RecordingComboBox();
 
-    /// Narrower than long names, if need be, but the usual ones differ at their ends.
-    QSize minimumSizeHint() const override;
+    /// Narrower than its texts, if need be.
+    QSize minimumSizeHint() const override { return {}; }
 
     /// Empty: none.
     RecordingKey selectedRecording() const { return currentData().toString(); }
