@@ -7,6 +7,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 
 #include <QFormLayout>
@@ -15,6 +16,8 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QSpinBox>
+
+#include <algorithm>
 
 namespace Ostrel {
 
@@ -52,7 +55,7 @@ QWidget* liveSettings(Camera* camera) {
     auto* rate = new QSpinBox;
     CommonQt::WheelFilter::install(rate);
     rate->setSuffix(" fps");
-    rate->setFixedWidth(100);
+    rate->setFixedWidth(CommonQt::widthForFont(100));
     rate->setRange(0, 10000);
     rate->setValue(camera->maxDisplayFrameRate());
     rate->setToolTip("The maximum live display frame rate for this camera (set to 0 to have no limit)");
@@ -72,6 +75,8 @@ QWidget* liveSettings(Camera* camera) {
 CameraDriverWidget::CameraDriverWidget(const CameraHandle& camera) : m_impl(new Impl(camera)) {
     HelpFilter::addHelp(this, "Control Panel Driver");
     setToolTip("Driver configuration");
+    // A longer one may be there already.
+    m_impl->name->setMaxLength(std::max(longestName, camera->name().size()));
     m_impl->name->setText(camera->name());
     m_impl->name->setToolTip("Name of the camera");
     connect(m_impl->name, &QLineEdit::editingFinished, this, [this] { m_impl->rename(); });
