@@ -17,8 +17,6 @@
 #include <QPushButton>
 #include <QSpinBox>
 
-#include <algorithm>
-
 namespace Ostrel {
 
 struct CameraDriverWidget::Impl {
@@ -75,8 +73,6 @@ QWidget* liveSettings(Camera* camera) {
 CameraDriverWidget::CameraDriverWidget(const CameraHandle& camera) : m_impl(new Impl(camera)) {
     HelpFilter::addHelp(this, "Control Panel Driver");
     setToolTip("Driver configuration");
-    // A longer one may be there already.
-    m_impl->name->setMaxLength(std::max(longestName, camera->name().size()));
     m_impl->name->setText(camera->name());
     m_impl->name->setToolTip("Name of the camera");
     connect(m_impl->name, &QLineEdit::editingFinished, this, [this] { m_impl->rename(); });

@@ -8,7 +8,4 @@ namespace Ostrel {
 /// spaces, underscores and dashes, and not spaces alone.
 bool isValidName(const QString& name);
 
-/// Of a camera's name: with the recording's it makes those of files, which may have 255 characters.
-constexpr int longestName = 100;
-
 } // namespace Ostrel

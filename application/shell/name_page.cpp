@@ -18,7 +18,6 @@ NamePage::NamePage(const Texts& texts, std::function<QString()> propose,
     setTitle(texts.title);
     setSubTitle(texts.subtitle);
     m_edit->setToolTip(texts.toolTip);
-    m_edit->setMaxLength(longestName);
 
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(m_edit);
