@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <fstream>
 #include <mutex>
+#include <system_error>
 
 namespace Common {
 
@@ -78,7 +79,9 @@ struct Settings::ImplIni : Backend {
     ~ImplIni() override {
         const std::lock_guard lock(filesMutex);
         const std::string text = m_file->content.text();
-        const bool hasFolder = std::filesystem::exists(std::filesystem::path(m_path).parent_path());
+        std::error_code isUnknown;
+        const bool hasFolder =
+            std::filesystem::exists(std::filesystem::path(m_path).parent_path(), isUnknown);
         if (!m_file->isComplete || text == m_file->savedText || !hasFolder)
             return;
         if (File::replaceContent(m_path, text.data(), text.size()).empty())
