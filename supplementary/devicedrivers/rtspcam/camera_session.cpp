@@ -4,6 +4,7 @@
 #include "supplementary/devicedrivers/rtspcam/network_axis_rtsp.h"
 #include "supplementary/devicedrivers/rtspcam/rtsp/session_control.h"
 
+#include <algorithm>
 #include <memory>
 #include <tuple>
 #include <utility>
@@ -21,8 +22,9 @@ constexpr auto restAfterRefusal = 60s;
 constexpr auto keepAliveDistance = 5s;
 /// Without a picture for so long, the camera is asked whether it still knows the stream.
 constexpr auto usualSilence = 2s;
-/// Then it is lost, whatever the camera says.
-constexpr auto longestSilence = 10s;
+/// Then it is lost, whatever the camera says; unless that sends less than a picture in so long, which shows
+/// when the stream is silent again after its renewal.
+constexpr auto longestSilence = 10s, longestPatience = 60s;
 constexpr auto renewalDistance = 5s;
 constexpr auto farewellTime = 1s;
 constexpr int defaultPort = 554;
@@ -249,14 +251,20 @@ QByteArray CameraSession::passwordFor(const CameraUrl& url) {
 
 void CameraSession::watch(Stream& stream, const Settings& settings, int number) {
     Clock::time_point lastAsked;
+    Clock::duration patience = longestSilence;
+    int livelySeconds = 0;
     bool isLossTold = false, isProblemTold = false, knewStream = false;
     while (pause(Clock::now() + 1s, number)) {
         const auto isSilentFor = [&](Clock::duration time) {
             return Clock::now() - stream.reception->lastPacketTime() > time;
         };
-        bool isLost = isSilentFor(longestSilence);
-        if (!isLost &&
-            Clock::now() - lastAsked >= (isSilentFor(usualSilence) ? usualSilence : keepAliveDistance)) {
+        livelySeconds = isSilentFor(usualSilence) ? 0 : livelySeconds + 1;
+        if (livelySeconds > 5)
+            patience = longestSilence;
+        bool isLost = isSilentFor(patience);
+        if (isLost)
+            patience = std::min<Clock::duration>(2 * patience, longestPatience);
+        else if (Clock::now() - lastAsked >= (isSilentFor(usualSilence) ? usualSilence : keepAliveDistance)) {
             lastAsked = Clock::now();
             try {
                 stream.control->renewStream();
