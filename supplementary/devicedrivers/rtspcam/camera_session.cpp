@@ -253,7 +253,7 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
     Clock::time_point lastAsked;
     Clock::duration patience = longestSilence;
     int livelySeconds = 0;
-    bool isLossTold = false, isProblemTold = false, knewStream = false;
+    bool isProblemTold = false, knewStream = false;
     while (pause(Clock::now() + 1s, number)) {
         const auto isSilentFor = [&](Clock::duration time) {
             return Clock::now() - stream.reception->lastPacketTime() > time;
@@ -279,9 +279,6 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
         const char* const problem = stream.reception ? stream.reception->problem() : nullptr;
         if (problem && !std::exchange(isProblemTold, true))
             m_host.tellProblem({problem});
-        if (stream.reception && stream.reception->hasLostPackets() && !std::exchange(isLossTold, true))
-            m_host.tell(Common::Log::Warning, m_host.cameraName() + ':',
-                        "Possible frame drop occurred. At least one packet was missed from the IP camera");
     }
 }
 

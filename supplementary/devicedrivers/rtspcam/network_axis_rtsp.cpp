@@ -27,7 +27,8 @@ void NetworkAxisRtsp::run(const Rtp::Stream& stream, Rtp::StreamChoice choice) {
         m_lastPacket = Clock::now();
         for (Rtp::Frame& frame : depacketizer.add(*packet))
             m_frames.push({std::move(frame), m_host.currentTime(), stream.isJpeg});
-        m_hasLostPackets = depacketizer.hasLostPackets();
+        if (depacketizer.takeLoss())
+            m_frames.addLoss();
         m_problem = depacketizer.problem();
     }
 }

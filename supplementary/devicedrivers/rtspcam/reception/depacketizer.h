@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 /// Reception of a network camera's pictures, without a socket.
@@ -51,8 +52,8 @@ public:
     /// The frames that the packet completes: mostly none, at times two. Another source's pictures begin
     /// anew: they don't go on where those before have ended.
     std::vector<Frame> add(Packet packet);
-    /// Whether a packet of the stream has been missed since it began.
-    bool hasLostPackets() const { return m_hasLostPackets; }
+    /// Whether a packet of the stream has been missed since the last call.
+    bool takeLoss() { return std::exchange(m_hasLostPackets, false); }
     /// Why no frame comes of the packets, for the user; null when all is well.
     const char* problem() const;
 
