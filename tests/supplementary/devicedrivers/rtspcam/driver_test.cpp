@@ -297,6 +297,16 @@ TEST_F(TheDriver, EndsALostStreamWhenItsCameraIsBack) {
                             StartsWith("SETUP")));
 }
 
+TEST_F(TheDriver, TellsThatNothingComesThroughTheFirewall) {
+    const ScriptedCamera camera;
+    const DeviceHandle device = open(camera.url());
+    ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
+    EXPECT_TRUE(waitFor([&] {
+        const std::vector<std::string> told = messages.take();
+        return std::ranges::any_of(told, [](const auto& line) { return line.find("firewall") != line.npos; });
+    }));
+}
+
 TEST_F(TheDriver, TellsEachRecordingOfLostPackets) {
     std::atomic<int> port = 0;
     const ScriptedCamera camera([&](const QByteArray& request) {
