@@ -91,6 +91,7 @@ CameraSession::~CameraSession() {
 
 void CameraSession::begin(const Settings& settings) {
     const std::lock_guard lock(m_mutex);
+    m_isFailureNew = false;
     beginLocked(settings);
 }
 
@@ -115,7 +116,10 @@ void CameraSession::beginLocked(const Settings& settings) {
 
 void CameraSession::awaitStream(const Settings& settings, bool liveOnly) {
     std::unique_lock lock(m_mutex);
-    beginLocked(settings);
+    // While other cameras were waited for: to try it again would take as long once more.
+    const bool hasFailed = m_isFailureNew && m_phase == Phase::Failed && settings == m_settings;
+    if (!hasFailed)
+        beginLocked(settings);
     m_isUsed = true;
     const auto hasResult = [this] { return m_phase != Phase::Starting; };
     if (liveOnly)
@@ -124,7 +128,7 @@ void CameraSession::awaitStream(const Settings& settings, bool liveOnly) {
         m_changed.wait(lock, hasResult);
     if (m_phase == Phase::Streaming)
         return;
-    m_isUsed = false;
+    m_isUsed = m_isFailureNew = false;
     m_lastAsked = Clock::now();
     const std::string reason = m_failure.empty() ? "the camera has not answered yet" : m_failure;
     Common::raise("Streaming failed to start: " + reason);
@@ -188,6 +192,7 @@ void CameraSession::fail(int number, const std::string& reason, Clock::duration 
         return;
     m_phase = Phase::Failed;
     m_failure = reason;
+    m_isFailureNew = true;
     m_nextAttempt = Clock::now() + rest;
     m_changed.notify_all();
 }

@@ -205,6 +205,19 @@ TEST_F(TheDriver, AsksACameraThatRefusedItNoSecondTime) {
     EXPECT_EQ(camera.requests().size(), 2u);
 }
 
+TEST_F(TheDriver, AsksARefusingCameraOnceForEachStart) {
+    const ScriptedCamera camera([](const QByteArray&) { return QByteArray("RTSP/1.0 503 Busy\r\n\r\n"); });
+    const DeviceHandle device = open(camera.url());
+    device->notify(DeviceDriver::BeforeLiveAcquisition);
+    // Others are waited for meanwhile.
+    ASSERT_TRUE(waitFor([&] { return camera.requests().size() == 2; }));
+    std::this_thread::sleep_for(100ms);
+    EXPECT_FALSE(device->prepareRecord(false));
+    EXPECT_EQ(camera.requests().size(), 2u);
+    EXPECT_FALSE(device->prepareRecord(false));
+    EXPECT_EQ(camera.requests().size(), 4u);
+}
+
 /// An address where connections are neither made nor refused, as with a camera without power.
 class DeafCamera {
 public:
