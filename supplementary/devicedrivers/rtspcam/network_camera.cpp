@@ -127,7 +127,9 @@ void NetworkCamera::prepare(bool liveOnly) {
     forgetStoredPassword(); // the camera may be off for long
     awaitServingEvents([&] { m_session.awaitStream(sessionSettings(), liveOnly); });
     forgetStoredPassword();
-    m_session.frames().takeOverflow(); // what came while others were waited for isn't missed
+    // What came while others were waited for isn't missed.
+    m_session.frames().takeOverflow();
+    m_session.frames().takeLoss();
     const std::lock_guard lock(m_mutex);
     m_cache.clear();
     m_counter = 0;
