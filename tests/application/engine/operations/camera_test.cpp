@@ -84,8 +84,9 @@ TEST(ACamera, TellsWhatItsDriverLost) {
                          });
         ASSERT_TRUE(cameras[i]->prepareAcquisition(true, false));
         startRecording(i);
-        acquisitions[i] = std::make_unique<Acquire>(cameras[i]);
+        acquisitions[i] = std::make_unique<Acquire>(cameras[i], true);
         acquisitions[i]->addFrameListener(&notes[i]);
+        acquisitions[i]->release();
     }
     while (notes[0].await(0).size() < frames)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
