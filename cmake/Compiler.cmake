@@ -24,6 +24,8 @@ set(OSTREL_SANITIZE "" CACHE STRING "Sanitizers for the whole build, as for -fsa
 if(OSTREL_SANITIZE)
   add_compile_options(-fsanitize=${OSTREL_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=undefined)
   add_link_options(-fsanitize=${OSTREL_SANITIZE})
+  # The compiler warns wrongly about the code that it adds.
+  set(CMAKE_COMPILE_WARNING_AS_ERROR OFF)
   # Recycled storage would hide overruns and use after release.
   add_compile_definitions(OSTREL_NO_RECYCLING)
 endif()

@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 namespace Ostrel {
 
@@ -122,6 +123,8 @@ public:
         m_path = path;
         for (const auto& change : changes)
             apply(change, m_values);
+        if (!m_isRead)
+            m_early.insert(m_early.end(), changes.begin(), changes.end());
         ++m_changed;
         m_wake.notify_all();
     }
@@ -130,6 +133,7 @@ public:
         wait();
         const std::lock_guard lock(m_mutex);
         m_values.clear();
+        m_early.clear();
         m_isRead = false;
     }
 
@@ -165,10 +169,9 @@ private:
     void readOnce(const QString& path) {
         if (m_isRead || !QFileInfo(path).isFile() || !QFile(path).open(QFile::ReadOnly))
             return;
-        Values values = read(path);
-        for (auto value = m_values.begin(); value != m_values.end(); ++value)
-            values[value.key()] = value.value();
-        m_values = values;
+        m_values = read(path);
+        for (const auto& change : std::exchange(m_early, {}))
+            apply(change, m_values);
         m_isRead = true;
     }
 
@@ -197,6 +200,7 @@ private:
             if (isStored) {
                 m_stored = last;
                 m_isRead = true;
+                m_early.clear();
             }
             m_done.notify_all();
         }
@@ -209,6 +213,8 @@ private:
     QString m_path;
     Values m_values;
     bool m_isRead = false;
+    /// What has changed before the file was there: removed values must not come back with it.
+    std::vector<ConfigurationFile::Change> m_early;
     // Changes are counted: all, those that the thread has tried to store, and those on the drive.
     std::uint64_t m_changed = 0;
     std::uint64_t m_tried = 0;

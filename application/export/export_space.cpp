@@ -98,13 +98,13 @@ void ExportSpace::start(const ExportSettings& request) {
         Common::raiseUnlogged("Invalid recording information");
 
     // The native format stores frames as they were recorded, and a list of times none at all.
-    const bool isConverted =
-        !ExportFilterManager::isNativeFormat(request.format) && request.filter->needsImageData();
+    const bool isNative = ExportFilterManager::isNativeFormat(request.format);
+    const bool isConverted = !isNative && request.filter->needsImageData();
     std::vector<SpaceRequiredUpdater::Stream> streams;
     for (const CameraKey key : request.cameras) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(key);
         // Of what was compressed the type doesn't tell it.
-        const bool isMeasured = !isConverted && !camera->compressionFilterModule().isEmpty();
+        const bool isMeasured = isNative && !camera->compressionFilterModule().isEmpty();
         streams.push_back(
             {camera, isMeasured ? 0 : request.filter->bytesPerFrame(camera->recordedDataType(isConverted))});
     }

@@ -5,14 +5,19 @@
 
 #include <QCryptographicHash>
 #include <QDataStream>
-#include <QDeadlineTimer>
+#include <QDir>
 #include <QFile>
 #include <QLocalServer>
 #include <QLocalSocket>
-#include <QLockFile>
 #include <QMessageBox>
 #include <QPointer>
 #include <QThread>
+
+#include <cerrno>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 namespace Ostrel {
 
@@ -24,16 +29,13 @@ QString serverName() {
     return "ostrel-" + QCryptographicHash::hash(folder, QCryptographicHash::Sha256).toHex().left(16);
 }
 
-QString lockPath() {
-    return Application::directory(Application::Config) + "/ostrel.lock";
-}
-
 } // namespace
 
 struct SingleApplication::Impl {
-    /// Between two that start at once. What it says of a running program may be wrong: it outlives a crash
-    /// where the drive is full or read-only, and a computer whose home this was.
-    std::unique_ptr<QLockFile> lock;
+    ~Impl() { ::close(lock); }
+
+    /// Held for the program's life. The system takes it back however that ends, so no dead program has it.
+    int lock = -1;
     bool isTheOne = false;
     QLocalServer server;
     QPointer<QWidget> activationWindow;
@@ -59,32 +61,20 @@ SingleApplication::~SingleApplication() = default;
 bool SingleApplication::isRunning() {
     if (m_impl->isTheOne)
         return false;
-    if (!m_impl->takeLock()) {
-        // Another program that runs takes connections, even while it is busy. One that has just taken
-        // the lock does so in a moment.
-        const QDeadlineTimer deadline(1000);
-        do {
-            QLocalSocket socket;
-            socket.connectToServer(serverName());
-            if (socket.waitForConnected(100))
-                return true;
-            QThread::msleep(50);
-        } while (!deadline.hasExpired());
-        QFile::remove(lockPath());
-        m_impl->takeLock();
-    }
+    if (!m_impl->takeLock())
+        return true;
     m_impl->isTheOne = true;
     m_impl->listen(*this);
     return false;
 }
 
 bool SingleApplication::Impl::takeLock() {
-    if (!lock) {
-        lock = std::make_unique<QLockFile>(lockPath());
-        // Whose process is gone is stale, however old it is.
-        lock->setStaleLockTime(0);
-    }
-    return lock->tryLock(0);
+    // Beside the server's own file: other computers may have the same home.
+    if (lock < 0)
+        lock = ::open(QFile::encodeName(QDir::tempPath() + '/' + serverName() + ".lock"),
+                      O_RDONLY | O_CREAT | O_CLOEXEC, 0600);
+    // Where nothing can be locked, nobody is kept out.
+    return ::flock(lock, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
 void SingleApplication::Impl::listen(SingleApplication& application) {

@@ -1,10 +1,9 @@
 #include "common/misb/settings.h"
 
 #include "common/misb/ini_file.h"
+#include "common/system/file.h"
 #include "common/system/raise.h"
 #include "common/system/system.h"
-
-#include <QSaveFile>
 
 #include <boost/algorithm/string/case_conv.hpp>
 #include <boost/algorithm/string/classification.hpp>
@@ -79,11 +78,10 @@ struct Settings::ImplIni : Backend {
     ~ImplIni() override {
         const std::lock_guard lock(filesMutex);
         const std::string text = m_file->content.text();
-        if (!m_file->isComplete || text == m_file->savedText)
+        const bool hasFolder = std::filesystem::exists(std::filesystem::path(m_path).parent_path());
+        if (!m_file->isComplete || text == m_file->savedText || !hasFolder)
             return;
-        QSaveFile file(QString::fromStdString(m_path));
-        if (file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) &&
-            file.write(text.c_str()) == qint64(text.size()) && file.commit())
+        if (File::replaceContent(m_path, text.data(), text.size()).empty())
             m_file->savedText = text;
     }
 

@@ -10,9 +10,13 @@ QString fileNameComponent(const QString& name) {
 }
 
 QStringList fileNameComponents(const QStringList& names) {
+    // In bytes. Drives take 255 for the name of a file, which tells more than the camera.
+    constexpr int longest = 120;
     QStringList taken;
     for (const QString& name : names) {
-        const QString component = fileNameComponent(name);
+        QString component = fileNameComponent(name);
+        while (component.toUtf8().size() > longest)
+            component.chop(component.at(component.size() - 1).isLowSurrogate() ? 2 : 1);
         QString free = component;
         for (int number = 2; taken.contains(free, Qt::CaseInsensitive); ++number)
             free = component + '_' + QString::number(number);

@@ -33,7 +33,8 @@ Common::AvOutput openFilm(const QString& path, const AVCodecContext& encoder) {
     Common::AvOutput film(newFilm(encoder));
     int error = avio_open(&film->pb, QFile::encodeName(path), AVIO_FLAG_WRITE);
     if (error < 0)
-        raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export (", error, ")."));
+        raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export (", error, "). ",
+                           errorText(error)));
     AVDictionary* options = nullptr;
     av_dict_set(&options, "movflags", "frag_custom+empty_moov", 0);
     error = avformat_write_header(film.get(), &options);
@@ -59,7 +60,7 @@ FilmFile::FilmFile(const QString& path, const AVCodecContext& encoder)
       m_timeBase(encoder.time_base),
       m_pieces(openFilm(path, encoder)),
       m_index(encoder, m_pieces->streams[0]->time_base),
-      m_end(avio_tell(m_pieces->pb)) {
+      m_begin(avio_tell(m_pieces->pb)) {
     if (!m_onDrive.open(QIODevice::ReadWrite | QIODevice::Unbuffered))
         raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export. ",
                            m_onDrive.errorString().toStdString()));
@@ -106,6 +107,10 @@ int FilmFile::endPiece() {
 std::string FilmFile::complete(double speed) {
     const std::string former = m_sync->stop();
     const int ended = endPiece(), closed = avio_closep(&m_pieces->pb);
+    if (m_end == m_begin) {
+        m_onDrive.remove();
+        return ended < 0 ? errorText(ended) : former;
+    }
     std::int64_t size = m_index.write(m_onDrive, m_end);
     if (size >= 0 && !m_index.changeSpeed(m_onDrive, speed))
         size = AVERROR(EIO);

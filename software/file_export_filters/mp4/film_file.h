@@ -22,8 +22,8 @@ public:
 
     /// The encoder's next packet. The libraries' error, if negative; raises when the drive is full.
     int write(AVPacket& packet);
-    /// After errors too, with all that was written before. The film runs so many times as fast as the
-    /// encoder was told. The reason when that fails.
+    /// After errors too, with all that was written before; without any picture the file goes. The film runs
+    /// so many times as fast as the encoder was told. The reason when that fails.
     std::string complete(double speed);
 
 private:
@@ -35,7 +35,8 @@ private:
     const AVRational m_timeBase;
     Common::AvOutput m_pieces;
     FilmIndex m_index;
-    std::int64_t m_end = 0; ///< of the pieces that are whole
+    const std::int64_t m_begin;   ///< of the pieces
+    std::int64_t m_end = m_begin; ///< of those that are whole
     std::uint64_t m_packets = 0;
 
     // What comes next, still in memory.

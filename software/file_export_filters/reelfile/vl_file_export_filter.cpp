@@ -117,8 +117,10 @@ VL_FileExportFilter::describeStreams(const std::vector<Common::DataTypeHandle>& 
                 isCompressed |= std::string_view(step.name.c_str()).starts_with("h264cvt");
         if (!isCompressed && WriteCache::totalSize < info.frameSize)
             Common::raiseUnlogged(
-                "The operation cannot start because the recording cache size is smaller than "
-                "the size of one frame. Please adjust the cache size to continue.");
+                Common::text("The operation cannot start because one frame of camera \"", name.toStdString(),
+                             "\" has ", info.frameSize / 1'000'000, " MB. This format takes up to ",
+                             WriteCache::totalSize / 1'000'000,
+                             " MB. Please make the camera's picture smaller, or choose another format."));
         name.replace('(', ' ').replace(')', ' ');
     }
     return streams;

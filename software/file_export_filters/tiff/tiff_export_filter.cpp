@@ -51,6 +51,8 @@ struct FilterInstance {
     bool isBig = false;
     /// Of the first file.
     QString path;
+    /// Of the latest file, if there is one.
+    QString currentPath;
     int lastPart = 0;
     /// Open only while it takes all frames.
     TiffFile file;
@@ -76,14 +78,6 @@ public:
     TIFFExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)
         : FilterWithInstances(tiffFormat, host, settings) {}
 
-    bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,
-                         const std::vector<Common::Conversion::Sequence>& conversions,
-                         const std::vector<QString>& cameraNames,
-                         const std::vector<FrameSpan>& spans) override {
-        m_cameraNames = cameraNames;
-        return FilterWithInstances::createInstances(path, dataTypes, conversions, cameraNames, spans);
-    }
-
     bool clearInstances() override {
         {
             std::lock_guard lock(m_partsMutex);
@@ -99,6 +93,7 @@ public:
         instance->oneFilePerFrame = oneFilePerFrame;
         instance->isBig = settings().value("Invert").toBool();
         instance->path = path;
+        instance->currentPath.clear();
         instance->lastPart = 0;
         if (oneFilePerFrame)
             return true;
@@ -106,6 +101,7 @@ public:
         if (isPart(path))
             return openNextPart(*instance);
         removeOldParts(*instance);
+        instance->currentPath = path;
         return instance->file.openForPages(path, QIODevice::Truncate, instance->isBig) ||
                failToOpen(instance->file, path, "read/write");
     }
@@ -160,7 +156,8 @@ private:
         std::lock_guard lock(m_partsMutex);
         while (true) {
             const QString path = instance.partPath(++instance.lastPart);
-            if (instance.file.openForPages(path, QIODevice::NewOnly, instance.isBig)) {
+            if (instance.file.openBehind(instance.currentPath, path, instance.isBig)) {
+                instance.currentPath = path;
                 m_parts.insert(path);
                 return true;
             }
@@ -173,17 +170,14 @@ private:
     /// Of an earlier export that this one replaces: beside the new ones they would pass for them.
     void removeOldParts(const FilterInstance& instance) const {
         constexpr qint64 leastBeforePart = 2LL << 30;
-        qint64 size = QFileInfo(instance.path).size();
-        for (int part = 1; size > leastBeforePart; ++part) {
-            const QFileInfo old(instance.partPath(part));
-            const bool isAnotherCameras = std::ranges::any_of(m_cameraNames, [&](const QString& name) {
-                return !name.isEmpty() && old.completeBaseName().endsWith(name);
-            });
-            if (isAnotherCameras)
-                continue;
-            size = old.size();
-            QFile::remove(old.filePath());
-        }
+        if (QFileInfo(instance.path).size() < leastBeforePart)
+            return;
+        QStringList old(instance.path);
+        for (int part = 1; QFileInfo::exists(instance.partPath(part)); ++part)
+            if (TiffFile::isBehind(old.last(), instance.partPath(part)))
+                old += instance.partPath(part);
+        for (const QString& part : old.mid(1))
+            QFile::remove(part);
     }
     bool isPart(const QString& path) {
         std::lock_guard lock(m_partsMutex);
@@ -199,8 +193,6 @@ private:
                         .arg(path, access, file.errorString()));
         return false;
     }
-
-    std::vector<QString> m_cameraNames;
 
     std::mutex m_partsMutex;
     /// The files behind the first ones, as long as the operation lasts.

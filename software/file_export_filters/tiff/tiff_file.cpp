@@ -2,6 +2,8 @@
 
 #include <tiffio.h>
 
+#include <QCryptographicHash>
+
 #include <algorithm>
 #include <cstdio>
 #include <new>
@@ -63,6 +65,27 @@ void setTime(TIFF* tiff, Common::Timestamp time) {
     TIFFSetField(tiff, subSecTimeTag, microseconds);
 }
 
+using Options = std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)>;
+
+Options quietOptions(QString* error) {
+    Options options(TIFFOpenOptionsAlloc(), TIFFOpenOptionsFree);
+    if (options) {
+        TIFFOpenOptionsSetErrorHandlerExtR(options.get(), keepFirstError, error);
+        TIFFOpenOptionsSetWarningHandlerExtR(options.get(), ignoreWarning, nullptr);
+    }
+    return options;
+}
+
+/// No other file ends with the same picture, taken at the same time.
+QByteArray continuationOf(const QString& path) {
+    constexpr qint64 size = 1 << 20;
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly | QFile::Unbuffered) ||
+        !file.seek(std::max<qint64>(file.size() - size, 0)))
+        return {};
+    return "Continues " + QCryptographicHash::hash(file.read(size), QCryptographicHash::Sha256).toHex();
+}
+
 } // namespace
 
 void TiffFile::Close::operator()(tiff* handle) const {
@@ -79,7 +102,26 @@ bool TiffFile::openForPages(const QString& path, QIODevice::OpenMode mode, bool 
     return begin(m_file.openForFrames(path, QIODevice::ReadWrite | mode), big);
 }
 
+bool TiffFile::openBehind(const QString& former, const QString& path, bool big) {
+    const bool isOpen = openForPages(path, QIODevice::NewOnly, big);
+    if (isOpen)
+        m_former = continuationOf(former);
+    return isOpen;
+}
+
+bool TiffFile::isBehind(const QString& former, const QString& path) {
+    QString error;
+    const Options options = quietOptions(&error);
+    const std::unique_ptr<tiff, Close> file(TIFFOpenExt(QFile::encodeName(path), "r", options.get()));
+    const char* name = nullptr;
+    if (!file || !TIFFGetField(file.get(), TIFFTAG_DOCUMENTNAME, &name))
+        return false;
+    const QByteArray expected = continuationOf(former);
+    return !expected.isEmpty() && name == expected;
+}
+
 bool TiffFile::begin(bool isOpen, bool big) {
+    m_former.clear();
     m_isBig = big;
     m_pageCount = 0;
     if (!isOpen)
@@ -125,12 +167,9 @@ bool TiffFile::write(const Image& image, bool isPage) {
 }
 
 std::unique_ptr<tiff, TiffFile::Close> TiffFile::openHandle() {
-    const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
-                                                                                   TIFFOpenOptionsFree);
+    const Options options = quietOptions(&m_error);
     if (!options)
         return nullptr;
-    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), keepFirstError, &m_error);
-    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), ignoreWarning, nullptr);
     m_page.seek(0);
     // Appending starts an empty file too.
     return std::unique_ptr<tiff, Close>(TIFFClientOpenExt("", m_isBig ? "a8" : "a", &m_page, readFile,
@@ -156,6 +195,8 @@ bool TiffFile::writeImage(const Image& image, bool isPage) {
         // The field has 16 bits.
         if (m_pageCount <= 0xFFFF)
             TIFFSetField(tiff, TIFFTAG_PAGENUMBER, int(m_pageCount), 0);
+        if (m_pageCount == 0 && !m_former.isEmpty())
+            TIFFSetField(tiff, TIFFTAG_DOCUMENTNAME, m_former.constData());
     }
     for (std::uint32_t y = 0; y < image.height; ++y)
         if (TIFFWriteScanline(tiff, image.rows.row(y), y, 0) != 1)

@@ -96,6 +96,21 @@ TEST(ConfigurationFile, OutlivesAHomeFolderThatIsAwayForAMoment) {
     }
 }
 
+TEST(ConfigurationFile, WhatWasRemovedWhileTheHomeFolderWasAwayStaysAway) {
+    const RunningApplication application;
+    const QString folder = Application::directory(Application::Config), away = folder + ".away";
+    ConfigurationFile("A").setValue("Gone", 1);
+    ConfigurationFile("A").setValue("Kept", 2);
+    ConfigurationFile::waitUntilStored();
+    ASSERT_TRUE(QFile::rename(folder, away) && QFile(folder).open(QFile::WriteOnly));
+    ConfigurationFile::forget();
+    ConfigurationFile("A").remove("Gone");
+    ConfigurationFile::waitUntilStored();
+    ASSERT_TRUE(QFile::remove(folder) && QFile::rename(away, folder));
+    EXPECT_FALSE(storedSetting("A/Gone").isValid());
+    EXPECT_EQ(storedSetting("A/Kept"), 2);
+}
+
 /// Which takes the beginning of a file, and refuses the rest.
 TEST(ConfigurationFile, OutlivesAFullDrive) {
     const RunningApplication application;

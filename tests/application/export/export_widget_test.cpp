@@ -87,6 +87,7 @@ protected:
             stream->firstTime = recording->start;
             stream->lastTime = recording->stop;
             stream->dataType = RecordedFrames::dataType();
+            stream->compression = compression;
             recording->cameraData->push_back(stream);
         }
         RecordingsManager& recordings = *theApplication->recordingsManager();
@@ -152,6 +153,8 @@ protected:
 
     const QTemporaryDir folder;
     const boost::shared_ptr<OpenRecording> reader = boost::make_shared<OpenRecording>();
+    /// Of the recordings that are opened.
+    Common::CompressionInfoHandle compression;
     RunningProgram program;
     std::unique_ptr<ExportWidget> pane;
 };
@@ -172,6 +175,15 @@ TEST_F(ExportWidgetTest, ListsTheStreamsOfTheRecordingAndKeepsOneSelected) {
     EXPECT_TRUE(waitFor([this] { return streams().count() == 0; }));
     EXPECT_FALSE(startButton()->isEnabled());
     EXPECT_EQ(startButton()->toolTip(), "Not ready for export\nNo cameras selected");
+}
+
+TEST_F(ExportWidgetTest, AListOfTimesNeedsNoSpaceForCompressedPictures) {
+    fakeExportFilter.results["needsImageData"] = false;
+    compression = boost::make_shared<Common::CompressionInfo>();
+    compression->module = "fake_codec.dll";
+    reader->firstMissing = 0; // needs no look at the frames
+    open("Compressed", 0, 51);
+    EXPECT_TRUE(waitFor([this] { return field("Required") == "0.8 KB"; }));
 }
 
 TEST_F(ExportWidgetTest, FormatDecidesHowFilesAreMade) {

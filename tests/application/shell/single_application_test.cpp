@@ -5,6 +5,10 @@
 #include <QTemporaryDir>
 #include <QThread>
 
+#include <algorithm>
+#include <memory>
+#include <vector>
+
 namespace {
 
 /// The real program, in a home of its own.
@@ -13,6 +17,7 @@ public:
     explicit Program(const QString& home, const QStringList& arguments = {}) {
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         environment.insert("HOME", home);
+        environment.insert("TMPDIR", home);
         environment.insert("QT_QPA_PLATFORM", "offscreen");
         setProcessEnvironment(environment);
         setProcessChannelMode(ForwardedErrorChannel);
@@ -36,29 +41,33 @@ void prepareHome(const QString& home) {
 
 /// Until it has made itself the running one.
 void awaitStart(const QString& home) {
-    while (!QFile::exists(home + "/Documents/Ventrock/Ostrel/Config/ostrel.lock"))
+    while (QDir(home).entryList({"ostrel-*.lock"}, QDir::Files).isEmpty())
         QThread::msleep(10);
 }
 
 } // namespace
 
-/// The drive was full when its computer lost power, or the folder has moved to this one.
-TEST(SingleApplication, AForeignLockKeepsNobodyOut) {
+/// Beside the files of one that died.
+TEST(SingleApplication, OneRunsOfThoseThatStartAtOnce) {
     const QTemporaryDir home;
     prepareHome(home.path());
-    const QString path = home.path() + "/Documents/Ventrock/Ostrel/Config/ostrel.lock";
-    QFile lock(path);
-    ASSERT_TRUE(lock.open(QFile::WriteOnly));
-    lock.write("1\nostrel\nanother-computer\n");
-    lock.close();
-    Program program(home.path());
-    const auto owner = [&] {
-        QFile file(path);
-        return file.open(QFile::ReadOnly) ? file.readLine().trimmed().toLongLong() : 0;
+    {
+        Program dead(home.path());
+        awaitStart(home.path());
+    }
+    std::vector<std::unique_ptr<Program>> programs;
+    for (int i = 0; i < 4; ++i)
+        programs.push_back(std::make_unique<Program>(home.path()));
+    const auto running = [&] {
+        return std::ranges::count_if(programs, [](const auto& program) {
+            program->waitForFinished(20);
+            return program->state() == QProcess::Running;
+        });
     };
-    while (program.state() == QProcess::Running && owner() != program.processId())
-        program.waitForFinished(20);
-    EXPECT_EQ(program.state(), QProcess::Running);
+    while (running() > 1)
+        ;
+    QThread::msleep(500);
+    EXPECT_EQ(running(), 1);
 }
 
 TEST(SingleApplication, SecondStartHandsOverAndARestartWaits) {

@@ -164,25 +164,37 @@ TEST_F(TiffFilter, GoesOnInAnotherFileBeforeFourGigabytes) {
     EXPECT_FALSE(QFile::exists(path("b_1.tif")));
 }
 
-TEST_F(TiffFilter, ReplacesAllPartsOfAnOlderExport) {
-    const auto touch = [this](const QString& name, qint64 size) {
-        ASSERT_TRUE(QFile(path(name)).open(QFile::WriteOnly) && QFile::resize(path(name), size));
+TEST_F(TiffFilter, ReplacesAllPartsOfAnOlderExportAndNothingElse) {
+    constexpr qint64 fullSize = 0xF3333333;
+    std::int64_t later = time;
+    const auto exportParts = [&](const QStringList& files) {
+        const auto filter = openGray();
+        ASSERT_TRUE(start(*filter, path("Run.tif"), false, gray));
+        for (const QString& file : files) {
+            EXPECT_TRUE(filter->writeFrame("", frame(gray, 1), 0));
+            grow(path(file), fullSize);
+            later += Common::Timestamp::ticksPerSecond;
+            EXPECT_TRUE(filter->writeFrame("", frame(gray, 1, later), 0));
+        }
+        EXPECT_TRUE(filter->clearInstances());
     };
-    for (const char* full : {"Run Top.tif", "Run Top_1.tif", "Run Top_2.tif", "Run Top_3.tif"})
-        touch(full, 0xF3333333);
-    for (const char* other : {"Run Top_4.tif", "Run Top_5.tif", "Run Low.tif", "Run Low_1.tif"})
-        touch(other, 1000);
-    const auto filter = openGray();
-    ASSERT_TRUE(
-        filter->createInstances("", {gray, gray, gray}, {{}, {}, {}}, {"Top", "Low", "Top_2"}, {{}, {}, {}}));
-    for (const auto& [name, number] : {std::pair{"Run Top.tif", 0}, {"Run Low.tif", 1}}) {
-        ASSERT_TRUE(filter->openInstance(path(name), false, gray, number));
-        EXPECT_TRUE(filter->writeFrame("", frame(gray, 1), unsigned(number)));
-    }
-    filter->clearInstances();
-    // The third camera's, what followed the last part, and single pictures.
-    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files),
-              QStringList({"Run Low.tif", "Run Low_1.tif", "Run Top.tif", "Run Top_2.tif", "Run Top_5.tif"}));
+    const auto files = [this] { return QDir(folder.path()).entryList(QDir::Files); };
+    // Somebody else's, as large as a part.
+    ASSERT_TRUE(QFile(path("Run_1.tif")).open(QFile::WriteOnly));
+    grow(path("Run_1.tif"), fullSize);
+    exportParts({"Run.tif", "Run_2.tif", "Run_3.tif"});
+    EXPECT_EQ(files(), QStringList({"Run.tif", "Run_1.tif", "Run_2.tif", "Run_3.tif"}));
+
+    // They belong to a file that has another name now.
+    ASSERT_TRUE(QFile::rename(path("Run.tif"), path("Kept.tif")));
+    exportParts({"Run.tif"});
+    exportParts({"Run.tif"});
+    EXPECT_EQ(files(), QStringList({"Kept.tif", "Run.tif", "Run_1.tif", "Run_2.tif", "Run_3.tif"}));
+
+    QFile::remove(path("Run.tif"));
+    ASSERT_TRUE(QFile::rename(path("Kept.tif"), path("Run.tif")));
+    exportParts({"Run.tif"});
+    EXPECT_EQ(files(), QStringList({"Run.tif", "Run_1.tif"}));
 }
 
 TEST_F(TiffFilter, AFrameThatMayNotFitInTheRestOpensTheNextFile) {

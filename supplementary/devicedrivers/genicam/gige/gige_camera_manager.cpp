@@ -237,9 +237,9 @@ bool GigeCameraManager::canStartStreaming() const {
 
 std::shared_ptr<GigeCamera> GigeCameraManager::cameraToArm() {
     const auto current = camera();
-    // It may have been changed at the end of a dialog.
+    // It may have been changed at the end of a dialog. Where it is stored no reference may point.
     if (current)
-        current->setHeartbeat(std::chrono::milliseconds(storedSettings().heartbeatTimeout));
+        current->setHeartbeat(std::chrono::milliseconds(std::uint32_t(storedSettings().heartbeatTimeout)));
     return current;
 }
 

@@ -283,7 +283,10 @@ TEST_F(Mp4Test, WeavesInterlacedFrames) {
 TEST_F(Mp4Test, RefusesWhatCantBeExported) {
     const auto failure = [&](const Settings& settings, const DataTypeHandle& type) {
         const auto filter = this->filter(settings);
-        return raisedText([&] { start(*filter, path("refused.mp4"), false, type); });
+        return raisedText([&] {
+            start(*filter, path("refused.mp4"), false, type);
+            filter->writeFrame({}, frame(type), 0);
+        });
     };
     const auto type = [](unsigned depth, unsigned stride, VideoFormat format) {
         return VideoDataType::create(depth, 64, stride, 48, format);
@@ -389,7 +392,8 @@ TEST_F(FailingMp4Test, TellsThatAFolderCantBeWritten) {
     const auto filter = this->filter({}); // Its module may lie where only this user may read.
     const FolderWithoutRights closed(folder.path());
     EXPECT_EQ(fill(path("film.mp4"), *filter), "Export failed to start. Unable to open file \"" +
-                                                   path("film.mp4").toStdString() + "\" for export (-13).");
+                                                   path("film.mp4").toStdString() +
+                                                   "\" for export (-13). Permission denied");
 }
 
 TEST_F(FailingMp4Test, KeepsWhatFitsIntoTheLargestFile) {
@@ -398,6 +402,11 @@ TEST_F(FailingMp4Test, KeepsWhatFitsIntoTheLargestFile) {
         EXPECT_EQ(fill(path("film.mp4")), "Failed to export frame. The file can't grow any more.");
     }
     expectWhole(Film(path("film.mp4")));
+    {
+        const FullDisk disk(100'000);
+        EXPECT_EQ(fill(path("none.mp4")), "Failed to export frame. The file can't grow any more.");
+    }
+    EXPECT_FALSE(QFile::exists(path("none.mp4"))) << "a film without a picture";
 }
 
 TEST_F(FailingMp4Test, KeepsWhatFitsOntoTheDrive) {

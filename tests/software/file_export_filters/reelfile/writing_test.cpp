@@ -121,15 +121,17 @@ TEST_F(ReelfileTest, ARecordingWithoutFramesLeavesNoFile) {
     EXPECT_FALSE(write(0, 1));
 }
 
-TEST_F(ReelfileTest, FramesMustFitTheCache) {
+TEST_F(ReelfileTest, TellsHowLargeAFrameMayBe) {
     type = Common::VideoDataType::create(24, 4096, 4096 * 3, 4096, Common::VideoFormat::Rgb24);
     EXPECT_TRUE(start()) << "whatever the setting says";
     type = Common::VideoDataType::create(24, 16384, 16384 * 3, 8192, Common::VideoFormat::Rgb24);
     EXPECT_FALSE(start());
     ASSERT_EQ(reports.size(), 1);
-    EXPECT_EQ(reports[0],
-              "0 Ostrel Video Library: The operation cannot start because the recording cache size is "
-              "smaller than the size of one frame. Please adjust the cache size to continue.");
+    EXPECT_EQ(
+        reports[0],
+        "0 Ostrel Video Library: The operation cannot start because one frame of camera \"Camera 0\" has "
+        "402 MB. This format takes up to 262 MB. Please make the camera's picture smaller, or choose "
+        "another format.");
 }
 
 TEST_F(ReelfileTest, NoCameraWithoutDataType) {
