@@ -147,6 +147,8 @@ public:
     Status status(QString* text) const;
     /// The same for export filters, with a record in the log.
     void reportMessage(const int& severity, QString text, QString title) override;
+    /// The last error that came so on this thread; empty when there was none since the last call.
+    static QString takeReportedError();
     std::uint64_t currentTime() override;
     /// The log's listener.
     void onLogItem(const Common::Log::Item& item);

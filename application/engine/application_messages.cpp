@@ -5,6 +5,12 @@
 
 namespace Ostrel {
 
+namespace {
+
+thread_local QString reportedError;
+
+} // namespace
+
 void Application::logMessage(Status status, const QString& text) {
     emit sigMessageLogged(status, text);
     {
@@ -39,8 +45,14 @@ void Application::reportMessage(const int& severity, QString text, QString) {
     if (severity < 0 || severity >= static_cast<int>(levels.size()))
         return;
     const Common::Log::Level level = levels[severity];
+    if (level == Common::Log::Error)
+        reportedError = text;
     Common::report(level, text.toStdString());
     logMessage(static_cast<Status>(level), text);
+}
+
+QString Application::takeReportedError() {
+    return std::exchange(reportedError, {});
 }
 
 std::uint64_t Application::currentTime() {

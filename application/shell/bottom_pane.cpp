@@ -206,8 +206,11 @@ void BottomPane::Impl::showPerspective() {
 }
 
 void BottomPane::Impl::onStartOperation(Operation operation) {
-    if (operation == Operation::Record && !std::exchange(isRecording, true))
+    // Once for each camera, and again when the next recording takes over from a running one.
+    if (operation == Operation::Record) {
+        isRecording = true;
         recordPage->recordingStarted(theApplication->operationManager()->recordingSupportsEventMarkers());
+    }
     pane.updateControls();
 }
 

@@ -45,6 +45,12 @@ struct ListFile : QSettings {
     explicit ListFile(const Computer& computer) : QSettings(computer.path(listFile), IniFormat) {
         setIniCodec("UTF-8");
     }
+    /// Lines that nobody understands do no harm.
+    void store() {
+        sync();
+        if (status() == AccessError)
+            throw std::runtime_error(fileName().toStdString() + " can't be written.");
+    }
 };
 
 void addToList(Computer& computer, const UsbModel& model) {
@@ -58,13 +64,15 @@ void addToList(Computer& computer, const UsbModel& model) {
     ListFile settings(computer);
     settings.setValue(modelName(model, '-') + '/' + entryKey,
                       ruleName(model) + '/' + modelName(model, '&') + '[' + description + ']');
-    settings.sync();
-    if (settings.status() != QSettings::NoError)
-        throw std::runtime_error(computer.path(listFile).toStdString() + " can't be written.");
+    settings.store();
 }
 
 void removeFromList(Computer& computer, const UsbModel& model) {
-    ListFile(computer).remove(modelName(model, '-'));
+    if (computer.has(listFile)) {
+        ListFile settings(computer);
+        settings.remove(modelName(model, '-'));
+        settings.store();
+    }
     if (InstalledCameras::list(computer).empty()) {
         computer.remove(listFile);
         usbMemory.restore(computer);

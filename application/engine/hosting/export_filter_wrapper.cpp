@@ -64,6 +64,20 @@ unsigned ExportFilterWrapper::bytesPerFrame(const Common::DataTypeHandle& dataTy
 
 // Writing
 
+/// Some filters tell the user what is wrong, and then refuse: whoever called them is to know the reason.
+bool ExportFilterWrapper::attempt(const std::function<bool()>& call) {
+    Application::takeReportedError();
+    if (call())
+        return true;
+    if (const QString reason = Application::takeReportedError(); !reason.isEmpty())
+        Common::raiseUnlogged(reason.toStdString());
+    return false;
+}
+
+bool ExportFilterWrapper::clearInstances() {
+    return attempt([this] { return m_filter->clearInstances(); });
+}
+
 bool ExportFilterWrapper::createInstances(const QString& path, const std::vector<Stream>& streams) {
     const auto compressions = boost::make_shared<std::vector<Common::CompressionInfoHandle>>();
     std::vector<Common::DataTypeHandle> dataTypes;
@@ -79,7 +93,7 @@ bool ExportFilterWrapper::createInstances(const QString& path, const std::vector
     }
     if (m_filter->wantsCameraData())
         m_filter->setCameraData(compressions);
-    return m_filter->createInstances(path, dataTypes, conversions, names, spans);
+    return attempt([&] { return m_filter->createInstances(path, dataTypes, conversions, names, spans); });
 }
 
 bool ExportFilterWrapper::addInstance(const QString& path, bool oneFilePerFrame, int instance) {
@@ -119,14 +133,16 @@ bool ExportFilterWrapper::write(const QString& path, const Common::DataTypeHandl
         isOpen = instance->isOpen;
     }
     if (!isOpen) {
-        if (!m_filter->openInstance(instance->path, instance->oneFilePerFrame, dataType, number))
+        if (!attempt([&] {
+                return m_filter->openInstance(instance->path, instance->oneFilePerFrame, dataType, number);
+            }))
             return false;
         std::lock_guard lock(m_mutex);
         instance->isOpen = true;
     }
     if (!mayWriteTo(path))
         return true;
-    return write(path.isEmpty() ? instance->path : path);
+    return attempt([&] { return write(path.isEmpty() ? instance->path : path); });
 }
 
 bool ExportFilterWrapper::closeInstance(int instance) {
@@ -136,7 +152,7 @@ bool ExportFilterWrapper::closeInstance(int instance) {
         const auto closed = m_instances.extract(instance);
         isOpen = closed && closed.mapped()->isOpen;
     }
-    return !isOpen || m_filter->closeInstance(instance);
+    return !isOpen || attempt([&] { return m_filter->closeInstance(instance); });
 }
 
 // The overwrite question

@@ -47,7 +47,8 @@ public:
     bool canCalculateRequiredSpace() const { return m_filter->canCalculateRequiredSpace(); }
     unsigned bytesPerFrame(const Common::DataTypeHandle& dataType) const;
 
-    // Writing: prepare all streams, add an output for each, write, close.
+    // Writing: prepare all streams, add an output for each, write, close. What a filter has told of its
+    // failure is raised.
 
     /// What the filter is told of a stream before it writes.
     struct Stream {
@@ -61,7 +62,7 @@ public:
     };
     /// Their places in the list are the numbers of the outputs.
     bool createInstances(const QString& path, const std::vector<Stream>& streams);
-    bool clearInstances() { return m_filter->clearInstances(); }
+    bool clearInstances();
 
     /// Without a file for each frame, an existing file is asked about here: false when the user
     /// keeps it. Takes the place of an earlier output of that number.
@@ -128,6 +129,7 @@ private:
 
     QMap<QString, QVariant> settingValues();
     QByteArray storedSettings() const;
+    static bool attempt(const std::function<bool()>& call);
     bool write(const QString& path, const Common::DataTypeHandle& dataType, int instance, const Write& write);
     /// Asks the user when there is a file at the path; waits for the main thread to do so.
     bool mayWriteTo(const QString& path);

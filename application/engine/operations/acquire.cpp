@@ -160,7 +160,7 @@ void Acquire::Impl::deliver(const Common::FrameHandle& frame) {
     receivers.deliver(next, false, sinceKeyFrame);
     if (record && (isStart || !sinceKeyFrame.empty())) {
         sinceKeyFrame.push_back(next);
-        keptBytes += record->recordSize();
+        keptBytes += frame->getBuffer()->getSize();
     }
     hasKeyFrame = !sinceKeyFrame.empty();
 }

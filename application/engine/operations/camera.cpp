@@ -163,6 +163,8 @@ void Camera::onStartOperation(Operation operation, CameraKey camera) {
     if (operation == Operation::Live)
         m_impl->isLive = true;
     if (operation == Operation::Record) {
+        // Of the recording from which this one takes over.
+        m_impl->tellTotalLoss();
         m_impl->resetDrops();
         m_impl->isStoppingRecord = false;
         m_impl->isRecording = true;

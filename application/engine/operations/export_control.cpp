@@ -147,6 +147,15 @@ void ExportControl::openOutputs(const Streams& streams) {
         return;
     if (!filter.createInstances(path, outputs))
         Common::raiseUnlogged("Export failed to start. Check the log for more details.");
+    if (filter.supportsEventMarkers())
+        addEventMarkers();
+}
+
+/// Those of the exported time: the recording in memory can't be kept in any other way.
+void ExportControl::addEventMarkers() {
+    for (const auto& [time, name] : m_recording->events)
+        if (time >= m_request->startTime && (!m_request->stopTime.ticks() || time <= m_request->stopTime))
+            m_request->filter->addEventMarker(std::uint64_t(time.ticks()), name);
 }
 
 /// The native format writes all cameras into this one file, as soon as it is told of them.

@@ -44,6 +44,7 @@ private:
     void startNext();
     Streams takeNext();
     void openOutputs(const Streams& streams);
+    void addEventMarkers();
     bool mayWriteNativeFile(const QString& path);
     void create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance);
     void onFinished(CameraKey camera, Export::Outcome outcome);

@@ -102,7 +102,8 @@ HandedOver handOverRecording(const Records& records, bool isLast) {
             FileSink& recorder = *part.record->sink();
             if (!recorder.supportsReview())
                 return;
-            recordings.addRecording(part.path, recordings.readerOf(recorder.settings()), isLast && !kept,
+            const bool isOpened = isLast && !kept && !part.record->isIncomplete();
+            recordings.addRecording(part.path, recordings.readerOf(recorder.settings()), isOpened,
                                     recordings.reviewDirectoryIndex(recorder.settings().destination));
             result.canBeReviewed = true;
         });

@@ -70,6 +70,7 @@ struct Record::Impl {
     bool endReceiving(bool abort);
 
     RecordQueue::Entries keepFrames();
+    Lumetra::ExportFilter::EventMarkers markersWithin() const;
 
     Record& record;
     /// Let go when the files are closed: their drivers stay open as long as somebody holds them.
@@ -111,6 +112,8 @@ struct Record::Impl {
     RecordQueue queue;
     /// Of a recording in memory.
     Lumetra::ExportFilter::EventMarkers markers;
+    /// The files are open, and have them: later ones go there at once.
+    bool areMarkersWritten = false;
     std::uint64_t droppedFrames = 0;
     std::size_t framesAtStop = 0;
     QString recordingPath;
@@ -119,6 +122,7 @@ struct Record::Impl {
     bool isAborted = false;
     bool hasFailed = false;
     bool failedToBegin = false;
+    bool isIncomplete = false;
 };
 
 Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>& sink,
@@ -242,7 +246,13 @@ void Record::Impl::run() {
 }
 
 void Record::Impl::writeMarkers() {
-    for (const auto& [time, text] : record.eventMarkers())
+    Lumetra::ExportFilter::EventMarkers written;
+    {
+        std::lock_guard lock(mutex);
+        written = markersWithin();
+        areMarkersWritten = true;
+    }
+    for (const auto& [time, text] : written)
         sink->addEventMarker(time, text);
 }
 
@@ -303,9 +313,9 @@ void Record::Impl::fail(const std::string& reason) {
                  Common::text("Unable to start recording for format '", format, "'. ", reason));
     else
         announce(Common::Log::Error,
-                 Common::text("Recording to ", format, " has failed. ", reason,
-                              " Frames that still waited in memory: ",
-                              std::ranges::count(lost, false, &RecordQueue::Entry::isPassedOver), '.'));
+                 Common::text("Recording to ", format, " has failed. Frames lost in memory: ",
+                              std::ranges::count(lost, false, &RecordQueue::Entry::isPassedOver), ". ",
+                              reason));
     emit record.sigRequestStop();
 }
 
@@ -382,6 +392,7 @@ void Record::close() {
 
 void Record::abandon() {
     m_impl->isClosed = true;
+    m_impl->writer.detach();
     m_impl->cameras.clear();
 }
 
@@ -395,8 +406,11 @@ void Record::Impl::closeFiles() {
     }
 
     RecordQueue::Entries released;
+    bool isTold = false;
     {
         std::lock_guard lock(mutex);
+        isTold = hasFailed;
+        isIncomplete = !failure.empty();
         if (!keepsFrames && !failure.empty() && !queue.entries().empty()) {
             released = keepFrames();
             failure += stayInMemory;
@@ -404,8 +418,9 @@ void Record::Impl::closeFiles() {
         if (!keepsFrames)
             released = queue.takeAll();
     }
+    // The user is to read why it failed, not what follows from it.
     if (!failure.empty())
-        announce(Common::Log::Error, failure);
+        isTold ? Common::report(Common::Log::Warning, failure) : announce(Common::Log::Error, failure);
 }
 
 // What it is and does
@@ -424,8 +439,12 @@ bool Record::addEventMarker(std::uint64_t time, const QString& text) {
         return false;
     {
         std::lock_guard lock(m_impl->mutex);
-        if (m_impl->phase == Impl::Receiving || (m_impl->keepsFrames && m_impl->isKeptOpen))
-            return m_impl->markers.emplace(time, text).second;
+        if (m_impl->phase == Impl::Finished && !m_impl->isKeptOpen)
+            return false;
+        // Whatever becomes of the files: if they fail, the frames stay in memory, and with them this one.
+        const bool isNew = m_impl->markers.emplace(time, text).second;
+        if (m_impl->keepsFrames || (m_impl->phase <= Impl::WritingOut && !m_impl->areMarkersWritten))
+            return isNew;
     }
     return m_impl->sink->addEventMarker(time, text);
 }
@@ -469,6 +488,11 @@ bool Record::hasFailed() const {
     return m_impl->hasFailed;
 }
 
+bool Record::isIncomplete() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->isIncomplete;
+}
+
 bool Record::failedToBegin() const {
     std::lock_guard lock(m_impl->mutex);
     return m_impl->failedToBegin;
@@ -499,7 +523,12 @@ void Record::prepareForReading() {
 
 Lumetra::ExportFilter::EventMarkers Record::eventMarkers() const {
     std::lock_guard lock(m_impl->mutex);
-    const RecordQueue::Entries& frames = m_impl->queue.entries();
+    return m_impl->markersWithin();
+}
+
+/// Called with the mutex held.
+Lumetra::ExportFilter::EventMarkers Record::Impl::markersWithin() const {
+    const RecordQueue::Entries& frames = queue.entries();
     if (frames.empty())
         return {};
     const auto timeOf = [](const RecordQueue::Entry& entry) {
@@ -507,8 +536,7 @@ Lumetra::ExportFilter::EventMarkers Record::eventMarkers() const {
     };
     Lumetra::ExportFilter::EventMarkers within;
     // Those of its last moment, or of a pause that lasted until then, belong to the last frame.
-    for (auto marker = m_impl->markers.lower_bound(timeOf(frames.front())); marker != m_impl->markers.end();
-         ++marker) {
+    for (auto marker = markers.lower_bound(timeOf(frames.front())); marker != markers.end(); ++marker) {
         std::uint64_t time = std::min(marker->first, timeOf(frames.back()));
         while (!within.emplace(time, marker->second).second && time > 0)
             --time;

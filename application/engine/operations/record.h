@@ -67,6 +67,8 @@ public:
     bool hasFailed() const;
     /// The same with the first frame of a camera: the format can't take its pictures.
     bool failedToBegin() const;
+    /// Its files couldn't be completed: their drive may be gone.
+    bool isIncomplete() const;
     /// It has finished with frames in memory that are nowhere else: as the settings asked, or
     /// because they couldn't be written out, which may show as late as at the close. They are to be
     /// opened for review. A recording in memory that writes out keeps all its frames until then.

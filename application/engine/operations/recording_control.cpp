@@ -147,10 +147,11 @@ void RecordingControl::start() {
         settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)
         warnOfCompression(m_cameras);
 
-    const bool isRefused = m_cameras.size() > 1 &&
-                           !std::all_of(m_recorders.begin(), m_recorders.end(), [](const auto& recorder) {
-                               return recorder->recordsSeveralCameras();
-                           });
+    QStringList refusing;
+    for (const auto& recorder : qAsConst(m_recorders))
+        if (m_cameras.size() > 1 && !recorder->recordsSeveralCameras())
+            refusing += recorder->format();
+    const bool isRefused = !refusing.isEmpty();
     const Start start = isRefused ? Start() : createRecords();
     for (const auto& [key, camera] : m_cameras)
         m_relays[key] = boost::make_shared<FrameRelay>();
@@ -165,7 +166,9 @@ void RecordingControl::start() {
         return;
     }
     if (isRefused)
-        announce(Common::Log::Warning, "The record format does not support recording with multiple cameras");
+        announce(Common::Log::Warning,
+                 Common::text("The record format does not support recording with multiple cameras",
+                              m_recorders.size() > 1 ? ": " + refusing.join(", ").toStdString() : ""));
     if (m_records.empty()) {
         tellRefusals();
         m_cameras.clear();
@@ -222,7 +225,8 @@ boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr
         [this, created = boost::weak_ptr<Record>(record)] { onFailure(created.lock()); },
         Qt::QueuedConnection);
     QObject::connect(
-        record.get(), &Record::sigFinished, &m_manager, [this] { finishWhenWritten(); },
+        record.get(), &Record::sigFinished, &m_manager,
+        [this, created = boost::weak_ptr<Record>(record)] { onFinished(created.lock()); },
         Qt::QueuedConnection);
     return record;
 }
@@ -318,6 +322,8 @@ void RecordingControl::addEvent() {
     if (isAdded) {
         m_eventCount += !m_records.empty() && records.front() == m_records.front();
         emit m_manager.sigNewEvent(name, time);
+    } else if (!records.empty()) {
+        announce(Common::Log::Warning, "The event marker can't be stored in the recording.");
     }
     finishWhenWritten();
 }
@@ -378,7 +384,6 @@ void RecordingControl::renew() {
         relay->letThemSucceed();
     m_handOver.start();
 
-    emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
     announceStart();
     tellRefusals();
 }
@@ -496,7 +501,7 @@ void RecordingControl::leaveBehind() {
     for (const auto& record : unwritten()) {
         announce(Common::Log::Error, Common::text("The last recording in \"",
                                                   record->sink()->settings().destination.toStdString(),
-                                                  "\" couldn't be completed: its drive doesn't answer."));
+                                                  "\" isn't complete yet: its drive doesn't answer."));
         // Its thread is still waiting there, and keeps all that it uses.
         static auto* const everLost = new Records;
         everLost->push_back(record);
@@ -504,6 +509,18 @@ void RecordingControl::leaveBehind() {
         m_lost.insert(record);
     }
     finishWhenWritten();
+}
+
+void RecordingControl::onFinished(const boost::shared_ptr<Record>& record) {
+    // Its drive was only slow.
+    if (m_lost.erase(record) > 0)
+        handOverFormer({record});
+    finishWhenWritten();
+}
+
+void RecordingControl::handOverFormer(const Records& records) {
+    if (const QString folder = handOverRecording(records, false).folder; !folder.isEmpty())
+        emit m_manager.sigRecordingSaved(folder);
 }
 
 void RecordingControl::finishWhenWritten() {
@@ -515,9 +532,7 @@ void RecordingControl::finishWhenWritten() {
         if (isDone(m_former[i])) {
             const Records written = m_former[i];
             m_former.erase(m_former.begin() + std::ptrdiff_t(i));
-            const QString folder = handOverRecording(close(written), false).folder;
-            if (!folder.isEmpty())
-                emit m_manager.sigRecordingSaved(folder);
+            handOverFormer(close(written));
             finishWhenWritten();
             return;
         }
@@ -527,7 +542,7 @@ void RecordingControl::finishWhenWritten() {
 
 /// Gives back those that can be handed over.
 Records RecordingControl::close(Records records) {
-    std::erase_if(records, [this](const auto& record) { return m_lost.erase(record) > 0; });
+    std::erase_if(records, [this](const auto& record) { return m_lost.count(record) > 0; });
     for (const auto& record : records)
         record->close();
     return records;
@@ -551,7 +566,9 @@ void RecordingControl::finish() {
     if (!isKept)
         m_live.followDisplays(false);
     const HandedOver result = handOverRecording(records, true);
-    const bool wantsReview = isKept || currentSettings().OpenForReview;
+    const bool isWhole =
+        std::ranges::none_of(records, [](const auto& record) { return record->isIncomplete(); });
+    const bool wantsReview = isKept || (isWhole && currentSettings().OpenForReview);
     if (wantsReview && !result.canBeReviewed && !result.folder.isEmpty())
         announce(Common::Log::Warning,
                  Common::text("The recording isn't opened for review: only \"",

@@ -75,6 +75,8 @@ private:
     bool isDone(const Records& records) const;
     Records unwritten() const;
     void leaveBehind();
+    void onFinished(const boost::shared_ptr<Record>& record);
+    void handOverFormer(const Records& records);
     void finishWhenWritten();
     Records close(Records records);
     void finish();
@@ -107,7 +109,7 @@ private:
     QElapsedTimer m_refused;
     /// Since the user gave up what isn't written.
     QElapsedTimer m_givenUp;
-    /// On drives that don't answer. Nobody touches them any more, nor their files.
+    /// On drives that don't answer. Nobody touches them, nor their files, unless they are written after all.
     std::set<boost::shared_ptr<Record>> m_lost;
     /// Runs as long as the recording.
     QTimer m_tick;

@@ -67,12 +67,15 @@ bool RecordingFolder::renameFolder(const QString& newName) {
         return true;
     }
     const QString oldFolder = QFileInfo(m_path).path();
+    const QString newFolder = m_destination + '/' + newName;
+    const bool isTaken = QFileInfo::exists(newFolder);
     QFile folder(oldFolder);
-    if (!folder.rename(m_destination + '/' + newName)) {
+    if (isTaken || !folder.rename(newFolder)) {
         announce(Common::Log::Warning,
                  Common::text("Failed to name the file/folder at \"", oldFolder.toStdString(),
                               "\". The default file/folder names will be used. ",
-                              CommonQt::fileErrorText(folder.error()).toStdString()));
+                              isTaken ? "There is already a folder with that name."
+                                      : CommonQt::fileErrorText(folder.error()).toStdString()));
         return false;
     }
     m_path = newPath;

@@ -34,8 +34,9 @@ void describe(RecordingInfo& recording) {
         recording.events.emplace(Common::Timestamp(std::int64_t(time)), name);
 }
 
-/// One that was never closed may have to be searched for its frames: the window goes on meanwhile.
-bool openServingEvents(FileSink& reader, const QString& path) {
+/// One that was never closed may have to be searched for its frames: the window goes on meanwhile. Empty
+/// when the user gives that up.
+std::optional<bool> openServingEvents(FileSink& reader, const QString& path) {
     std::future<bool> isOpen =
         std::async(std::launch::async, [&reader, &path] { return reader.openForReading(path); });
     if (isOpen.wait_for(std::chrono::milliseconds(500)) == std::future_status::ready)
@@ -44,15 +45,18 @@ bool openServingEvents(FileSink& reader, const QString& path) {
     progress->update("Looking for the frames of \"" + QFileInfo(path).fileName() + "\" ...", 0, 0);
     while (isOpen.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
         QCoreApplication::processEvents();
-        if (progress->isCancelled())
+        if (progress->isCancelled()) {
             reader.closeReading();
+            isOpen.wait();
+            return {};
+        }
     }
     return isOpen.get();
 }
 
 } // namespace
 
-void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
+bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     if (const auto former = std::exchange(m_recording, nullptr))
         former->reader->closeReading();
 
@@ -64,7 +68,10 @@ void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     if (!reader.supportsReview())
         Common::raiseUnlogged("Can't open recording file:\n\n" + path +
                               "\n\nReview is not supported for this file type.");
-    if (!openServingEvents(reader, recording->path))
+    const std::optional<bool> isOpen = openServingEvents(reader, recording->path);
+    if (!isOpen)
+        return false;
+    if (!*isOpen)
         Common::raiseUnlogged("Failed to open recording file \"" + path + "\"");
     m_recording = recording;
     if (recording->start == Common::Timestamp())
@@ -75,6 +82,7 @@ void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     if (recording->cameraData)
         for (const auto& stream : *recording->cameraData)
             cameras.addReviewCamera(stream, recording->reader);
+    return true;
 }
 
 void OpenRecording::close() {

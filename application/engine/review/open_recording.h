@@ -10,8 +10,9 @@ namespace Ostrel {
 /// the event markers. The main thread's own.
 class OpenRecording {
 public:
-    /// In place of the one that was open. Raises when it can't be; `close` clears up then.
-    void open(const boost::shared_ptr<RecordingInfo>& recording);
+    /// In place of the one that was open. Raises when it can't be, and answers false when the user gives up
+    /// waiting; `close` clears up then.
+    bool open(const boost::shared_ptr<RecordingInfo>& recording);
     void close();
     bool isOpen() const { return m_recording != nullptr; }
 

@@ -374,17 +374,20 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         m_impl->dropMemoryRecording();
     const WaitCursor wait;
     try {
+        bool isOpen = false;
         {
             const QScopedValueRollback opening(m_impl->isOpening, true);
-            m_impl->openRecording.open(recording);
+            isOpen = m_impl->openRecording.open(recording);
         }
-        m_impl->activate(key);
-        return true;
+        if (isOpen) {
+            m_impl->activate(key);
+            return true;
+        }
     } catch (...) {
         announce(Common::Log::Error, Common::currentExceptionText());
-        m_impl->close();
-        return false;
     }
+    m_impl->close();
+    return false;
 }
 
 /// Nothing is open any more.

@@ -80,14 +80,16 @@ bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp
     return isWritten;
 }
 
-void WholeVLFileWriter::fail(std::string error) {
+void WholeVLFileWriter::fail(const std::string& error) {
     if (std::exchange(m_hasFailed, true))
         return;
     const std::size_t lost = m_cache ? m_keptFrames.countBehind(m_cache->syncedEnd()) : 0;
-    if (lost > 0 && !m_file.isDeleted())
-        error += Common::text(" Frames that never reached the drive: ", m_cache->isSynced() ? "" : "at most ",
-                              lost, '.');
     m_error = error;
+    // The reason comes last, where a status line without much room shows it.
+    if (lost > 0 && !m_file.isDeleted())
+        m_error =
+            Common::text("Frames lost on their way to the drive: ", m_cache->isSynced() ? "" : "at most ",
+                         lost, ". ", error);
 }
 
 std::string WholeVLFileWriter::takeError() {

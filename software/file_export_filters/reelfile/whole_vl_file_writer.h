@@ -37,7 +37,7 @@ public:
 
 private:
     void checkSpace(std::uint64_t blockSize) const;
-    void fail(std::string error);
+    void fail(const std::string& error);
     void closeFile();
 
     VideoLibraryFile m_file;

@@ -1,22 +1,25 @@
 #include "supplementary/devicedrivers/dshowcam/missing_pictures.h"
 
+#include "supplementary/devicedrivers/common/lost_frames.h"
+
 #include <utility>
 
 namespace DirectShow {
 
 void MissingPictures::add(std::uint64_t count) {
     if (count != 0 && m_count == 0)
-        m_host.tell(Common::Log::Warning, "Frame dropped during acquisition.",
-                    "At least one frame was dropped during acquisition.  The total frame drops will "
-                    "be logged at the end of acquisition.");
+        tell(DeviceDriver::frameLost());
     m_count += count;
 }
 
 void MissingPictures::report() {
     if (const std::uint64_t count = std::exchange(m_count, 0))
-        m_host.tell(Common::Log::Warning, "Frame drops during acquisition.",
-                    "Dropped " + std::to_string(count) +
-                        " frames. This computer was too busy to take them, or they came damaged.");
+        tell(DeviceDriver::framesLost(count,
+                                      "This computer was too busy to take them, or they came damaged."));
+}
+
+void MissingPictures::tell(const DeviceDriver::Problem& loss) const {
+    m_host.tell(Common::Log::Warning, loss.title, loss.text);
 }
 
 } // namespace DirectShow

@@ -17,6 +17,8 @@ public:
     void report();
 
 private:
+    void tell(const DeviceDriver::Problem& loss) const;
+
     const DeviceDriver::Host& m_host;
     std::uint64_t m_count = 0;
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/data/video_data_type.h"
 #include "supplementary/devicedrivers/genapi/node_map.h"
 
 #include <QObject>
@@ -29,6 +30,16 @@ public:
     virtual std::shared_ptr<GenicamStream> stream() const = 0;
     /// Ends what waits for the camera.
     virtual bool releaseDevice(bool abort) = 0;
+
+    // Its acquisition. Both raise what hinders the camera. False: it doesn't answer.
+
+    /// Into buffers of the host.
+    virtual bool prepareRecord(void** hostBuffers, int count, int frameSize) = 0;
+    /// Into frames that are handed over.
+    virtual bool prepareRecordEx(const Common::DataTypeHandle& dataType) = 0;
+    /// Whatever the camera says to that.
+    virtual void stopAcquisition() = 0;
+
     virtual bool isGrabbing() const { return false; }
     virtual bool isReadOnly() const { return false; }
     virtual bool supportsMulticast() const { return false; }

@@ -32,6 +32,27 @@ void GenicamCameraManager::setStartupUserSet(std::int64_t userSet) {
     m_services.config().startupUserSet = userSet;
 }
 
+bool GenicamCameraManager::prepareRecord(void** hostBuffers, int count, int frameSize) {
+    const GenicamCameraHandle camera = cameraToArm();
+    return camera && camera->prepareRecord(hostBuffers, count, frameSize);
+}
+
+bool GenicamCameraManager::prepareRecordEx(const Common::DataTypeHandle& dataType) {
+    const GenicamCameraHandle camera = cameraToArm();
+    return camera && camera->prepareRecordEx(dataType);
+}
+
+bool GenicamCameraManager::endRecord() {
+    if (const GenicamCameraHandle camera = currentCamera())
+        camera->stopAcquisition();
+    return true;
+}
+
+void GenicamCameraManager::notifyStop() {
+    if (const GenicamCameraHandle camera = currentCamera())
+        camera->releaseDevice(true);
+}
+
 bool GenicamCameraManager::setRecordFrameInProgress(bool inProgress) {
     // An exchange may last for seconds, and the host may want to stop meanwhile: it asks again.
     constexpr std::chrono::milliseconds longestWait{100};

@@ -79,13 +79,13 @@ public:
     /// False while the camera is lost.
     virtual bool canStartStreaming() const { return true; }
     /// Into buffers of the host.
-    virtual bool prepareRecord(void** hostBuffers, int count, int frameSize) = 0;
+    virtual bool prepareRecord(void** hostBuffers, int count, int frameSize);
     /// Into frames that are handed over.
-    virtual bool prepareRecordEx(const Common::DataTypeHandle& dataType) = 0;
-    virtual bool endRecord() = 0;
+    virtual bool prepareRecordEx(const Common::DataTypeHandle& dataType);
+    virtual bool endRecord();
     virtual void reconnect(const QString& /*identifier*/, bool /*addressChanged*/) {}
     /// Ends the wait for a frame, and those to come until the camera is armed anew. From any thread.
-    virtual void notifyStop() {}
+    virtual void notifyStop();
     /// While the host asks for a frame no camera is exchanged. False: one is being exchanged just now.
     /// From the host's acquisition thread.
     bool setRecordFrameInProgress(bool inProgress);
@@ -145,6 +145,9 @@ protected:
     private:
         GenicamCameraManager& m_manager;
     };
+
+    /// The one in use, with the settings that it needs before.
+    virtual GenicamCameraHandle cameraToArm() { return currentCamera(); }
 
     /// The same failure again and again is told once.
     void tellFailure(const QString& title, const QString& text);

@@ -97,6 +97,15 @@ TEST(InstalledCameras, AFailureLeavesNothingBehind) {
     EXPECT_EQ(computer.read(UsbComputer::usbMemory), "16");
 }
 
+TEST(InstalledCameras, ADamagedListHindersNobody) {
+    UsbComputer computer;
+    computer.write("/etc/xdg/Ventrock/GenICam.conf", "half a line\n[VID_ABC-PID_FFFF]\nUSB3_Device=x[Old]\n");
+    InstalledCameras::install(computer, camera);
+    EXPECT_EQ(InstalledCameras::list(computer).size(), 2u);
+    InstalledCameras::uninstall(computer, camera);
+    EXPECT_TRUE(InstalledCameras::contains(computer, otherCamera));
+}
+
 TEST(InstalledCameras, UdevLetsTheGroupUseThem) {
     if (!canBeRoot())
         GTEST_SKIP() << "Not tested: this machine allows no users and folders of one's own.";

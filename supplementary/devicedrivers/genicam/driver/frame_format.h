@@ -14,6 +14,9 @@ struct FrameFormat {
     /// Packed pixels fill whole bytes only in rows of a multiple of so many; 0: this row does.
     std::uint32_t missedWidthMultiple() const;
     void describe(StreamingDeviceInfo& info) const;
+    bool operator==(const FrameFormat& other) const {
+        return pixels.code == other.pixels.code && width == other.width && height == other.height;
+    }
 
 private:
     bool isPacked() const { return pixels.packing != Common::PackType::None; }

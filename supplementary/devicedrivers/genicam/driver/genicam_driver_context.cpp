@@ -10,6 +10,7 @@
 
 #include <QApplication>
 #include <QScopedValueRollback>
+#include <QTimer>
 
 #include <array>
 #include <cstring>
@@ -340,6 +341,25 @@ Problem GenicamDriverContext::tellMissingCamera(Severity severity) {
     return problem;
 }
 
+/// The camera may have changed its pictures: along with another feature, or for another program. In the
+/// buffers for those before they would be damaged, or never whole.
+void GenicamDriverContext::checkFormat() {
+    const GenicamCameraHandle camera = m_manager->currentCamera();
+    if (!camera || !isCameraThere() || m_manager->isExchangingCamera())
+        return;
+    for (const char* const name : {"Width", "Height", "PixelFormat"})
+        if (GenApi::INode* const node = camera->nodeMap()->GetNode(name))
+            node->InvalidateNode();
+    const FrameFormat before = m_format;
+    readFormat();
+    if (m_format == before)
+        return;
+    // The host arms it with the new ones.
+    QTimer::singleShot(0, &m_mainThread, [this] { callGuarded([this] { reportConfiguration(true); }); });
+    throw Problem{"The camera has changed the size or the format of its pictures. The next start has the "
+                  "new ones."};
+}
+
 /// Throws what hinders the camera.
 void GenicamDriverContext::checkReadiness() {
     if (!isCameraChosen())
@@ -369,6 +389,7 @@ void GenicamDriverContext::checkReadiness() {
 
 template <typename Prepare>
 void GenicamDriverContext::arm(Prepare prepare) {
+    checkFormat();
     checkReadiness();
     if (!prepare())
         throw Problem{"The camera does not start streaming."};

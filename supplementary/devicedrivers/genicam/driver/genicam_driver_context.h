@@ -105,6 +105,7 @@ private:
     QString reasonOfAbsence() const;
     void tellRefusal(Severity severity, const QString& title, const QString& text);
     DeviceDriver::Problem tellMissingCamera(Severity severity);
+    void checkFormat();
     void checkReadiness();
     template <typename Prepare>
     void arm(Prepare prepare);

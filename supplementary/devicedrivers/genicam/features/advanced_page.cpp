@@ -7,6 +7,8 @@
 #include <QLabel>
 #include <QVBoxLayout>
 
+#include <utility>
+
 using namespace GenApi;
 
 AdvancedPage::AdvancedPage(const FeaturePageState& state) : m_state(state) {
@@ -65,6 +67,7 @@ void AdvancedPage::choose(const QTreeWidgetItem& item) {
         m_editor.reset();
         return;
     }
+    m_formatBefore = pictureFormat();
     if (m_editor->hasSeparateLabel())
         m_selected->insertRow(0, m_editor->label(), m_editor->editorWidget());
     else
@@ -105,11 +108,21 @@ void AdvancedPage::onCameraLiveChanged() {
 
 void AdvancedPage::onWritten(GenApiWidget* editor) {
     m_problem->hide();
-    if (isFormatFeature(editor->featureName())) {
-        emit formatApplied();
-    } else if (changesUserSet(editor->featureName())) {
+    if (changesUserSet(editor->featureName())) {
         m_state.camera->nodeMap()->InvalidateNodes();
-        emit userSetChanged();
+        return emit userSetChanged();
+    }
+    // Some features change it along, such as those that leave pixels out.
+    const bool isOtherFormat = pictureFormat() != std::exchange(m_formatBefore, pictureFormat());
+    if (isFormatFeature(editor->featureName()) || isOtherFormat)
+        emit formatApplied();
+}
+
+std::vector<std::int64_t> AdvancedPage::pictureFormat() const {
+    try {
+        return {m_state.camera->width(), m_state.camera->height(), m_state.camera->pixelFormat()};
+    } catch (const std::exception&) {
+        return {};
     }
 }
 

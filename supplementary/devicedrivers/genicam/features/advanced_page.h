@@ -4,6 +4,10 @@
 
 #include <QWidget>
 
+#include <cstdint>
+#include <memory>
+#include <vector>
+
 class QFormLayout;
 class QLabel;
 class QTreeWidgetItem;
@@ -33,6 +37,8 @@ private:
     void removeEditor();
     void onWritten(GenApiWidget* editor);
     void showProblem(const QString& text);
+    /// Width, height and pixel format; none: the camera can't tell.
+    std::vector<std::int64_t> pictureFormat() const;
 
     const FeaturePageState& m_state;
     QFormLayout* m_selected = nullptr;
@@ -40,4 +46,6 @@ private:
     FeatureTree* m_tree = nullptr;
     /// Null: the feature has none.
     std::unique_ptr<GenApiWidget> m_editor;
+    /// Before anything is written there.
+    std::vector<std::int64_t> m_formatBefore;
 };

@@ -59,6 +59,8 @@ void GigeCamera::startAcquisition() {
     if (m_control->isReadOnly())
         return;
     tellLimitedMode();
+    // Somebody may have started it on the page "Advanced": then it sends its pictures nowhere.
+    endAcquisition();
     lockTransport(true);
     if (!m_stream->startStreaming())
         throw GenICam_3_1::RuntimeException("The camera can't be made to send.");
@@ -70,6 +72,7 @@ void GigeCamera::startAcquisition() {
 void GigeCamera::stopAcquisition() {
     if (!m_grabber)
         return;
+    const GigePort::Haste haste(*m_port);
     m_control->setStreaming(false);
     try {
         m_grabber->requestStop();
@@ -96,6 +99,7 @@ void GigeCamera::setHeartbeat(std::chrono::milliseconds interval) {
 void GigeCamera::disconnect() {
     if (!m_control)
         return;
+    m_control->stop();
     stopAcquisition();
     m_control.reset();
     m_port->close();

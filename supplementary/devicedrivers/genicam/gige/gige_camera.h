@@ -1,6 +1,5 @@
 #pragma once
 
-#include "common/data/video_data_type.h"
 #include "supplementary/devicedrivers/genicam/genicam_camera.h"
 #include "supplementary/devicedrivers/genicam/genicam_grabber_thread.h"
 #include "supplementary/devicedrivers/genicam/genicam_stream.h"
@@ -24,14 +23,9 @@ public:
     bool isGrabbing() const override { return m_grabber != nullptr; }
     bool supportsMulticast() const override { return true; }
 
-    // Both raise what hinders the camera.
-
-    /// Into buffers of the host.
-    bool prepareRecord(void** hostBuffers, int count, int frameSize);
-    /// Into frames that are handed over.
-    bool prepareRecordEx(const Common::DataTypeHandle& dataType);
-    /// Whatever the camera says to that.
-    void stopAcquisition();
+    bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
+    bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
+    void stopAcquisition() override;
     /// The camera's part of it alone: a lost connection may have left it at work.
     void endAcquisition();
 

@@ -235,31 +235,10 @@ bool GigeCameraManager::canStartStreaming() const {
     return camera() && !m_isLost;
 }
 
-std::shared_ptr<GigeCamera> GigeCameraManager::cameraToArm() {
+GenicamCameraHandle GigeCameraManager::cameraToArm() {
     const auto current = camera();
     // It may have been changed at the end of a dialog. Where it is stored no reference may point.
     if (current)
         current->setHeartbeat(std::chrono::milliseconds(std::uint32_t(storedSettings().heartbeatTimeout)));
     return current;
-}
-
-bool GigeCameraManager::prepareRecord(void** hostBuffers, int count, int frameSize) {
-    const auto current = cameraToArm();
-    return current && current->prepareRecord(hostBuffers, count, frameSize);
-}
-
-bool GigeCameraManager::prepareRecordEx(const Common::DataTypeHandle& dataType) {
-    const auto current = cameraToArm();
-    return current && current->prepareRecordEx(dataType);
-}
-
-bool GigeCameraManager::endRecord() {
-    if (const auto current = camera())
-        current->stopAcquisition();
-    return true;
-}
-
-void GigeCameraManager::notifyStop() {
-    if (const auto current = camera())
-        current->releaseDevice(true);
 }

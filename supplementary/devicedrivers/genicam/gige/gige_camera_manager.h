@@ -39,11 +39,7 @@ public:
     bool isGigeVision() const override { return true; }
 
     bool canStartStreaming() const override;
-    bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
-    bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
-    bool endRecord() override;
     void reconnect(const QString& identifier, bool addressChanged) override;
-    void notifyStop() override;
 
 public slots:
     void onStartReconnectThread(QString cameraIdentifier, bool isStartingUp) override;
@@ -73,7 +69,7 @@ private:
     void release();
     std::shared_ptr<GigeCamera> makeCamera(const gige_device_info_t& device);
     std::shared_ptr<GigeCamera> camera() const;
-    std::shared_ptr<GigeCamera> cameraToArm();
+    GenicamCameraHandle cameraToArm() override;
 
     // What the user has changed
     GigeConfig& storedSettings() { return services().config().gige; }

@@ -31,14 +31,7 @@ GigeControl::GigeControl(std::shared_ptr<GigePort> port, std::uint32_t accessMod
     : m_port(std::move(port)), m_accessMode(accessMode), m_services(services) {}
 
 GigeControl::~GigeControl() {
-    {
-        const std::lock_guard lock(m_mutex);
-        m_isEnding = true;
-        m_changed.notify_all();
-    }
-    m_port->endWait();
-    if (m_thread.joinable())
-        m_thread.join();
+    stop();
     // A camera that is gone forgets us by itself.
     if (isReadOnly() || m_port->silence() != Clock::duration::zero())
         return;
@@ -61,6 +54,19 @@ void GigeControl::acquire() {
 
 void GigeControl::start() {
     m_thread = std::thread([this] { run(); });
+}
+
+void GigeControl::stop() {
+    if (!m_thread.joinable())
+        return;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isEnding = true;
+        m_changed.notify_all();
+    }
+    m_port->setPatient(false);
+    m_thread.join();
+    m_port->setPatient(true);
 }
 
 void GigeControl::setHeartbeat(std::chrono::milliseconds interval) {

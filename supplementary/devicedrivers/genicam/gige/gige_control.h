@@ -30,6 +30,8 @@ public:
     void acquire();
     /// The heartbeats begin.
     void start();
+    /// They end, whatever the camera still has to say to the last one.
+    void stop();
     void setHeartbeat(std::chrono::milliseconds interval);
     /// A camera that sends pictures is lost, too, when it forgets us: it has stopped.
     void setStreaming(bool isStreaming) { m_isStreaming = isStreaming; }

@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QMessageBox>
+#include <QNetworkInterface>
 
 #include <algorithm>
 #include <chrono>
@@ -114,10 +115,21 @@ void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QH
     m_devices = std::move(devices);
 }
 
+namespace {
+
+/// Not the network's own, and not everybody's.
+bool isForOneDevice(const QHostAddress& address, const QHostAddress& subnet) {
+    const std::uint32_t deviceBits = ~subnet.toIPv4Address();
+    const std::uint32_t device = address.toIPv4Address() & deviceBits;
+    return device != 0 && device != deviceBits && !address.isMulticast() && !address.isLoopback();
+}
+
+} // namespace
+
 /// A forced address lasts until the camera's power goes: it is seen to at each connection.
 void GigeCameraManager::applyForcedAddress(const QString& identifier) {
     GigeConfig& settings = storedSettings();
-    const QHostAddress address(settings.forceIpAddress);
+    const QHostAddress address(settings.forceIpAddress), subnet(settings.forceIpSubnet);
     // Who only watches takes the camera from nobody.
     const bool isForced = settings.forceIpEnabled && settings.accessMode != GigeConfig::ReadOnly;
     const auto device = isForced ? findDevice(identifier) : std::nullopt;
@@ -128,12 +140,18 @@ void GigeCameraManager::applyForcedAddress(const QString& identifier) {
         return other.second.connection.camera == address;
     });
     lock.unlock();
-    if (!isTaken)
-        return changeAddress(*device, address, QHostAddress(settings.forceIpSubnet));
+    // With such an address the camera is found no more, and its neighbours may be lost, too.
+    const char* const refusal = isTaken ? "The selected static IP Address is being used for another camera."
+                                : QNetworkInterface::allAddresses().contains(address)
+                                    ? "The selected static IP Address is this computer's own."
+                                : !isForOneDevice(address, subnet)
+                                    ? "No camera can have the selected static IP Address."
+                                    : nullptr;
+    if (!refusal)
+        return changeAddress(*device, address, subnet);
     settings.forceIpEnabled = false;
     takeSettings(nullptr);
-    logToHost(CameraServices::Warning, "Unavailable IP Address.",
-              "The selected static IP Address is being used for another camera.");
+    logToHost(CameraServices::Warning, "Unavailable IP Address.", refusal);
 }
 
 void GigeCameraManager::storeForcedAddress(bool isOn, const QString& address, const QString& subnet) {

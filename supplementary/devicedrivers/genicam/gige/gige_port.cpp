@@ -111,7 +111,8 @@ QByteArray GigePort::ask(Gvcp::Command command, const QByteArray& payload, int a
     m_isWaitEnded = false;
     const Gvcp::Request request = Gvcp::request(command, payload);
     const auto last = Clock::now() + AnswerLimit::command;
-    for (int attempt = 0; attempt < attempts && !m_isClosed && Clock::now() < last; ++attempt) {
+    const auto isOver = [&] { return m_isClosed || (m_isInHaste && m_isGivenUp) || Clock::now() >= last; };
+    for (int attempt = 0; attempt < attempts && !isOver(); ++attempt) {
         m_socket.send(request.datagram);
         if (const std::optional<QByteArray> answer = awaitAnswer(request, answerSize, last))
             return *answer;
@@ -122,6 +123,7 @@ QByteArray GigePort::ask(Gvcp::Command command, const QByteArray& payload, int a
 void GigePort::raiseSilence() {
     if (!m_silentSince)
         m_silentSince = Clock::now();
+    m_isGivenUp = true;
     throw NoAnswerException("The camera doesn't answer.");
 }
 
@@ -135,8 +137,8 @@ std::optional<QByteArray> GigePort::awaitAnswer(const Gvcp::Request& request, in
     for (;;) {
         const QByteArray datagram = m_socket.receive(std::min(end, Clock::now() + pause));
         if (datagram.isEmpty()) {
-            if (isPutOff && m_isWaitEnded)
-                raiseSilence();
+            if (!m_isPatient || (isPutOff && m_isWaitEnded))
+                throw NoAnswerException("The camera's answer wasn't waited for.");
             if (Clock::now() >= end || m_isClosed)
                 break;
             continue;

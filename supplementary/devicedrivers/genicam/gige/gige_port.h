@@ -29,6 +29,23 @@ public:
     void learnAnswerTime();
     /// Of an answer that the camera has put off. From any thread.
     void endWait() { m_isWaitEnded = true; }
+    /// False: no answer is waited for; the camera has the command all the same.
+    void setPatient(bool isPatient) { m_isPatient = isPatient; }
+    /// While one lives, nothing more is asked of the camera after the first command without an answer: the
+    /// others fail at once.
+    class Haste {
+    public:
+        explicit Haste(GigePort& port) : m_port(port) {
+            m_port.m_isGivenUp = false;
+            m_port.m_isInHaste = true;
+        }
+        Haste(const Haste&) = delete;
+        Haste& operator=(const Haste&) = delete;
+        ~Haste() { m_port.m_isInHaste = false; }
+
+    private:
+        GigePort& m_port;
+    };
 
     /// Since the first access without an answer that no answer has followed.
     Clock::duration silence() const;
@@ -49,6 +66,10 @@ private:
     CameraServices& m_services;
     std::atomic<bool> m_isClosed = false;
     std::atomic<bool> m_isWaitEnded = false;
+    std::atomic<bool> m_isPatient = true;
+    std::atomic<bool> m_isInHaste = false;
+    /// Counts in haste alone.
+    std::atomic<bool> m_isGivenUp = false;
 
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.

@@ -1,6 +1,7 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
 
 #include "common/system/wake_up.h"
+#include "supplementary/devicedrivers/common/lost_frames.h"
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/gige/gev_filter_interface_wrapper.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
@@ -60,6 +61,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     void reportIncompleteness();
     int largestPacket() const;
     void reportLoss();
+    void tellLoss(const DeviceDriver::Problem& loss);
     void reportFilterRate();
 
     GigeStream& stream;
@@ -383,9 +385,7 @@ void GigeStream::Impl::fillNextBuffer(std::uint64_t time) {
 
 void GigeStream::Impl::loseImages(std::uint64_t count) {
     if (lostImages == 0 && settings.logFrameDrops)
-        services.logToHost(CameraServices::Warning, "Frame dropped during acquisition.",
-                           "At least one frame was dropped during acquisition.  The total frame drops will "
-                           "be logged at the end of acquisition.");
+        tellLoss(DeviceDriver::frameLost());
     lostImages += count;
     stream.countLostFrames(count);
     if (!incompleteSince)
@@ -396,14 +396,19 @@ void GigeStream::Impl::loseImages(std::uint64_t count) {
 void GigeStream::Impl::reportLoss() {
     if (lostImages == 0 || !settings.logFrameDrops)
         return;
-    QString text = QString("Dropped %1 frames.").arg(lostImages);
+    QStringList reasons;
     if (discardedImages != 0)
-        text += QString(" There was no memory left for %1 of them.").arg(discardedImages);
+        reasons += QString("There was no memory left for %1 of them.").arg(discardedImages);
     if (const std::uint32_t packets = socket->lostPackets())
-        text += QString(" This computer was too busy to take %1 packets.").arg(packets);
+        reasons += QString("This computer was too busy to take %1 packets.").arg(packets);
     else if (discardedImages < lostImages)
-        text += " Their packets were lost on the network.";
-    services.logToHost(CameraServices::Warning, "Frame drops during acquisition.", text);
+        reasons += "Their packets were lost on the network.";
+    tellLoss(DeviceDriver::framesLost(lostImages, reasons.join(' ').toStdString()));
+}
+
+void GigeStream::Impl::tellLoss(const DeviceDriver::Problem& loss) {
+    services.logToHost(CameraServices::Warning, QString::fromStdString(loss.title),
+                       QString::fromStdString(loss.text));
 }
 
 /// Until their pictures come people don't wait longer for a reason.
@@ -453,7 +458,8 @@ void GigeStream::Impl::reportSilence() {
             "computer that controls it alone.");
     QString text =
         QString(
-            "Unless it waits for a trigger, its packets may be too large for the network, or a firewall "
+            "Unless it waits for a trigger or exposes for long, its packets may be too large for the "
+            "network, or a firewall "
             "holds them back. They have %1 bytes, \"%2\" takes up to %3, and they should come to port %4.")
             .arg(packetSize)
             .arg(connection.interfaceName)

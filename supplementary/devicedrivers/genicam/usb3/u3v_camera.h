@@ -25,14 +25,9 @@ public:
     bool releaseDevice(bool abort) override;
     const std::shared_ptr<USBDevice>& device() const { return m_port->device(); }
 
-    // Both raise what hinders the camera. False: it doesn't answer.
-
-    /// Into buffers of the host.
-    bool prepareRecord(void** hostBuffers, int count, int frameSize);
-    /// Into frames that are handed over.
-    bool prepareRecordEx(const Common::DataTypeHandle& dataType);
-    /// Whatever the camera says to that.
-    void stopAcquisition();
+    bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
+    bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
+    void stopAcquisition() override;
     /// After a stall. Raises what hinders the camera; does nothing when it isn't armed any more.
     void restartAcquisition();
 

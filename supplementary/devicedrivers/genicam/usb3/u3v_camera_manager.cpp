@@ -268,24 +268,3 @@ bool U3VCameraManager::canStartStreaming() const {
     const auto current = camera();
     return current && !m_isLost && current->device()->isConnected();
 }
-
-bool U3VCameraManager::prepareRecord(void** hostBuffers, int count, int frameSize) {
-    const auto current = camera();
-    return current && current->prepareRecord(hostBuffers, count, frameSize);
-}
-
-bool U3VCameraManager::prepareRecordEx(const Common::DataTypeHandle& dataType) {
-    const auto current = camera();
-    return current && current->prepareRecordEx(dataType);
-}
-
-bool U3VCameraManager::endRecord() {
-    if (const auto current = camera())
-        current->stopAcquisition();
-    return true;
-}
-
-void U3VCameraManager::notifyStop() {
-    if (const auto current = camera())
-        current->releaseDevice(true);
-}

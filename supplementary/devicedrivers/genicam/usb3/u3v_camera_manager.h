@@ -38,10 +38,6 @@ public:
     int cameraBufferSize() const override;
 
     bool canStartStreaming() const override;
-    bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
-    bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
-    bool endRecord() override;
-    void notifyStop() override;
 
 public slots:
     /// Its pictures have stopped: it is lost, or its acquisition must start anew.

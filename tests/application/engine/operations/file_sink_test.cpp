@@ -225,8 +225,8 @@ TEST_F(FileSinkTest, RenamesAllFilesOfARecording) {
     QDir(folder.path()).mkdir("taken");
     EXPECT_EQ(sink->rename("taken"), folder.filePath("z/fake export filter"));
     EXPECT_EQ(shownMessage(), "Failed to name the file/folder at \"" + folder.filePath("z") +
-                                  "\". The default file/folder names will be used. The file could not be "
-                                  "renamed.");
+                                  "\". The default file/folder names will be used. There is already a "
+                                  "folder with that name.");
 }
 
 } // namespace

@@ -176,8 +176,8 @@ TEST_F(RecordTest, AFailedWriteEndsTheRecording) {
             const QString reason = raises ? "Drive is full." : "A frame could not be written.";
             EXPECT_EQ(shownMessage(),
                       isFirst ? "Unable to start recording for format 'fake export filter'. " + reason
-                              : "Recording to fake export filter has failed. " + reason +
-                                    " Frames that still waited in memory: 1.");
+                              : "Recording to fake export filter has failed. Frames lost in memory: 1. " +
+                                    reason);
             first->deliver(frame(3, 2));
             EXPECT_EQ(record->queuedFrames(), 0);
             record->stop(false);
@@ -337,11 +337,17 @@ TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
     fakeExportFilter.results["supportsEventMarkers"] = true;
     EXPECT_TRUE(record->addEventMarker(2, "Event"));
     EXPECT_THAT(fakeExportFilter.takeCalls(), IsEmpty());
+    blockIn("createInstances");
     record->stop(false);
+    ASSERT_TRUE(waitUntilBlocked());
+    EXPECT_TRUE(record->addEventMarker(3, "Named before the files were open"));
+    release();
     ASSERT_TRUE(waitFor([&] { return finished > 0; }));
     EXPECT_EQ(record->queuedFrames(), 0);
     record->close();
-    EXPECT_THAT(fakeExportFilter.takeCalls(), testing::Contains("addEventMarker(2, Event)"));
+    EXPECT_THAT(fakeExportFilter.takeCalls(),
+                testing::IsSupersetOf(
+                    {"addEventMarker(2, Event)", "addEventMarker(3, Named before the files were open)"}));
     EXPECT_EQ(writtenNumbers(0), Numbers({0, 1, 2, 3, 4}));
     EXPECT_FALSE(record->keepsFrames());
     EXPECT_TRUE(QDir(record->recordingPath()).exists());

@@ -179,14 +179,22 @@ TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
 }
 
 TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
-    fakeExportFilter.onCall = [frames = 0](const std::string& call) mutable {
-        if (call.rfind("writeFrame", 0) == 0 && ++frames > 10)
-            Common::raiseUnlogged("Drive is full.");
-    };
-    operations->startRecording();
-    EXPECT_TRUE(awaitEnd());
-    EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("Drive is full."));
-    EXPECT_EQ(recordedFolders.size(), 1);
+    for (const bool isDriveLost : {false, true}) {
+        fakeExportFilter.onCall = [frames = 0](const std::string& call) mutable {
+            if (call.rfind("writeFrame", 0) == 0 && ++frames > 10)
+                Common::raiseUnlogged("Drive is full.");
+        };
+        if (isDriveLost)
+            fakeExportFilter.results["clearInstances"] = 0;
+        recordings->closeActiveRecording();
+        operations->startRecording();
+        EXPECT_TRUE(awaitEnd());
+        // The user reads what has happened, not what follows from it.
+        EXPECT_EQ(application.messages().size(), 1 + isDriveLost);
+        EXPECT_THAT(application.messages().back().toStdString(), HasSubstr("Drive is full."));
+        EXPECT_EQ(recordedFolders.size(), 1 + isDriveLost);
+        EXPECT_EQ(recordings->activeRecordingKey().isEmpty(), isDriveLost);
+    }
 }
 
 TEST_F(RecordingControl, AConversionThatCantRunOnlyCostsItsFormat) {
@@ -365,6 +373,8 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     const std::size_t paused = recorded(2).size();
     recordFrames(100);
     EXPECT_EQ(recorded(2).size(), paused);
+    // The cameras' drivers would be told that nothing is recorded.
+    EXPECT_THAT(announced, Not(Contains(Announcement{Operation::StoppingRecord, 0, false})));
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
     EXPECT_EQ(QSet<QString>(recordedFolders.begin(), recordedFolders.end()).size(), 3);
@@ -435,9 +445,10 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
 
     // It is back, and goes while it is written to.
     ASSERT_TRUE(waitFor([&] { return DestinationCheck::await(other.path(), formatName).empty(); }));
-    fakeExportFilter.onCall = [path = other.path().toStdString()](const std::string& call) {
-        while (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos)
-            QThread::sleep(1000);
+    std::atomic<bool> isGone = true;
+    fakeExportFilter.onCall = [&isGone, path = other.path().toStdString()](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos)
+            isGone.wait(true);
     };
     operations->startRecording();
     recordFrames(100);
@@ -445,10 +456,15 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
     EXPECT_EQ(recordedFolders.size(), 2);
-    EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("couldn't be completed"));
+    EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("isn't complete yet"));
     changeRecordSettings([this](auto& record) { record.FileSinkSettings = {format(formatName)}; });
     operations->startRecording();
     recordFrames(1);
+
+    // It was only slow.
+    isGone = false;
+    isGone.notify_all();
+    EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 3; }));
 }
 
 TEST_F(RecordingControl, AStopWhileACameraRefusesIsForgotten) {

@@ -267,6 +267,7 @@ TEST_F(RecordingsManagerTest, TheWindowGoesOnWhileARecordingIsSearchedForItsFram
     reader->isServed = false;
     person->aborts = true;
     EXPECT_FALSE(recordings.openRecording("run"));
+    EXPECT_THAT(application.messages(), IsEmpty());
 }
 
 TEST_F(RecordingsManagerTest, RecordingThatEndsDuringTheSearchLeavesTheReaderAlone) {

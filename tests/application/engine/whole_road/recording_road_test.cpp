@@ -2,6 +2,7 @@
 #include "application/engine/operations/live_cameras.h"
 #include "tests/application/engine/operations/operations_test.h"
 #include "tests/clip_image.h"
+#include "tests/full_disk.h"
 #include "tests/read_tiff.h"
 #include "tests/virtual_camera.h"
 
@@ -165,9 +166,14 @@ TEST_F(RecordingRoad, ACameraExportedAloneStaysItself) {
     addVirtualCamera(10);
     addVirtualCamera(20);
     operations->startRecording();
-    serveEvents(500ms);
+    serveEvents(300ms);
+    operations->addEvent();
+    serveEvents(200ms);
+    operations->addEvent();
+    serveEvents(200ms);
     const auto recording = stopRecording();
     ASSERT_TRUE(recording);
+    ASSERT_EQ(recording->events.size(), 2u);
 
     const QTemporaryDir exports;
     const ExportSettingsHandle request = exportTo(formatName, exports.path());
@@ -187,6 +193,18 @@ TEST_F(RecordingRoad, ACameraExportedAloneStaysItself) {
         EXPECT_EQ(copy->getTimestamp(), original->getTimestamp());
         EXPECT_EQ(clipNumber(*copy), clipNumber(*original));
     }
+
+    Lumetra::ExportFilter::EventMarkers events;
+    EXPECT_TRUE(request->filter->eventMarkers(events));
+    EXPECT_EQ(events.size(), 2u);
+    const QTemporaryDir parts;
+    const ExportSettingsHandle part = exportTo(formatName, parts.path());
+    part->stopTime = recording->events.rbegin()->first - 1;
+    carryOut(part);
+    ASSERT_TRUE(part->filter->openForReading(QDir(parts.path()).entryInfoList({"*.vl"}).value(0).filePath()));
+    events.clear();
+    EXPECT_TRUE(part->filter->eventMarkers(events));
+    EXPECT_THAT(events, ElementsAre(Pair(recording->events.begin()->first.ticks(), "")));
     EXPECT_THAT(application.messages(), IsEmpty());
 }
 
@@ -199,7 +217,7 @@ TEST_F(RecordingRoad, CompressedAtTheBestQualityEveryPictureStaysAsItWas) {
     application->cameraManager()->insertCamera(settings, 10);
     displays->selected.insert(10);
     operations->startRecording();
-    serveEvents(500ms);
+    serveEvents(1s);
     const auto recording = stopRecording();
     ASSERT_TRUE(recording);
     EXPECT_LT(QFileInfo(recording->path).size(),
@@ -244,6 +262,17 @@ TEST_F(RecordingRoad, OtherImagesThanTheFirstDontSpoilTheRecording) {
     EXPECT_EQ(recorder.cameraData()->front()->frameCount, 3u);
     EXPECT_EQ(recorder.readFrame(0, 1)->getTimestamp().ticks(), 4);
     EXPECT_EQ(application.messages().size(), 1);
+}
+
+TEST_F(RecordingRoad, WhoReadsThatARecordingFailedReadsWhy) {
+    changeSettings(
+        [this](Application::Settings& settings) { settings.Record.FileSinkSettings = {format("tiff")}; });
+    addVirtualCamera(10);
+    const FullDisk disk(3'000'000);
+    operations->startRecording();
+    EXPECT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+    EXPECT_THAT(application.messages().back().toStdString(),
+                AllOf(StartsWith("Recording to tiff has failed."), EndsWith("File too large")));
 }
 
 TEST_F(RecordingRoad, RefreshingTheListDisturbsNoRecording) {

@@ -227,8 +227,9 @@ TEST_F(ReelfileTest, AFullDiskKeepsWhatReachedIt) {
         EXPECT_TRUE(write(0, 3300));
         EXPECT_FALSE(filter->clearInstances());
         ASSERT_EQ(reports.size(), 1);
-        EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to write \"" + file +
-                                  "\". File too large. Frames that never reached the drive: 6.");
+        EXPECT_EQ(reports[0],
+                  "0 Ostrel Video Library: Frames lost on their way to the drive: 6. Failed to write \"" +
+                      file + "\". File too large.");
 
         // There is no room to finish the file, but it can be reviewed.
         ASSERT_TRUE(filter->openForReading(file));

@@ -63,7 +63,7 @@ TEST_F(PowerCutTest, EveryLostFrameIsCounted) {
     while (write(accepted, accepted + 1))
         ++accepted;
     ASSERT_EQ(reports.size(), 1);
-    const std::uint64_t lost = reports[0].section(": at most ", -1).chopped(1).toULongLong();
+    const std::uint64_t lost = reports[0].section(": at most ", -1).section('.', 0, 0).toULongLong();
     EXPECT_GT(lost, 0u);
     filter->clearInstances();
     ASSERT_TRUE(drive.restorePower());

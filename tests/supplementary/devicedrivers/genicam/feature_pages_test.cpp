@@ -298,4 +298,22 @@ TEST_F(TheFeaturePages, ListAllFeaturesByNameAndFindThemByTyping) {
     EXPECT_EQ(pages->advancedPage()->findChild<QTreeWidget*>()->currentItem()->text(0), "Table");
 }
 
+TEST_F(TheFeaturePages, TellOfAFormatThatAnotherFeatureChanges) {
+    camera.integer("Decimation", 16, size).integer("Gain", 16, size).more(R"(
+        <Category Name="Root"><pFeature>Decimation</pFeature><pFeature>Gain</pFeature></Category>
+        <IntSwissKnife Name="Width"><pVariable Name="D">Decimation</pVariable><Formula>20480 / D</Formula>
+        </IntSwissKnife>)");
+    open();
+    QWidget* const page = pages->advancedPage();
+    pages->onPageShown(page);
+    auto* tree = page->findChild<QTreeWidget*>();
+    for (const QString name : {"Gain", "Decimation"}) {
+        tree->setCurrentItem(tree->findItems(name, Qt::MatchRecursive)[0]);
+        EXPECT_EQ(takeSignals(), QStringList());
+        input<QSpinBox>(name, page)->setValue(32);
+        settle();
+    }
+    EXPECT_EQ(takeSignals(), QStringList("format"));
+}
+
 } // namespace

@@ -165,6 +165,16 @@ TEST_F(Frames, ACameraThatWasMissingAtFirstIsConnectedWhenItComes) {
     EXPECT_TRUE(nextFrame());
 }
 
+TEST_F(Frames, HaveTheSizeThatTheCameraHasByNow) {
+    open(configFor("1"));
+    stubNetwork.devices["1"]->port->set<std::uint32_t>(StubDevice::Width, 128);
+    EXPECT_FALSE(arm());
+    EXPECT_THAT(error(), StartsWith("The camera has changed the size or the format of its pictures."));
+    ASSERT_TRUE(waitFor([&] { return info.width == 128; }));
+    EXPECT_TRUE(arm()) << error();
+    EXPECT_TRUE(nextFrame());
+}
+
 TEST_F(Frames, AMissingCameraHoldsNobodyUpAtTheEnd) {
     open(configFor("1"));
     ASSERT_TRUE(arm());

@@ -10,6 +10,9 @@ public:
     GenApi::NodeMap* nodeMap() const override { return m_nodes.get(); }
     std::shared_ptr<GenicamStream> stream() const override { return {}; }
     bool releaseDevice(bool) override { return true; }
+    bool prepareRecord(void**, int, int) override { return false; }
+    bool prepareRecordEx(const Common::DataTypeHandle&) override { return false; }
+    void stopAcquisition() override {}
 
 private:
     const std::unique_ptr<GenApi::NodeMap> m_nodes;

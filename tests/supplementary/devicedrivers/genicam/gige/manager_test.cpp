@@ -135,6 +135,16 @@ TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
 }
 
+TEST_F(GigeManagerTest, ACameraThatWasStartedByHandSendsItsPictures) {
+    CameraPeer peer({});
+    const GenicamCameraHandle camera = manager.connectCamera(manager.deviceList().value(0), nullptr);
+    ASSERT_TRUE(camera);
+    camera->executeCommand(camera->nodeMap()->GetNode("AcquisitionStart"));
+    std::this_thread::sleep_for(100ms);
+    ASSERT_TRUE(device.arm());
+    EXPECT_TRUE(device.receivesPicture());
+}
+
 TEST_F(GigeManagerTest, WhyNoFurtherPictureComesIsTold) {
     CameraPeer peer({});
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
@@ -221,12 +231,16 @@ TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
     EXPECT_THAT(manager.deviceList(&names), ElementsAre("2", "1"));
     EXPECT_THAT(names, ElementsAre("Near 0:0:0:0:0:2", "Foreign 0:0:0:0:0:1"));
 
-    // Taken by the other one.
-    manager.onApplyForceIP("10.78.0.4", "255.255.255.0", 1, true);
-    EXPECT_THAT(services.takeMessages(), Contains("Unavailable IP Address.|The selected static IP Address is "
-                                                  "being used for another camera."));
-    EXPECT_FALSE(services.config().gige.forceIpEnabled);
-    EXPECT_EQ(foreign.get(CameraPeer::CurrentAddress), QHostAddress("192.168.7.5").toIPv4Address());
+    for (const auto& [address, reason] : std::map<QString, QString>{
+             {"10.78.0.4", "The selected static IP Address is being used for another camera."},
+             {"10.78.0.1", "The selected static IP Address is this computer's own."},
+             {"10.78.0.255", "No camera can have the selected static IP Address."},
+             {"10.78.0.0", "No camera can have the selected static IP Address."}}) {
+        manager.onApplyForceIP(address, "255.255.255.0", 1, true);
+        EXPECT_THAT(services.takeMessages(), Contains("Unavailable IP Address.|" + reason));
+        EXPECT_FALSE(services.config().gige.forceIpEnabled);
+        EXPECT_EQ(foreign.get(CameraPeer::CurrentAddress), QHostAddress("192.168.7.5").toIPv4Address());
+    }
 
     manager.onApplyForceIP("10.78.0.9", "255.255.255.0", 1, true);
     GenicamCameraManager::Description description;

@@ -107,12 +107,15 @@ TEST_F(GigePortTest, ACameraThatAnnouncesADelayIsWaitedFor) {
 }
 
 TEST_F(GigePortTest, WhoeverStopsTheCameraWaitsForNoDelay) {
-    for (const bool isClosed : {false, true}) {
+    using Action = void (*)(GigePort&);
+    for (const Action action : {Action([](GigePort& port) { port.endWait(); }),
+                                Action([](GigePort& port) { port.setPatient(false); }),
+                                Action([](GigePort& port) { port.close(); })}) {
         camera.answerAfter = 2000ms;
         camera.announcesDelay = true;
         std::thread host([&] {
             std::this_thread::sleep_for(200ms);
-            isClosed ? port.close() : port.endWait();
+            action(port);
         });
         const auto begin = std::chrono::steady_clock::now();
         EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout),
@@ -121,6 +124,38 @@ TEST_F(GigePortTest, WhoeverStopsTheCameraWaitsForNoDelay) {
         host.join();
         std::this_thread::sleep_for(2s);
     }
+}
+
+TEST_F(GigePortTest, AnImpatientPortWaitsForNoLaterDelayEither) {
+    port.setPatient(false);
+    camera.answerAfter = 700ms;
+    camera.announcesDelay = true;
+    EXPECT_THROW(GigeRegister::write(port, GigeRegister::HeartbeatTimeout, 5000),
+                 GenICam_3_1::NoAnswerException);
+    // It has answered: it is neither lost nor asked in vain.
+    EXPECT_EQ(port.silence(), 0ms);
+    port.setPatient(true);
+    std::this_thread::sleep_for(700ms);
+    camera.answerAfter = 700ms;
+    camera.announcesDelay = true;
+    EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 5000u);
+}
+
+TEST_F(GigePortTest, InHasteASilentCameraIsAskedOnce) {
+    camera.isSilent = true;
+    const auto ask = [&] {
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout),
+                     GenICam_3_1::NoAnswerException);
+        return std::chrono::steady_clock::now() - begin;
+    };
+    {
+        const GigePort::Haste haste(port);
+        EXPECT_GT(ask(), 400ms);
+        EXPECT_LT(ask(), 400ms);
+    }
+    camera.isSilent = false;
+    EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
 }
 
 TEST_F(GigePortTest, RefusalsAreToldFromSilence) {

@@ -431,7 +431,8 @@ TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
     EXPECT_THAT(
         message.toStdString(),
         StartsWith(
-            "The camera sends no pictures.|Unless it waits for a trigger, its packets may be too large for "
+            "The camera sends no pictures.|Unless it waits for a trigger or exposes for long, its packets "
+            "may be too large for "
             "the network, or a firewall holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and "
             "they should come to port " +
             std::to_string(get(GigeRegister::StreamPort)) +

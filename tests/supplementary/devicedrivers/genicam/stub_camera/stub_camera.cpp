@@ -124,6 +124,41 @@ StubCamera::StubCamera(std::shared_ptr<StubDevice> device)
     m_nodes->connectPort(device->port);
 }
 
+StubCamera::~StubCamera() {
+    stopAcquisition();
+}
+
+bool StubCamera::releaseDevice(bool) {
+    m_stream->abort();
+    return true;
+}
+
+bool StubCamera::start() {
+    m_grabber = std::make_unique<GenicamGrabberThread>(m_stream);
+    return m_grabber->begin();
+}
+
+bool StubCamera::prepareRecord(void** hostBuffers, int count, int frameSize) {
+    stopAcquisition();
+    m_stream->setHostBuffers(hostBuffers, count, frameSize, frameSize);
+    return start();
+}
+
+bool StubCamera::prepareRecordEx(const Common::DataTypeHandle& dataType) {
+    stopAcquisition();
+    m_stream->setDataType(dataType);
+    return start();
+}
+
+void StubCamera::stopAcquisition() {
+    if (!m_grabber)
+        return;
+    m_grabber->requestStop();
+    m_grabber->wait();
+    m_grabber.reset();
+    m_stream->reset();
+}
+
 // Its manager
 
 std::shared_ptr<GenicamCameraManager> makeCameraManager(const std::string&, CameraServices& services) {
@@ -192,36 +227,4 @@ bool StubManager::canStartStreaming() const {
     const std::lock_guard lock(m_mutex);
     const auto device = findDevice(m_identifier);
     return device && device->losses == m_lossesBefore;
-}
-
-bool StubManager::start() {
-    m_grabber = std::make_unique<GenicamGrabberThread>(m_camera->stream());
-    return m_grabber->begin();
-}
-
-bool StubManager::prepareRecord(void** hostBuffers, int count, int frameSize) {
-    endRecord();
-    m_camera->stream()->setHostBuffers(hostBuffers, count, frameSize, frameSize);
-    return start();
-}
-
-bool StubManager::prepareRecordEx(const Common::DataTypeHandle& dataType) {
-    endRecord();
-    m_camera->stream()->setDataType(dataType);
-    return start();
-}
-
-bool StubManager::endRecord() {
-    if (!m_grabber)
-        return true;
-    m_grabber->requestStop();
-    m_grabber->wait();
-    m_grabber.reset();
-    m_camera->stream()->reset();
-    return true;
-}
-
-void StubManager::notifyStop() {
-    if (const GenicamCameraHandle camera = currentCamera(nullptr))
-        camera->stream()->abort();
 }

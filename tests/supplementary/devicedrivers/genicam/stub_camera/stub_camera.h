@@ -74,14 +74,22 @@ private:
 class StubCamera : public GenicamCamera {
 public:
     explicit StubCamera(std::shared_ptr<StubDevice> device);
+    ~StubCamera() override;
 
     GenApi::NodeMap* nodeMap() const override { return m_nodes.get(); }
     std::shared_ptr<GenicamStream> stream() const override { return m_stream; }
-    bool releaseDevice(bool) override { return true; }
+    bool releaseDevice(bool) override;
+
+    bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
+    bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
+    void stopAcquisition() override;
 
 private:
+    bool start();
+
     const std::unique_ptr<GenApi::NodeMap> m_nodes;
     const std::shared_ptr<StubStream> m_stream;
+    std::unique_ptr<class GenicamGrabberThread> m_grabber;
 };
 
 class StubManager : public GenicamCameraManager {
@@ -109,23 +117,15 @@ public:
     bool isUsb3Vision() const override { return stubNetwork.largestTransfer != 0; }
     int cameraBufferSize() const override { return stubNetwork.largestTransfer; }
     bool canStartStreaming() const override;
-
-    bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
-    bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
-    bool endRecord() override;
-    void notifyStop() override;
     void onStartReconnectThread(QString, bool) override { emit sigCameraDisconnected(); }
 
     /// How often the page has told of other settings.
     int settingsChanges = 0;
 
 private:
-    bool start();
-
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.
     GenicamCameraHandle m_camera;
     QString m_identifier;
     int m_lossesBefore = 0;
-    std::unique_ptr<class GenicamGrabberThread> m_grabber;
 };

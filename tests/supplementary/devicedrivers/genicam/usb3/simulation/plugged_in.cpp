@@ -24,7 +24,8 @@ namespace {
     std::istringstream serials(names);
     for (std::string serial; serials >> serial;) {
         cameras.push_back(std::make_shared<SimulatedCamera>(serial, 640, 480));
-        cameras.back()->framePause = std::chrono::milliseconds(20);
+        // As its clock has it: otherwise its pictures' times would lag behind more and more.
+        cameras.back()->framePause = std::chrono::microseconds(SimulatedCamera::nanosecondsOfBlock / 1000);
         bus().plug(cameras.back());
     }
     std::thread([=] {
