@@ -7,6 +7,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 
 #include <QFormLayout>
@@ -52,7 +53,7 @@ QWidget* liveSettings(Camera* camera) {
     auto* rate = new QSpinBox;
     CommonQt::WheelFilter::install(rate);
     rate->setSuffix(" fps");
-    rate->setFixedWidth(100);
+    rate->setFixedWidth(CommonQt::widthForFont(100));
     rate->setRange(0, 10000);
     rate->setValue(camera->maxDisplayFrameRate());
     rate->setToolTip("The maximum live display frame rate for this camera (set to 0 to have no limit)");

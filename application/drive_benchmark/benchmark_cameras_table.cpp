@@ -1,12 +1,15 @@
 #include "application/drive_benchmark/benchmark_cameras_table.h"
 
 #include "application/widgets/tree_widget_control.h"
+#include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 
 #include <QCheckBox>
 #include <QComboBox>
 #include <QHeaderView>
 #include <QSpinBox>
+
+#include <algorithm>
 
 namespace Ostrel {
 
@@ -41,6 +44,8 @@ void BenchmarkCamerasTable::setCameras(const QVector<BenchmarkCamera>& cameras) 
     for (const BenchmarkCamera& camera : cameras)
         addRow(camera);
     resizeColumnsToContents();
+    // The numbers stay in view.
+    setColumnWidth(Name, std::min(columnWidth(Name), CommonQt::widthForFont(250)));
     resizeRowsToContents();
     emit sigChanged();
 }
@@ -48,7 +53,9 @@ void BenchmarkCamerasTable::setCameras(const QVector<BenchmarkCamera>& cameras) 
 void BenchmarkCamerasTable::addRow(const BenchmarkCamera& camera) {
     const int row = rowCount();
     setRowCount(row + 1);
-    setItem(row, Name, new QTableWidgetItem(camera.name));
+    auto* name = new QTableWidgetItem(camera.name);
+    name->setToolTip(CommonQt::plainToolTip(camera.name));
+    setItem(row, Name, name);
     const auto add = [&](Column column, TreeWidgetControl* control, const QString& toolTip) {
         control->setToolTip(toolTip);
         CommonQt::WheelFilter::install(control->control());

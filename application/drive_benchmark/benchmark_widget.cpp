@@ -10,6 +10,7 @@
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "common/common_qt/line_graph_widget.h"
+#include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 #include "common/data/pack_type.h"
 #include "common/data/video_data_type.h"
@@ -75,7 +76,7 @@ QLineEdit* addField(QHBoxLayout& row, const QString& name, const QString& toolTi
     auto* field = new QLineEdit;
     field->setReadOnly(true);
     field->setFocusPolicy(Qt::ClickFocus);
-    field->setMaximumWidth(60);
+    field->setMaximumWidth(CommonQt::widthForFont(60));
     field->setToolTip(toolTip);
     row.addWidget(new QLabel(name));
     row.addWidget(field);
@@ -289,7 +290,7 @@ QGroupBox* BenchmarkWidget::Impl::buildResults() {
     memoryLimit->setToolTip("Limit the percentage of memory to use during the benchmark");
     memoryLimit->setSuffix("%");
     memoryLimit->setRange(1, 100);
-    memoryLimit->setFixedWidth(80);
+    memoryLimit->setFixedWidth(CommonQt::widthForFont(80));
     memoryLimit->setValue(theApplication->recordSettings().MemoryLimit);
     row->addWidget(memoryLimit);
     row->addStretch();

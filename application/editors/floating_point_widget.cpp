@@ -1,6 +1,7 @@
 #include "application/editors/floating_point_widget.h"
 
 #include "application/editors/floating_point_value_map.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QLineEdit>
 #include <QSignalBlocker>
@@ -14,7 +15,7 @@ FloatingPointWidget::FloatingPointWidget(const Common::Setting::FloatingPointTyp
                                          double value)
     : m_value(value), m_field(add(new QLineEdit)) {
     m_field->setAlignment(Qt::AlignCenter);
-    m_field->setMaximumWidth(75);
+    m_field->setMaximumWidth(CommonQt::widthForFont(75));
     connect(m_field, &QLineEdit::editingFinished, this, [this] { onTyped(); });
     if (description.minimum && description.maximum) {
         m_map = std::make_unique<ValueMap>(description);

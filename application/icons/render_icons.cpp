@@ -2,7 +2,8 @@
 //   render_icons icons.txt <icon theme> <our own pictures> <output folder>
 //
 // A line of icons.txt names a resource, the picture to take, and perhaps a second one to put
-// into its lower right corner. "actions/zoom-in" is of the theme, "ostrel" our own.
+// into its lower right corner. "actions/zoom-in" is of the theme, "devices/22/camera-video" its
+// drawing for that size whatever the size, "ostrel" our own.
 
 #include <QBuffer>
 #include <QDir>
@@ -29,6 +30,8 @@ struct Sources {
         const int slash = picture.indexOf('/');
         if (slash < 0)
             return own.filePath(picture + ".svg");
+        if (picture.count('/') == 2)
+            return theme.filePath(picture + ".svg");
         for (const bool smaller : {true, false})
             for (const int themeSize : themeSizes) {
                 const QString path = theme.filePath(
@@ -110,7 +113,9 @@ void render(const QString& table, const Sources& sources, const QDir& output) {
         const QString resource = pictures.takeFirst();
         if (pictures.isEmpty())
             throw std::runtime_error("No picture for " + resource.toStdString());
-        const QSize ownSize = QSvgRenderer(sources.find(pictures[0], 64)).defaultSize();
+        // Qt takes "name@2x.png" in place of "name.png" on screens of more than 100 %.
+        const QSize ownSize = QSvgRenderer(sources.find(pictures[0], 64)).defaultSize() *
+                              (resource.endsWith("@2x.png") ? 2 : 1);
         write(output.filePath(resource), resource.endsWith(".ico")
                                              ? ico(sources, pictures)
                                              : png(sources, pictures, ownSize.expandedTo({64, 64})));

@@ -13,6 +13,8 @@ FilterRecordingsComboBox::FilterRecordingsComboBox() {
     setToolTip("Filter recordings by review directory");
     setFont(QFont("TimesNewRoman", 10, QFont::Normal));
     view()->setFont(font());
+    setSizeAdjustPolicy(AdjustToContents);
+    setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
     refill();
 
     RecordingsManager* recordings = theApplication->recordingsManager();
@@ -35,6 +37,7 @@ void FilterRecordingsComboBox::refill() {
     addItem("All Review Directories", -1);
     for (const auto& [path, directory] : recordings.reviewDirectories())
         addItem(path, directory.index);
+    setMaximumWidth(sizeHint().width());
     selectFilter(recordings.reviewFilterIndex());
 }
 

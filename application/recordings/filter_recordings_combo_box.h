@@ -13,7 +13,7 @@ class FilterRecordingsComboBox : public QComboBox {
 public:
     FilterRecordingsComboBox();
 
-    /// Narrower than its texts, if need be.
+    /// Takes what room the others leave, and no more than its texts need.
     QSize minimumSizeHint() const override;
 
 private:

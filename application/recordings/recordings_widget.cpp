@@ -78,13 +78,10 @@ RecordingsWidget::RecordingsWidget() : m_impl(new Impl(*this)) {
     HelpFilter::addHelp(this, "Recordings Manager");
     setToolTip("Recordings manager");
 
-    auto* filter = new FilterRecordingsComboBox;
-    filter->setMaximumWidth(450);
-    filter->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     auto* row = new QHBoxLayout;
     row->addWidget(m_impl->makeToolBar());
     row->addSpacing(5);
-    row->addWidget(filter, 1);
+    row->addWidget(new FilterRecordingsComboBox, 1);
     row->addStretch();
 
     m_impl->nothing->setWordWrap(true);

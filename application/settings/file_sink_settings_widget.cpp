@@ -6,6 +6,7 @@
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <boost/make_shared.hpp>
 
@@ -121,7 +122,7 @@ void FileSinkSettingsWidget::Impl::build() {
 
     sizeLimit->setRange(0, std::numeric_limits<int>::max());
     sizeLimit->setSuffix(" MB");
-    sizeLimit->setFixedWidth(100);
+    sizeLimit->setFixedWidth(CommonQt::widthForFont(100));
     sizeLimit->setToolTip("Limit the size of recording files (Enter 0 for no limit)");
     connect(sizeLimit, qOverload<int>(&QSpinBox::valueChanged), &widget,
             [this](int limit) { change(&FileSink::Settings::sizeLimit, limit); });

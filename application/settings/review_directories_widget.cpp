@@ -3,6 +3,7 @@
 #include "application/engine/questions.h"
 #include "application/settings/settings_controls.h"
 #include "application/widgets/tree_widget_control.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QDir>
 #include <QHeaderView>
@@ -25,7 +26,7 @@ ReviewDirectoriesWidget::ReviewDirectoriesWidget(SettingsControls& controls)
     const auto addButton = [&](const QString& text, const QString& toolTip, auto onClicked) {
         auto* button = new QPushButton(text);
         button->setToolTip(toolTip);
-        button->setFixedWidth(125);
+        button->setFixedWidth(CommonQt::widthForFont(125));
         connect(button, &QPushButton::clicked, this, onClicked);
         row->addWidget(button);
     };

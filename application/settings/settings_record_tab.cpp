@@ -6,6 +6,7 @@
 #include "application/settings/settings_controls.h"
 #include "application/settings/settings_tabs.h"
 #include "common/common_qt/number_up_to.h"
+#include "common/common_qt/qt_helper.h"
 #include "common/system/time_span.h"
 
 #include <QFormLayout>
@@ -49,7 +50,7 @@ QWidget* makeGlobalGroup(SettingsControls& controls) {
 
     auto* limit = controls.addNumber(1, 90, "%", "Limit the percentage of memory to use during recording",
                                      &RecordSettings::MemoryLimit);
-    limit->setFixedWidth(60);
+    limit->setFixedWidth(CommonQt::widthForFont(60));
     form->addRow("Memory Limit", limit);
 
     auto* duration = new TimeEntryWidget(0, 0, false);
@@ -93,7 +94,7 @@ QWidget* makeGlobalGroup(SettingsControls& controls) {
 
 QLineEdit* makeMemorySizeEdit(SettingsControls& controls) {
     auto* size = new QLineEdit;
-    size->setFixedWidth(100);
+    size->setFixedWidth(CommonQt::widthForFont(100));
     size->setValidator(new CommonQt::NumberUpTo(1'000'000'000, size));
     size->setToolTip("Limit the amount of memory to use when recording in memory mode (in MB). Set to 0 to "
                      "use all available memory up to the memory limit");
@@ -121,14 +122,14 @@ QWidget* makeMemoryGroup(SettingsControls& controls) {
     auto* enable = controls.addCheck(
         "Enable", "Record to memory, throwing out the oldest frames when the memory limit is reached.",
         &RecordSettings::UseMemoryRecording);
-    enable->setFixedWidth(110);
+    enable->setFixedWidth(CommonQt::widthForFont(110));
     form->addRow(enable);
 
     QLineEdit* size = makeMemorySizeEdit(controls);
     auto* time = new QLineEdit;
     time->setReadOnly(true);
     time->setFocusPolicy(Qt::ClickFocus);
-    time->setFixedWidth(75);
+    time->setFixedWidth(CommonQt::widthForFont(75));
     time->setToolTip("The estimated amount of time available for a memory recording based on the detected "
                      "frame rate of selected cameras and the current record memory settings");
     auto* row = new QHBoxLayout;

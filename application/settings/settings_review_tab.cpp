@@ -1,6 +1,7 @@
 #include "application/settings/review_directories_widget.h"
 #include "application/settings/settings_controls.h"
 #include "application/settings/settings_tabs.h"
+#include "common/common_qt/qt_helper.h"
 
 #include <QDoubleValidator>
 #include <QFormLayout>
@@ -18,7 +19,7 @@ constexpr int controlWidth = 125;
 
 QLineEdit* makeStepEdit(SettingsControls& controls) {
     auto* step = new QLineEdit;
-    step->setFixedWidth(controlWidth);
+    step->setFixedWidth(CommonQt::widthForFont(controlWidth));
     step->setAlignment(Qt::AlignCenter);
     step->setToolTip("Use the arrow keys to seek by the specified amount of time.\nTo seek by one frame, set "
                      "this value to 1000/fps, where fps is the camera's frame rate.\nFor example, for a "
@@ -58,20 +59,20 @@ QWidget* makeReviewSettings(SettingsControls& controls) {
 
     auto* frameRate = controls.addNumber(0, noLimit, " fps", "Maximum frame rate in frames/second",
                                          &ReviewSettings::FrameRateLimit);
-    frameRate->setFixedWidth(controlWidth);
+    frameRate->setFixedWidth(CommonQt::widthForFont(controlWidth));
     form->addRow("Max Frame Rate", frameRate);
 
     auto* speed =
         controls.addNumber(1, noLimit, " %", "Real-time review speed factor", &ReviewSettings::SpeedFactor);
     speed->setSingleStep(10);
-    speed->setFixedWidth(controlWidth);
+    speed->setFixedWidth(CommonQt::widthForFont(controlWidth));
     form->addRow("Speed", speed);
 
     auto* stepRow = new QHBoxLayout;
     stepRow->setSpacing(5);
     stepRow->addWidget(makeStepEdit(controls));
     auto* unit = new QLabel("ms");
-    unit->setFixedWidth(30);
+    unit->setFixedWidth(CommonQt::widthForFont(30));
     stepRow->addWidget(unit);
     stepRow->addStretch();
     form->addRow("Step interval", stepRow);
@@ -92,7 +93,7 @@ QWidget* makeReviewSettings(SettingsControls& controls) {
     auto* delay = controls.addNumber(1, noLimit, " seconds",
                                      "The maximum number of seconds to wait before playing the next frame",
                                      &ReviewSettings::TimeToDelay);
-    delay->setFixedWidth(controlWidth);
+    delay->setFixedWidth(CommonQt::widthForFont(controlWidth));
     form->addRow(delay);
     form->addRow(new ReviewDirectoriesWidget(controls));
 

@@ -56,7 +56,7 @@ ReviewPage::ReviewPage(VideoWindow* window)
     row->setSpacing(2);
     row->addWidget(m_recordings);
     row->addWidget(m_toolBar);
-    row->addWidget(m_filter);
+    row->addWidget(m_filter, 1);
     row->addStretch();
     row->addWidget(new HidePaneButton(window));
     auto* layout = new QVBoxLayout(this);

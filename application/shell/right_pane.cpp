@@ -138,6 +138,9 @@ void RightPane::disconnectSignals() {
 }
 
 void RightPane::setPage(Page page) {
+    // There the others would have no way back.
+    if (page != Video)
+        m_impl->window.cameras()->setFullScreen(0);
     m_impl->window.cameras()->setCameraVisible(0, page == Video);
     m_impl->window.leftPane()->setEnabled(page == Video);
     if (page == ApplicationSettings) {

@@ -4,12 +4,14 @@
 
 #include <QCoreApplication>
 #include <QDate>
+#include <QIcon>
 #include <QPainter>
 
 namespace Ostrel {
 
 SplashScreen::SplashScreen()
-    : QSplashScreen(QPixmap(":/images/graphics/splash.png"), Qt::WindowStaysOnTopHint),
+    // An icon knows the screen's pixels.
+    : QSplashScreen(QIcon(":/images/graphics/splash.png").pixmap(560, 340), Qt::WindowStaysOnTopHint),
       m_lines{QString("%1 © %2 %3 All rights reserved.")
                   .arg(QCoreApplication::applicationName())
                   .arg(QDate::currentDate().year())

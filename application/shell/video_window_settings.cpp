@@ -11,15 +11,20 @@ namespace Ostrel {
 
 namespace {
 
+/// For the title bar, which lies above the window's own area. Who doesn't see it can't move the window.
+constexpr int titleHeight = 30;
+
 /// The screen that it was on may be gone, or a smaller one be there.
 QRect movedIntoView(QRect window) {
     const QScreen* screen = QGuiApplication::primaryScreen();
+    const QScreen* above = QGuiApplication::screenAt(window.topLeft());
+    const bool hasTitle = !above || window.top() > above->geometry().top();
     // It may span several.
-    if (screen->virtualGeometry().contains(window))
+    if (screen->virtualGeometry().contains(window) && hasTitle)
         return window;
     if (const QScreen* under = QGuiApplication::screenAt(window.center()))
         screen = under;
-    const QRect room = screen->availableGeometry();
+    const QRect room = screen->availableGeometry().adjusted(0, titleHeight, 0, 0);
     window.setSize(window.size().boundedTo(room.size()));
     window.moveLeft(std::clamp(window.left(), room.left(), room.right() + 1 - window.width()));
     window.moveTop(std::clamp(window.top(), room.top(), room.bottom() + 1 - window.height()));
@@ -30,7 +35,7 @@ QRect movedIntoView(QRect window) {
 
 VideoWindow::Settings::Settings() : geometry(QGuiApplication::primaryScreen()->availableGeometry()) {
     geometry.setLeft(10);
-    geometry.setTop(30);
+    geometry.setTop(titleHeight);
 }
 
 void VideoWindow::Settings::load(Id id) {

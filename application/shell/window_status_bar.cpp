@@ -65,8 +65,8 @@ void WindowStatusBar::connectSignals() {
     const OperationManager* operations = theApplication->operationManager();
     m_connections += connect(operations, &OperationManager::sigNewEvent, this, showEvent);
     m_connections += connect(operations, &OperationManager::sigRecordingSaved, this, [this](QString path) {
-        // Whoever reads "Recorded" takes it for a success.
-        if (m_hasFailed)
+        // Whoever reads "Recorded" takes it for a success, and doesn't see what has just been said.
+        if (m_hasFailed || (!m_problem->value().isEmpty() && !m_problemStays.hasExpired()))
             return;
         constexpr int duration = 15000;
         const QFileInfo folder(path);
@@ -83,10 +83,12 @@ void WindowStatusBar::connectSignals() {
         });
     const RecordingsManager* recordings = theApplication->recordingsManager();
     m_connections += connect(recordings, &RecordingsManager::sigNewEvent, this, showEvent);
+    m_connections +=
+        connect(recordings, &RecordingsManager::sigOpeningFailed, this, [this] { m_isFailedOpening = true; });
     m_connections += connect(recordings, &RecordingsManager::sigActiveRecordingChanged, this,
                              [this](const RecordingKey& key) {
                                  // That another one could not be opened is over.
-                                 if (!key.isEmpty() && m_problem->value().contains(" open recording file"))
+                                 if (!key.isEmpty() && m_isFailedOpening)
                                      onMessageLogged(Application::Status::Information, {});
                              });
 }
@@ -102,6 +104,7 @@ void WindowStatusBar::onMessageLogged(Application::Status status, const QString&
     constexpr int shownAlone = 3000;
     m_problemStays.setRemainingTime(shownAlone);
     m_problemStatus = status;
+    m_isFailedOpening = false;
     m_hasFailed = !isCleared && (m_hasFailed || status == Application::Status::Error);
     // The reason comes last.
     m_problem->setValue(isCleared ? QString() : timeOfDay() + "  " + text.simplified(), Qt::ElideMiddle);

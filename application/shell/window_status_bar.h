@@ -26,6 +26,8 @@ public:
 private:
     StatusBarLabel* m_problem;
     Application::Status m_problemStatus = Application::Status::Information;
+    /// Over when another recording opens.
+    bool m_isFailedOpening = false;
     /// Until then, no lesser problem takes its place.
     QDeadlineTimer m_problemStays;
     /// Since the log was read or a recording began, whatever is shown by now.

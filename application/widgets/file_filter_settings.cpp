@@ -1,5 +1,6 @@
 #include "application/widgets/file_filter_settings.h"
 
+#include "common/common_qt/qt_helper.h"
 #include "common/system/raise.h"
 
 #include <QCheckBox>
@@ -37,7 +38,7 @@ struct Editor {
 
 template <typename SpinBox, typename Number>
 Editor numberEditor(SpinBox* box, Number minimum, Number maximum, const QString& range) {
-    box->setFixedWidth(100);
+    box->setFixedWidth(CommonQt::widthForFont(100));
     box->setAlignment(Qt::AlignCenter);
     const bool hasLimits = minimum != 0 || maximum != 0;
     if (hasLimits)

@@ -54,7 +54,7 @@ void VideoViewer::Impl::ImageViewer::scalePictures() {
     const QRectF picture = sceneRect();
     const double scale = m_impl.fit && !picture.isEmpty() ? std::min(viewport()->width() / picture.width(),
                                                                      viewport()->height() / picture.height())
-                                                          : m_impl.zoom;
+                                                          : zoomedScale();
     setTransform(QTransform::fromScale(scale, scale));
 }
 
@@ -118,9 +118,10 @@ void VideoViewer::Impl::ImageViewer::zoomInto(const QRectF& selection) {
     const double left = std::max(selection.left(), 0.0), top = std::max(selection.top(), 0.0);
     m_impl.owner->setFit(false);
     m_impl.owner->setZoomLevel(
-        std::min(width() / (selection.right() - left), height() / (selection.bottom() - top)));
-    horizontalScrollBar()->setValue(static_cast<int>(m_impl.zoom * left));
-    verticalScrollBar()->setValue(static_cast<int>(m_impl.zoom * top));
+        std::min(width() / (selection.right() - left), height() / (selection.bottom() - top)) *
+        devicePixelRatioF());
+    horizontalScrollBar()->setValue(static_cast<int>(zoomedScale() * left));
+    verticalScrollBar()->setValue(static_cast<int>(zoomedScale() * top));
     emit m_impl.owner->sigNewZoomSelect();
 }
 
@@ -130,7 +131,7 @@ void VideoViewer::Impl::ImageViewer::wheelEvent(QWheelEvent* event) {
         PictureViewer::wheelEvent(event);
     } else if (turn != 0) {
         QScrollBar& bar = *verticalScrollBar();
-        const double step = bar.maximum() * 0.08 / m_impl.zoom * 2000 / std::max(sceneRect().height(), 1.0);
+        const double step = bar.maximum() * 0.08 / zoomedScale() * 2000 / std::max(sceneRect().height(), 1.0);
         bar.setValue(bar.value() + static_cast<int>(turn < 0 ? step : -step));
     }
 }

@@ -17,6 +17,8 @@ protected:
     /// By the zoom or into the view.
     virtual void scalePictures() = 0;
     void zoomAround(const QPoint& position, double zoom);
+    /// Of Qt's pixels for one of a frame. The zoom counts the screen's, which may be smaller.
+    double zoomedScale() const { return m_impl.zoom / devicePixelRatioF(); }
 
     void onErrorChanged() override;
     void wheelEvent(QWheelEvent* event) override;

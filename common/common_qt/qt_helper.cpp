@@ -1,10 +1,13 @@
 #include "common/common_qt/qt_helper.h"
 
 #include <QCursor>
+#include <QFontMetrics>
 #include <QGuiApplication>
 #include <QIcon>
 #include <QImageReader>
 #include <QTextDocument>
+
+#include <algorithm>
 
 namespace CommonQt {
 
@@ -47,6 +50,11 @@ QPixmap pixmapFromIconFile(const QString& path, int size) {
         icon.addPixmap(QPixmap::fromImage(reader.read()));
     while (reader.jumpToNextImage());
     return icon.pixmap(QSize(size, size), QIcon::Normal, QIcon::On);
+}
+
+int widthForFont(int usualWidth) {
+    constexpr int usualHeight = 15;
+    return usualWidth * std::max(usualHeight, QFontMetrics(QGuiApplication::font()).height()) / usualHeight;
 }
 
 QString plainToolTip(const QString& text) {

@@ -37,6 +37,10 @@ void blockChildSignals(QObject* object, bool block);
 /// Null when the file can't be read.
 QPixmap pixmapFromIconFile(const QString& path, int size);
 
+/// The width of a field that has room for its text in a usual font, for the font that the desktop has: some
+/// people need a large one.
+int widthForFont(int usualWidth);
+
 /// The tool tip that shows a text as it stands. Tool tips take what looks like HTML for HTML, which reads
 /// any file: whatever comes from recordings, cameras, files, the network or people goes through here.
 QString plainToolTip(const QString& text);

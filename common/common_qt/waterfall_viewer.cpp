@@ -30,7 +30,7 @@ void VideoViewer::Impl::WaterfallViewer::showFrame() {
     if (height == 0 || width == 0)
         Common::raiseUnlogged("No video available");
 
-    const double scale = m_impl.fit ? std::max(viewport()->width(), 1) / double(width) : m_impl.zoom;
+    const double scale = m_impl.fit ? std::max(viewport()->width(), 1) / double(width) : zoomedScale();
     const double limit = viewport()->height() / scale;
     std::vector<Strip> strips;
     double y = 0;

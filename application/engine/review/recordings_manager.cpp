@@ -385,6 +385,7 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         }
     } catch (...) {
         announce(Common::Log::Error, Common::currentExceptionText());
+        emit sigOpeningFailed();
     }
     m_impl->close();
     return false;

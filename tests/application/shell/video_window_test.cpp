@@ -99,8 +99,10 @@ TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {
         QRect expected;
     } cases[] = {
         {whole, whole},
-        {{{4000, 20}, screen.size() / 2}, {{screen.right() + 1 - screen.width() / 2, 20}, screen.size() / 2}},
-        {{{20, 20}, screen.size() * 2}, screen},
+        {{{4000, 40}, screen.size() / 2}, {{screen.right() + 1 - screen.width() / 2, 40}, screen.size() / 2}},
+        // Its title bar, too.
+        {{{20, 20}, screen.size() * 2}, screen.adjusted(0, 30, 0, 0)},
+        {{screen.topLeft(), screen.size() / 2}, {screen.topLeft() + QPoint(0, 30), screen.size() / 2}},
     };
     for (const auto& [stored, expected] : cases) {
         WindowConfiguration(0).setValue("Last_Known_Geometry", stored);
@@ -108,6 +110,16 @@ TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {
         settings.load(0);
         EXPECT_EQ(settings.geometry, expected);
     }
+}
+
+TEST(VideoWindow, LeavesTheFullScreenForAnotherPage) {
+    const RunningProgram program;
+    const CameraKey camera = program.addCamera("Left");
+    VideoWindow& window = program.control();
+    window.cameras()->setFullScreen(camera);
+    EXPECT_TRUE(window.isFullScreen());
+    window.rightPane()->setPage(RightPane::Log);
+    EXPECT_FALSE(window.isFullScreen()) << "nobody would see the way back";
 }
 
 TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
@@ -158,11 +170,18 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     };
     EXPECT_TRUE(waitFor(isNews));
     // The next one opens well.
-    theApplication->logMessage(Status::Error, "Failed to open recording file \"a.vl\"");
-    emit theApplication->recordingsManager()->sigActiveRecordingChanged("b");
-    EXPECT_FALSE(isShown("Failed to open recording file \"a.vl\""));
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    const auto gone = boost::make_shared<RecordingInfo>();
+    gone->name = "gone";
+    gone->path = "/Videos/gone.vl";
+    gone->reader = recordings.readerOf({.format = "fake export filter", .destination = "/tmp"});
+    recordings.addRecording("gone", gone);
+    EXPECT_FALSE(recordings.openRecording("gone"));
+    EXPECT_TRUE(isShown("File does not exist."));
+    emit recordings.sigActiveRecordingChanged("b");
+    EXPECT_FALSE(isShown("File does not exist."));
     theApplication->logMessage(Status::Error, "The drive is full.");
-    emit theApplication->recordingsManager()->sigActiveRecordingChanged("b");
+    emit recordings.sigActiveRecordingChanged("b");
     EXPECT_TRUE(isShown("The drive is full."));
     emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
     EXPECT_EQ(bar.currentMessage(), "") << "the error isn't read yet";
@@ -171,6 +190,7 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
 
     theApplication->logMessage(Status::Warning, "The drive is slow.");
     emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
+    EXPECT_EQ(bar.currentMessage(), "") << "it hides the warning";
     emit theApplication->operationManager()->sigStartOperation(Operation::Record, 1);
     EXPECT_FALSE(isShown("The drive is slow."));
     EXPECT_EQ(bar.currentMessage(), "") << "it speaks of the recording before";

@@ -11,10 +11,9 @@
 #include "tests/application/engine/operations/live_camera.h"
 #include "tests/application/engine/running_application.h"
 #include "tests/print_qt.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
-
-#include <QCoreApplication>
 
 #include <chrono>
 
@@ -88,8 +87,7 @@ TEST(ACamera, TellsWhatItsDriverLost) {
         acquisitions[i]->addFrameListener(&notes[i]);
         acquisitions[i]->release();
     }
-    while (notes[0].await(0).size() < frames)
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
+    ASSERT_TRUE(waitFor([&] { return notes[0].await(0).size() >= frames; }));
     EXPECT_GE(statusChanges, 4);
     const auto endRecordings = [&] {
         for (const CameraHandle& camera : cameras) {
