@@ -4,7 +4,9 @@
 
 #include <boost/make_shared.hpp>
 
+#include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 /// What the program logs while this lives: "WRN text".
@@ -13,6 +15,7 @@ public:
     LogLines() {
         const auto log = boost::make_shared<Common::Log>("test");
         log->setListener([this](const Common::Log::Item& item) {
+            const std::lock_guard lock(m_mutex);
             m_lines.push_back(std::string(Common::Log::levelName(item.level).c_str()) + " " +
                               item.message.c_str());
         });
@@ -22,8 +25,12 @@ public:
     ~LogLines() { Common::Log::setInstance({}); }
 
     /// Those since the last call.
-    std::vector<std::string> take() { return std::exchange(m_lines, {}); }
+    std::vector<std::string> take() {
+        const std::lock_guard lock(m_mutex);
+        return std::exchange(m_lines, {});
+    }
 
 private:
+    std::mutex m_mutex;
     std::vector<std::string> m_lines;
 };

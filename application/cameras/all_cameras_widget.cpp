@@ -133,7 +133,7 @@ void AllCamerasWidget::disconnectSignals() {
 // The entries
 
 void AllCamerasWidget::Impl::onCameraMapChanged() {
-    const bool showsNew = theApplication->settings().ShowCameraWindowOnCreation;
+    std::set<CameraKey> newCameras;
     for (CameraWidget* entry : live->setCameras(keysOf(theApplication->cameraManager()->cameras(false)))) {
         connect(
             entry, &CameraWidget::sigSelectEvent, &widget,
@@ -144,10 +144,11 @@ void AllCamerasWidget::Impl::onCameraMapChanged() {
         // What the user did with the others, the window remembers as far as he wants.
         const bool isNew = !cameras.cameraOrder().contains(key);
         if (isNew)
-            cameras.setCameraVisible(key, showsNew);
+            newCameras.insert(key);
         if (isNew || cameras.isCameraSelected(key))
             cameras.selectCamera(key, false);
     }
+    cameras.setCamerasVisible(newCameras, theApplication->settings().ShowCameraWindowOnCreation);
     live->arrange(cameras.cameraOrder());
     refresh();
 }

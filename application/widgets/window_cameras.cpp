@@ -148,12 +148,17 @@ void WindowCameras::setCameraVisible(CameraKey camera, bool visible) {
             emit sigVisibleCameraSetChanged();
         return;
     }
-    std::set<CameraKey> cameras = shown();
-    if (visible)
-        cameras.insert(camera);
-    else
-        cameras.erase(camera);
-    setShown(std::move(cameras));
+    setCamerasVisible({camera}, visible);
+}
+
+void WindowCameras::setCamerasVisible(const std::set<CameraKey>& cameras, bool visible) {
+    std::set<CameraKey> changed = shown();
+    for (const CameraKey camera : cameras)
+        if (visible)
+            changed.insert(camera);
+        else
+            changed.erase(camera);
+    setShown(std::move(changed));
 }
 
 void WindowCameras::showAllCameras() {

@@ -55,6 +55,8 @@ public:
     bool isCameraVisible(CameraKey camera) const { return shown().contains(camera); }
     /// Camera 0 stands for the whole video area.
     void setCameraVisible(CameraKey camera, bool visible);
+    /// At once, so that they start side by side.
+    void setCamerasVisible(const std::set<CameraKey>& cameras, bool visible);
     void showAllCameras();
     void hideAllCameras();
     /// Exactly the group's.

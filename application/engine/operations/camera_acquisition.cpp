@@ -1,4 +1,5 @@
 #include "application/engine/announce.h"
+#include "application/engine/hosting/decoding_step.h"
 #include "application/engine/operations/camera_impl.h"
 #include "application/engine/operations/file_sink.h"
 #include "application/engine/settings.h"
@@ -79,9 +80,13 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
 std::string Camera::Impl::arm(bool records) {
     if (compression.isRefused()) {
         const Common::DataTypeHandle images = device->dataType();
+        const std::string reason =
+            SplitConversion(camera.conversion()).decoding.empty()
+                ? Common::text("can't compress images of the type \"",
+                               images ? images->toString() : "unknown", "\".")
+                : "can't compress what the camera has compressed itself. Choose \"ccdata\".";
         return Common::text("Unable to start acquisition with the current compression filter. \"",
-                            compression.label().toStdString(), "\" can't compress images of the type \"",
-                            images ? images->toString() : "unknown", "\".");
+                            compression.label().toStdString(), "\" ", reason);
     }
     if (device->prepareRecord(!records))
         return {};

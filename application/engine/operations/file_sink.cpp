@@ -310,8 +310,9 @@ bool FileSink::writeImage(CameraKey camera, Common::FrameHandle image) {
         // The status line cuts such a text in its middle.
         if (!std::exchange(stream.isLeftOut, true))
             announce(Common::Log::Error,
-                     Common::text("Camera \"", stream.name.toStdString(),
-                                  "\" is not recorded until its images are \"", stream.dataType->toString(),
+                     Common::text("Camera \"", stream.name.toStdString(), "\" is not recorded as \"",
+                                  format().toStdString(), "\" until its images are \"",
+                                  stream.dataType->toString(),
                                   "\" again, or another recording begins. They have changed to \"",
                                   image->getDataType()->toString(), "\"."));
         return true;

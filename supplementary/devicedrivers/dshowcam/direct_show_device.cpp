@@ -183,7 +183,8 @@ bool DirectShowDevice::askSettings(QWidget* parent, bool isNew) {
     const std::vector<CaptureDevice> devices = captureDevices();
     SettingsDialog dialog(host(), before.settings, parent);
     dialog.showDevices(devices, placeOf(before, devices), m_source ? &m_source->device().socket : nullptr);
-    dialog.showFrameSize(format());
+    if (!isNew)
+        dialog.showFrameSize(format());
     if (!isNew && m_source) {
         dialog.allowSourceDialogs([&] { configureSource(&dialog); },
                                   [&] {

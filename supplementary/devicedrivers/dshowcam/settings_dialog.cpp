@@ -140,7 +140,9 @@ void SettingsDialog::showDevices(const std::vector<CaptureDevice>& devices, std:
     m_device->clear();
     for (const CaptureDevice& device : devices) {
         const bool isTaken = DeviceHold::isHeld(device.socket) && !(used && *used == device.socket);
-        m_device->addItem(QString::fromStdString(device.name + (isTaken ? " (in use)" : "")));
+        const bool hasTwin = std::ranges::count(devices, device.name, &CaptureDevice::name) > 1;
+        m_device->addItem(QString::fromStdString(device.name + (hasTwin ? ", " + device.path : "") +
+                                                 (isTaken ? " (in use)" : "")));
     }
     m_firstDevice = chosen ? int(*chosen) : -1;
     m_device->setCurrentIndex(m_firstDevice);

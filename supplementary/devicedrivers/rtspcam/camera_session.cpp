@@ -4,6 +4,7 @@
 #include "supplementary/devicedrivers/rtspcam/network_axis_rtsp.h"
 #include "supplementary/devicedrivers/rtspcam/rtsp/session_control.h"
 
+#include <algorithm>
 #include <memory>
 #include <tuple>
 #include <utility>
@@ -21,8 +22,9 @@ constexpr auto restAfterRefusal = 60s;
 constexpr auto keepAliveDistance = 5s;
 /// Without a picture for so long, the camera is asked whether it still knows the stream.
 constexpr auto usualSilence = 2s;
-/// Then it is lost, whatever the camera says.
-constexpr auto longestSilence = 10s;
+/// Then it is lost, whatever the camera says; unless that sends less than a picture in so long, which shows
+/// when the stream is silent again after its renewal.
+constexpr auto longestSilence = 10s, longestPatience = 60s;
 constexpr auto renewalDistance = 5s;
 constexpr auto farewellTime = 1s;
 constexpr int defaultPort = 554;
@@ -89,6 +91,7 @@ CameraSession::~CameraSession() {
 
 void CameraSession::begin(const Settings& settings) {
     const std::lock_guard lock(m_mutex);
+    m_isFailureNew = false;
     beginLocked(settings);
 }
 
@@ -113,7 +116,10 @@ void CameraSession::beginLocked(const Settings& settings) {
 
 void CameraSession::awaitStream(const Settings& settings, bool liveOnly) {
     std::unique_lock lock(m_mutex);
-    beginLocked(settings);
+    // While other cameras were waited for: to try it again would take as long once more.
+    const bool hasFailed = m_isFailureNew && m_phase == Phase::Failed && settings == m_settings;
+    if (!hasFailed)
+        beginLocked(settings);
     m_isUsed = true;
     const auto hasResult = [this] { return m_phase != Phase::Starting; };
     if (liveOnly)
@@ -122,7 +128,7 @@ void CameraSession::awaitStream(const Settings& settings, bool liveOnly) {
         m_changed.wait(lock, hasResult);
     if (m_phase == Phase::Streaming)
         return;
-    m_isUsed = false;
+    m_isUsed = m_isFailureNew = false;
     m_lastAsked = Clock::now();
     const std::string reason = m_failure.empty() ? "the camera has not answered yet" : m_failure;
     Common::raise("Streaming failed to start: " + reason);
@@ -186,6 +192,7 @@ void CameraSession::fail(int number, const std::string& reason, Clock::duration 
         return;
     m_phase = Phase::Failed;
     m_failure = reason;
+    m_isFailureNew = true;
     m_nextAttempt = Clock::now() + rest;
     m_changed.notify_all();
 }
@@ -249,14 +256,20 @@ QByteArray CameraSession::passwordFor(const CameraUrl& url) {
 
 void CameraSession::watch(Stream& stream, const Settings& settings, int number) {
     Clock::time_point lastAsked;
-    bool isLossTold = false, isProblemTold = false, knewStream = false;
+    Clock::duration patience = longestSilence;
+    int livelySeconds = 0;
+    bool isProblemTold = false, knewStream = false;
     while (pause(Clock::now() + 1s, number)) {
         const auto isSilentFor = [&](Clock::duration time) {
             return Clock::now() - stream.reception->lastPacketTime() > time;
         };
-        bool isLost = isSilentFor(longestSilence);
-        if (!isLost &&
-            Clock::now() - lastAsked >= (isSilentFor(usualSilence) ? usualSilence : keepAliveDistance)) {
+        livelySeconds = isSilentFor(usualSilence) ? 0 : livelySeconds + 1;
+        if (livelySeconds > 5)
+            patience = longestSilence;
+        bool isLost = isSilentFor(patience);
+        if (isLost)
+            patience = std::min<Clock::duration>(2 * patience, longestPatience);
+        else if (Clock::now() - lastAsked >= (isSilentFor(usualSilence) ? usualSilence : keepAliveDistance)) {
             lastAsked = Clock::now();
             try {
                 stream.control->renewStream();
@@ -271,9 +284,6 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
         const char* const problem = stream.reception ? stream.reception->problem() : nullptr;
         if (problem && !std::exchange(isProblemTold, true))
             m_host.tellProblem({problem});
-        if (stream.reception && stream.reception->hasLostPackets() && !std::exchange(isLossTold, true))
-            m_host.tell(Common::Log::Warning, m_host.cameraName() + ':',
-                        "Possible frame drop occurred. At least one packet was missed from the IP camera");
     }
 }
 

@@ -95,6 +95,8 @@ private:
     /// Somebody takes its frames, or waits for the set-up: then it doesn't matter when it was last asked for.
     bool m_isUsed = false;
     std::string m_failure;
+    /// Nobody has heard of it since `begin`.
+    bool m_isFailureNew = false;
     QByteArray m_keptPassword;
     /// The camera isn't asked before.
     Clock::time_point m_nextAttempt{};

@@ -65,12 +65,13 @@ QByteArray encoded(QByteArray text) {
 
 CameraUrl::CameraUrl(const QByteArray& whole) : url(whole.trimmed()) {
     const int start = hostStart(url), at = credentialsEnd(url);
-    if (at < start)
-        return;
-    const QByteArray credentials = url.mid(start, at - start), name = credentials.split(':').first();
-    user = decoded(name);
-    password = decoded(credentials.mid(name.size() + 1));
-    url.remove(start, at + 1 - start);
+    if (at >= start) {
+        const QByteArray credentials = url.mid(start, at - start), name = credentials.split(':').first();
+        user = decoded(name);
+        password = decoded(credentials.mid(name.size() + 1));
+        url.remove(start, at + 1 - start);
+    }
+    url.replace(' ', "%20"); // requests would end there
 }
 
 QByteArray CameraUrl::hostPart() const {

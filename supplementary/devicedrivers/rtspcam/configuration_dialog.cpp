@@ -48,6 +48,10 @@ void check(const CameraUrl& url) {
     if (!url.url.toLower().startsWith("rtsp://") || host.isEmpty())
         throw inputProblem(
             "The URL begins with \"rtsp://\" and the camera's address, as rtsp://192.168.0.90");
+    if (place.startsWith('[') ||
+        QHostAddress(QString::fromUtf8(place)).protocol() == QAbstractSocket::IPv6Protocol)
+        throw inputProblem('"' + place.toStdString() +
+                           "\" is an IPv6 address. Enter the camera's IPv4 address, as 192.168.0.90");
     if (QHostAddress(QString::fromUtf8(host)).protocol() != QAbstractSocket::IPv4Protocol)
         throw inputProblem('"' + host.toStdString() +
                            "\" is no numeric address. Enter the camera's own, as 192.168.0.90");

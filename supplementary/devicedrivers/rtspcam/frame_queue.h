@@ -29,10 +29,15 @@ public:
     void clear();
     /// Whether frames were dropped since the last call, because nobody took them in time.
     bool takeOverflow();
+    /// Packets of the camera were missed on their way.
+    void addLoss() { m_hasLoss = true; }
+    /// Whether that happened since the last call.
+    bool takeLoss() { return m_hasLoss.exchange(false); }
 
 private:
     std::mutex m_mutex;
     std::condition_variable m_changed;
+    std::atomic<bool> m_hasLoss = false;
     // Guarded by `m_mutex`.
     std::deque<Entry> m_entries;
     bool m_awaitsKeyFrame = false;

@@ -1,7 +1,5 @@
 #include "supplementary/devicedrivers/rtspcam/network_axis_rtsp.h"
 
-#include "supplementary/devicedrivers/rtspcam/reception/rtp_packet.h"
-
 #include <optional>
 #include <vector>
 
@@ -19,23 +17,23 @@ NetworkAxisRtsp::~NetworkAxisRtsp() {
 }
 
 void NetworkAxisRtsp::run(const Rtp::Stream& stream, Rtp::StreamChoice choice) {
-    std::optional<Rtp::Depacketizer> depacketizer;
-    std::optional<std::uint32_t> source;
+    Rtp::Depacketizer depacketizer(stream);
     std::vector<std::uint8_t> datagram(0x10000);
+    const Clock::time_point begin = m_lastPacket;
     while (!m_isEnding) {
         const auto received = m_port->receive(datagram, std::chrono::milliseconds(100));
-        const auto packet = received ? Rtp::readPacket({datagram.data(), received->size}) : std::nullopt;
-        if (!packet || !stream.includes(packet->payloadType) ||
-            !choice.includes({packet->source, received->port}, Clock::now()))
+        const auto packet = received ? depacketizer.read({datagram.data(), received->size}) : std::nullopt;
+        if (!packet || !choice.includes({packet->source, received->port}, Clock::now())) {
+            if (m_lastPacket.load() == begin && Clock::now() - begin > std::chrono::seconds(5))
+                m_problem = "None of the camera's pictures arrive. A firewall may stop them: let UDP in from "
+                            "port 57000 on.";
             continue;
+        }
         m_lastPacket = Clock::now();
-        // Another source's pictures don't go on where those before have ended.
-        if (packet->source != source)
-            depacketizer.emplace(stream);
-        source = packet->source;
-        for (Rtp::Frame& frame : depacketizer->add(datagram.data(), received->size))
+        for (Rtp::Frame& frame : depacketizer.add(*packet))
             m_frames.push({std::move(frame), m_host.currentTime(), stream.isJpeg});
-        m_hasLostPackets = m_hasLostPackets || depacketizer->hasLostPackets();
-        m_problem = depacketizer->problem();
+        if (depacketizer.takeLoss())
+            m_frames.addLoss();
+        m_problem = depacketizer.problem();
     }
 }

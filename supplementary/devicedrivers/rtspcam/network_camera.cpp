@@ -127,13 +127,15 @@ void NetworkCamera::prepare(bool liveOnly) {
     forgetStoredPassword(); // the camera may be off for long
     awaitServingEvents([&] { m_session.awaitStream(sessionSettings(), liveOnly); });
     forgetStoredPassword();
-    m_session.frames().takeOverflow(); // what came while others were waited for isn't missed
+    // What came while others were waited for isn't missed.
+    m_session.frames().takeOverflow();
+    m_session.frames().takeLoss();
     const std::lock_guard lock(m_mutex);
     m_cache.clear();
     m_counter = 0;
     m_largestRecord = AnnouncedSize(m_config).bytes();
     m_nextBuffer = 0;
-    m_awaitsKeyFrame = m_isSizeTold = false;
+    m_awaitsKeyFrame = m_isSizeTold = m_isLossTold = false;
 }
 
 void NetworkCamera::prepareRecord(const Common::DataTypeHandle& type, bool liveOnly) {
@@ -175,6 +177,9 @@ std::optional<NetworkCamera::Record> NetworkCamera::nextRecord(bool liveOnly) {
             m_config.frameTimeout = defaultFrameTimeout;
         timeout = m_config.frameTimeout;
     }
+    // What was told of the live pictures says nothing of the recording.
+    if (std::exchange(m_isLiveOnly, liveOnly) && !liveOnly)
+        m_isLossTold = false;
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout);
     for (;;) {
         const auto left =
@@ -183,6 +188,9 @@ std::optional<NetworkCamera::Record> NetworkCamera::nextRecord(bool liveOnly) {
         if (!liveOnly && m_session.frames().takeOverflow())
             host().tellProblem({"Pictures are lost: they came faster than they could be taken. The "
                                 "recording goes on at the next key frame."});
+        if (m_session.frames().takeLoss() && !std::exchange(m_isLossTold, true))
+            host().tell(Common::Log::Warning, host().cameraName() + ':',
+                        "Possible frame drop occurred. At least one packet was missed from the IP camera");
         if (!entry) {
             setError(Common::text("Error -2 waiting to acquire a frame (no frame received within ", timeout,
                                   "ms)"));

@@ -67,6 +67,8 @@ private:
     int m_nextBuffer = 0;
     bool m_awaitsKeyFrame = false;
     bool m_isSizeTold = false;
+    bool m_isLiveOnly = false;
+    bool m_isLossTold = false;
 
     /// The main thread's own.
     bool m_isPasswordForgotten = false;

@@ -119,6 +119,11 @@ TEST_F(NetworkCameraRoad, AMissingDecodingStepIsToldOnce) {
     EXPECT_EQ(messages.size(), 1) << messages.join('\n').toStdString();
 }
 
+TEST_F(NetworkCameraRoad, WhatTheCameraHasCompressedNobodyCompressesAgain) {
+    addCamera([](Camera::Settings& settings) { settings.CompressionFilterModule = "waveletcodec.dll"; });
+    EXPECT_TRUE(waitFor([&] { return !messages.filter("Choose \"ccdata\"").isEmpty(); }));
+}
+
 TEST_F(NetworkCameraRoad, ARefusedPasswordIsToldOnce) {
     const TestNetworkCamera guarded({"--password", "pw 1"});
     addCamera([&](Camera::Settings& settings) {

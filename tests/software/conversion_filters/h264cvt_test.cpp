@@ -50,7 +50,7 @@ std::vector<Record> recordsOf(const H264Stream& stream) {
                           0,
                           0};
             packet.insert(packet.end(), begin, end);
-            for (const Rtp::Frame& frame : depacketizer.add(packet.data(), packet.size())) {
+            for (const Rtp::Frame& frame : depacketizer.add(depacketizer.read(packet).value())) {
                 const auto bytes = [](const QByteArray& text) {
                     return std::span(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
                 };

@@ -23,16 +23,25 @@ const char* Depacketizer::problem() const {
     return m_builder->problem();
 }
 
-std::vector<Frame> Depacketizer::add(const void* datagram, std::size_t size) {
+std::optional<Packet> Depacketizer::read(Bytes datagram) const {
+    const auto packet = readPacket(datagram);
+    return packet && m_stream.includes(packet->payloadType) ? packet : std::nullopt;
+}
+
+std::vector<Frame> Depacketizer::add(Packet packet) {
     std::vector<Frame> frames;
-    auto packet = readPacket({static_cast<const std::uint8_t*>(datagram), size});
-    if (!packet || !m_stream.includes(packet->payloadType) || packet->number == m_lastNumber)
+    if (packet.source != m_source) {
+        m_source = packet.source;
+        m_builder = makeBuilder(m_stream);
+        m_lastNumber = -1;
+    }
+    if (packet.number == m_lastNumber)
         return frames;
 
-    packet->followsGap = m_lastNumber >= 0 && packet->number != static_cast<std::uint16_t>(m_lastNumber + 1);
-    m_hasLostPackets |= packet->followsGap;
-    m_lastNumber = packet->number;
-    m_builder->add(*packet, frames);
+    packet.followsGap = m_lastNumber >= 0 && packet.number != static_cast<std::uint16_t>(m_lastNumber + 1);
+    m_hasLostPackets |= packet.followsGap;
+    m_lastNumber = packet.number;
+    m_builder->add(packet, frames);
     return frames;
 }
 

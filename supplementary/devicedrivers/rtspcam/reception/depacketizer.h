@@ -1,10 +1,13 @@
 #pragma once
 
+#include "supplementary/devicedrivers/rtspcam/reception/rtp_packet.h"
+
 #include <QByteArray>
 
-#include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <utility>
 #include <vector>
 
 /// Reception of a network camera's pictures, without a socket.
@@ -38,23 +41,26 @@ struct Frame {
 
 class FrameBuilder;
 
-/// Makes frames of the datagrams of one session. The first frame is a key frame.
+/// Makes frames of the packets of one session. The first frame is a key frame.
 class Depacketizer {
 public:
     explicit Depacketizer(const Stream& stream);
     ~Depacketizer();
 
-    /// The frames that the datagram completes: mostly none, at times two. It may hold anything:
-    /// what isn't of the stream is skipped.
-    std::vector<Frame> add(const void* datagram, std::size_t size);
-    /// Whether a packet of the stream has been missed since it began.
-    bool hasLostPackets() const { return m_hasLostPackets; }
+    /// Of a datagram, which may hold anything; nothing when that isn't of the stream.
+    std::optional<Packet> read(Bytes datagram) const;
+    /// The frames that the packet completes: mostly none, at times two. Another source's pictures begin
+    /// anew: they don't go on where those before have ended.
+    std::vector<Frame> add(Packet packet);
+    /// Whether a packet of the stream has been missed since the last call.
+    bool takeLoss() { return std::exchange(m_hasLostPackets, false); }
     /// Why no frame comes of the packets, for the user; null when all is well.
     const char* problem() const;
 
 private:
     const Stream m_stream;
-    const std::unique_ptr<FrameBuilder> m_builder;
+    std::unique_ptr<FrameBuilder> m_builder;
+    std::optional<std::uint32_t> m_source;
     int m_lastNumber = -1;
     bool m_hasLostPackets = false;
 };

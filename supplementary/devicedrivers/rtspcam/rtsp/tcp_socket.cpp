@@ -87,7 +87,9 @@ bool TcpSocket::ensureConnected() {
         return true;
     if (m_end != Clock::time_point::max())
         return false;
-    for (int attempt = 1; attempt <= connectAttempts && !m_isCancelled(); ++attempt) {
+    // Whoever is silent for so long is silent once more.
+    const auto end = answerLimit();
+    for (int attempt = 1; attempt <= connectAttempts && Clock::now() < end && !m_isCancelled(); ++attempt) {
         if (connectOnce())
             return true;
         report(Log::Error, text("Failed to connect to TCP host. Attempt ", attempt, ". ", m_error));

@@ -68,7 +68,8 @@ TEST_P(MemoryOrDrive, FramesStayRightWhenTheCameraAnnouncesLargerOnes) {
     }
     const QStringList messages = application.messages();
     ASSERT_EQ(messages.size(), 1);
-    EXPECT_TRUE(messages[0].startsWith("Camera \"Cam 3\" is not recorded until its images are"));
+    EXPECT_TRUE(messages[0].startsWith(
+        "Camera \"Cam 3\" is not recorded as \"Ostrel Video Library\" until its images are"));
 }
 
 } // namespace

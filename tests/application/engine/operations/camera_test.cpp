@@ -83,8 +83,9 @@ TEST(ACamera, TellsWhatItsDriverLost) {
                          });
         ASSERT_TRUE(cameras[i]->prepareAcquisition(true, false));
         startRecording(i);
-        acquisitions[i] = std::make_unique<Acquire>(cameras[i]);
+        acquisitions[i] = std::make_unique<Acquire>(cameras[i], true);
         acquisitions[i]->addFrameListener(&notes[i]);
+        acquisitions[i]->release();
     }
     ASSERT_TRUE(waitFor([&] { return notes[0].await(0).size() >= frames; }));
     EXPECT_GE(statusChanges, 4);

@@ -181,11 +181,11 @@ TEST_F(FileSinkTest, LeavesOutWhatAFileOfOneSizeCantHold) {
         using Numbers = std::vector<std::uint64_t>;
         EXPECT_EQ(writtenNumbers(0), extra ? Numbers({1, 5}) : Numbers({1, 2, 3, 5}));
         EXPECT_EQ(writtenNumbers(1), Numbers({4}));
-        EXPECT_EQ(shownMessage(), extra
-                                      ? "Camera \"Cam 1\" is not recorded until its images are \"Monochrome "
-                                        "8-bit 4x2\" again, or another recording begins. They have changed "
-                                        "to \"Monochrome 8-bit 8x2\"."
-                                      : "");
+        EXPECT_EQ(shownMessage(), extra ? "Camera \"Cam 1\" is not recorded as \"fake export filter\" until "
+                                          "its images are \"Monochrome "
+                                          "8-bit 4x2\" again, or another recording begins. They have changed "
+                                          "to \"Monochrome 8-bit 8x2\"."
+                                        : "");
     }
 }
 

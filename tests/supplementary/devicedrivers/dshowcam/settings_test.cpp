@@ -64,7 +64,7 @@ TEST_F(WebcamSettings, OfANewCameraAreThoseOfTheLatestOne) {
     plug(1, std::make_shared<SimulatedWebcam>("usb-0000:00:14.0-2"));
     dialogs.plan([](QDialog& dialog) {
         EXPECT_EQ(entries(*list(dialog, 1000)),
-                  QStringList({"Simulated webcam (in use)", "Simulated webcam"}));
+                  QStringList({"Simulated webcam, /dev/video0 (in use)", "Simulated webcam, /dev/video1"}));
         EXPECT_EQ(list(dialog, 1000)->currentIndex(), 1);
         EXPECT_EQ(list(dialog, 1007)->currentText(), "16-bit YUV");
         dialog.reject();

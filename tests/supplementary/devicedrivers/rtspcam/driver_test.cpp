@@ -4,6 +4,7 @@
 #include "supplementary/devicedrivers/rtspcam/rtsp/session_control.h"
 #include "tests/log_lines.h"
 #include "tests/network_camera.h"
+#include "tests/supplementary/devicedrivers/rtspcam/reception/sent_packets.h"
 #include "tests/supplementary/devicedrivers/rtspcam/scripted_camera.h"
 #include "tests/wait_for.h"
 
@@ -11,6 +12,7 @@
 
 #include <QUdpSocket>
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <set>
@@ -203,6 +205,19 @@ TEST_F(TheDriver, AsksACameraThatRefusedItNoSecondTime) {
     EXPECT_EQ(camera.requests().size(), 2u);
 }
 
+TEST_F(TheDriver, AsksARefusingCameraOnceForEachStart) {
+    const ScriptedCamera camera([](const QByteArray&) { return QByteArray("RTSP/1.0 503 Busy\r\n\r\n"); });
+    const DeviceHandle device = open(camera.url());
+    device->notify(DeviceDriver::BeforeLiveAcquisition);
+    // Others are waited for meanwhile.
+    ASSERT_TRUE(waitFor([&] { return camera.requests().size() == 2; }));
+    std::this_thread::sleep_for(100ms);
+    EXPECT_FALSE(device->prepareRecord(false));
+    EXPECT_EQ(camera.requests().size(), 2u);
+    EXPECT_FALSE(device->prepareRecord(false));
+    EXPECT_EQ(camera.requests().size(), 4u);
+}
+
 /// An address where connections are neither made nor refused, as with a camera without power.
 class DeafCamera {
 public:
@@ -293,6 +308,45 @@ TEST_F(TheDriver, EndsALostStreamWhenItsCameraIsBack) {
     EXPECT_THAT(std::vector(requests.begin() + 9, requests.begin() + 13),
                 ElementsAre(StartsWith("DESCRIBE"), StartsWith("DESCRIBE"), StartsWith("TEARDOWN"),
                             StartsWith("SETUP")));
+}
+
+TEST_F(TheDriver, TellsThatNothingComesThroughTheFirewall) {
+    const ScriptedCamera camera;
+    const DeviceHandle device = open(camera.url());
+    ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
+    EXPECT_TRUE(waitFor([&] {
+        const std::vector<std::string> told = messages.take();
+        return std::ranges::any_of(told, [](const auto& line) { return line.find("firewall") != line.npos; });
+    }));
+}
+
+TEST_F(TheDriver, TellsEachRecordingOfLostPackets) {
+    std::atomic<int> port = 0;
+    const ScriptedCamera camera([&](const QByteArray& request) {
+        if (const int begin = request.indexOf("client_port="); begin >= 0)
+            port = request.mid(begin + 12).split('-').first().toInt();
+        return ScriptedCamera::answer(request);
+    });
+    IpCameraConfig config = configFor(camera.url());
+    config.frameTimeout = 300;
+    const DeviceHandle device = open(config);
+    ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
+    QUdpSocket network;
+    SentPackets packets;
+    const auto tellsLoss = [&](bool liveOnly) {
+        for (int i = 0; i < 3; ++i) {
+            packets.packet("lost");
+            network.writeDatagram(packets.packet("\x65key"), QHostAddress::LocalHost, std::uint16_t(port));
+            device->recordFrame(liveOnly);
+        }
+        const std::vector<std::string> told = messages.take();
+        return std::ranges::count_if(told,
+                                     [](const auto& line) { return line.find("was missed") != line.npos; });
+    };
+    EXPECT_EQ(tellsLoss(true), 1);
+    EXPECT_EQ(tellsLoss(true), 0);
+    EXPECT_EQ(tellsLoss(false), 1) << "of a recording that began behind it";
+    EXPECT_EQ(tellsLoss(false), 0);
 }
 
 TEST_F(TheDriver, TellsWhichPictureIsTooLarge) {

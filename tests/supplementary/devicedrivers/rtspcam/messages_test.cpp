@@ -171,6 +171,7 @@ TEST(ACameraUrl, IsTakenApart) {
         EXPECT_EQ(url.withoutPort(), c.withoutPort);
     }
     EXPECT_EQ(CameraUrl("rtsp://me:pw@10.0.0.9/a").withoutPassword(), "rtsp://me@10.0.0.9/a");
+    EXPECT_EQ(CameraUrl("rtsp://me:p w@10.0.0.9/my cam").url, "rtsp://10.0.0.9/my%20cam");
     const QByteArray odd = CameraUrl("rtsp://m%3Ae%40%2525:pw@10.0.0.9/a").withoutPassword();
     EXPECT_EQ(odd, "rtsp://m%3Ae%40%2525@10.0.0.9/a");
     EXPECT_EQ(CameraUrl(odd).user, "m:e@%25");

@@ -28,8 +28,8 @@ TEST(Reception, SurvivesAnyPackets) {
                 packet[int(random() % packet.size())] = char(random());
             packet.resize(int(random() % 4 == 0 ? random() % (packet.size() + 1) : packet.size()));
             // In storage of its own size, so that reading behind it shows.
-            const std::vector<char> datagram(packet.begin(), packet.end());
-            frames += depacketizer.add(datagram.data(), datagram.size()).size();
+            const std::vector<std::uint8_t> datagram(packet.begin(), packet.end());
+            frames += framesOf(depacketizer, datagram).size();
         }
         EXPECT_GT(frames, 1000u);
     }

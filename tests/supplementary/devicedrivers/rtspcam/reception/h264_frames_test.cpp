@@ -108,7 +108,7 @@ TEST(H264Reception, LeavesOutWhatLacksItsStart) {
     Depacketizer depacketizer(described);
     SentPackets camera;
     begin(depacketizer, camera);
-    EXPECT_FALSE(depacketizer.hasLostPackets());
+    EXPECT_FALSE(depacketizer.takeLoss());
     const QByteArray unit = "\x41"
                             "123456";
     std::vector<QByteArray> packets = {camera.packet(slice), camera.packet(fragment(unit, 0, 3)),
@@ -120,7 +120,7 @@ TEST(H264Reception, LeavesOutWhatLacksItsStart) {
                                                                              "\x41"
                                                                              "12" +
                                                                              startCode + otherSlice));
-    EXPECT_TRUE(depacketizer.hasLostPackets());
+    EXPECT_TRUE(depacketizer.takeLoss());
     withoutStart.erase(withoutStart.begin() + 1);
     EXPECT_THAT(payloads(framesOf(depacketizer, withoutStart)),
                 ElementsAre(startCode + slice + startCode + otherSlice));
@@ -136,7 +136,7 @@ TEST(H264Reception, SkipsWhatIsNotOfTheStream) {
     EXPECT_THAT(payloads(framesOf(depacketizer,
                                   {first, report, first, sound.packet(otherSlice, true), "no packet", last})),
                 ElementsAre(startCode + slice));
-    EXPECT_FALSE(depacketizer.hasLostPackets()) << "after 65535 comes 0";
+    EXPECT_FALSE(depacketizer.takeLoss()) << "after 65535 comes 0";
 }
 
 TEST(H264Reception, ReadsHeadersOfAnyLength) {

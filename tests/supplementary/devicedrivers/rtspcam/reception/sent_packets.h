@@ -27,11 +27,17 @@ struct SentPackets {
     }
 };
 
+inline std::vector<Rtp::Frame> framesOf(Rtp::Depacketizer& depacketizer, Rtp::Bytes datagram) {
+    const auto packet = depacketizer.read(datagram);
+    return packet ? depacketizer.add(*packet) : std::vector<Rtp::Frame>();
+}
+
 inline std::vector<Rtp::Frame> framesOf(Rtp::Depacketizer& depacketizer,
                                         const std::vector<QByteArray>& packets) {
     std::vector<Rtp::Frame> frames;
     for (const QByteArray& packet : packets)
-        for (Rtp::Frame& frame : depacketizer.add(packet.data(), packet.size()))
+        for (Rtp::Frame& frame : framesOf(depacketizer, {reinterpret_cast<const std::uint8_t*>(packet.data()),
+                                                         std::size_t(packet.size())}))
             frames.push_back(std::move(frame));
     return frames;
 }
