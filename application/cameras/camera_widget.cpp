@@ -177,6 +177,8 @@ void CameraWidget::Impl::refresh() {
         toolTip += "\nStatus: Exporting";
     if ((state.isRecording() || state.isLive()) && camera->isSilent())
         toolTip += ", but no frames come";
+    else if (camera->isLeftOut())
+        toolTip += ", but its images have changed and don't fit";
     infoBar->setToolTip(CommonQt::plainToolTip(toolTip));
 }
 

@@ -107,6 +107,10 @@ bool Camera::isSilent() const {
     return m_impl->isSilent;
 }
 
+bool Camera::isLeftOut() const {
+    return m_impl->isRecording && m_impl->formatsWithout > 0;
+}
+
 QString Camera::refusal() const {
     return m_impl->refusal;
 }
@@ -168,6 +172,8 @@ void Camera::onStartOperation(Operation operation, CameraKey camera) {
         m_impl->resetDrops();
         m_impl->isStoppingRecord = false;
         m_impl->isRecording = true;
+        if (std::exchange(m_impl->formatsWithout, 0) > 0)
+            emit sigStateChanged(m_impl->state);
         // Until now perhaps nobody has asked it for frames.
         if (m_impl->device)
             m_impl->inputMonitor.start();
@@ -226,6 +232,11 @@ void Camera::setFrameSkip(int frames) {
     m_impl->settings.FrameSkip = frames;
     m_impl->frameSkip = frames;
     m_impl->emitChanged();
+}
+
+void Camera::setLeftOut(bool isLeftOut) {
+    m_impl->formatsWithout += isLeftOut ? 1 : -1;
+    emit sigStateChanged(m_impl->state);
 }
 
 void Camera::setSelected(bool selected) {

@@ -62,6 +62,8 @@ public:
     QString statusText() const;
     /// Frames are wanted of it, but for some seconds none has come.
     bool isSilent() const;
+    /// Its images have changed during the recording: a format leaves them out.
+    bool isLeftOut() const;
     /// Why its acquisition didn't start the last time; empty when it did.
     QString refusal() const;
     int maxDisplayFrameRate() const;
@@ -95,6 +97,8 @@ public:
     void setMaxDisplayFrameRate(int framesPerSecond);
     void setFrameSkip(int frames);
     void setSelected(bool selected);
+    /// One more format of the running recording leaves its images out, or takes them again.
+    void setLeftOut(bool isLeftOut);
     /// In the review perspective also stored in the recording.
     void setConversion(const Common::Conversion::Sequence& conversion);
     void setExportConversion(const Common::Conversion::Sequence& conversion);

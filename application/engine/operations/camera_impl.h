@@ -74,6 +74,8 @@ struct Camera::Impl {
     /// Tells when a camera that is being recorded sends nothing any more, and when it does again.
     void tellSilence();
     bool isSilenceTold = false;
+    /// Of the recording that runs.
+    int formatsWithout = 0;
     void updateState();
 
     CameraCompressor compression;

@@ -308,16 +308,19 @@ bool FileSink::writeImage(CameraKey camera, Common::FrameHandle image) {
         stream.conversion->process(image);
     if (m_impl->holdsOneSize && !stream.fits(image->getDataType(), isNativeFormat())) {
         // The status line cuts such a text in its middle.
-        if (!std::exchange(stream.isLeftOut, true))
+        if (!std::exchange(stream.isLeftOut, true)) {
+            emit sigLeftOut(camera, true);
             announce(Common::Log::Error,
                      Common::text("Camera \"", stream.name.toStdString(), "\" is not recorded as \"",
                                   format().toStdString(), "\" until its images are \"",
                                   stream.dataType->toString(),
                                   "\" again, or another recording begins. They have changed to \"",
                                   image->getDataType()->toString(), "\"."));
+        }
         return true;
     }
-    stream.isLeftOut = false;
+    if (std::exchange(stream.isLeftOut, false))
+        emit sigLeftOut(camera, false);
     if (stream.compressor)
         image = stream.compressor->compress(image, false, nullptr);
     if (!m_impl->filter->writeFrame(path, image, stream.number))

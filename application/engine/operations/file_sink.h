@@ -109,6 +109,9 @@ signals:
     /// So many frames of the camera are written, or held in memory. Emitted on the thread that
     /// writes, or on the acquisition's.
     void sigRecordStatus(Ostrel::CameraKey camera, std::uint64_t frames);
+    /// The camera's images don't fit what is being written any more, or fit again. Emitted on the thread
+    /// that writes.
+    void sigLeftOut(Ostrel::CameraKey camera, bool isLeftOut);
 
 private:
     bool decodeFrame(const CameraFrame::Handle& frame, bool isWritten);

@@ -228,6 +228,13 @@ boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr
         record.get(), &Record::sigFinished, &m_manager,
         [this, created = boost::weak_ptr<Record>(record)] { onFinished(created.lock()); },
         Qt::QueuedConnection);
+    QObject::connect(
+        record->sink().get(), &FileSink::sigLeftOut, &m_manager,
+        [this, created = boost::weak_ptr<Record>(record)](CameraKey camera, bool isLeftOut) {
+            if (std::ranges::find(m_records, created.lock()) != m_records.end() && m_cameras.count(camera))
+                m_cameras.at(camera)->setLeftOut(isLeftOut);
+        },
+        Qt::QueuedConnection);
     return record;
 }
 

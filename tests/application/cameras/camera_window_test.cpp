@@ -394,6 +394,10 @@ TEST_F(CameraWindowTest, ShowsThatFramesHaveCeasedToCome) {
     camera->onStartOperation(Operation::Record, fading);
     EXPECT_TRUE(waitFor(detects));
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record.ico");
+    camera->setLeftOut(true);
+    EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/silent.ico");
+    camera->setLeftOut(false);
+    EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record.ico");
     EXPECT_TRUE(waitFor([&] { return !detects(); }));
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/silent.ico");
     camera->onStopOperation(Operation::Record, fading);

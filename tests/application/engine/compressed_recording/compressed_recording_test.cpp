@@ -53,6 +53,9 @@ TEST_P(MemoryOrDrive, FramesStayRightWhenTheCameraAnnouncesLargerOnes) {
     camera.callback(DeviceDriver::ConfigurationChanged, camera.host, 1, 0, 0, 0, camera.config.data(),
                     &camera.info, nullptr, 0);
     ASSERT_TRUE(awaitDelivery(camera));
+    // From memory it is written at the end.
+    if (!GetParam())
+        EXPECT_TRUE(waitFor([&] { return application->cameraManager()->camera(3)->isLeftOut(); }));
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
 
