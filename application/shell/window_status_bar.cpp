@@ -1,5 +1,6 @@
 #include "application/shell/window_status_bar.h"
 
+#include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/operation_manager.h"
 #include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
@@ -23,6 +24,14 @@ QString timeOfDay() {
     return hasTimeOfDay ? text.section(' ', 1, 1).section('.', 0, 0) : text;
 }
 
+/// The one of which the message tells why it doesn't start, or 0.
+CameraKey refusedCamera(const QString& message) {
+    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(false))
+        if (!camera->refusal().isEmpty() && message == camera->name() + ": " + camera->refusal())
+            return key;
+    return 0;
+}
+
 } // namespace
 
 WindowStatusBar::WindowStatusBar()
@@ -43,7 +52,10 @@ WindowStatusBar::WindowStatusBar()
     }
 
     auto* everySecond = new QTimer(this);
-    connect(everySecond, &QTimer::timeout, this, [this] { showTime(); });
+    connect(everySecond, &QTimer::timeout, this, [this] {
+        showTime();
+        showHeldBack();
+    });
     everySecond->start(1000);
     showTime();
     showFormats();
@@ -97,17 +109,34 @@ void WindowStatusBar::onMessageLogged(Application::Status status, const QString&
     const bool isCleared = text.isEmpty();
     // What comes right after a graver one mostly follows from it. Later it is news.
     const bool isHeldBack = status < m_problemStatus && !m_problemStays.hasExpired();
-    if (!isCleared && (status == Application::Status::Information || isHeldBack))
+    if (!isCleared && status == Application::Status::Information)
         return;
+    if (!isCleared && isHeldBack) {
+        m_heldBack = text;
+        m_heldBackStatus = status;
+        return;
+    }
     // It hides all else, and may speak of an earlier recording.
     clearMessage();
     constexpr int shownAlone = 3000;
     m_problemStays.setRemainingTime(shownAlone);
     m_problemStatus = status;
     m_isFailedOpening = false;
+    m_heldBack.clear();
+    m_refusedCamera = refusedCamera(text);
     m_hasFailed = !isCleared && (m_hasFailed || status == Application::Status::Error);
     // The reason comes last.
     m_problem->setValue(isCleared ? QString() : timeOfDay() + "  " + text.simplified(), Qt::ElideMiddle);
+}
+
+void WindowStatusBar::showHeldBack() {
+    if (m_heldBack.isEmpty() || m_refusedCamera == 0)
+        return;
+    const CameraHandle camera = theApplication->cameraManager()->camera(m_refusedCamera);
+    if (camera && !camera->refusal().isEmpty())
+        return;
+    m_problemStays.setRemainingTime(0);
+    onMessageLogged(m_heldBackStatus, QString(m_heldBack));
 }
 
 void WindowStatusBar::showFormats() {

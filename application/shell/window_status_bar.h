@@ -1,6 +1,7 @@
 #pragma once
 
 #include "application/engine/application.h"
+#include "application/engine/hosting/camera_services.h"
 #include "application/widgets/connections.h"
 
 #include <QDeadlineTimer>
@@ -30,6 +31,11 @@ private:
     bool m_isFailedOpening = false;
     /// Until then, no lesser problem takes its place.
     QDeadlineTimer m_problemStays;
+    /// The lesser one that came last meanwhile.
+    QString m_heldBack;
+    Application::Status m_heldBackStatus = Application::Status::Information;
+    /// The camera that the problem keeps from starting, or 0.
+    CameraKey m_refusedCamera = 0;
     /// Since the log was read or a recording began, whatever is shown by now.
     bool m_hasFailed = false;
     QLabel* m_formats;
@@ -37,6 +43,8 @@ private:
     Connections m_connections;
 
     void onMessageLogged(Application::Status status, const QString& text);
+    /// Once the refused camera has started, what came after that is news.
+    void showHeldBack();
     void showFormats();
     void showTime();
 };

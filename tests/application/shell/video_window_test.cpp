@@ -5,6 +5,7 @@
 #include "application/shell/window_status_bar.h"
 #include "application/widgets/window_configuration.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/modules/fake_modules.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
@@ -210,4 +211,21 @@ TEST(VideoWindow, ShowsTheCamerasThatItFindsAtTheFirstStart) {
     ConfigurationFile().remove("Windows");
     const RunningProgram program(true);
     EXPECT_TRUE(program.control().cameras()->isCameraVisible(key));
+}
+
+TEST(WindowStatusBar, TellsThatARefusedCameraIsBackAsSoonAsItStarts) {
+    FakeCamera& driver = fakeCamera("Locked");
+    driver.arms = false;
+    driver.error = u"in use";
+    const RunningProgram program;
+    const auto shows = [&](const QString& text) {
+        const auto labels = program.control().findChild<WindowStatusBar*>()->findChildren<QLabel*>();
+        return std::ranges::any_of(labels, [&](auto* label) { return label->text().endsWith(text); });
+    };
+    program.addCamera("Locked");
+    ASSERT_TRUE(waitFor([&] { return shows("Locked: Unable to start streaming: in use"); }));
+    theApplication->logMessage(Application::Status::Warning, "Locked: The camera is back.");
+    EXPECT_FALSE(shows("Locked: The camera is back."));
+    driver.arms = true;
+    EXPECT_TRUE(waitFor([&] { return shows("Locked: The camera is back."); }));
 }
