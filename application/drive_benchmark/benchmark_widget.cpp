@@ -4,6 +4,7 @@
 #include "application/drive_benchmark/benchmark_drive.h"
 #include "application/drive_benchmark/benchmark_result.h"
 #include "application/drive_benchmark/drives.h"
+#include "application/engine/hosting/decoding_step.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/operations/memory_use.h"
 #include "application/engine/operations/operation_manager.h"
@@ -30,6 +31,7 @@
 #include <QTextEdit>
 
 #include <algorithm>
+#include <cmath>
 #include <future>
 #include <utility>
 
@@ -53,6 +55,15 @@ QVector<BenchmarkCamera> liveCameras() {
         if (!type)
             continue;
         const int frameRate = int(camera->frameRate(true));
+        // What a camera has compressed itself is stored so. Its data type tells the room that a frame may
+        // take.
+        const bool isCompressed = !SplitConversion(camera->conversion()).decoding.empty();
+        if (const double bytes = camera->bytesPerSecond(); isCompressed && frameRate > 0 && bytes > 0) {
+            const int side = int(std::ceil(std::sqrt(bytes / frameRate)));
+            cameras += BenchmarkCamera{camera->name(), side, side, 8, false, Common::VideoFormat::Monochrome,
+                                       frameRate};
+            continue;
+        }
         cameras += BenchmarkCamera{camera->name(),
                                    int(Common::getWidth(type)),
                                    int(Common::getHeight(type)),
