@@ -6,6 +6,8 @@
 
 #include <QCoreApplication>
 
+#include <cctype>
+
 // What drivers and compression filters ask of the program.
 
 using DeviceDriver::HostHandle;
@@ -28,7 +30,11 @@ bool showMessage(const StreamingDevice* device, int severity, const char16_t* ti
         return false;
     if (severity < Common::Log::Information || severity > Common::Log::Error)
         return true;
-    const std::string message = Common::toUtf8(title) + ' ' + Common::toUtf8(text);
+    std::string message = Common::toUtf8(title);
+    // Most titles are no sentence.
+    if (!message.empty() && std::isalnum(static_cast<unsigned char>(message.back())))
+        message += ':';
+    message += ' ' + Common::toUtf8(text);
     // Some say which camera they mean.
     std::string camera = device ? device->cameraName().toStdString() : "";
     if (!camera.empty())

@@ -105,10 +105,11 @@ TEST_F(HostCallback, ShowsAndLogsMessages) {
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, u"a"), 0);
     Common::Log::setInstance({});
     Ostrel::theApplication.reset();
-    EXPECT_THAT(heard, ElementsAre("logged 1 Invalid format. It can't be used.",
-                                   "shown 1 Invalid format. It can't be used.", "logged 2 a b", "shown 2 a b",
-                                   "logged 1 K\u00e4mera: Warning b", "shown 1 K\u00e4mera: Warning b",
-                                   "logged 1 K\u00e4mera: b", "shown 1 K\u00e4mera: b"));
+    EXPECT_THAT(heard,
+                ElementsAre("logged 1 Invalid format. It can't be used.",
+                            "shown 1 Invalid format. It can't be used.", "logged 2 a: b", "shown 2 a: b",
+                            "logged 1 K\u00e4mera: Warning: b", "shown 1 K\u00e4mera: Warning: b",
+                            "logged 1 K\u00e4mera: b", "shown 1 K\u00e4mera: b"));
 }
 
 TEST_F(HostCallback, TakesAChangedConfiguration) {
