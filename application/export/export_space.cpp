@@ -1,6 +1,7 @@
 #include "application/export/export_space.h"
 
 #include "application/engine/application.h"
+#include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operations/camera_manager.h"
 #include "application/engine/review/recordings_manager.h"
@@ -103,8 +104,10 @@ void ExportSpace::start(const ExportSettings& request) {
     std::vector<SpaceRequiredUpdater::Stream> streams;
     for (const CameraKey key : request.cameras) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(key);
-        // Of what was compressed the type doesn't tell it.
-        const bool isMeasured = isNative && !camera->compressionFilterModule().isEmpty();
+        // Of what was compressed, be it by the camera itself, the type doesn't tell it.
+        const bool isCompressed = !camera->compressionFilterModule().isEmpty() ||
+                                  !SplitConversion(camera->pictureConversion()).decoding.empty();
+        const bool isMeasured = isNative && isCompressed;
         streams.push_back(
             {camera, isMeasured ? 0 : request.filter->bytesPerFrame(camera->recordedDataType(isConverted))});
     }
