@@ -51,6 +51,7 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
         m_impl->drops.skipTo({});
     }
     m_impl->skipped = 0;
+    m_impl->rateForDrops = 0;
 
     // A camera that is being recorded stays so when its acquisition is made anew.
     const bool records = forRecording || m_impl->isRecording;
@@ -147,7 +148,9 @@ void Camera::Impl::measureSize(const Common::Frame& frame) {
 
 void Camera::Impl::checkDrops(const Common::Frame& frame) {
     bool isMeasured = false;
-    const double rate = device->measuredFrameRate(&isMeasured);
+    const double measured = device->measuredFrameRate(&isMeasured);
+    // That of the frame before: a gap that ends with this one has lowered it.
+    const double rate = std::exchange(rateForDrops, isMeasured ? measured : 0);
     if (dropLog == Application::RecordSettings::NoDropCheck || !isMeasured)
         return;
     // A bad line loses frames all the time.

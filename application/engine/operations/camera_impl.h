@@ -104,6 +104,7 @@ struct Camera::Impl {
 
     // For the thread that acquires; for the main thread while none does
     int skipped = 0;
+    double rateForDrops = 0;
     /// Over the last 50 frames or so; for any thread.
     std::atomic<double> meanFrameSize = 0;
     Common::Stopwatch sinceLastFrame{true};

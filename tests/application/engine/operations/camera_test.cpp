@@ -137,6 +137,33 @@ TEST(ACamera, TellsWhatItsDriverLost) {
                                                drop(352, "all"), total("all")));
 }
 
+TEST(ACamera, CountsWhatIsMissingByTheRateBeforeTheGap) {
+    constexpr std::uint32_t frames = 350;
+    constexpr std::uint64_t millisecond = 10'000;
+    FakeCamera& driver = fakeCamera("gap");
+    for (std::uint32_t i = 1; i <= frames; ++i)
+        driver.answers.push_back({1, i, 10 * i * millisecond, 10ms});
+    driver.answers.push_back({1, frames + 1, (10 * frames + 2000) * millisecond, 2000ms});
+
+    const RunningApplication application;
+    Application::RecordSettings record;
+    record.FrameDropLog = record.EveryDrop;
+    application->setRecordSettings(record);
+    const CameraHandle camera = openCamera(fakeCameraSettings("gap"));
+    ASSERT_TRUE(camera->prepareAcquisition(true, false));
+    camera->onStartOperation(Operation::Record, 7);
+    FrameNotes notes;
+    Acquire acquisition(camera, true);
+    acquisition.addFrameListener(&notes);
+    acquisition.release();
+    ASSERT_TRUE(waitFor([&] { return notes.await(0).size() >= frames; }));
+    const double rate = camera->frameRate(false);
+    ASSERT_TRUE(waitFor([&] { return !application.messages().isEmpty(); }));
+    EXPECT_GT(application.messages()[0].section(' ', 4, 4).toInt(), 1.8 * rate)
+        << application.messages()[0].toStdString();
+    acquisition.removeFrameListener(&notes);
+}
+
 // What it does
 
 TEST(ACamera, FollowsTheOperations) {
