@@ -45,13 +45,13 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
     if (!m_impl->device)
         return false;
     m_impl->readDropLog();
-    {
-        // What is missing while nobody asks isn't lost.
+    // What is missing while nobody asks isn't lost. A recording does ask, also while its camera is away.
+    if (!m_impl->isRecording) {
         const std::lock_guard lock(m_impl->dropMutex);
         m_impl->drops.skipTo({});
+        m_impl->rateForDrops = 0;
     }
     m_impl->skipped = 0;
-    m_impl->rateForDrops = 0;
 
     // A camera that is being recorded stays so when its acquisition is made anew.
     const bool records = forRecording || m_impl->isRecording;
@@ -151,7 +151,7 @@ void Camera::Impl::checkDrops(const Common::Frame& frame) {
     const double measured = device->measuredFrameRate(&isMeasured);
     // That of the frame before: a gap that ends with this one has lowered it.
     const double rate = std::exchange(rateForDrops, isMeasured ? measured : 0);
-    if (dropLog == Application::RecordSettings::NoDropCheck || !isMeasured)
+    if (dropLog == Application::RecordSettings::NoDropCheck)
         return;
     // A bad line loses frames all the time.
     constexpr std::int64_t betweenMessages = 10'000'000;
