@@ -54,8 +54,7 @@ TEST_P(MemoryOrDrive, FramesStayRightWhenTheCameraAnnouncesLargerOnes) {
                     &camera.info, nullptr, 0);
     ASSERT_TRUE(awaitDelivery(camera));
     // From memory it is written at the end.
-    if (!GetParam())
-        EXPECT_TRUE(waitFor([&] { return application->cameraManager()->camera(3)->isLeftOut(); }));
+    EXPECT_TRUE(GetParam() || waitFor([&] { return application->cameraManager()->camera(3)->isLeftOut(); }));
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
 
