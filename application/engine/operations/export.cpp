@@ -86,8 +86,12 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
         (request.stopTime.ticks() && request.stopTime < stream.lastTime &&
          !camera->frameNumberAtTime(request.stopTime, &lastFrame, nullptr)))
         Common::raiseUnlogged(failure + ". Its frames can't be found.");
+    // The range begins behind the change and ends before it: what lies between is more than was asked for.
+    if (lastFrame < first) {
+        first = 0;
+        lastFrame = stream.frameCount - 1;
+    }
     firstFrame = first;
-    lastFrame = std::max(first, lastFrame);
 
     const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
     const Common::Conversion::Sequence steps = camera->pictureConversion();
