@@ -25,6 +25,10 @@ constexpr auto usualSilence = 2s;
 /// Then it is lost, whatever the camera says; unless that sends less than a picture in so long, which shows
 /// when the stream is silent again after its renewal.
 constexpr auto longestSilence = 10s, longestPatience = 60s;
+/// Without any picture since the beginning.
+constexpr auto firewallSilence = 5s;
+constexpr char firewallProblem[] = "None of the camera's pictures has arrived yet. Unless it sends them "
+                                   "seldom, a firewall may stop them: let UDP in from port 57000 on.";
 constexpr auto renewalDistance = 5s;
 constexpr auto farewellTime = 1s;
 constexpr int defaultPort = 554;
@@ -258,11 +262,15 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
     Clock::time_point lastAsked;
     Clock::duration patience = longestSilence;
     int livelySeconds = 0;
-    bool isProblemTold = false, knewStream = false;
+    bool knewStream = false, hadPackets = false;
+    const char* toldProblem = nullptr;
     while (pause(Clock::now() + 1s, number)) {
         const auto isSilentFor = [&](Clock::duration time) {
             return Clock::now() - stream.reception->lastPacketTime() > time;
         };
+        hadPackets = hadPackets || stream.reception->hasPackets();
+        // Later the camera itself is at fault.
+        const bool isBlocked = !hadPackets && isSilentFor(firewallSilence);
         livelySeconds = isSilentFor(usualSilence) ? 0 : livelySeconds + 1;
         if (livelySeconds > 5)
             patience = longestSilence;
@@ -281,8 +289,10 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
         }
         if (isLost)
             renew(stream, settings, number);
-        const char* const problem = stream.reception ? stream.reception->problem() : nullptr;
-        if (problem && !std::exchange(isProblemTold, true))
+        const char* const problem = isBlocked          ? firewallProblem
+                                    : stream.reception ? stream.reception->problem()
+                                                       : nullptr;
+        if (problem && std::exchange(toldProblem, problem) != problem)
             m_host.tellProblem({problem});
     }
 }

@@ -19,17 +19,13 @@ NetworkAxisRtsp::~NetworkAxisRtsp() {
 void NetworkAxisRtsp::run(const Rtp::Stream& stream, Rtp::StreamChoice choice) {
     Rtp::Depacketizer depacketizer(stream);
     std::vector<std::uint8_t> datagram(0x10000);
-    const Clock::time_point begin = m_lastPacket;
     while (!m_isEnding) {
         const auto received = m_port->receive(datagram, std::chrono::milliseconds(100));
         const auto packet = received ? depacketizer.read({datagram.data(), received->size}) : std::nullopt;
-        if (!packet || !choice.includes({packet->source, received->port}, Clock::now())) {
-            if (m_lastPacket.load() == begin && Clock::now() - begin > std::chrono::seconds(5))
-                m_problem = "None of the camera's pictures arrive. A firewall may stop them: let UDP in from "
-                            "port 57000 on.";
+        if (!packet || !choice.includes({packet->source, received->port}, Clock::now()))
             continue;
-        }
         m_lastPacket = Clock::now();
+        m_hasPackets = true;
         for (Rtp::Frame& frame : depacketizer.add(*packet))
             m_frames.push({std::move(frame), m_host.currentTime(), stream.isJpeg});
         if (depacketizer.takeLoss())

@@ -21,6 +21,7 @@ public:
 
     /// Of the last one with a part of a picture: reports go on when the pictures have ended.
     Clock::time_point lastPacketTime() const { return m_lastPacket; }
+    bool hasPackets() const { return m_hasPackets; }
     /// Why no frame comes of the packets; null when all is well.
     const char* problem() const { return m_problem; }
 
@@ -31,6 +32,7 @@ private:
     const DeviceDriver::Host& m_host;
     FrameQueue& m_frames;
     std::atomic<Clock::time_point> m_lastPacket = Clock::now();
+    std::atomic<bool> m_hasPackets = false;
     std::atomic<const char*> m_problem = nullptr;
     std::atomic<bool> m_isEnding = false;
     std::thread m_thread;

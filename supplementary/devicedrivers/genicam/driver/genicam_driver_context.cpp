@@ -10,7 +10,6 @@
 
 #include <QApplication>
 #include <QScopedValueRollback>
-#include <QTimer>
 
 #include <array>
 #include <cstring>
@@ -354,8 +353,8 @@ void GenicamDriverContext::checkFormat() {
     readFormat();
     if (m_format == before)
         return;
-    // The host arms it with the new ones.
-    QTimer::singleShot(0, &m_mainThread, [this] { callGuarded([this] { reportConfiguration(true); }); });
+    // The host sees that, and arms it at once with buffers for the new ones.
+    reportConfiguration(true);
     throw Problem{"The camera has changed the size or the format of its pictures. The next start has the "
                   "new ones."};
 }

@@ -111,9 +111,10 @@ QByteArray GigePort::ask(Gvcp::Command command, const QByteArray& payload, int a
     m_isWaitEnded = false;
     const Gvcp::Request request = Gvcp::request(command, payload);
     const auto last = Clock::now() + AnswerLimit::command;
-    const auto isOver = [&] { return m_isClosed || (m_isInHaste && m_isGivenUp) || Clock::now() >= last; };
-    for (int attempt = 0; attempt < attempts && !isOver(); ++attempt) {
+    for (int attempt = 0; attempt < attempts && !m_isClosed && Clock::now() < last; ++attempt) {
         m_socket.send(request.datagram);
+        if (m_isInHaste && m_isGivenUp)
+            break;
         if (const std::optional<QByteArray> answer = awaitAnswer(request, answerSize, last))
             return *answer;
     }

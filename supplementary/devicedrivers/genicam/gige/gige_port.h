@@ -31,8 +31,8 @@ public:
     void endWait() { m_isWaitEnded = true; }
     /// False: no answer is waited for; the camera has the command all the same.
     void setPatient(bool isPatient) { m_isPatient = isPatient; }
-    /// While one lives, nothing more is asked of the camera after the first command without an answer: the
-    /// others fail at once.
+    /// While one lives, no answer is waited for after the first command without one: the others fail at once.
+    /// A camera that is only slow has them all the same.
     class Haste {
     public:
         explicit Haste(GigePort& port) : m_port(port) {

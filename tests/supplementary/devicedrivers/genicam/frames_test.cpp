@@ -170,7 +170,8 @@ TEST_F(Frames, HaveTheSizeThatTheCameraHasByNow) {
     stubNetwork.devices["1"]->port->set<std::uint32_t>(StubDevice::Width, 128);
     EXPECT_FALSE(arm());
     EXPECT_THAT(error(), StartsWith("The camera has changed the size or the format of its pictures."));
-    ASSERT_TRUE(waitFor([&] { return info.width == 128; }));
+    // The host has them by now: a recording needn't be started a second time.
+    ASSERT_EQ(info.width, 128u);
     EXPECT_TRUE(arm()) << error();
     EXPECT_TRUE(nextFrame());
 }

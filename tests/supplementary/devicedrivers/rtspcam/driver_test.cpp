@@ -320,11 +320,39 @@ TEST_F(TheDriver, TellsThatNothingComesThroughTheFirewall) {
     }));
 }
 
+/// Where a camera is to send its pictures; 0: the request doesn't say.
+int streamPort(const QByteArray& request) {
+    const int begin = request.indexOf("client_port=");
+    return begin < 0 ? 0 : request.mid(begin + 12).split('-').first().toInt();
+}
+
+TEST_F(TheDriver, BlamesNoFirewallWhenThePicturesHaveEnded) {
+    std::atomic<int> port = 0;
+    const ScriptedCamera camera([&, number = 0](const QByteArray& request) mutable {
+        if (const int told = streamPort(request))
+            port = told;
+        // It has forgotten the stream, and is asked twice.
+        ++number;
+        return number == 5 || number == 6 ? QByteArray("RTSP/1.0 454 Session Not Found\r\n\r\n")
+                                          : ScriptedCamera::answer(request);
+    });
+    const DeviceHandle device = open(camera.url());
+    ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
+    QUdpSocket().writeDatagram(SentPackets().packet("\x65key"), QHostAddress::LocalHost, std::uint16_t(port));
+    const auto isSetUpAgain = [&] {
+        return std::ranges::count_if(camera.requests(),
+                                     [](const auto& line) { return line.starts_with("PLAY"); }) == 2;
+    };
+    ASSERT_TRUE(waitFor(isSetUpAgain));
+    std::this_thread::sleep_for(7s);
+    EXPECT_THAT(messages.take(), Not(Contains(HasSubstr("firewall"))));
+}
+
 TEST_F(TheDriver, TellsEachRecordingOfLostPackets) {
     std::atomic<int> port = 0;
     const ScriptedCamera camera([&](const QByteArray& request) {
-        if (const int begin = request.indexOf("client_port="); begin >= 0)
-            port = request.mid(begin + 12).split('-').first().toInt();
+        if (const int told = streamPort(request))
+            port = told;
         return ScriptedCamera::answer(request);
     });
     IpCameraConfig config = configFor(camera.url());

@@ -3,6 +3,7 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_peer.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/test_services.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
@@ -141,7 +142,18 @@ TEST_F(GigePortTest, AnImpatientPortWaitsForNoLaterDelayEither) {
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 5000u);
 }
 
-TEST_F(GigePortTest, InHasteASilentCameraIsAskedOnce) {
+TEST_F(GigePortTest, InHasteASlowCameraHasTheLaterCommandsAllTheSame) {
+    camera.answerAfter = 1200ms;
+    {
+        const GigePort::Haste haste(port);
+        for (const std::uint32_t timeout : {4000u, 5000u})
+            EXPECT_THROW(GigeRegister::write(port, GigeRegister::HeartbeatTimeout, timeout),
+                         GenICam_3_1::NoAnswerException);
+    }
+    EXPECT_TRUE(waitFor([&] { return camera.get(GigeRegister::HeartbeatTimeout) == 5000; }));
+}
+
+TEST_F(GigePortTest, InHasteASilentCameraIsWaitedForOnce) {
     camera.isSilent = true;
     const auto ask = [&] {
         const auto begin = std::chrono::steady_clock::now();
