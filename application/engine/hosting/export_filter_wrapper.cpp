@@ -27,6 +27,17 @@ QString settingsGroup(Operation operation, const QString& label) {
     return QStringLiteral("%1 - %2").arg(word, label);
 }
 
+/// Some filters tell the user what is wrong, and then refuse: whoever called them is to know the reason.
+template <typename Call>
+bool attempt(const Call& call) {
+    Application::takeReportedError();
+    if (call())
+        return true;
+    if (const QString reason = Application::takeReportedError(); !reason.isEmpty())
+        Common::raiseUnlogged(reason.toStdString());
+    return false;
+}
+
 } // namespace
 
 ExportFilterWrapper::ExportFilterWrapper(const QString& label, const QString& modulePath,
@@ -63,16 +74,6 @@ unsigned ExportFilterWrapper::bytesPerFrame(const Common::DataTypeHandle& dataTy
 }
 
 // Writing
-
-/// Some filters tell the user what is wrong, and then refuse: whoever called them is to know the reason.
-bool ExportFilterWrapper::attempt(const std::function<bool()>& call) {
-    Application::takeReportedError();
-    if (call())
-        return true;
-    if (const QString reason = Application::takeReportedError(); !reason.isEmpty())
-        Common::raiseUnlogged(reason.toStdString());
-    return false;
-}
 
 bool ExportFilterWrapper::clearInstances() {
     return attempt([this] { return m_filter->clearInstances(); });

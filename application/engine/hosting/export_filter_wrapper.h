@@ -129,7 +129,6 @@ private:
 
     QMap<QString, QVariant> settingValues();
     QByteArray storedSettings() const;
-    static bool attempt(const std::function<bool()>& call);
     bool write(const QString& path, const Common::DataTypeHandle& dataType, int instance, const Write& write);
     /// Asks the user when there is a file at the path; waits for the main thread to do so.
     bool mayWriteTo(const QString& path);

@@ -71,7 +71,8 @@ boost::shared_ptr<Record> keptInMemory(const Records& records) {
     return kept;
 }
 
-HandedOver handOverRecording(const Records& records, bool isLast) {
+HandedOver handOverRecording(const Records& records, bool isLast,
+                             const std::set<boost::shared_ptr<Record>>& givenUp) {
     std::vector<Part> parts;
     for (const auto& record : records) {
         const QString path = record->recordingPath();
@@ -83,7 +84,12 @@ HandedOver handOverRecording(const Records& records, bool isLast) {
     const boost::shared_ptr<Record> kept = keptInMemory(records);
     if (parts.empty() && !kept && !records.empty())
         announce(Common::Log::Warning, "Nothing has been recorded.");
-    if (isLast && !parts.empty() && theApplication->settings().UseNamedRecordings) {
+    const bool isStillWritten = std::ranges::any_of(parts, [&](const Part& part) {
+        return std::ranges::any_of(givenUp, [&](const auto& other) {
+            return QFileInfo(other->recordingPath()).path() == QFileInfo(part.path).path();
+        });
+    });
+    if (isLast && !parts.empty() && !isStillWritten && theApplication->settings().UseNamedRecordings) {
         const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
         if (!name.isEmpty())
             rename(parts, name);
@@ -104,7 +110,8 @@ HandedOver handOverRecording(const Records& records, bool isLast) {
                 return;
             const bool isOpened = isLast && !kept && !part.record->isIncomplete();
             recordings.addRecording(part.path, recordings.readerOf(recorder.settings()), isOpened,
-                                    recordings.reviewDirectoryIndex(recorder.settings().destination));
+                                    recordings.reviewDirectoryIndex(recorder.settings().destination),
+                                    !isLast);
             result.canBeReviewed = true;
         });
     if (kept)

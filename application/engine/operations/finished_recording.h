@@ -2,6 +2,7 @@
 
 #include "application/engine/operations/record.h"
 
+#include <set>
 #include <vector>
 
 namespace Ostrel {
@@ -17,8 +18,9 @@ struct HandedOver {
     bool canBeReviewed = false;
 };
 /// Registers the closed `Record`s of one recording. The last one of a chain is opened, and the user
-/// gives it a name when the settings say so.
-HandedOver handOverRecording(const Records& records, bool isLast);
+/// gives it a name when the settings say so: not while one that was given up still writes beside them.
+HandedOver handOverRecording(const Records& records, bool isLast,
+                             const std::set<boost::shared_ptr<Record>>& givenUp = {});
 
 /// Offers to delete what a recording that failed to start has left on the disk.
 void cleanUpRecording(const Records& records);

@@ -45,7 +45,7 @@ public:
     /// Ends the recording thread: only then may a recording be renamed and read. Reports dropped
     /// frames. Wait until it is finished: what is still queued now is lost.
     void close();
-    /// In place of `close`, for one that never finishes. It must live on: its thread still uses it.
+    /// In place of `close`, for one whose drive doesn't answer. It must live on: its thread still uses it.
     void abandon();
 
     /// Those that it is attached to.

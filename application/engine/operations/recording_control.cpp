@@ -565,7 +565,7 @@ void RecordingControl::finish() {
     const bool isKept = keptInMemory(records) != nullptr;
     if (!isKept)
         m_live.followDisplays(false);
-    const HandedOver result = handOverRecording(records, true);
+    const HandedOver result = handOverRecording(records, true, m_lost);
     const bool isWhole =
         std::ranges::none_of(records, [](const auto& record) { return record->isIncomplete(); });
     const bool wantsReview = isKept || (isWhole && currentSettings().OpenForReview);

@@ -24,8 +24,8 @@ class OperationManager;
 ///
 /// A recording ends so: `end` stops its `Record`s, each tells when all is written, `finish` hands them
 /// over to the registry. With automatic restart `renew` first has the next recording take over the
-/// cameras; the former one is written out beside it. A drive that never answers keeps its `Record`,
-/// once the user has given it up.
+/// cameras; the former one is written out beside it. A drive that doesn't answer keeps its `Record`, once
+/// the user has given it up, which is handed over should it finish after all.
 class RecordingControl {
 public:
     RecordingControl(OperationManager& manager, LiveCameras& live);

@@ -43,15 +43,16 @@ std::optional<bool> openServingEvents(FileSink& reader, const QString& path) {
         return isOpen.get();
     const auto progress = Questions::instance().showProgress(QCoreApplication::applicationName(), "Cancel");
     progress->update("Looking for the frames of \"" + QFileInfo(path).fileName() + "\" ...", 0, 0);
+    bool isGivenUp = false;
     while (isOpen.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
         QCoreApplication::processEvents();
         if (progress->isCancelled()) {
+            // Its drive may take its time all the same.
             reader.closeReading();
-            isOpen.wait();
-            return {};
+            isGivenUp = true;
         }
     }
-    return isOpen.get();
+    return isGivenUp ? std::nullopt : std::optional(isOpen.get());
 }
 
 } // namespace

@@ -267,7 +267,7 @@ QFileInfoList RecordingsManager::Impl::search(const QString& folder) const {
 }
 
 void RecordingsManager::addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader,
-                                     bool open, int directoryIndex) {
+                                     bool open, int directoryIndex, bool isLate) {
     if (!reader->supportsReview())
         return;
     const QFileInfo given(path);
@@ -278,7 +278,7 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
         const RecordingKey key = file.baseName();
         // Whoever has just recorded it looks for this one, not for an older one of its name. The formats of
         // one recording share theirs, and come together.
-        if (m_impl->justRecorded.insert(key).second)
+        if (m_impl->justRecorded.insert(key).second && !isLate)
             m_impl->remove(key);
         addRecording(key, describe(file, reader, directoryIndex));
     }

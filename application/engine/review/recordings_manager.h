@@ -81,9 +81,10 @@ public:
     boost::shared_ptr<FileSink> readerOf(const FileSink::Settings& format);
     /// The first one of a name keeps it: false when there is one already.
     bool addRecording(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
-    /// What was just recorded, a file or all of a folder, takes the place of others of its name.
+    /// What was just recorded, a file or all of a folder, takes the place of others of its name. One that
+    /// comes late doesn't: they are copies of it on other drives, and may be in use.
     void addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader, bool open,
-                      int directoryIndex);
+                      int directoryIndex, bool isLate = false);
     /// A file in the native format; only in a review directory.
     void addExport(const QString& path);
     void addMemoryRecording(const boost::shared_ptr<MemoryFileSink>& recording, Common::Timestamp start,

@@ -457,14 +457,50 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     EXPECT_TRUE(awaitEnd());
     EXPECT_EQ(recordedFolders.size(), 2);
     EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("isn't complete yet"));
+    person->aborts = false;
+    RecordingKeySet listed;
+    for (const auto& [key, recording] : recordings->recordingMap())
+        listed.insert(key);
+    EXPECT_TRUE(recordings->deleteRecordings(listed));
     changeRecordSettings([this](auto& record) { record.FileSinkSettings = {format(formatName)}; });
     operations->startRecording();
     recordFrames(1);
 
-    // It was only slow.
+    // It was only slow, and has the copy that is left.
     isGone = false;
     isGone.notify_all();
     EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 3; }));
+}
+
+TEST_F(RecordingControl, AFormatThatWasGivenUpAndFinishesDisturbsNobody) {
+    changeSettings([this](auto& settings) {
+        settings.UseNamedRecordings = true;
+        settings.Record.FileSinkSettings = {format(formatName), format("second export filter")};
+    });
+    person->entry = "Run 7";
+    std::atomic<bool> isSlow = true;
+    fakeExportFilter.onCall = [&isSlow](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0 && call.find("/second export filter/") != std::string::npos)
+            isSlow.wait(true);
+    };
+    QStringList saved;
+    QObject::connect(operations, &OperationManager::sigRecordingSaved,
+                     [&saved](const QString& path) { saved += path; });
+    operations->startRecording();
+    recordFrames(100);
+    person->aborts = true;
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    const RecordingKey active = recordings->activeRecordingKey();
+    EXPECT_FALSE(active.isEmpty());
+
+    isSlow = false;
+    isSlow.notify_all();
+    EXPECT_TRUE(waitFor([&] { return saved.size() == 2; }));
+    EXPECT_EQ(saved.first(), saved.last()) << "the folder had to keep its name";
+    EXPECT_EQ(recordings->activeRecordingKey(), active);
+    EXPECT_EQ(recordedFolders.size(), 1);
+    EXPECT_EQ(application.messages().size(), 1);
 }
 
 TEST_F(RecordingControl, AStopWhileACameraRefusesIsForgotten) {

@@ -34,14 +34,14 @@ struct WriteProtected : InMemory {
     bool removeEventMarker(std::uint64_t) override { return false; }
 };
 
-/// Ends its search when the main thread has served an event, or wants it to end.
+/// Ends its search when the main thread has served an event, or wants it to end and the drive isn't slow.
 struct Searched : InMemory {
     bool openForReading(const QString&) override {
         isClosed = false;
-        return waitFor([this] { return isServed || isClosed; }) && !isClosed;
+        return waitFor([this] { return isServed || (isClosed && !isSlow); }) && !isClosed;
     }
     bool closeReading() override { return isClosed = true; }
-    std::atomic<bool> isServed = false, isClosed = false;
+    std::atomic<bool> isServed = false, isClosed = false, isSlow = false;
 };
 
 /// The engine with one review directory.
@@ -267,6 +267,10 @@ TEST_F(RecordingsManagerTest, TheWindowGoesOnWhileARecordingIsSearchedForItsFram
     reader->isServed = false;
     person->aborts = true;
     EXPECT_FALSE(recordings.openRecording("run"));
+    reader->isSlow = true;
+    QTimer::singleShot(1000, [&] { reader->isServed = true; });
+    EXPECT_FALSE(recordings.openRecording("run"));
+    EXPECT_TRUE(reader->isServed) << "the window stood still";
     EXPECT_THAT(application.messages(), IsEmpty());
 }
 
