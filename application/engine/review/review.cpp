@@ -1,6 +1,7 @@
 #include "application/engine/review/review.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/operations/camera_manager.h"
 
 #include <boost/make_shared.hpp>
 
@@ -21,11 +22,23 @@ std::int64_t setBack(Common::Timestamp time, Common::Timestamp next) {
     return next != Common::Timestamp() && next < time ? time - next : 0;
 }
 
+Common::Timestamp beginOfRecording() {
+    Common::OptTimestamp begin;
+    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(true))
+        if (Common::Timestamp time; camera->frameTime(0, &time))
+            begin = std::min(begin.value_or(time), time);
+    return begin.value_or(Common::Timestamp());
+}
+
 } // namespace
 
 Review::Review(const boost::shared_ptr<ReviewManager>& clock, const CameraHandle& camera,
                const Lumetra::ExportFilter::CameraDataHandle& stream)
-    : m_clock(clock), m_camera(camera), m_frameCount(stream->frameCount), m_firstTime(stream->firstTime) {
+    : m_clock(clock),
+      m_camera(camera),
+      m_frameCount(stream->frameCount),
+      m_firstTime(stream->firstTime),
+      m_begin(beginOfRecording()) {
     connect(
         this, &Review::sigEnded, this, [this] { emit sigFinished(m_camera->key()); }, Qt::QueuedConnection);
     m_thread = std::jthread([this](const std::stop_token& stop) { run(stop); });
@@ -101,8 +114,8 @@ std::uint64_t Review::frameNumber(const ReviewManager::Turn& turn) {
     if (turn.kind == Turn::Next)
         return turn.time == Common::Timestamp() ? m_next : lastInTurn(turn.time);
     m_delay = 0;
-    if (turn.time <= m_firstTime && timeOf(0) > m_firstTime) {
-        m_delay = m_firstTime - timeOf(0);
+    if (turn.time <= m_firstTime && m_begin > m_firstTime) {
+        m_delay = m_firstTime - m_begin;
         return 0;
     }
     const std::uint64_t number = frameAt(turn.time);

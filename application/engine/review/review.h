@@ -48,8 +48,10 @@ private:
     const boost::shared_ptr<ReviewManager> m_clock;
     const CameraHandle m_camera;
     const std::uint64_t m_frameCount;
-    /// The earliest. The first frame has another one when the clock was set back behind it.
+    /// The earliest of the recording.
     const Common::Timestamp m_firstTime;
+    /// When the first camera began: later, if the clock was set back behind it.
+    const Common::Timestamp m_begin;
     FrameReceivers m_receivers;
 
     // The thread's own

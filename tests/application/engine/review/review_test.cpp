@@ -141,7 +141,8 @@ public:
             stream->stream = int(i);
             stream->name = QString("Camera %1").arg(i + 1);
             stream->frameCount = times[i].size();
-            stream->firstTime = at(std::ranges::min(times[i]));
+            // Of the whole recording, as the native format tells it.
+            stream->firstTime = at(start);
             const CameraKey key = cameras.addReviewCamera(stream, reader);
             windows.emplace(key, screen);
             playbacks[key] = boost::make_shared<Review>(clock, cameras.reviewCamera(key), stream);
@@ -233,6 +234,23 @@ TEST_F(ReviewTest, NoCameraShowsTheFuture) {
             EXPECT_LE(frame.milliseconds, now + tolerance) << frame.camera;
         }
         EXPECT_EQ(review.screen.framesOf(2).size(), slow.size());
+    }
+}
+
+TEST_F(ReviewTest, ACameraThatBeganLaterWaitsForTheOthers) {
+    for (const unsigned mode : {Settings::DisplayAllFrames, Settings::RealTime}) {
+        SCOPED_TRACE(mode);
+        change([&](Settings& settings) { settings.Mode = mode; });
+        TestReview review({every(20, 0, 1000), every(20, 500, 1000)}, 0, 1000, 0);
+        review.watchAll();
+        ASSERT_TRUE(review.waitForEnd());
+        int now = 0;
+        for (const Shown& frame : review.screen.frames()) {
+            if (frame.camera == 1)
+                now = frame.milliseconds;
+            // Its first picture is there from the beginning.
+            EXPECT_TRUE(frame.milliseconds == 500 || frame.milliseconds <= now + 200) << frame.milliseconds;
+        }
     }
 }
 
