@@ -81,11 +81,17 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
     // Several frames may share the first time, and where a clock was set back times don't rise.
     std::uint64_t first = 0;
     lastFrame = stream.frameCount - 1;
-    if ((request.startTime.ticks() && !camera->frameNumberAtTime(request.startTime, &first, nullptr)) ||
-        (request.stopTime.ticks() && !camera->frameNumberAtTime(request.stopTime, &lastFrame, nullptr)))
+    if ((request.startTime > stream.firstTime &&
+         !camera->frameNumberAtTime(request.startTime, &first, nullptr)) ||
+        (request.stopTime.ticks() && request.stopTime < stream.lastTime &&
+         !camera->frameNumberAtTime(request.stopTime, &lastFrame, nullptr)))
         Common::raiseUnlogged(failure + ". Its frames can't be found.");
+    // The range begins behind the change and ends before it: what lies between is more than was asked for.
+    if (lastFrame < first) {
+        first = 0;
+        lastFrame = stream.frameCount - 1;
+    }
     firstFrame = first;
-    lastFrame = std::max(first, lastFrame);
 
     const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
     const Common::Conversion::Sequence steps = camera->pictureConversion();

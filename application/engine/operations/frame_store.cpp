@@ -13,10 +13,12 @@ void FrameStore::clear() {
 
 void FrameStore::add(CameraKey camera, const Common::FrameHandle& frame) {
     std::lock_guard lock(m_mutex);
-    auto& frames = m_streams[camera].frames;
+    auto& [frames, stretches, position] = m_streams[camera];
     const auto numbered = Common::Frame::create(frame->getDataType(), frame->getBuffer(), {}, 0);
     numbered->copyMetadataFrom(frame, Common::defaultAllocator);
     numbered->setFrameNumber(frames.size());
+    if (!frames.empty() && numbered->getTimestamp() < frames.back()->getTimestamp())
+        stretches.push_back(frames.size());
     frames.push_back(numbered);
 }
 
@@ -76,12 +78,23 @@ bool FrameStore::frameNumberAtTime(CameraKey camera, Common::Timestamp time, std
     const auto found = m_streams.find(camera);
     if (found == m_streams.end())
         return false;
-    const auto& frames = found->second.frames;
-    const auto later =
-        std::upper_bound(frames.begin(), frames.end(), time, [](Common::Timestamp wanted, const auto& frame) {
-            return wanted < frame->getTimestamp();
-        });
-    const std::uint64_t answer = later == frames.begin() ? 0 : std::uint64_t(later - frames.begin() - 1);
+    const auto& [frames, stretches, position] = found->second;
+    // Several stretches may have the time: then it is the last one.
+    std::uint64_t answer = 0;
+    Common::Timestamp nearest;
+    for (std::size_t i = 0; i < stretches.size(); ++i) {
+        const auto begin = frames.begin() + std::ptrdiff_t(stretches[i]);
+        const auto end =
+            i + 1 < stretches.size() ? frames.begin() + std::ptrdiff_t(stretches[i + 1]) : frames.end();
+        const auto later = std::ranges::upper_bound(begin, end, time, {}, &Common::Frame::getTimestamp);
+        if (later == begin)
+            continue;
+        const Common::Timestamp reached = later == end ? (*(later - 1))->getTimestamp() : time;
+        if (reached >= nearest) {
+            nearest = reached;
+            answer = std::uint64_t(later - frames.begin() - 1);
+        }
+    }
     found->second.position = answer;
     if (number)
         *number = answer;

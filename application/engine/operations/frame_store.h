@@ -14,7 +14,7 @@ namespace Ostrel {
 class FrameStore {
 public:
     void clear();
-    /// In the order of their times. The frame itself is shared and keeps its number.
+    /// In the order in which they were recorded. The frame itself is shared and keeps its number.
     void add(CameraKey camera, const Common::FrameHandle& frame);
 
     /// The cameras with what is known of them; those without frames are left out. Empty when all are.
@@ -28,6 +28,8 @@ public:
 private:
     struct Stream {
         std::vector<Common::FrameHandle> frames;
+        /// Where times begin anew, as the clock was set back. Between these places they rise.
+        std::vector<std::size_t> stretches{0};
         /// The frame read or found last.
         std::uint64_t position = 0;
     };

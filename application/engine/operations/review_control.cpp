@@ -82,7 +82,7 @@ void ReviewControl::play(const Lumetra::ExportFilter::CameraDataHandle& stream) 
     const CameraKey camera = reviewCameraKey(*stream);
     try {
         const auto playback = boost::make_shared<Review>(
-            m_clock, theApplication->cameraManager()->reviewCamera(camera), stream->frameCount);
+            m_clock, theApplication->cameraManager()->reviewCamera(camera), stream);
         QObject::connect(playback.get(), &Review::sigFinished, &m_manager,
                          [this](CameraKey finished) { stop({finished}); });
         m_playbacks[camera] = playback;

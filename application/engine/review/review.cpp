@@ -1,6 +1,7 @@
 #include "application/engine/review/review.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/operations/camera_manager.h"
 
 #include <boost/make_shared.hpp>
 
@@ -16,11 +17,28 @@ void pauseUntil(ReviewManager::Clock::time_point time, const std::stop_token& st
     std::condition_variable_any().wait_until(lock, stop, time, [] { return false; });
 }
 
+/// By how much the clock was set back from one frame to the next.
+std::int64_t setBack(Common::Timestamp time, Common::Timestamp next) {
+    return next != Common::Timestamp() && next < time ? time - next : 0;
+}
+
+Common::Timestamp beginOfRecording() {
+    Common::OptTimestamp begin;
+    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(true))
+        if (Common::Timestamp time; camera->frameTime(0, &time))
+            begin = std::min(begin.value_or(time), time);
+    return begin.value_or(Common::Timestamp());
+}
+
 } // namespace
 
 Review::Review(const boost::shared_ptr<ReviewManager>& clock, const CameraHandle& camera,
-               std::uint64_t frameCount)
-    : m_clock(clock), m_camera(camera), m_frameCount(frameCount) {
+               const Lumetra::ExportFilter::CameraDataHandle& stream)
+    : m_clock(clock),
+      m_camera(camera),
+      m_frameCount(stream->frameCount),
+      m_firstTime(stream->firstTime),
+      m_begin(beginOfRecording()) {
     connect(
         this, &Review::sigEnded, this, [this] { emit sigFinished(m_camera->key()); }, Qt::QueuedConnection);
     m_thread = std::jthread([this](const std::stop_token& stop) { run(stop); });
@@ -80,21 +98,44 @@ bool Review::play(const ReviewManager::Turn& turn, const std::stop_token& stop) 
                             true);
     }
     m_next = number + 1;
+    const Common::Timestamp time = timeOf(number);
     const Common::Timestamp next = m_next < m_frameCount ? timeOf(m_next) : end + 1;
-    m_clock->frameDelivered(m_camera->key(), timeOf(number), next);
+    const ReviewManager::Moment shown{time, time + m_delay};
+    m_delay += setBack(time, next);
+    m_clock->frameDelivered(m_camera->key(), shown, next == Common::Timestamp() ? next : next + m_delay);
     if (next > end)
         return false;
     readAhead();
     return true;
 }
 
-std::uint64_t Review::frameNumber(const ReviewManager::Turn& turn) const {
+std::uint64_t Review::frameNumber(const ReviewManager::Turn& turn) {
     using Turn = ReviewManager::Turn;
     if (turn.kind == Turn::Next)
-        return turn.time == Common::Timestamp() ? m_next : std::max(m_next, frameAt(turn.time));
+        return turn.time == Common::Timestamp() ? m_next : lastInTurn(turn.time);
+    m_delay = 0;
+    if (turn.time <= m_firstTime && m_begin > m_firstTime) {
+        m_delay = m_firstTime - m_begin;
+        return 0;
+    }
     const std::uint64_t number = frameAt(turn.time);
     const Common::Timestamp start = m_clock->span().start;
     return turn.kind == Turn::From && timeOf(number) < start ? firstFrameFrom(start) : number;
+}
+
+/// From the next one on. Times alone don't lead there, as there may be two frames of the same time.
+std::uint64_t Review::lastInTurn(Common::Timestamp turn) {
+    const Common::Timestamp end = m_clock->span().stop;
+    std::uint64_t number = m_next;
+    for (Common::Timestamp time = timeOf(number); number + 1 < m_frameCount; ++number) {
+        const Common::Timestamp next = timeOf(number + 1);
+        const std::int64_t delay = m_delay + setBack(time, next);
+        if (next == Common::Timestamp() || next > end || next + delay > turn)
+            break;
+        time = next;
+        m_delay = delay;
+    }
+    return number;
 }
 
 /// The one that the recording has at that time.

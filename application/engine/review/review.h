@@ -18,7 +18,7 @@ class Review : public QObject, public FrameSource {
 
 public:
     Review(const boost::shared_ptr<ReviewManager>& clock, const CameraHandle& camera,
-           std::uint64_t frameCount);
+           const Lumetra::ExportFilter::CameraDataHandle& stream);
     /// Waits only for a frame that is being read or received.
     ~Review() override;
 
@@ -37,7 +37,8 @@ private:
 
     void run(const std::stop_token& stop);
     bool play(const ReviewManager::Turn& turn, const std::stop_token& stop);
-    std::uint64_t frameNumber(const ReviewManager::Turn& turn) const;
+    std::uint64_t frameNumber(const ReviewManager::Turn& turn);
+    std::uint64_t lastInTurn(Common::Timestamp turn);
     std::uint64_t frameAt(Common::Timestamp time) const;
     std::uint64_t firstFrameFrom(Common::Timestamp time) const;
     Common::Timestamp timeOf(std::uint64_t number) const;
@@ -47,12 +48,18 @@ private:
     const boost::shared_ptr<ReviewManager> m_clock;
     const CameraHandle m_camera;
     const std::uint64_t m_frameCount;
+    /// The earliest of the recording.
+    const Common::Timestamp m_firstTime;
+    /// When the first camera began: later, if the clock was set back behind it.
+    const Common::Timestamp m_begin;
     FrameReceivers m_receivers;
 
     // The thread's own
 
     /// The number of the frame after the last.
     std::uint64_t m_next = 0;
+    /// What the turn of that frame lies behind its time.
+    std::int64_t m_delay = 0;
     /// That frame, read while the last one is shown.
     Common::FrameHandle m_nextFrame;
     std::optional<Clock::time_point> m_shownAt;

@@ -13,7 +13,10 @@ using Ticks = std::chrono::duration<double, std::ratio<1, Common::Timestamp::tic
 } // namespace
 
 ReviewManager::ReviewManager(const Span& span)
-    : m_span(span), m_settings(theApplication->reviewSettings()), m_reviewTime(span.current) {
+    : m_span(span),
+      m_settings(theApplication->reviewSettings()),
+      m_reviewTime(span.current),
+      m_latestTurn(span.current) {
     connect(theApplication.get(), &Application::sigSettingsChanged, this, &ReviewManager::onSettingsChanged);
     connect(this, &ReviewManager::sigReviewTimeNew, this, &ReviewManager::tellReviewTime,
             Qt::QueuedConnection);
@@ -23,8 +26,10 @@ ReviewManager::ReviewManager(const Span& span)
 
 void ReviewManager::addCamera(CameraKey camera) {
     const std::lock_guard lock(m_mutex);
-    if (m_cameras.empty())
+    if (m_cameras.empty()) {
         standAt(m_reviewTime);
+        m_latestTurn = m_reviewTime;
+    }
     m_cameras[camera] = {Turn{Turn::From, currentTime()}, {}, false};
     wakeAll();
 }
@@ -125,7 +130,7 @@ void ReviewManager::runFrom(Common::Timestamp time) {
 
 Common::Timestamp ReviewManager::currentTime() const {
     if (isInTurns())
-        return m_reviewTime;
+        return m_latestTurn;
     if (!m_anchor)
         return m_anchorTime;
     const Ticks elapsed = (Clock::now() - *m_anchor) * speed();
@@ -152,7 +157,7 @@ void ReviewManager::skipGap() {
 
 // Where they are
 
-void ReviewManager::frameDelivered(CameraKey key, Common::Timestamp time, Common::Timestamp next) {
+void ReviewManager::frameDelivered(CameraKey key, const Moment& frame, Common::Timestamp next) {
     const std::lock_guard lock(m_mutex);
     const auto camera = m_cameras.find(key);
     // After a jump the frame belongs to the place before it.
@@ -164,8 +169,10 @@ void ReviewManager::frameDelivered(CameraKey key, Common::Timestamp time, Common
         runFrom(m_anchorTime);
     m_hasFrames = true;
     // After a jump it stands where that has led. By the wall clock each one may be a little late.
-    if (!isAfterJump && time != noTime && (isInTurns() || time > m_reviewTime))
-        setReviewTime(time);
+    if (!isAfterJump && frame.time != noTime && (isInTurns() || frame.turn > m_latestTurn)) {
+        m_latestTurn = frame.turn;
+        setReviewTime(frame.time);
+    }
     wakeAll();
 }
 
@@ -208,6 +215,7 @@ void ReviewManager::jump(const Turn& turn) {
     for (auto& [key, camera] : m_cameras)
         camera = {turn, {}, false};
     standAt(turn.time);
+    m_latestTurn = turn.time;
     setReviewTime(turn.time);
 }
 

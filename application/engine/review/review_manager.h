@@ -63,8 +63,14 @@ public:
     /// Waits until the next frame is due, and for a camera that nobody watches until somebody does.
     /// Nothing once it is told to stop.
     std::optional<Turn> awaitTurn(CameraKey camera, const std::stop_token& stop);
-    /// With the time of the camera's next frame.
-    void frameDelivered(CameraKey camera, Common::Timestamp time, Common::Timestamp next);
+    /// A frame's time, and when it is its turn. These differ where the clock was set back during the
+    /// recording: the review's goes on.
+    struct Moment {
+        Common::Timestamp time;
+        Common::Timestamp turn;
+    };
+    /// With the turn of the camera's next frame.
+    void frameDelivered(CameraKey camera, const Moment& frame, Common::Timestamp next);
     /// There is no next frame. True when the camera is to wait for its turn in a loop.
     bool cameraReachedEnd(CameraKey camera);
     Span span() const;
@@ -79,7 +85,7 @@ private:
     struct Camera {
         /// Where it has to go first.
         std::optional<Turn> jump;
-        /// Of its next frame; nothing before the first one, and after a jump.
+        /// The turn of its next frame; nothing before the first one, and after a jump.
         Common::OptTimestamp next;
         bool hasEnded = false;
     };
@@ -120,6 +126,8 @@ private:
     /// Since the loop began. One without any would turn at full speed.
     bool m_hasFrames = false;
     Common::Timestamp m_reviewTime;
+    /// The turn of the frame with that time.
+    Common::Timestamp m_latestTurn;
     /// It is still to be told.
     bool m_isReviewTimeNew = false;
 };

@@ -22,6 +22,22 @@ std::size_t lastUpTo(const Elements& elements, std::uint64_t sought, Key key) {
     return behind == elements.begin() ? 0 : std::size_t(behind - elements.begin()) - 1;
 }
 
+/// The place of the last frame at or before the time, or of the first. Where the clock was set back, times
+/// begin anew: then the last stretch that has the time.
+std::size_t placeAt(const std::vector<IndexEntry>& entries, std::uint64_t time) {
+    std::size_t place = 0;
+    std::uint64_t nearest = 0;
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+        const std::uint64_t begin = entries[i].timestamp;
+        const std::uint64_t end = i + 1 < entries.size() ? entries[i + 1].timestamp : begin;
+        if (begin <= time && (end > time ? time : begin) >= nearest) {
+            nearest = end > time ? time : begin;
+            place = i;
+        }
+    }
+    return place;
+}
+
 } // namespace
 
 bool FrameLookup::load(std::uint64_t masterIndex) {
@@ -170,16 +186,40 @@ std::optional<FrameLookup::Frame> FrameLookup::byNumber(std::uint32_t streamNumb
     return Frame{number, entries[place]};
 }
 
+/// As `placeAt`. Only tables within which the clock was set back have to be read.
+std::size_t FrameLookup::tableAt(Stream& stream, std::uint64_t time) {
+    const std::vector<TableInfo>& tables = stream.index.tables;
+    std::size_t found = 0;
+    std::uint64_t nearest = 0;
+    for (std::size_t i = 0; i < tables.size(); ++i) {
+        const std::uint64_t first = tables[i].firstTime, last = tables[i].lastTime;
+        std::uint64_t reached = std::min(time, last);
+        if (last < first) {
+            const Entries& entries = entriesOf(stream, i);
+            const std::size_t place = placeAt(entries, time);
+            if (entries.empty() || entries[place].timestamp > time)
+                continue;
+            const bool isWithin = place + 1 < entries.size() && entries[place + 1].timestamp > time;
+            reached = isWithin ? time : entries[place].timestamp;
+        } else if (first > time) {
+            continue;
+        }
+        if (reached >= nearest) {
+            nearest = reached;
+            found = i;
+        }
+    }
+    return found;
+}
+
 std::optional<FrameLookup::Frame> FrameLookup::byTime(std::uint32_t streamNumber, std::uint64_t time) {
     Stream* const stream = find(streamNumber);
     if (!stream)
         return {};
-    const std::size_t table =
-        lastUpTo(stream->index.tables, time, [](const TableInfo& info) { return info.firstTime; });
+    const std::size_t table = tableAt(*stream, time);
     const Entries& entries = entriesOf(*stream, table);
     if (entries.empty())
         return {};
-    const std::size_t place =
-        lastUpTo(entries, time, [](const IndexEntry& entry) { return entry.timestamp; });
+    const std::size_t place = placeAt(entries, time);
     return Frame{stream->index.tables[table].firstFrame + place, entries[place]};
 }

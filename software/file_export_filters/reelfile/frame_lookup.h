@@ -52,6 +52,7 @@ private:
     Entries findEntries(const FileLayout::TableInfo& table, std::uint32_t stream, std::uint64_t begin) const;
     Stream* find(std::uint32_t stream);
     const Entries& entriesOf(Stream& stream, std::size_t table);
+    std::size_t tableAt(Stream& stream, std::uint64_t time);
 
     const VideoLibraryFile& m_file;
     std::vector<Stream> m_streams;

@@ -227,6 +227,19 @@ TEST_F(ExportTest, WithoutARangeGoesFromTheFirstFrameToTheLast) {
     EXPECT_THAT(exported(0), SizeIs(10));
 }
 
+TEST_F(ExportTest, ARangeAcrossAClockThatWasSetBackLosesNothing) {
+    const ExportSettingsHandle settings = request();
+    // Its first frame lies behind its last one.
+    settings->startTime = RecordedFrames::timeOf(7);
+    settings->stopTime = RecordedFrames::timeOf(3);
+    const auto stream = addStream("Cam 1", 10);
+    stream->lastTime = RecordedFrames::timeOf(9);
+    create(stream, settings);
+    running->start();
+    ASSERT_TRUE(awaitEnd());
+    EXPECT_THAT(exported(0), SizeIs(10));
+}
+
 TEST_F(ExportTest, TheLastFrameIsOfferedUntilItIsTaken) {
     Window windows[2];
     create(addStream("Cam 1", 2), request());

@@ -88,6 +88,14 @@ TEST_F(MemoryFileSinkTest, AClockThatIsSetBackHidesNoFrame) {
     const auto data = store.cameraData({})->front();
     EXPECT_EQ(data->firstTime.ticks(), 100);
     EXPECT_EQ(data->lastTime.ticks(), 300);
+    // Of two with that time the later one.
+    store.add(5, frame(5, 0, 400)->frame());
+    store.add(5, frame(5, 0, 250)->frame());
+    for (const auto& [time, number] : {std::pair(50, 0), {100, 1}, {199, 1}, {200, 2}, {399, 2}, {500, 3}}) {
+        std::uint64_t found = 9;
+        EXPECT_TRUE(store.frameNumberAtTime(5, Common::Timestamp(time), &found, nullptr));
+        EXPECT_EQ(found, std::uint64_t(number)) << time;
+    }
 }
 
 TEST_F(MemoryFileSinkTest, HasTheEventMarkersOfTheRecording) {

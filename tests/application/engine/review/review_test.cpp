@@ -141,9 +141,11 @@ public:
             stream->stream = int(i);
             stream->name = QString("Camera %1").arg(i + 1);
             stream->frameCount = times[i].size();
+            // Of the whole recording, as the native format tells it.
+            stream->firstTime = at(start);
             const CameraKey key = cameras.addReviewCamera(stream, reader);
             windows.emplace(key, screen);
-            playbacks[key] = boost::make_shared<Review>(clock, cameras.reviewCamera(key), stream->frameCount);
+            playbacks[key] = boost::make_shared<Review>(clock, cameras.reviewCamera(key), stream);
             QObject::connect(playbacks[key].get(), &Review::sigFinished, [this](CameraKey camera) {
                 finished.insert(camera);
                 playbacks.erase(camera);
@@ -232,6 +234,23 @@ TEST_F(ReviewTest, NoCameraShowsTheFuture) {
             EXPECT_LE(frame.milliseconds, now + tolerance) << frame.camera;
         }
         EXPECT_EQ(review.screen.framesOf(2).size(), slow.size());
+    }
+}
+
+TEST_F(ReviewTest, ACameraThatBeganLaterWaitsForTheOthers) {
+    for (const unsigned mode : {Settings::DisplayAllFrames, Settings::RealTime}) {
+        SCOPED_TRACE(mode);
+        change([&](Settings& settings) { settings.Mode = mode; });
+        TestReview review({every(20, 0, 1000), every(20, 500, 1000)}, 0, 1000, 0);
+        review.watchAll();
+        ASSERT_TRUE(review.waitForEnd());
+        int now = 0;
+        for (const Shown& frame : review.screen.frames()) {
+            if (frame.camera == 1)
+                now = frame.milliseconds;
+            // Its first picture is there from the beginning.
+            EXPECT_TRUE(frame.milliseconds == 500 || frame.milliseconds <= now + 200) << frame.milliseconds;
+        }
     }
 }
 
@@ -366,6 +385,34 @@ TEST_F(ReviewTest, RealTimeShowsTheLastFrameOfASelection) {
     review.watchAll();
     ASSERT_TRUE(review.waitForEnd());
     EXPECT_EQ(review.screen.framesOf(1).back(), 200);
+}
+
+TEST_F(ReviewTest, NothingIsLeftOutWhereTheClockWasSetBack) {
+    // Early, late, by more than the recording's length and by less.
+    for (const auto& [changeAt, by] : {std::pair(300, 1000), {500, 1000}, {300, 200}, {600, 250}}) {
+        std::vector<int> times = every(20, 0, changeAt);
+        for (const int time : every(20, changeAt - by, 800 - by))
+            times.push_back(time);
+        const auto [first, last] = std::ranges::minmax(times);
+        for (const unsigned mode : {Settings::DisplayAllFrames, Settings::RealTime}) {
+            SCOPED_TRACE(Message() << changeAt << ' ' << by << ' ' << mode);
+            change([&](Settings& settings) { settings.Mode = mode; });
+            TestReview review({times, times}, first, last, first);
+            QElapsedTimer elapsed;
+            elapsed.start();
+            review.watchAll();
+            ASSERT_TRUE(review.waitForEnd());
+            if (mode == Settings::RealTime) {
+                EXPECT_GE(elapsed.elapsed(), 700);
+                // A busy machine may skip some.
+                EXPECT_GT(review.screen.framesOf(1).size(), times.size() / 2);
+            } else {
+                EXPECT_EQ(review.screen.framesOf(1), times);
+            }
+            EXPECT_EQ(review.screen.framesOf(2).front(), 0);
+            EXPECT_EQ(review.screen.framesOf(2).back(), times.back());
+        }
+    }
 }
 
 TEST_F(ReviewTest, LongGapIsCutShortOnceNoCameraHasFrames) {

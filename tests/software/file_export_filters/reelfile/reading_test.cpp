@@ -46,6 +46,28 @@ TEST_F(ReelfileTest, FindsFramesByTimeAndNumber) {
     EXPECT_FALSE(filter->frameTime(-1, 0, &time));
 }
 
+TEST_F(ReelfileTest, FindsAllFramesByTimeWhereTheClockWasSetBack) {
+    // Early, within a table and between two, by more than the recording's length.
+    for (const uint64_t changeAt : {20, 5000, 3274, 6990}) {
+        SCOPED_TRACE(changeAt);
+        const auto timeOf = [&](uint64_t number) {
+            return firstTime + number * interval - (number < changeAt ? 0 : 10'000 * interval);
+        };
+        ASSERT_TRUE(start());
+        for (uint64_t number = 0; number < 7000; ++number)
+            ASSERT_TRUE(
+                filter->writeFrame({}, ExportFilterTest::frame(type, 'a', int64_t(timeOf(number))), 0));
+        ASSERT_TRUE(filter->clearInstances());
+        ASSERT_TRUE(filter->openForReading(file));
+        for (uint64_t number = 0; number < 7000; number += 3) {
+            uint64_t found = 0;
+            ASSERT_TRUE(filter->frameNumberAtTime(0, timeOf(number) + interval / 2, &found, nullptr));
+            ASSERT_EQ(found, number);
+        }
+        filter->closeReading();
+    }
+}
+
 TEST_F(ReelfileTest, TheNextFrameIsTheOneAfterTheLastRead) {
     ASSERT_TRUE(record(5));
     ASSERT_TRUE(filter->openForReading(file));
