@@ -149,27 +149,35 @@ TEST_F(ReelfileTest, ACopyThatBrokeOffIsSearchedOnce) {
     expectFrames(1800);
 }
 
+/// Of 4000 frames of a recording that was never closed.
+class InterruptedSearchTest : public ReelfileTest {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(record(5000));
+        makeUnclosed(file, framesBegin + 4000 * 8192 + 65536);
+        unreadablePlace = framesBegin + 3000 * 8192;
+    }
+    /// As far as frame 3000.
+    bool search() {
+        const bool isOpen = filter->openForReading(file);
+        unreadablePlace = 0;
+        return isOpen;
+    }
+};
+
 /// As a power cut leaves it: the recording is searched instead.
-TEST_F(ReelfileTest, AHoleInTheListOfItsFramesCostsNone) {
-    ASSERT_TRUE(record(5000));
-    makeUnclosed(file, framesBegin + 4000 * 8192 + 65536);
-    unreadablePlace = framesBegin + 3000 * 8192;
-    filter->openForReading(file);
-    unreadablePlace = 0;
+TEST_F(InterruptedSearchTest, AHoleInTheListOfFramesCostsNone) {
+    search();
     ASSERT_GT(QFileInfo(file + ".frames").size(), 2 * 4096);
     overwrite(file + ".frames", 4096, QByteArray(4096, '\0'));
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(4000);
 }
 
-TEST_F(ReelfileTest, ACancelledSearchIsContinuedTheNextTime) {
-    ASSERT_TRUE(record(5000));
-    makeUnclosed(file, framesBegin + 4000 * 8192 + 65536);
-    unreadablePlace = framesBegin + 3000 * 8192;
+TEST_F(InterruptedSearchTest, IsContinuedTheNextTimeWhenItWasCancelled) {
     atUnreadablePlace = [this] { filter->closeReading(); };
-    EXPECT_FALSE(filter->openForReading(file));
+    EXPECT_FALSE(search());
     atUnreadablePlace = nullptr;
-    unreadablePlace = 0;
     EXPECT_TRUE(reports.empty());
     overwrite(file, framesBegin + 50 * 8192, "damage");
     ASSERT_TRUE(filter->openForReading(file));
