@@ -16,7 +16,7 @@ public:
     SingleApplication(int& argc, char** argv);
     ~SingleApplication() override;
 
-    /// Whether another process is the running one. When none answers, this one becomes it.
+    /// Whether another process is the running one. When none is, this one becomes it.
     bool isRunning();
     /// To the running one; false when it doesn't take it in time.
     bool sendMessage(const QString& message, int timeout = 5000);

@@ -43,11 +43,9 @@ void RecordingFolder::create(Common::Timestamp startTime) {
     m_defaultName = m_name;
 }
 
-bool RecordingFolder::removeEmpty() const {
-    if (!QDir().rmdir(m_path))
-        return false;
-    QDir().rmdir(QFileInfo(m_path).path());
-    return true;
+void RecordingFolder::removeEmpty() const {
+    if (QDir().rmdir(m_path))
+        QDir().rmdir(QFileInfo(m_path).path());
 }
 
 void RecordingFolder::rename(const QString& newName, const QString& extension) {

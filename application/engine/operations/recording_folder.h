@@ -15,8 +15,8 @@ public:
     /// Makes the folder of a new recording, named after its start. Raises when that can't be
     /// written to.
     void create(Common::Timestamp startTime);
-    /// Takes it away again, unless something lies in it. True when it is gone.
-    bool removeEmpty() const;
+    /// Takes it away again, unless something lies in it.
+    void removeEmpty() const;
     /// Gives the recording and all its files another name. What can't be renamed keeps its name,
     /// with a message to the user.
     void rename(const QString& newName, const QString& extension);

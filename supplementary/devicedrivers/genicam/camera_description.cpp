@@ -1,13 +1,13 @@
 #include "supplementary/devicedrivers/genicam/camera_description.h"
 
+#include "common/system/file.h"
 #include "common/system/system.h"
 #include "supplementary/devicedrivers/genicam/answer_limits.h"
 #include "supplementary/devicedrivers/genicam/genicam_url.h"
 
-#include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QRegularExpression>
-#include <QSaveFile>
 #include <QStandardPaths>
 #include <QtEndian>
 
@@ -62,11 +62,10 @@ QByteArray contentOf(const QString& path) {
 
 /// The camera works without the copy.
 void store(const QString& path, const QByteArray& description, CameraServices& services) {
-    QDir().mkpath(QFileInfo(path).path());
-    QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) ||
-        file.write(description) != description.size() || !file.commit())
-        services.logVerbose("VRQ: " + path + ": " + file.errorString());
+    const std::string reason = Common::File::replaceContent(path.toStdString(), description.constData(),
+                                                            std::uint64_t(description.size()));
+    if (!reason.empty())
+        services.logVerbose("VRQ: " + path + ": " + QString::fromStdString(reason));
 }
 
 /// What a slow camera has sent when its time is over waits beside `path` for the next attempt.

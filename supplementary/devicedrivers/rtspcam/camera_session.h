@@ -20,9 +20,9 @@ class NetworkAxisRtsp;
 ///
 /// It is in one of four phases. `Idle`: nobody wants the stream. `Starting`: somebody has asked for it, and
 /// the thread sets it up. `Streaming`: it was set up, and is set up again whenever it is lost. `Failed`: it
-/// couldn't be set up; the next who asks begins anew, after a refused password not before a minute has
-/// passed. From each of them `end` leads back to `Idle`, as do ten seconds in which nobody used the stream or
-/// asked for it.
+/// couldn't be set up; once somebody has heard of that, the next who asks begins anew, after a refused
+/// password not before a minute has passed. From each of them `end` leads back to `Idle`, as do ten seconds
+/// in which nobody used the stream or asked for it.
 class CameraSession {
 public:
     using Clock = std::chrono::steady_clock;

@@ -113,8 +113,8 @@ void AdvancedPage::onWritten(GenApiWidget* editor) {
         return emit userSetChanged();
     }
     // Some features change it along, such as those that leave pixels out.
-    const bool isOtherFormat = pictureFormat() != std::exchange(m_formatBefore, pictureFormat());
-    if (isFormatFeature(editor->featureName()) || isOtherFormat)
+    const auto before = std::exchange(m_formatBefore, pictureFormat());
+    if (isFormatFeature(editor->featureName()) || m_formatBefore != before)
         emit formatApplied();
 }
 
