@@ -103,6 +103,10 @@ HandedOver handOverRecording(const Records& records, bool isLast,
             announce(Common::Log::Error, Common::currentExceptionText());
         }
     };
+    // The first one of a name keeps it in the list: a whole copy, if there is one.
+    std::stable_partition(parts.begin(), parts.end(), [](const Part& part) {
+        return !part.record->hasFailed() && !part.record->isIncomplete();
+    });
     for (const Part& part : parts)
         attempt([&] {
             FileSink& recorder = *part.record->sink();

@@ -472,6 +472,24 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 3; }));
 }
 
+TEST_F(RecordingControl, AWholeCopyIsListedBeforeOneThatBrokeOff) {
+    const QTemporaryDir full;
+    changeRecordSettings([&](auto& record) {
+        record.FileSinkSettings.prepend(format(formatName));
+        record.FileSinkSettings.front().destination = full.path();
+    });
+    std::atomic<int> written = 0;
+    fakeExportFilter.onCall = [&written, path = full.path().toStdString()](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos && ++written > 10)
+            Common::raise("The drive is full.");
+    };
+    operations->startRecording();
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recordings->recordingMap().size(), 2u) << "a file for each camera";
+    for (const auto& [key, recording] : recordings->recordingMap())
+        EXPECT_FALSE(recording->path.startsWith(full.path())) << recording->path.toStdString();
+}
+
 TEST_F(RecordingControl, AFormatThatWasGivenUpAndFinishesDisturbsNobody) {
     changeSettings([this](auto& settings) {
         settings.UseNamedRecordings = true;
