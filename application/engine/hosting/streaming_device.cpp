@@ -245,11 +245,8 @@ void StreamingDevice::applyDeviceChange(bool recreateEmbedded) {
 int StreamingDevice::notify(int code, const Arguments& a) {
     if (code == DeviceDriver::Stop) {
         const std::lock_guard lock(m_streamMutex);
-        const auto now = std::chrono::steady_clock::now();
         if (m_isFetching && !m_stopTold)
-            m_stopTold = now;
-        if (m_isFetching && now - *m_stopTold > stopLimit)
-            m_isLost = true;
+            m_stopTold = std::chrono::steady_clock::now();
     }
     if (!m_driver.sdNotify || m_isLost)
         return 0;
@@ -347,7 +344,20 @@ void StreamingDevice::haltStream() {
         notify(DeviceDriver::Stop);
         lock.lock();
         m_fetched.wait_for(lock, std::chrono::milliseconds(50), [this] { return !m_isFetching; });
+        noteLoss();
     }
+}
+
+/// Called with the stream's mutex held, some time after the driver was told to stop once more.
+void StreamingDevice::noteLoss() {
+    if (m_isFetching && m_stopTold && std::chrono::steady_clock::now() - *m_stopTold > stopLimit)
+        m_isLost = true;
+}
+
+bool StreamingDevice::isLost() {
+    const std::lock_guard lock(m_streamMutex);
+    noteLoss();
+    return m_isLost;
 }
 
 int StreamingDevice::endRecord() {

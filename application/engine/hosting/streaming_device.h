@@ -83,7 +83,7 @@ public:
 
     /// It was told to stop, again and again, and hasn't returned. Nothing is asked of it any more, and its
     /// device must outlive the thread that is in there. From any thread.
-    bool isLost() const { return m_isLost; }
+    bool isLost();
 
     /// From any thread; see `DeviceDriver::Notification`.
     int notify(int code, const Arguments& arguments = {});
@@ -117,6 +117,7 @@ private:
     std::unique_ptr<RecordBuffers> makeBuffers(std::size_t imageSize) const;
     bool arm(const Stream& stream, bool liveOnly);
     void haltStream();
+    void noteLoss();
     bool beginFetching();
     void endFetching();
     Common::FrameHandle ownFrame(int mode, bool& hasTimestamp);
