@@ -72,6 +72,7 @@ void PictureQueue::giveBack() {
 void PictureQueue::restart() {
     for (; m_count > 0; --m_count)
         turn(m_count - 1).work.wait();
+    m_failure = {};
     m_stream.restart();
 }
 

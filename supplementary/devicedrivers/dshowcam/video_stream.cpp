@@ -78,7 +78,6 @@ void VideoStream::prepare() {
 void VideoStream::start() {
     m_nextNumber.reset();
     m_faultySince.reset();
-    m_hasFailed = false;
     for (std::uint32_t i = 0; i < m_buffers.size(); ++i) {
         v4l2_buffer buffer = videoBuffer(i);
         if (const int error = m_node.request(VIDIOC_QBUF, &buffer))
@@ -87,6 +86,7 @@ void VideoStream::start() {
     int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     if (const int error = m_node.request(VIDIOC_STREAMON, &type))
         failToStart(error);
+    m_hasFailed = false;
 }
 
 void VideoStream::restart() {
