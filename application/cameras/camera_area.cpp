@@ -108,6 +108,8 @@ bool CameraArea::eventFilter(QObject* object, QEvent* event) {
 void CameraArea::keyPressEvent(QKeyEvent* event) {
     if (event->key() != Qt::Key_Left && event->key() != Qt::Key_Right)
         QScrollArea::keyPressEvent(event);
+    else
+        event->ignore();
 }
 
 } // namespace Ostrel

@@ -1,6 +1,6 @@
 #include "application/cameras/panel_scroll.h"
 
-#include <QEvent>
+#include <QKeyEvent>
 #include <QLayout>
 #include <QScrollBar>
 
@@ -21,6 +21,10 @@ bool PanelScroll::eventFilter(QObject* object, QEvent* event) {
     if (object == widget() && event->type() == QEvent::LayoutRequest)
         fitHeight();
     return isHandled;
+}
+
+void PanelScroll::keyPressEvent(QKeyEvent* event) {
+    event->ignore();
 }
 
 void PanelScroll::resizeEvent(QResizeEvent* event) {

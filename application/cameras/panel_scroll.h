@@ -15,6 +15,8 @@ public:
     bool eventFilter(QObject* object, QEvent* event) override;
 
 protected:
+    /// The list around it scrolls.
+    void keyPressEvent(QKeyEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 
 private:
