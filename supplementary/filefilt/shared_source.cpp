@@ -130,6 +130,7 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
             try {
                 connectAgain();
                 begin = std::chrono::steady_clock::now();
+                isWarned = false;
                 continue;
             } catch (const std::runtime_error&) {
                 // It may still be about to describe its samples.

@@ -64,9 +64,11 @@ QString CompressionFilter::label() const {
 Common::BufferHandle CompressionFilter::config() const {
     const Common::BufferHandle configuration = Common::Buffer::create(StreamingDeviceInfo::configSize);
     configuration->zeroFrom(0);
-    if (m_getConfig)
-        Ostrel::callModule(m_moduleName, [&] { m_getConfig(m_context.get(), configuration->getData()); });
-    return configuration;
+    const auto read = [&] {
+        m_getConfig(m_context.get(), configuration->getData());
+        return true;
+    };
+    return !m_getConfig || Ostrel::callModule(m_moduleName, read) ? configuration : nullptr;
 }
 
 int CompressionFilter::showDialog(QWidget* parent) {

@@ -21,6 +21,7 @@ public:
 
     const QString& moduleName() const { return m_moduleName; }
     QString label() const;
+    /// Null when the filter fails.
     Common::BufferHandle config() const;
     int showDialog(QWidget* parent);
 

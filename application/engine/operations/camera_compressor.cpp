@@ -56,8 +56,8 @@ Common::CompressionInfoHandle CameraCompressor::info() const {
         return {};
     const auto info = boost::make_shared<Common::CompressionInfo>();
     info->module = m_filter->moduleName();
-    const Common::BufferHandle config = m_filter->config();
-    std::copy_n(config->getData(), info->config.size(), info->config.begin());
+    if (const Common::BufferHandle config = m_filter->config())
+        std::copy_n(config->getData(), info->config.size(), info->config.begin());
     return info;
 }
 

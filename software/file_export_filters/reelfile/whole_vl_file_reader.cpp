@@ -39,6 +39,9 @@ bool WholeVLFileReader::open() {
             if (!loadWholeFrames(header->streamCount, 1))
                 throw;
         }
+        // Then all reads have failed, which says nothing of the recording.
+        if (m_file.isCancelled())
+            return false;
         takeKeptMarkers();
         return true;
     }
