@@ -1,7 +1,7 @@
 #pragma once
 
 #include "application/engine/hosting/export_filter_manager.h"
-#include "application/engine/operations/file_sink.h"
+#include "application/engine/recording/file_sink.h"
 #include "common/data/video_data_type.h"
 
 #include <boost/make_shared.hpp>

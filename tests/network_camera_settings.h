@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/operations/camera_settings.h"
+#include "application/engine/cameras/camera_settings.h"
 #include "supplementary/devicedrivers/rtspcam/camera_config.h"
 
 #include <QByteArray>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/operations/camera_settings.h"
+#include "application/engine/cameras/camera_settings.h"
 #include "common/system/text.h"
 #include "supplementary/devicedrivers/virtcam/camera_config.h"
 

@@ -5,7 +5,7 @@
 #include "application/cameras/camera_list_header.h"
 #include "application/cameras/camera_widget.h"
 #include "application/cameras/video_area.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/settings.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"

@@ -3,7 +3,7 @@
 #include "application/cameras/all_cameras_widget.h"
 #include "application/cameras/camera_group_widget.h"
 #include "application/engine/application.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "common/system/raise.h"

@@ -1,7 +1,7 @@
 #include "application/cameras/camera_compression.h"
 
 #include "application/engine/application.h"
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/frame_skip_edit.h"
 #include "application/widgets/help_filter.h"

@@ -2,9 +2,9 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/name_check.h"
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "common/common_qt/qt_helper.h"

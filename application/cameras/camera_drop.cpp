@@ -1,7 +1,7 @@
 #include "application/cameras/camera_drop.h"
 
 #include "application/engine/application.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/widgets/named_icon.h"
 #include "application/widgets/window_cameras.h"
 

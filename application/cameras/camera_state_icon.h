@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/operations/camera.h"
+#include "application/engine/cameras/camera.h"
 
 #include <QString>
 

@@ -7,7 +7,7 @@
 #include "application/cameras/panel_scroll.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/application.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/named_icon.h"

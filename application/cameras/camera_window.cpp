@@ -2,10 +2,10 @@
 
 #include "application/cameras/camera_window_impl.h"
 #include "application/cameras/video_area.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/hosting/decoding_step.h"
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/widgets/help_filter.h"
 #include "common/common_qt/qt_helper.h"
 

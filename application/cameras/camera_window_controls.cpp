@@ -2,7 +2,7 @@
 #include "application/cameras/camera_state_icon.h"
 #include "application/cameras/camera_window_impl.h"
 #include "application/cameras/video_area.h"
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/widgets/named_icon.h"
 #include "common/data/video_data_type.h"

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "application/engine/cameras/camera.h"
 #include "application/engine/hosting/camera_conversion.h"
-#include "application/engine/operations/camera.h"
 
 #include <memory>
 #include <set>

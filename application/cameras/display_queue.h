@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/operations/camera_frame.h"
+#include "application/engine/cameras/camera_frame.h"
 
 #include <deque>
 #include <mutex>

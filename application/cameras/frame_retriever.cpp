@@ -1,7 +1,7 @@
 #include "application/cameras/frame_retriever.h"
 
 #include "application/engine/application.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "common/system/raise.h"
 
 #include <thread>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "application/cameras/display_conversion.h"
-#include "application/engine/operations/camera_frame.h"
+#include "application/engine/cameras/camera_frame.h"
 
 #include <condition_variable>
 #include <deque>

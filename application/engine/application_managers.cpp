@@ -1,8 +1,8 @@
 #include "application/engine/application_impl.h"
-#include "application/engine/operations/camera_access.h"
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/camera_access.h"
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 
 #include <boost/make_shared.hpp>
 

@@ -1,6 +1,6 @@
 #include "application/engine/application_impl.h"
 #include "application/engine/hosting/export_filter_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
 
 namespace Ostrel {
 

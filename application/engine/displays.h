@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/operations/frame_source.h"
+#include "application/engine/cameras/frame_source.h"
 
 #include <QObject>
 

@@ -1,10 +1,10 @@
 #include "application/engine/meta_types.h"
 
 #include "application/engine/application.h"
+#include "application/engine/cameras/camera.h"
+#include "application/engine/cameras/camera_frame.h"
+#include "application/engine/cameras/camera_group.h"
 #include "application/engine/hosting/export_filter_wrapper.h"
-#include "application/engine/operations/camera.h"
-#include "application/engine/operations/camera_frame.h"
-#include "application/engine/operations/camera_group.h"
 #include "application/engine/recording_info.h"
 #include "application/engine/settings.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "application/engine/application.h"
-#include "application/engine/operations/file_sink.h"
+#include "application/engine/recording/file_sink.h"
 
 #include <QMap>
 #include <QVector>

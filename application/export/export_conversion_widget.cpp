@@ -1,7 +1,7 @@
 #include "application/export/export_conversion_widget.h"
 
 #include "application/engine/application.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/questions.h"
 #include "application/export/single_export_conversion_widget.h"
 #include "common/system/general_exception.h"

@@ -1,10 +1,10 @@
 #include "application/export/export_space.h"
 
 #include "application/engine/application.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/export_filter_manager.h"
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
 #include "application/export/space_required_updater.h"
 #include "application/widgets/named_icon.h"
 #include "common/common_qt/qt_helper.h"

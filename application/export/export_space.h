@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/operations/export_settings.h"
+#include "application/engine/export/export_settings.h"
 
 #include <QGroupBox>
 #include <QTimer>

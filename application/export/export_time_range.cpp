@@ -1,6 +1,6 @@
 #include "application/export/export_time_range.h"
 
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "application/recordings/frame_locator.h"
 #include "application/widgets/connections.h"

@@ -1,8 +1,8 @@
 #include "application/export/export_widget.h"
 
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
-#include "application/engine/review/recordings_manager.h"
 #include "application/export/export_conversion_widget.h"
 #include "application/export/export_folder.h"
 #include "application/export/export_format_options.h"

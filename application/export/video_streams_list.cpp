@@ -2,8 +2,8 @@
 
 #include "application/editors/converted_data_type.h"
 #include "application/engine/application.h"
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/library/recordings_manager.h"
 
 #include <QSignalBlocker>
 

@@ -2,9 +2,9 @@
 // Leaves a configuration that is there alone.
 
 #include "application/engine/application.h"
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/cameras/new_camera.h"
 #include "application/engine/hosting/streaming_device.h"
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/new_camera.h"
 #include "application/engine/settings.h"
 #include "common/system/raise.h"
 

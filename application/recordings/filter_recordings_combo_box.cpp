@@ -1,8 +1,8 @@
 #include "application/recordings/filter_recordings_combo_box.h"
 
 #include "application/engine/application.h"
+#include "application/engine/library/recordings_manager.h"
 #include "application/engine/questions.h"
-#include "application/engine/review/recordings_manager.h"
 
 #include <QAbstractItemView>
 

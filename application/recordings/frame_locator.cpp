@@ -1,8 +1,8 @@
 #include "application/recordings/frame_locator.h"
 
 #include "application/engine/configuration_file.h"
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/settings.h"
 #include "application/recordings/recording_line.h"
 #include "application/recordings/time_line.h"

@@ -1,6 +1,6 @@
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
-#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "application/recordings/date_time_dialog.h"
 #include "application/recordings/recording_line.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
 #include "common/common_qt/steady_columns.h"
 
 #include <QTableWidget>

@@ -1,7 +1,7 @@
 #include "application/recordings/recordings_widget.h"
 
+#include "application/engine/library/recordings_manager.h"
 #include "application/engine/questions.h"
-#include "application/engine/review/recordings_manager.h"
 #include "application/engine/settings.h"
 #include "application/recordings/filter_recordings_combo_box.h"
 #include "application/recordings/recordings_table.h"

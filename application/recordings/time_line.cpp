@@ -1,6 +1,6 @@
 #include "application/recordings/time_line.h"
 
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/settings.h"
 #include "common/common_qt/qt_helper.h"
 

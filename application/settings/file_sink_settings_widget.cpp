@@ -3,7 +3,7 @@
 #include "application/engine/announce.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/hosting/export_filter_wrapper.h"
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "common/common_qt/qt_helper.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/operations/file_sink.h"
+#include "application/engine/recording/file_sink.h"
 
 #include <QWidget>
 

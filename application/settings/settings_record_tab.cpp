@@ -1,6 +1,6 @@
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/displays.h"
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/memory_use.h"
+#include "application/engine/recording/memory_use.h"
 #include "application/recordings/time_entry_widget.h"
 #include "application/settings/record_formats_widget.h"
 #include "application/settings/settings_controls.h"

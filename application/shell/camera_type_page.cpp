@@ -1,7 +1,7 @@
 #include "application/shell/camera_type_page.h"
 
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/hosting/streaming_device.h"
-#include "application/engine/operations/camera_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "common/system/raise.h"

@@ -1,6 +1,6 @@
 #include "application/shell/first_steps.h"
 
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/settings.h"
 #include "application/shell/new_camera_wizard.h"
 #include "application/shell/overview_wizard.h"

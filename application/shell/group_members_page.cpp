@@ -1,7 +1,7 @@
 #include "application/shell/group_members_page.h"
 
 #include "application/engine/application.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/widgets/info_tip.h"
 
 #include <QHBoxLayout>

@@ -1,7 +1,7 @@
 #include "application/shell/new_camera_group_wizard.h"
 
 #include "application/engine/application.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/questions.h"
 #include "application/shell/group_members_page.h"
 #include "application/shell/name_page.h"

@@ -1,9 +1,9 @@
 #include "application/shell/new_camera_wizard.h"
 
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/cameras/new_camera.h"
 #include "application/engine/hosting/compression_filter.h"
 #include "application/engine/hosting/streaming_device.h"
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/new_camera.h"
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "application/shell/camera_record_page.h"

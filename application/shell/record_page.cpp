@@ -1,6 +1,6 @@
 #include "application/shell/record_page.h"
 
-#include "application/engine/operations/record.h"
+#include "application/engine/recording/record.h"
 #include "application/recordings/time_clock.h"
 #include "application/shell/gauge_widget.h"
 #include "application/shell/hide_pane_button.h"

@@ -1,8 +1,8 @@
 #include "application/shell/review_page.h"
 
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
-#include "application/engine/review/recordings_manager.h"
 #include "application/recordings/filter_recordings_combo_box.h"
 #include "application/recordings/frame_locator.h"
 #include "application/recordings/recording_combo_box.h"

@@ -1,9 +1,9 @@
 #include "application/shell/start_up.h"
 
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/configuration_file.h"
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/settings.h"
 #include "application/shell/first_steps.h"
 #include "application/shell/help_viewer.h"

@@ -1,7 +1,7 @@
 #include "application/shell/video_window.h"
 
 #include "application/cameras/video_area.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/shell/bottom_pane.h"
 #include "application/shell/bottom_pane_banner.h"
 #include "application/shell/left_pane.h"

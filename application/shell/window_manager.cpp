@@ -2,8 +2,8 @@
 
 #include "application/cameras/video_area.h"
 #include "application/engine/application.h"
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "application/recordings/frame_locator.h"

@@ -1,8 +1,8 @@
 #include "application/shell/window_status_bar.h"
 
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/settings.h"
 #include "application/widgets/status_bar_label.h"
 

@@ -1,6 +1,6 @@
 #include "application/widgets/window_cameras.h"
 
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/settings.h"
 #include "application/widgets/window_configuration.h"
 

@@ -4,7 +4,7 @@
 
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/settings.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/window_manager.h"

@@ -5,8 +5,8 @@
 
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/engine/settings.h"
 #include "application/recordings/frame_locator.h"
 #include "application/shell/bottom_pane.h"

@@ -2,7 +2,7 @@
 //   take_pictures <where to make a home> <for the pictures> <for the animations>
 
 #include "application/engine/application.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/settings.h"
 #include "application/shell/message_boxes.h"
 #include "application/shell/right_pane.h"

@@ -2,7 +2,7 @@
 #include "application/engine/hosting/data_conversion_wrapper.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
 #include "application/engine/hosting/streaming_device.h"
-#include "application/engine/operations/file_sink.h"
+#include "application/engine/recording/file_sink.h"
 #include "common/data/video_data_type.h"
 
 #include <boost/make_shared.hpp>

@@ -1,7 +1,7 @@
 #include "application/engine/review/review.h"
 
 #include "application/engine/announce.h"
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 
 #include <boost/make_shared.hpp>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "application/engine/operations/camera.h"
-#include "application/engine/operations/frame_receivers.h"
-#include "application/engine/operations/frame_source.h"
+#include "application/engine/cameras/camera.h"
+#include "application/engine/cameras/frame_receivers.h"
+#include "application/engine/cameras/frame_source.h"
 #include "application/engine/review/review_manager.h"
 
 #include <optional>

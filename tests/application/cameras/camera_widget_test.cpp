@@ -2,7 +2,7 @@
 
 #include "application/cameras/camera_compression.h"
 #include "application/cameras/camera_driver_widget.h"
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/right_pane.h"
 #include "common/system/general_exception.h"

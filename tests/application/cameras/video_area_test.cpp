@@ -1,10 +1,10 @@
 #include "application/cameras/camera_view.h"
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/video_window_settings.h"
-#include "tests/application/engine/operations/recorded_frames.h"
+#include "tests/application/engine/recording/recorded_frames.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/print_qt.h"
 

@@ -1,5 +1,5 @@
 #include "application/drive_benchmark/benchmark_widget.h"
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/shell/right_pane.h"
 #include "common/data/video_data_type.h"
 #include "tests/application/recordings/played_recording.h"

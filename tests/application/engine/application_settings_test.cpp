@@ -1,5 +1,5 @@
-#include "application/engine/operations/memory_file_sink.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/recording/memory_file_sink.h"
 #include "application/engine/settings.h"
 #include "tests/application/engine/running_application.h"
 #include "tests/application/engine/stored_setting.h"

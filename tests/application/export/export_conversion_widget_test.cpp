@@ -2,7 +2,7 @@
 
 #include "application/editors/conversion_sequence_widget.h"
 #include "application/export/single_export_conversion_widget.h"
-#include "tests/application/engine/operations/recorded_frames.h"
+#include "tests/application/engine/recording/recorded_frames.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/conversion_steps.h"
 

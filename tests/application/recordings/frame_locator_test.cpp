@@ -1,7 +1,7 @@
 #include "application/recordings/frame_locator.h"
 
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/recordings/date_time_dialog.h"
 #include "application/shell/bottom_pane.h"
 #include "tests/application/recordings/played_recording.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tests/application/engine/operations/recorded_frames.h"
+#include "tests/application/engine/recording/recorded_frames.h"
 
 #include "application/engine/recording_info.h"
 

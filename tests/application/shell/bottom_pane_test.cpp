@@ -1,8 +1,8 @@
 #include "application/shell/bottom_pane.h"
 
 #include "application/cameras/video_area.h"
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/record_page.h"
 #include "application/shell/remaining_time.h"

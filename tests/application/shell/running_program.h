@@ -1,7 +1,7 @@
 #pragma once
 
-#include "application/engine/operations/camera_manager.h"
-#include "application/engine/operations/camera_settings.h"
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/cameras/camera_settings.h"
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "application/shell/start_up.h"

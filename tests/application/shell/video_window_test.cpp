@@ -1,5 +1,5 @@
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/review/recordings_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_status_bar.h"

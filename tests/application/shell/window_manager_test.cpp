@@ -1,4 +1,4 @@
-#include "application/engine/operations/operation_manager.h"
+#include "application/engine/operation_manager.h"
 #include "application/shell/video_window_settings.h"
 #include "application/widgets/window_configuration.h"
 #include "tests/application/shell/running_program.h"

@@ -1,8 +1,8 @@
 #include "application/widgets/window_cameras.h"
 
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/settings.h"
-#include "tests/application/engine/operations/live_camera.h"
+#include "tests/application/engine/cameras/live_camera.h"
 #include "tests/application/engine/running_application.h"
 
 #include <gmock/gmock.h>

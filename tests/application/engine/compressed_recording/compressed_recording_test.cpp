@@ -1,5 +1,5 @@
 #include "application/engine/hosting/export_filter_manager.h"
-#include "tests/application/engine/operations/operations_test.h"
+#include "tests/application/engine/operations_test.h"
 
 using namespace Ostrel;
 using namespace testing;

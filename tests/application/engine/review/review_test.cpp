@@ -1,4 +1,4 @@
-#include "application/engine/operations/camera_manager.h"
+#include "application/engine/cameras/camera_manager.h"
 #include "application/engine/review/review.h"
 #include "common/data/video_data_type.h"
 #include "tests/application/engine/running_application.h"

@@ -1,6 +1,6 @@
+#include "application/engine/cameras/live_cameras.h"
 #include "application/engine/hosting/export_filter_manager.h"
-#include "application/engine/operations/live_cameras.h"
-#include "tests/application/engine/operations/operations_test.h"
+#include "tests/application/engine/operations_test.h"
 #include "tests/clip_image.h"
 #include "tests/full_disk.h"
 #include "tests/read_tiff.h"

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "application/engine/operations/operation_manager.h"
-#include "application/engine/review/recordings_manager.h"
-#include "tests/application/engine/review/library_folder.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
+#include "tests/application/engine/library/library_folder.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/print_qt.h"
 #include "tests/wait_for.h"

@@ -1,6 +1,6 @@
 #include "application/engine/hosting/export_filter_manager.h"
 #include "supplementary/devicedrivers/dshowcam/direct_show_config.h"
-#include "tests/application/engine/operations/operations_test.h"
+#include "tests/application/engine/operations_test.h"
 #include "tests/supplementary/devicedrivers/dshowcam/simulation/simulated_webcam.h"
 
 #include <atomic>

@@ -1,0 +1,168 @@
+#include "application/engine/cameras/acquire.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/cameras/frame_receivers.h"
+#include "application/engine/questions.h"
+#include "interfaces/compressed_frame.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QEventLoop>
+#include <QThread>
+#include <QTimer>
+
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <future>
+#include <optional>
+#include <vector>
+
+namespace Ostrel {
+
+struct Acquire::Impl {
+    explicit Impl(const CameraHandle& camera) : camera(camera) {}
+
+    const CameraHandle camera;
+    FrameReceivers receivers;
+    /// The thread, from the first receiver on. The main thread's own.
+    std::future<void> running;
+    bool isAbandoned = false;
+    bool isHeld = false;
+
+    /// Of a camera that compresses its frames: those since the last key frame, for a recording that begins
+    /// now. The thread's own.
+    FrameReceivers::Frames sinceKeyFrame;
+    std::uint64_t keptBytes = 0;
+    std::atomic<bool> hasKeyFrame = false;
+
+    void startThread();
+    void run();
+    void deliver(const Common::FrameHandle& frame);
+    bool isRunning() const { return running.wait_for(std::chrono::seconds(0)) != std::future_status::ready; }
+};
+
+namespace {
+
+/// The end of the program would destroy what the thread uses, or wait for it.
+template <typename Acquisition>
+void keepForever(std::unique_ptr<Acquisition> acquisition) {
+    const auto leaveAtOnce = [](int status, void* kept) {
+        if (!static_cast<Acquisition*>(kept)->isRunning())
+            return;
+        std::fflush(nullptr);
+        std::_Exit(status);
+    };
+    static auto& all = *new std::vector<std::unique_ptr<Acquisition>>;
+    on_exit(leaveAtOnce, acquisition.get());
+    all.push_back(std::move(acquisition));
+}
+
+} // namespace
+
+Acquire::Acquire(const CameraHandle& camera, bool isHeld) : m_impl(new Impl(camera)) {
+    m_impl->isHeld = isHeld;
+}
+
+Acquire::~Acquire() {
+    if (!m_impl->running.valid())
+        return;
+    requestStop();
+    m_impl->camera->abortDriverWait();
+    wait();
+    if (m_impl->isAbandoned)
+        keepForever(std::move(m_impl));
+}
+
+bool Acquire::hasKeyFrame() const {
+    return m_impl->hasKeyFrame;
+}
+
+void Acquire::addFrameListener(NotifyCameraFrame* receiver) {
+    m_impl->receivers.add(receiver);
+    m_impl->startThread();
+}
+
+void Acquire::release() {
+    m_impl->isHeld = false;
+    if (!m_impl->receivers.isEmpty())
+        m_impl->startThread();
+}
+
+void Acquire::Impl::startThread() {
+    if (!isHeld && !running.valid())
+        running = std::async(std::launch::async, [this] { run(); });
+}
+
+void Acquire::removeFrameListener(NotifyCameraFrame* receiver) {
+    m_impl->receivers.remove(receiver);
+}
+
+void Acquire::requestStop() {
+    m_impl->receivers.close();
+}
+
+void Acquire::wait() {
+    constexpr std::chrono::milliseconds beforeNextCall(50);
+    if (!m_impl->running.valid() || m_impl->isAbandoned)
+        return;
+    std::optional<WaitCursor> waitCursor;
+    while (m_impl->running.wait_for(waitCursor ? std::chrono::milliseconds(1) : beforeNextCall) !=
+           std::future_status::ready) {
+        // It may not have begun to wait when it was told to stop.
+        m_impl->camera->abortDriverWait();
+        if (!waitCursor)
+            waitCursor.emplace();
+        QEventLoop events;
+        QTimer::singleShot(beforeNextCall, &events, &QEventLoop::quit);
+        events.exec(QEventLoop::ExcludeUserInputEvents);
+        if (!m_impl->camera->isDriverLost())
+            continue;
+        m_impl->isAbandoned = true;
+        // The driver may return one day, with a frame.
+        m_impl->receivers.removeAll();
+        announce(Common::Log::Error,
+                 Common::text("Camera ", m_impl->camera->name().toStdString(),
+                              " does not answer. It stays off until Ostrel is restarted."));
+        return;
+    }
+    m_impl->running.get();
+}
+
+void Acquire::Impl::run() {
+    QThread::currentThread()->setObjectName("Acquire: " + camera->name());
+    bool isReported = false;
+    while (receivers.await()) {
+        try {
+            const Common::FrameHandle frame = camera->nextFrame();
+            if (frame)
+                deliver(frame);
+        } catch (...) {
+            // Others would come with every frame.
+            if (!std::exchange(isReported, true))
+                announce(Common::Log::Error, Common::text("Frames of camera ", camera->name().toStdString(),
+                                                          " are lost. ", Common::currentExceptionText()));
+        }
+    }
+}
+
+void Acquire::Impl::deliver(const Common::FrameHandle& frame) {
+    // Some cameras send a key frame only when they are asked for their stream.
+    constexpr std::uint64_t keptLimit = 64 << 20;
+    const auto next = boost::make_shared<const CameraFrame>(CameraFrame::Live, frame, camera->key());
+    const auto record = CompressedFrame::read(*frame);
+    const bool isStart = !record || CompressedFrame::standsAlone(*frame);
+    if (isStart || keptBytes > keptLimit) {
+        sinceKeyFrame.clear();
+        keptBytes = 0;
+    }
+    receivers.deliver(next, false, sinceKeyFrame);
+    if (record && (isStart || !sinceKeyFrame.empty())) {
+        sinceKeyFrame.push_back(next);
+        keptBytes += frame->getBuffer()->getSize();
+    }
+    hasKeyFrame = !sinceKeyFrame.empty();
+}
+
+} // namespace Ostrel

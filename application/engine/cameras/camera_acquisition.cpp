@@ -1,0 +1,229 @@
+#include "application/engine/announce.h"
+#include "application/engine/cameras/camera_impl.h"
+#include "application/engine/hosting/decoding_step.h"
+#include "application/engine/recording/file_sink.h"
+#include "application/engine/settings.h"
+#include "interfaces/compressed_frame.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+// Where a camera's frames come from: its driver, or a recording.
+
+namespace Ostrel {
+
+bool Camera::driverFlag() const {
+    return m_impl->device && m_impl->device->hasFlag();
+}
+
+void Camera::notifyDriverBeforePrepare(bool forRecording) {
+    if (m_impl->device)
+        m_impl->device->notify(DeviceDriver::BeforeLiveAcquisition, {0, !forRecording, 1, 4});
+}
+
+void Camera::notifyDriverStarted(bool forRecording) {
+    if (m_impl->device)
+        m_impl->device->notify(DeviceDriver::AfterLiveAcquisition, {0, !forRecording, 1, 4});
+}
+
+void Camera::abortDriverWait() {
+    if (m_impl->device)
+        m_impl->device->notify(DeviceDriver::Stop);
+}
+
+bool Camera::isDriverLost() const {
+    return m_impl->device && m_impl->device->isLost();
+}
+
+void Camera::Impl::readDropLog() {
+    if (theApplication)
+        dropLog = theApplication->recordSettings().FrameDropLog;
+}
+
+bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
+    if (!m_impl->device)
+        return false;
+    m_impl->readDropLog();
+    // What is missing while nobody asks isn't lost. A recording does ask, also while its camera is away.
+    if (!m_impl->isRecording) {
+        const std::lock_guard lock(m_impl->dropMutex);
+        m_impl->drops.skipTo({});
+        m_impl->rateForDrops = 0;
+    }
+    m_impl->skipped = 0;
+
+    // A camera that is being recorded stays so when its acquisition is made anew.
+    const bool records = forRecording || m_impl->isRecording;
+    const Common::DataTypeHandle format = m_impl->device->dataType();
+    std::string reason = m_impl->arm(records);
+    // A camera that is back may send other images than before: its driver has told so, and can begin now.
+    if (!reason.empty() && m_impl->device->dataType() != format)
+        reason = m_impl->arm(records);
+    const QString refusal = QString::fromStdString(reason);
+    if (std::exchange(m_impl->refusal, refusal) != refusal)
+        emit sigStatusChanged(status(), statusText(), false, 0);
+    if (!reason.empty()) {
+        const bool isWanted = !records && refusal.endsWith(DeviceDriver::noCameraSelected);
+        // Until something else is wrong, once is enough.
+        if (!quiet && !isWanted && std::exchange(m_impl->toldRefusal, refusal) != refusal)
+            announce(Common::Log::Error, Common::text(name().toStdString(), ": ", reason));
+        return false;
+    }
+    m_impl->toldRefusal.clear();
+    m_impl->isSilent &= m_impl->isRecording;
+    m_impl->isArmedForRecording = records;
+    // Its rate begins at 0: a look before frames have come would tell that there is no camera.
+    m_impl->inputMonitor.start();
+    return true;
+}
+
+std::string Camera::Impl::arm(bool records) {
+    if (compression.isRefused()) {
+        const Common::DataTypeHandle images = device->dataType();
+        const std::string reason =
+            SplitConversion(camera.conversion()).decoding.empty()
+                ? Common::text("can't compress images of the type \"",
+                               images ? images->toString() : "unknown", "\".")
+                : "can't compress what the camera has compressed itself. Choose \"ccdata\".";
+        return Common::text("Unable to start acquisition with the current compression filter. \"",
+                            compression.label().toStdString(), "\" ", reason);
+    }
+    if (device->prepareRecord(!records))
+        return {};
+    const std::string error = device->errorString().toStdString();
+    return error.empty() ? "Unable to start acquisition." : error;
+}
+
+Common::FrameHandle Camera::nextFrame() {
+    if (!m_impl->device)
+        return {};
+    Common::FrameHandle frame;
+    try {
+        frame = m_impl->device->recordFrame(!m_impl->deliversForRecording());
+    } catch (...) {
+        m_impl->pauseAcquisition();
+        throw;
+    }
+    if (!frame) {
+        m_impl->pauseAcquisition();
+        return {};
+    }
+    m_impl->sinceLastFrame.restart();
+    m_impl->checkDrops(*frame);
+    m_impl->measureSize(*frame);
+    if (m_impl->isSkipped(*frame))
+        return {};
+    emit sigFrame(frame);
+    return frame;
+}
+
+void Camera::Impl::pauseAcquisition() const {
+    // Some drivers don't wait for a frame: asking them goes on at a small part of its distance.
+    const std::chrono::duration<double, std::milli> idle(sinceLastFrame.elapsedMilliseconds());
+    std::this_thread::sleep_for(std::min(idle / 8, decltype(idle)(1)));
+}
+
+bool Camera::Impl::isSkipped(const Common::Frame& frame) {
+    const int skip = frameSkip;
+    if (skip <= 0)
+        return false;
+    const bool isNeeded = CompressedFrame::isOfSeries(frame);
+    if (!cannotSkip.exchange(isNeeded) && isNeeded)
+        announce(Common::Log::Warning,
+                 Common::text("Camera ", camera.name().toStdString(),
+                              " sends H.264, whose pictures need each other. \"Frame skip\" is ignored."));
+    if (isNeeded)
+        return false;
+    const bool isSkipped = skipped != 0;
+    skipped = skipped < skip ? skipped + 1 : 0;
+    return isSkipped;
+}
+
+void Camera::Impl::measureSize(const Common::Frame& frame) {
+    const Common::BufferHandle bytes = frame.getBuffer();
+    const double size = bytes ? double(bytes->getSize()) : 0, mean = meanFrameSize;
+    meanFrameSize = mean == 0 ? size : mean + (size - mean) / 50;
+}
+
+void Camera::Impl::checkDrops(const Common::Frame& frame) {
+    bool isMeasured = false;
+    const double measured = device->measuredFrameRate(&isMeasured);
+    // That of the frame before: a gap that ends with this one has lowered it.
+    const double rate = std::exchange(rateForDrops, isMeasured ? measured : 0);
+    if (dropLog == Application::RecordSettings::NoDropCheck)
+        return;
+    // A bad line loses frames all the time.
+    constexpr std::int64_t betweenMessages = 10'000'000;
+    const Common::Timestamp time = frame.getTimestamp();
+    std::unique_lock lock(dropMutex);
+    if (!deliversForRecording()) {
+        drops.skipTo(time);
+        return;
+    }
+    const std::uint64_t missing = drops.missingBefore(time, rate);
+    if (missing != 0 && untoldDrops == 0)
+        firstUntoldDrop = frame.getFrameNumber() + 1;
+    untoldDrops += missing;
+    const bool isDue = !dropTold || (dropLog == Application::RecordSettings::EveryDrop &&
+                                     time - *dropTold >= betweenMessages);
+    if (untoldDrops == 0 || !isDue)
+        return;
+    dropTold = time;
+    const std::string message =
+        Common::text("Potential frame drop of ", std::exchange(untoldDrops, 0), " frame(s) at frame ",
+                     firstUntoldDrop, " for camera ", camera.name().toStdString());
+    lock.unlock();
+    announce(Common::Log::Warning, message);
+}
+
+void Camera::Impl::resetDrops() {
+    const std::lock_guard lock(dropMutex);
+    drops.restart();
+    dropTold.reset();
+    untoldDrops = 0;
+}
+
+void Camera::Impl::tellTotalLoss() {
+    std::unique_lock lock(dropMutex);
+    const std::uint64_t total = drops.total();
+    drops.restart();
+    lock.unlock();
+    if (isRecording && total != 0)
+        announce(Common::Log::Warning,
+                 Common::text("Total potential loss of ", total,
+                              " frame(s) found in this recording for camera ", camera.name().toStdString()));
+}
+
+void Camera::endAcquisition() {
+    if (m_impl->device)
+        m_impl->device->endRecord();
+}
+
+// Recorded streams
+
+bool Camera::frameNumberAtTime(Common::Timestamp time, std::uint64_t* frameNumber,
+                               Common::Timestamp* frameTime) {
+    return m_impl->reader &&
+           m_impl->reader->frameNumberAtTime(m_impl->stream->stream, time, frameNumber, frameTime);
+}
+
+bool Camera::frameTime(std::uint64_t frameNumber, Common::Timestamp* time) {
+    return m_impl->reader && m_impl->reader->frameTime(m_impl->stream->stream, frameNumber, time);
+}
+
+Common::FrameHandle Camera::readFrame(std::uint64_t frameNumber, bool decompress) {
+    if (!m_impl->reader)
+        return {};
+    const Common::FrameHandle frame = m_impl->reader->readFrame(m_impl->stream->stream, frameNumber);
+    const bool isCompressed = !m_impl->settings.CompressionFilterModule.isEmpty();
+    return frame && isCompressed && decompress ? m_impl->compression.decompress(frame) : frame;
+}
+
+Common::FrameHandle Camera::readFrameAtTime(Common::Timestamp time, bool decompress) {
+    std::uint64_t frameNumber = 0;
+    Common::Timestamp found;
+    return frameNumberAtTime(time, &frameNumber, &found) ? readFrame(frameNumber, decompress) : nullptr;
+}
+
+} // namespace Ostrel

@@ -1,0 +1,233 @@
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "application/engine/cameras/camera_impl.h"
+#include "application/engine/cameras/frame_layout.h"
+#include "application/engine/hosting/camera_conversion.h"
+#include "application/engine/hosting/decoding_step.h"
+#include "application/engine/questions.h"
+#include "application/engine/recording/file_sink.h"
+#include "common/data/video_data_type.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QCoreApplication>
+
+#include <algorithm>
+#include <utility>
+
+// What a camera's frames are, and what is done with them: conversion and compression.
+
+namespace Ostrel {
+
+// Data types
+
+Common::DataTypeHandle Camera::dataType(bool converted) const {
+    const Common::DataTypeHandle plain =
+        m_impl->device ? m_impl->device->dataType() : recordedDataType(false);
+    if (!converted || !plain)
+        return plain;
+    try {
+        return m_impl->convertedType(plain, m_impl->settings.Conversion);
+    } catch (...) {
+        announce(Common::Log::Warning,
+                 Common::text("The new datatype cannot work for camera ", name().toStdString(),
+                              ".  All conversions are being ignored.  Please correct or reset the "
+                              "conversion filters for the camera."));
+        return plain;
+    }
+}
+
+Common::DataTypeHandle Camera::recordedDataType(bool converted) const {
+    const Common::DataTypeHandle plain = m_impl->stream ? m_impl->stream->dataType : nullptr;
+    return converted && plain ? m_impl->convertedType(plain, pictureConversion()) : plain;
+}
+
+Common::DataTypeHandle Camera::Impl::convertedType(const Common::DataTypeHandle& dataType,
+                                                   const Common::Conversion::Sequence& conversion) const {
+    return CameraConversion(key, conversion).outputDataType(dataType);
+}
+
+double Camera::bytesPerSecond() const {
+    return m_impl->meanFrameSize * frameRate(true);
+}
+
+Lumetra::ExportFilter::CameraData Camera::description() const {
+    if (m_impl->stream)
+        return *m_impl->stream;
+    Lumetra::ExportFilter::CameraData data;
+    data.name = m_impl->settings.Name;
+    data.conversion = m_impl->settings.Conversion;
+    data.compression = m_impl->compression.info();
+    data.dataType = dataType(false);
+    data.frameRate = frameRate(true);
+    return data;
+}
+
+// Conversion
+
+Common::Conversion::Sequence Camera::conversion() const {
+    return m_impl->settings.Conversion;
+}
+
+Common::Conversion::Sequence Camera::exportConversion() const {
+    return m_impl->settings.ExportConversion;
+}
+
+Common::Conversion::Sequence Camera::pictureConversion() const {
+    return decodedFirst(m_impl->settings.ExportConversion, m_impl->settings.Conversion);
+}
+
+Common::Conversion::Sequence Camera::defaultConversion() const {
+    if (!m_impl->device)
+        return {};
+    return defaultConversionFor(m_impl->device->dataType(), m_impl->device->defaultConversionFilters());
+}
+
+Common::Conversion::Sequence Camera::defaultConversionFor(const Common::DataTypeHandle& dataType,
+                                                          const QStringList& driverFilters) {
+    Common::Conversion::Sequence sequence;
+    if (!dataType)
+        return sequence;
+    const Common::VideoFormat format = Common::getVideoFormat(dataType);
+    if (Common::getPackType(dataType) != Common::PackType::None)
+        sequence.push_back({"Unpack"});
+    if (Common::isBayerFormat(format))
+        sequence.push_back({"debayer"});
+    if (Common::isYuv422Format(format))
+        sequence.push_back({"yuvcvt"});
+    for (const QString& filter : driverFilters)
+        sequence.push_back({filter.toStdString()});
+    return sequence;
+}
+
+void Camera::setConversion(const Common::Conversion::Sequence& conversion) {
+    if (m_impl->stream && theApplication && theApplication->isReviewPerspective()) {
+        // An export follows the display until it gets a conversion of its own.
+        if (m_impl->settings.Conversion == m_impl->settings.ExportConversion)
+            setExportConversion(conversion);
+        if (!(conversion == m_impl->stream->conversion)) {
+            m_impl->stream->conversion = conversion;
+            m_impl->storeConversion();
+        }
+    }
+    m_impl->settings.Conversion = conversion;
+    emit sigConversionChanged(conversion);
+}
+
+void Camera::Impl::storeConversion() {
+    if (!reader)
+        return;
+    const bool wasStored = std::exchange(isConversionStored, reader->updateCameraData(stream));
+    // Once: while the user drags a slider there are many changes a second.
+    if (wasStored && !isConversionStored)
+        announce(
+            Common::Log::Warning,
+            Common::text("The conversion of camera ", settings.Name.toStdString(),
+                         " cannot be stored in its recording. It is lost when the recording is closed."));
+}
+
+void Camera::setExportConversion(const Common::Conversion::Sequence& conversion) {
+    if (conversion == m_impl->settings.ExportConversion)
+        return;
+    m_impl->settings.ExportConversion = conversion;
+    emit sigExportConversionChanged(shared_from_this(), conversion);
+    m_impl->emitChanged();
+}
+
+// Compression
+
+void Camera::Impl::openCompression() try {
+    const auto filter = boost::make_shared<CompressionFilter>(
+        StreamingDevice::makeHostHandle(device.get()), settings.CompressionFilterModule,
+        stream ? nullptr : settings.CompressionFilterSettings.data());
+    compression.setFilter(filter);
+    if (device)
+        compression.setDeviceInfo(device->info());
+    else if (stream)
+        compression.setDataType(stream->dataType);
+} catch (...) {
+    // The settings stay, for the day when the module is back.
+    reportUnusableCompression();
+}
+
+void Camera::Impl::reportUnusableCompression() const {
+    announce(Common::Log::Error,
+             Common::text("Failed to load the compression filter of camera ", settings.Name.toStdString(),
+                          ". ", Common::currentExceptionText(),
+                          stream ? " Its frames can't be shown." : " It records without compression."));
+}
+
+std::unique_ptr<CompressionFilter> Camera::openCompressor(const Common::DataTypeHandle& type) const try {
+    const Common::CompressionInfoHandle info = m_impl->compression.info();
+    if (!info || !m_impl->device)
+        return nullptr;
+    auto filter = std::make_unique<CompressionFilter>(StreamingDevice::makeHostHandle(m_impl->device.get()),
+                                                      info->module, info->config.data());
+    const StreamingDeviceInfo block = m_impl->device->info();
+    // The driver knows more of its images, but may have changed them.
+    if (!(haveSameLayout(type, m_impl->device->dataType()) ? filter->setDeviceInfo(&block)
+                                                           : filter->setDataType(type)))
+        Common::raiseUnlogged("It refuses the camera's images.");
+    return filter;
+} catch (...) {
+    m_impl->reportUnusableCompression();
+    return nullptr;
+}
+
+QString Camera::compressionFilterModule() const {
+    return m_impl->settings.CompressionFilterModule;
+}
+
+QString Camera::compressionFilterName() const {
+    const QString label = m_impl->compression.label();
+    return label.isEmpty() ? QStringLiteral("No compression") : label;
+}
+
+void Camera::setCompressionFilter(const QString& module) {
+    if (module == m_impl->settings.CompressionFilterModule)
+        return;
+    try {
+        m_impl->compression.setFilter(boost::make_shared<CompressionFilter>(
+            StreamingDevice::makeHostHandle(m_impl->device.get()), module, nullptr));
+    } catch (...) {
+        Questions::instance().warn(QCoreApplication::applicationName(),
+                                   "Failed to set compression filter!\n\n" +
+                                       QString::fromStdString(Common::currentExceptionText()));
+        return;
+    }
+    const bool isAccepted = m_impl->device && m_impl->compression.setDeviceInfo(m_impl->device->info());
+    m_impl->settings.CompressionFilterModule = module;
+    m_impl->keepCompressionConfig();
+    m_impl->emitChanged();
+    if (!isAccepted)
+        announce(Common::Log::Warning,
+                 Common::text("The compression filter '", module.toStdString(),
+                              "' does not support the current datatype for camera ", name().toStdString()));
+}
+
+void Camera::clearCompressionFilter() {
+    if (m_impl->settings.CompressionFilterModule.isEmpty())
+        return;
+    m_impl->compression.setFilter(nullptr);
+    m_impl->settings.CompressionFilterModule.clear();
+    m_impl->emitChanged();
+}
+
+void Camera::configureCompressionFilter() {
+    m_impl->compression.showDialog();
+    // Which may have been about the camera's format.
+    if (m_impl->device)
+        m_impl->compression.setDeviceInfo(m_impl->device->info());
+    if (m_impl->keepCompressionConfig())
+        m_impl->emitChanged();
+}
+
+bool Camera::Impl::keepCompressionConfig() {
+    const Common::BufferHandle config = compression.config();
+    if (config)
+        std::copy_n(config->getData(), settings.CompressionFilterSettings.size(),
+                    settings.CompressionFilterSettings.begin());
+    return config != nullptr;
+}
+
+} // namespace Ostrel

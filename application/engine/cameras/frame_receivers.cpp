@@ -1,0 +1,87 @@
+#include "application/engine/cameras/frame_receivers.h"
+
+#include "common/system/raise.h"
+
+#include <chrono>
+
+namespace Ostrel {
+
+void FrameReceivers::add(NotifyCameraFrame* receiver) {
+    const std::lock_guard lock(m_mutex);
+    if (m_receivers.insert(receiver).second && receiver->beginsWithKeyFrame())
+        m_awaitKeyFrame.insert(receiver);
+    m_changed.notify_all();
+}
+
+bool FrameReceivers::isEmpty() const {
+    const std::lock_guard lock(m_mutex);
+    return m_receivers.empty();
+}
+
+void FrameReceivers::remove(NotifyCameraFrame* receiver) {
+    std::unique_lock lock(m_mutex);
+    m_receivers.erase(receiver);
+    m_awaitKeyFrame.erase(receiver);
+    m_changed.notify_all();
+    // A receiver that removes itself is not to wait for its own end.
+    if (m_thread != std::this_thread::get_id())
+        m_changed.wait(lock, [&] { return m_receiving != receiver; });
+}
+
+void FrameReceivers::removeAll() {
+    std::unique_lock lock(m_mutex);
+    m_receivers.clear();
+    m_awaitKeyFrame.clear();
+    m_changed.notify_all();
+    m_changed.wait(lock, [&] { return !m_receiving; });
+}
+
+void FrameReceivers::close() {
+    const std::lock_guard lock(m_mutex);
+    m_isClosed = true;
+    m_changed.notify_all();
+}
+
+bool FrameReceivers::await() {
+    std::unique_lock lock(m_mutex);
+    m_changed.wait(lock, [this] { return m_isClosed || !m_receivers.empty(); });
+    return !m_isClosed;
+}
+
+void FrameReceivers::deliver(const CameraFrame::Handle& frame, bool untilTaken, const Frames& sinceKeyFrame) {
+    constexpr std::chrono::milliseconds beforeNextOffer(2);
+    std::unique_lock lock(m_mutex);
+    m_thread = std::this_thread::get_id();
+    auto next = m_receivers.begin();
+    while (next != m_receivers.end()) {
+        NotifyCameraFrame* const receiver = m_receiving = *next;
+        const bool isBeginning = m_awaitKeyFrame.erase(receiver) > 0;
+        lock.unlock();
+        if (isBeginning)
+            for (const CameraFrame::Handle& earlier : sinceKeyFrame)
+                offer(receiver, earlier);
+        const bool isTaken = offer(receiver, frame);
+        lock.lock();
+        m_receiving = nullptr;
+        m_changed.notify_all();
+        const bool isLeft = isTaken || !untilTaken || m_changed.wait_for(lock, beforeNextOffer, [&] {
+            return m_isClosed || m_receivers.count(receiver) == 0;
+        });
+        // Others may have come or gone meanwhile.
+        next = isLeft ? m_receivers.upper_bound(receiver) : m_receivers.find(receiver);
+    }
+}
+
+bool FrameReceivers::offer(NotifyCameraFrame* receiver, const CameraFrame::Handle& frame) {
+    try {
+        return receiver->notifyFrame(frame);
+    } catch (...) {
+        if (!std::exchange(m_isReported, true))
+            Common::report(Common::Log::Error,
+                           Common::text("A frame of camera ", frame->cameraKey(), " could not be received. ",
+                                        Common::currentExceptionText()));
+        return true;
+    }
+}
+
+} // namespace Ostrel

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "application/engine/cameras/notify_camera_frame.h"
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <set>
+#include <thread>
+
+namespace Ostrel {
+
+/// Those who receive the frames of one source, on the source's own thread. No lock is held while
+/// a receiver is at work; one that fails costs the others nothing.
+class FrameReceivers {
+public:
+    void add(NotifyCameraFrame* receiver);
+    bool isEmpty() const;
+    /// Waits only while this receiver has a frame in its hands; then it isn't called any more.
+    void remove(NotifyCameraFrame* receiver);
+    /// As `remove` for all of them.
+    void removeAll();
+    using Frames = std::deque<CameraFrame::Handle>;
+    /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again. Who
+    /// `beginsWithKeyFrame` first gets those before it, in which that lies.
+    void deliver(const CameraFrame::Handle& frame, bool untilTaken, const Frames& sinceKeyFrame = {});
+    /// On the source's thread: until there is somebody to receive; false once they are closed.
+    bool await();
+    /// For the end of the source: nobody is waited for. A frame under way still gets to all.
+    void close();
+
+private:
+    bool offer(NotifyCameraFrame* receiver, const CameraFrame::Handle& frame);
+
+    mutable std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::set<NotifyCameraFrame*> m_receivers;
+    /// Those that haven't begun.
+    std::set<NotifyCameraFrame*> m_awaitKeyFrame;
+    /// The one that has a frame in its hands, on that thread.
+    NotifyCameraFrame* m_receiving = nullptr;
+    std::thread::id m_thread;
+    bool m_isClosed = false;
+
+    /// The first failure is logged; others would come with every frame. The thread's own.
+    bool m_isReported = false;
+};
+
+} // namespace Ostrel

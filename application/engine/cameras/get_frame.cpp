@@ -1,0 +1,44 @@
+#include "application/engine/cameras/get_frame.h"
+
+#include "common/system/raise.h"
+
+namespace Ostrel {
+
+GetFrame::GetFrame(const CameraHandle& camera, int timeoutMilliseconds, FrameCallback frameCallback,
+                   ErrorCallback errorCallback)
+    : m_camera(camera), m_frameCallback(std::move(frameCallback)), m_errorCallback(std::move(errorCallback)) {
+    connect(m_camera.get(), &Camera::sigFrame, this, &GetFrame::onFrame, Qt::QueuedConnection);
+    m_timer.setSingleShot(true);
+    connect(&m_timer, &QTimer::timeout, this, &GetFrame::onTimeout);
+    m_timer.start(timeoutMilliseconds);
+}
+
+void GetFrame::finish() {
+    m_timer.stop();
+    disconnect(m_camera.get(), nullptr, this, nullptr);
+}
+
+void GetFrame::onFrame(const Common::FrameHandle& frame) {
+    // Frames that were on their way still come.
+    if (!m_timer.isActive())
+        return;
+    finish();
+    try {
+        m_frameCallback(frame);
+    } catch (...) {
+        fail(Common::currentExceptionText());
+    }
+}
+
+void GetFrame::onTimeout() {
+    finish();
+    fail("No frame has come from the camera.");
+}
+
+void GetFrame::fail(const std::string& text) {
+    // Whoever shows the text may destroy this object meanwhile.
+    const ErrorCallback callback = m_errorCallback;
+    callback(QString::fromStdString(text));
+}
+
+} // namespace Ostrel

@@ -1,0 +1,107 @@
+#pragma once
+
+#include "application/engine/cameras/acquire.h"
+#include "application/engine/cameras/camera_manager.h"
+
+#include <QTimer>
+
+#include <functional>
+#include <list>
+#include <map>
+#include <optional>
+#include <set>
+#include <vector>
+
+namespace Ostrel {
+
+class OperationManager;
+
+/// The operation manager's part that runs live acquisitions. The main thread's own.
+///
+/// Those cameras acquire that a window shows or a recording needs. One that refuses is asked again until it
+/// runs.
+class LiveCameras {
+public:
+    /// Keeps cameras from acquiring as long as it lives, whoever wants them.
+    class Hold {
+    public:
+        /// Camera 0 stands for all, those added later too.
+        Hold(LiveCameras& live, std::set<CameraKey> cameras);
+        /// Starts those that are wanted now.
+        ~Hold();
+        Hold(const Hold&) = delete;
+        Hold& operator=(const Hold&) = delete;
+
+    private:
+        friend LiveCameras;
+        LiveCameras& m_live;
+        const std::set<CameraKey> m_cameras;
+    };
+
+    explicit LiveCameras(OperationManager& manager);
+    ~LiveCameras();
+    LiveCameras(const LiveCameras&) = delete;
+    LiveCameras& operator=(const LiveCameras&) = delete;
+
+    using AttachRecordings = std::function<void(const std::set<CameraKey>& started)>;
+    /// Makes the recording a receiver of these cameras. Called before their first frame.
+    void setAttachRecordings(AttachRecordings attach) { m_attachRecordings = std::move(attach); }
+
+    /// Camera 0 stands for any.
+    bool isAcquiring(CameraKey camera) const;
+    /// Empty when the camera doesn't acquire.
+    boost::shared_ptr<FrameSource> acquisition(CameraKey camera) const;
+    /// Whether a recording of the camera that begins now has a key frame to begin with.
+    bool hasKeyFrame(CameraKey camera) const;
+    std::set<CameraKey> acquiring() const { return keysOf(m_acquisitions); }
+
+    /// Also from those that are being stopped.
+    void removeFrameListener(CameraKey camera, NotifyCameraFrame* receiver);
+
+    /// Keys of no live camera, and of those that acquire already or are held, change nothing. False when a
+    /// camera refuses: it is stopped again, the others run. Unless `quiet` the user is told why. Not while
+    /// `isBusy`.
+    bool start(const std::set<CameraKey>& cameras, bool forRecording, bool quiet = false);
+    /// Returns when no driver is asked for frames any more.
+    void stop(const std::set<CameraKey>& cameras);
+    /// Events are served while some drivers start, and while one takes its time to stop.
+    bool isBusy() const { return m_stoppedMeanwhile || m_isStopping; }
+    /// What such an event wants to start: it follows when all cameras are started or stopped.
+    void afterwards(std::function<void()> action);
+
+    /// Has those cameras acquire that a window shows, but none in the review perspective, and those that are
+    /// being recorded.
+    void followDisplays(bool quiet);
+    /// Starts none from now on.
+    void close() {
+        m_isClosed = true;
+        m_afterwards.clear();
+    }
+
+private:
+    bool isHeld(CameraKey camera) const;
+    void doPostponed();
+
+    struct Acquisition {
+        CameraHandle camera;
+        boost::shared_ptr<Acquire> frames;
+    };
+
+    OperationManager& m_manager;
+    AttachRecordings m_attachRecordings;
+    std::map<CameraKey, Acquisition> m_acquisitions;
+    /// Those that are being stopped, each until its driver has returned.
+    std::list<Acquisition> m_ending;
+    std::set<const Hold*> m_holds;
+    /// They have just been asked in vain. `m_retry` asks them again.
+    std::set<CameraKey> m_refused;
+    QTimer m_retry;
+    /// While cameras are being started: those that are ready, and those that an event has stopped.
+    std::set<CameraKey> m_prepared;
+    std::optional<std::set<CameraKey>> m_stoppedMeanwhile;
+    bool m_isStopping = false;
+    std::vector<std::function<void()>> m_afterwards;
+    bool m_isClosed = false;
+};
+
+} // namespace Ostrel

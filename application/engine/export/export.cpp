@@ -1,0 +1,273 @@
+#include "application/engine/export/export.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/cameras/frame_layout.h"
+#include "application/engine/cameras/frame_receivers.h"
+#include "application/engine/export/export_file_names.h"
+#include "application/engine/export/export_queue.h"
+#include "application/engine/hosting/camera_conversion.h"
+#include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "interfaces/compressed_frame.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QDir>
+#include <QThread>
+
+#include <atomic>
+#include <thread>
+
+namespace Ostrel {
+
+using ConversionSequence = Bastra::DataConversionWrapper::Sequence;
+
+struct Export::Impl {
+    Impl(const ExportSettings& request, CameraKey key, const Lumetra::ExportFilter::CameraData& stream,
+         int instance, bool timestampsOnly);
+
+    const CameraHandle camera;
+    const ExportFilterWrapper::Handle filter;
+    const int instance;
+    const bool timestampsOnly;
+    /// Frames go into the native format as they were recorded.
+    const bool isNative;
+    /// Set once more by the thread that reads, before its first frame.
+    std::atomic<std::uint64_t> firstFrame = 0;
+    std::uint64_t lastFrame = 0;
+
+    // Of the thread that reads
+    std::thread reader;
+    std::unique_ptr<ConversionSequence> conversion;
+    void read();
+    std::uint64_t firstNeeded();
+    std::optional<ExportedFrame> readFrame(std::uint64_t number);
+    bool fits(const Common::DataTypeHandle& type) const;
+    /// Frames that can't be read, and why the first of them can't.
+    std::uint64_t leftOut = 0;
+    std::string reason;
+
+    ExportQueue queue;
+
+    // Of the thread that writes
+    std::thread writer;
+    std::optional<ExportFileNames> names;
+    FrameReceivers receivers;
+    void write();
+    void writeFrame(const ExportedFrame& frame);
+
+    std::atomic<bool> hasFailed = false;
+    /// Reports the exception being handled, unless another was reported before.
+    void fail();
+
+    void wait();
+};
+
+Export::Export(const ExportSettingsHandle& request, CameraKey camera,
+               const Lumetra::ExportFilter::CameraDataHandle& stream, int instance, bool timestampsOnly)
+    : m_impl(new Impl(*request, camera, *stream, instance, timestampsOnly)) {}
+
+Export::Impl::Impl(const ExportSettings& request, CameraKey key,
+                   const Lumetra::ExportFilter::CameraData& stream, int instance, bool timestampsOnly)
+    : camera(theApplication->cameraManager()->reviewCamera(key)),
+      filter(request.filter),
+      instance(instance),
+      timestampsOnly(timestampsOnly),
+      isNative(ExportFilterManager::isNativeFormat(filter->label())) {
+    const std::string failure =
+        Common::text("Unable to start export for camera \"", stream.name.toStdString(), '"');
+    // Several frames may share the first time, and where a clock was set back times don't rise.
+    std::uint64_t first = 0;
+    lastFrame = stream.frameCount - 1;
+    if ((request.startTime > stream.firstTime &&
+         !camera->frameNumberAtTime(request.startTime, &first, nullptr)) ||
+        (request.stopTime.ticks() && request.stopTime < stream.lastTime &&
+         !camera->frameNumberAtTime(request.stopTime, &lastFrame, nullptr)))
+        Common::raiseUnlogged(failure + ". Its frames can't be found.");
+    // The range begins behind the change and ends before it: what lies between is more than was asked for.
+    if (lastFrame < first) {
+        first = 0;
+        lastFrame = stream.frameCount - 1;
+    }
+    firstFrame = first;
+
+    const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
+    const Common::Conversion::Sequence steps = camera->pictureConversion();
+    if (!isNative && !timestampsOnly && !steps.empty()) {
+        conversion = std::make_unique<CameraConversion>(key, steps);
+        conversion->setRecordingStart(recording->start);
+        conversion->outputDataType(camera->recordedDataType(false));
+    }
+
+    names.emplace(request, *recording, stream, lastFrame);
+    if (!QDir().mkpath(names->folder()))
+        Common::raiseUnlogged(failure + ". Export folder could not be created.");
+    if (!filter->addInstance(names->output(), request.oneFramePerFile, instance))
+        Common::raiseUnlogged(failure + ". The existing file was kept.");
+}
+
+Export::~Export() {
+    if (m_impl->writer.joinable()) {
+        m_impl->queue.abandon();
+        m_impl->receivers.close();
+        // The writer may be waiting for an answer about a file, that only this thread can bring.
+        m_impl->filter->cancelWriting();
+        m_impl->wait();
+    }
+}
+
+void Export::start() {
+    const auto finish = [this] {
+        m_impl->wait();
+        emit sigFinished(m_impl->camera->key(), m_impl->hasFailed     ? Outcome::Failed
+                                                : m_impl->leftOut > 0 ? Outcome::Incomplete
+                                                                      : Outcome::Complete);
+    };
+    connect(this, &Export::sigWritten, this, finish, Qt::QueuedConnection);
+    m_impl->reader = std::thread([this] {
+        QThread::currentThread()->setObjectName("Export:RetrieveStation: " + m_impl->camera->name());
+        m_impl->read();
+    });
+    m_impl->writer = std::thread([this] {
+        QThread::currentThread()->setObjectName("Export:WriteStation: " + QString::number(m_impl->instance));
+        m_impl->write();
+        emit sigWritten({});
+    });
+}
+
+void Export::stop() {
+    m_impl->queue.close();
+    m_impl->receivers.close();
+}
+
+void Export::Impl::wait() {
+    reader.join();
+    writer.join();
+}
+
+void Export::addFrameListener(NotifyCameraFrame* receiver) {
+    m_impl->receivers.add(receiver);
+}
+
+void Export::removeFrameListener(NotifyCameraFrame* receiver) {
+    m_impl->receivers.remove(receiver);
+}
+
+std::uint64_t Export::firstFrame() const {
+    return m_impl->firstFrame;
+}
+
+std::uint64_t Export::lastFrame() const {
+    return m_impl->lastFrame;
+}
+
+// Reading
+
+void Export::Impl::read() {
+    try {
+        if (isNative && !timestampsOnly)
+            firstFrame = firstNeeded();
+        for (std::uint64_t number = firstFrame; number <= lastFrame && !queue.isClosed(); ++number)
+            if (const std::optional<ExportedFrame> frame = readFrame(number))
+                queue.push(*frame);
+    } catch (...) {
+        fail();
+    }
+    queue.close();
+    if (leftOut > 0)
+        announce(Common::Log::Error,
+                 Common::text("Export of camera \"", camera->name().toStdString(), "\" is incomplete. ",
+                              leftOut, leftOut == 1 ? " frame was" : " frames were", " left out: ", reason));
+}
+
+/// The native format keeps H.264 as it is, whose pictures can only be shown from a key frame on.
+std::uint64_t Export::Impl::firstNeeded() {
+    std::uint64_t number = firstFrame;
+    std::optional<std::uint64_t> next;
+    for (;; --number) {
+        const Common::FrameHandle frame = camera->readFrame(number, false);
+        const auto compressed = frame ? CompressedFrame::read(*frame) : std::nullopt;
+        // Where the recording was interrupted, nothing before helps.
+        if (!compressed || !compressed->isOfSeries() || (next && compressed->counter + 1 != *next))
+            return firstFrame;
+        if (compressed->isKeyFrame)
+            return number;
+        if (number == 0 || queue.isClosed())
+            return firstFrame;
+        next = compressed->counter;
+    }
+}
+
+/// Nothing when it can't be read: the others may be sound.
+std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
+    ExportedFrame frame{number, {}, {}};
+    try {
+        if (timestampsOnly ? !camera->frameTime(number, &frame.time)
+                           : !(frame.image = camera->readFrame(number, !isNative)))
+            Common::raiseUnlogged(Common::text("Frame ", number + 1, " is damaged."));
+        if (isNative && !timestampsOnly && !fits(frame.image->getDataType()))
+            Common::raiseUnlogged(
+                Common::text("Frame ", number + 1, " has other pixels than the first one."));
+    } catch (...) {
+        if (leftOut++ == 0)
+            reason = Common::currentExceptionText();
+        return {};
+    }
+    if (timestampsOnly)
+        return frame;
+    if (conversion)
+        conversion->process(frame.image);
+    if (!frame.image)
+        Common::raiseUnlogged(Common::text("Frame ", number + 1, " can't be converted."));
+    frame.time = frame.image->getTimestamp();
+    return frame;
+}
+
+/// The native format tells once for a stream what its pixels are. In memory a camera may have changed them.
+bool Export::Impl::fits(const Common::DataTypeHandle& type) const {
+    const Common::DataTypeHandle first = camera->recordedDataType(false);
+    return !first || !type ||
+           (camera->compressionFilterModule().isEmpty() ? haveSameRows(type, first)
+                                                        : haveSameLayout(type, first));
+}
+
+// Writing
+
+void Export::Impl::write() {
+    try {
+        while (const std::optional<ExportedFrame> frame = queue.pop())
+            writeFrame(*frame);
+    } catch (...) {
+        fail();
+        queue.abandon();
+    }
+    try {
+        if (!filter->closeInstance(instance))
+            Common::raiseUnlogged("Its file can't be completed.");
+    } catch (...) {
+        fail();
+    }
+}
+
+void Export::Impl::writeFrame(const ExportedFrame& frame) {
+    const QString path = names->nextFrame(frame.number, frame.time);
+    const bool isWritten = timestampsOnly
+                               ? filter->writeTimestamp(path, std::uint64_t(frame.time.ticks()), instance)
+                               : filter->writeFrame(path, frame.image, instance);
+    if (!isWritten)
+        Common::raiseUnlogged(Common::text("Frame ", frame.number + 1, " can't be written."));
+    if (frame.image)
+        receivers.deliver(
+            boost::make_shared<const CameraFrame>(CameraFrame::Export, frame.image, camera->key()),
+            frame.number == lastFrame);
+}
+
+void Export::Impl::fail() {
+    if (!hasFailed.exchange(true))
+        announce(Common::Log::Error, Common::text("Export of camera \"", camera->name().toStdString(),
+                                                  "\" failed. ", Common::currentExceptionText()));
+}
+
+} // namespace Ostrel

@@ -1,0 +1,252 @@
+#include "application/engine/export/export_control.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/application.h"
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/displays.h"
+#include "application/engine/export/export_file_names.h"
+#include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
+#include "common/system/file.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QFileInfo>
+
+namespace Ostrel {
+
+ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {
+    QObject::connect(&m_awaitsClose, &QTimer::timeout, [this] { onClosed(); });
+}
+
+bool ExportControl::isExporting(CameraKey camera) const {
+    return camera == 0 ? !m_exports.empty() || !m_waiting.empty() || m_isClosing
+                       : m_exports.count(camera) > 0;
+}
+
+boost::shared_ptr<Export> ExportControl::source(CameraKey camera) const {
+    const auto found = m_exports.find(camera);
+    return found == m_exports.end() ? nullptr : found->second;
+}
+
+void ExportControl::progress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const {
+    const boost::shared_ptr<Export> running = source(camera);
+    *first = running ? running->firstFrame() : 0;
+    *last = running ? running->lastFrame() : 0;
+}
+
+// A request
+
+void ExportControl::start(const ExportSettingsHandle& request) {
+    if (m_request)
+        Common::raise("Export already in progress");
+    const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
+    if (!recording)
+        Common::raiseUnlogged("No recording is selected");
+    if (!recording->cameraData || recording->cameraData->empty())
+        Common::raiseUnlogged("The selected recording has no cameras");
+    std::set<CameraKey> cameras;
+    for (const auto& stream : *recording->cameraData)
+        if (stream->frameCount > 0 && request->cameras.count(reviewCameraKey(*stream)) > 0)
+            cameras.insert(reviewCameraKey(*stream));
+    if (cameras.empty())
+        Common::raiseUnlogged("The selected cameras have no frames");
+
+    if (request->stopTime.ticks() && request->startTime > request->stopTime)
+        Common::raiseUnlogged("The time range begins behind its end");
+
+    Displays::instance().showAllCameras();
+    m_request = request;
+    m_recording = recording;
+    m_waiting = cameras;
+    m_hasFailed = m_isCancelled = m_isIncomplete = false;
+    request->filter->resetOverwriteAnswers();
+    QObject::connect(request->filter.get(), &ExportFilterWrapper::sigCancel, &m_manager, [this] { stop(); });
+    try {
+        startNext();
+    } catch (...) {
+        clearOutputs();
+        release();
+        throw;
+    }
+    if (m_exports.empty())
+        finish();
+}
+
+void ExportControl::stop() {
+    if (!m_request)
+        return;
+    m_isCancelled = true;
+    m_waiting.clear();
+    for (const auto& [key, running] : m_exports)
+        running->stop();
+}
+
+void ExportControl::finish() {
+    m_hasFailed = m_hasFailed || m_isIncomplete;
+    if (ExportFilterManager::isNativeFormat(m_request->filter->label()))
+        theApplication->recordingsManager()->addExport(nativeExportPath(*m_request, *m_recording));
+    release();
+    emit m_manager.sigStopOperation(Operation::Export, 0);
+}
+
+void ExportControl::release() {
+    m_waiting.clear();
+    m_request->filter->disconnect(&m_manager);
+    m_request.reset();
+    m_recording.reset();
+}
+
+// Its cameras
+
+/// Until one of them runs, or none is left.
+void ExportControl::startNext() {
+    while (m_exports.empty() && !m_waiting.empty()) {
+        const Streams streams = takeNext();
+        openOutputs(streams);
+        for (std::size_t i = 0; i < streams.size() && !m_isCancelled; ++i)
+            create(streams[i], int(i));
+        if (m_exports.empty())
+            clearOutputs();
+    }
+    // What hears of one may serve events, and with them the end of another.
+    for (const auto& [key, created] : std::map(m_exports)) {
+        emit m_manager.sigStartOperation(Operation::Export, key);
+        created->start();
+    }
+}
+
+ExportControl::Streams ExportControl::takeNext() {
+    const bool takesAll = m_request->filter->capabilities() & Lumetra::ExportFilter::MultipleCameras;
+    Streams streams;
+    for (const auto& stream : *m_recording->cameraData)
+        if ((takesAll || streams.empty()) && m_waiting.erase(reviewCameraKey(*stream)) > 0)
+            streams.push_back(stream);
+    return streams;
+}
+
+/// Their places in the list are the numbers of the outputs.
+void ExportControl::openOutputs(const Streams& streams) {
+    ExportFilterWrapper& filter = *m_request->filter;
+    const bool isNative = ExportFilterManager::isNativeFormat(filter.label());
+    std::vector<ExportFilterWrapper::Stream> outputs;
+    for (const auto& stream : streams) {
+        const CameraHandle camera = theApplication->cameraManager()->reviewCamera(reviewCameraKey(*stream));
+        // Other formats get their frames decompressed.
+        outputs.push_back({camera->name(),
+                           camera->dataType(false),
+                           camera->exportConversion(),
+                           isNative ? stream->compression : nullptr,
+                           {std::uint64_t(stream->firstTime.ticks()), std::uint64_t(stream->lastTime.ticks()),
+                            stream->frameCount}});
+    }
+
+    const QString path = nativeExportPath(*m_request, *m_recording);
+    if (isNative && !mayWriteNativeFile(path))
+        return;
+    if (!filter.createInstances(path, outputs))
+        Common::raiseUnlogged("Export failed to start. Check the log for more details.");
+    if (filter.supportsEventMarkers())
+        addEventMarkers();
+}
+
+/// Those of the exported time: the recording in memory can't be kept in any other way.
+void ExportControl::addEventMarkers() {
+    for (const auto& [time, name] : m_recording->events)
+        if (time >= m_request->startTime && (!m_request->stopTime.ticks() || time <= m_request->stopTime))
+            m_request->filter->addEventMarker(std::uint64_t(time.ticks()), name);
+}
+
+/// The native format writes all cameras into this one file, as soon as it is told of them.
+bool ExportControl::mayWriteNativeFile(const QString& path) {
+    const QString existing = QFileInfo(path).canonicalFilePath();
+    if (!existing.isEmpty() && existing == QFileInfo(m_recording->path).canonicalFilePath())
+        Common::raiseUnlogged("The recording can't be exported into its own file. Choose another folder.");
+    if (!m_request->filter->addInstance(path, false, 0))
+        stop();
+    return !m_isCancelled;
+}
+
+void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance) try {
+    const CameraKey key = reviewCameraKey(*stream);
+    const bool timestampsOnly = !m_request->filter->needsImageData();
+    const auto created = boost::make_shared<Export>(m_request, key, stream, instance, timestampsOnly);
+    Displays::instance().showFrames(key, *created);
+    QObject::connect(created.get(), &Export::sigFinished, &m_manager,
+                     [this](CameraKey camera, Export::Outcome outcome) { onFinished(camera, outcome); });
+    m_exports[key] = created;
+} catch (...) {
+    if (m_isCancelled)
+        return;
+    m_isIncomplete = true;
+    announce(Common::Log::Error, Common::currentExceptionText());
+    announce(Common::Log::Error,
+             Common::text("Export failed to start for camera \"", stream->name.toStdString(), '"'));
+}
+
+void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
+    m_hasFailed = m_hasFailed || outcome == Export::Outcome::Failed;
+    m_isIncomplete = m_isIncomplete || outcome == Export::Outcome::Incomplete;
+    m_exports.erase(camera);
+    // Whoever hears of it may serve events, and with them the end of another.
+    m_isClosing = m_exports.empty();
+    const bool isLast = m_isClosing;
+    emit m_manager.sigStopOperation(Operation::Export, camera);
+    if (isLast)
+        closeOutputs();
+}
+
+/// Completes the files that several cameras share. What a memory stick still has to write then takes its
+/// time, and until it has done so a power cut takes the pictures away.
+void ExportControl::closeOutputs() {
+    m_closing = std::async(
+        std::launch::async,
+        [filter = m_request->filter.get(), isWaitedFor = m_request->oneFramePerFile && !m_isCancelled,
+         folder = m_request->folder.toStdString()]() -> std::string {
+            try {
+                if (!filter->clearInstances())
+                    return "Its files can't be completed.";
+                // Larger files see to that themselves.
+                const std::string error = isWaitedFor ? Common::File::syncDrive(folder) : "";
+                return error.empty() ? "" : "Its files may not be on the drive: " + error + '.';
+            } catch (...) {
+                return Common::currentExceptionText();
+            }
+        });
+    m_awaitsClose.start(10);
+}
+
+void ExportControl::onClosed() {
+    if (m_closing.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        return;
+    m_awaitsClose.stop();
+    const std::string failure = m_closing.get();
+    m_isClosing = false;
+    if (!failure.empty()) {
+        m_hasFailed = true;
+        announce(Common::Log::Error, "Export failed. " + failure);
+    }
+    try {
+        if (!m_hasFailed)
+            startNext();
+    } catch (...) {
+        m_hasFailed = true;
+        announce(Common::Log::Error, Common::currentExceptionText());
+    }
+    if (m_exports.empty())
+        finish();
+}
+
+/// Of those to which nothing was written.
+void ExportControl::clearOutputs() {
+    try {
+        if (m_request->filter->clearInstances())
+            return;
+    } catch (...) {
+        announce(Common::Log::Error, Common::currentExceptionText());
+    }
+    m_hasFailed = true;
+}
+
+} // namespace Ostrel

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "application/engine/export/export.h"
+#include "application/engine/recording_info.h"
+
+#include <QTimer>
+
+#include <future>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace Ostrel {
+
+class OperationManager;
+
+/// The operation manager's part that exports recordings: all cameras of a request at once when the
+/// format can take them, else one after the other. The main thread's own.
+class ExportControl {
+public:
+    explicit ExportControl(OperationManager& manager);
+    ExportControl(const ExportControl&) = delete;
+    ExportControl& operator=(const ExportControl&) = delete;
+
+    /// Camera 0 stands for any, also for one that waits for its turn.
+    bool isExporting(CameraKey camera) const;
+    /// Empty when the camera isn't exported.
+    boost::shared_ptr<Export> source(CameraKey camera) const;
+
+    /// As `OperationManager::startExport`.
+    void start(const ExportSettingsHandle& request);
+    /// As `OperationManager::stopExport`.
+    void stop();
+    /// As `OperationManager::exportProgress`.
+    void progress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const;
+    // Of the last request.
+    bool hasFailed() const { return m_hasFailed; }
+    bool isCancelled() const { return m_isCancelled; }
+
+private:
+    using Streams = std::vector<Lumetra::ExportFilter::CameraDataHandle>;
+
+    void startNext();
+    Streams takeNext();
+    void openOutputs(const Streams& streams);
+    void addEventMarkers();
+    bool mayWriteNativeFile(const QString& path);
+    void create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance);
+    void onFinished(CameraKey camera, Export::Outcome outcome);
+    void clearOutputs();
+    void closeOutputs();
+    void onClosed();
+    void finish();
+    void release();
+
+    OperationManager& m_manager;
+    /// The one being carried out, with its recording.
+    ExportSettingsHandle m_request;
+    boost::shared_ptr<RecordingInfo> m_recording;
+    /// Cameras of the request whose turn is yet to come.
+    std::set<CameraKey> m_waiting;
+    std::map<CameraKey, boost::shared_ptr<Export>> m_exports;
+    bool m_hasFailed = false;
+    bool m_isCancelled = false;
+    /// A camera could not start, or lacks frames; the others go on.
+    bool m_isIncomplete = false;
+    bool m_isClosing = false;
+    /// Tells what went wrong.
+    std::future<std::string> m_closing;
+    QTimer m_awaitsClose;
+};
+
+} // namespace Ostrel

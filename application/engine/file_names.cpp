@@ -1,0 +1,28 @@
+#include "application/engine/file_names.h"
+
+namespace Ostrel {
+
+QString fileNameComponent(const QString& name) {
+    if (name.isEmpty() || name == "." || name == "..")
+        return "_";
+    QString component = name;
+    return component.replace('/', '_').replace('\\', '_').replace(QChar::Null, '_');
+}
+
+QStringList fileNameComponents(const QStringList& names) {
+    // In bytes. Drives take 255 for the name of a file, which tells more than the camera.
+    constexpr int longest = 120;
+    QStringList taken;
+    for (const QString& name : names) {
+        QString component = fileNameComponent(name);
+        while (component.toUtf8().size() > longest)
+            component.chop(component.at(component.size() - 1).isLowSurrogate() ? 2 : 1);
+        QString free = component;
+        for (int number = 2; taken.contains(free, Qt::CaseInsensitive); ++number)
+            free = component + '_' + QString::number(number);
+        taken += free;
+    }
+    return taken;
+}
+
+} // namespace Ostrel

@@ -1,0 +1,130 @@
+#pragma once
+
+#include "application/engine/recording/file_sink.h"
+#include "application/engine/recording_info.h"
+
+#include <boost/shared_ptr.hpp>
+
+#include <QObject>
+#include <QVector>
+
+#include <map>
+#include <memory>
+
+namespace Ostrel {
+
+class MemoryFileSink;
+
+/// The registry of all recordings that can be reviewed: it finds them in the review directories,
+/// and opens, renames and deletes them. Owned by the application. Used in the main thread,
+/// except for what may be asked from any.
+class RecordingsManager : public QObject {
+    Q_OBJECT
+
+public:
+    using RecordingMap = std::map<RecordingKey, boost::shared_ptr<RecordingInfo>>;
+    /// The numbers are those of `ReviewSettings::directoryTypes`.
+    enum DirectoryKind : int { RecordDirectory = 0, ExportDirectory = 1, UserDirectory = 2 };
+    struct ReviewDirectory {
+        /// Never given to another one while the program runs.
+        int index = 0;
+        QVector<int> kinds;
+    };
+    /// By path.
+    using ReviewDirectories = std::map<QString, ReviewDirectory>;
+
+    RecordingsManager();
+    ~RecordingsManager() override;
+
+    /// Once all managers are there; further calls change nothing.
+    void connectSignals();
+    /// Searches all review directories anew.
+    void loadRecordings();
+
+    // Who is there: from any thread
+
+    /// Empty when there is none.
+    boost::shared_ptr<RecordingInfo> recordingInfo(const RecordingKey& key) const;
+    boost::shared_ptr<RecordingInfo> activeRecordingInfo() const;
+    RecordingKey activeRecordingKey() const;
+    bool containsRecording(const RecordingKey& key) const;
+    int recordingCount() const;
+    QString recordingName(const RecordingKey& key) const;
+
+    // Who is there: in the main thread
+
+    const RecordingMap& recordingMap() const;
+    RecordingKeySet recordingsInDirectory(int index) const;
+    // In the order of the keys; a null string beyond the last one.
+    RecordingKey nextRecording(const RecordingKey& key) const;
+    RecordingKey previousRecording(const RecordingKey& key) const;
+
+    // What is open. A review that runs is stopped first; during an export all of this is refused,
+    // with a message, and answered with false.
+
+    /// Makes it the active one, anew if it is that already, unless something runs.
+    bool openRecording(const RecordingKey& key);
+    bool closeActiveRecording();
+    /// Asks before it drops the recording in memory; false when the user keeps it.
+    bool closeMemoryRecording();
+
+    // What is on the disk: as above
+
+    /// A name that can't be is told to the user.
+    bool renameRecording(const RecordingKey& key, const QString& newName);
+    /// Shows how far it is. The user was asked.
+    bool deleteRecordings(const RecordingKeySet& keys);
+
+    // New ones
+
+    /// The one reader of a format.
+    boost::shared_ptr<FileSink> readerOf(const FileSink::Settings& format);
+    /// The first one of a name keeps it: false when there is one already.
+    bool addRecording(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
+    /// What was just recorded, a file or all of a folder, takes the place of others of its name. One that
+    /// comes late doesn't: they are copies of it on other drives, and may be in use.
+    void addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader, bool open,
+                      int directoryIndex, bool isLate = false);
+    /// A file in the native format; only in a review directory.
+    void addExport(const QString& path);
+    void addMemoryRecording(const boost::shared_ptr<MemoryFileSink>& recording, Common::Timestamp start,
+                            bool open);
+
+    // Event markers of the active recording
+
+    /// Asks for a name, if the user wants names; one that is edited has it already.
+    void addEvent(Common::Timestamp time, bool edit, const QString& name);
+    void removeEvent(Common::Timestamp time);
+    /// False when there is none at exactly that time.
+    bool eventName(Common::Timestamp time, QString& name) const;
+
+    // Review directories
+
+    ReviewDirectories reviewDirectories() const;
+    /// -1: it is none.
+    int reviewDirectoryIndex(const QString& path) const;
+    QString reviewDirectoryPath(int index) const;
+    /// The one whose recordings alone are listed; -1: all.
+    int reviewFilterIndex();
+    void setReviewFilter(int index);
+
+signals:
+    // The first two not before the application is initialised.
+    void sigRecordingAdded(Ostrel::RecordingKey key);
+    void sigRecordingMapChanged();
+    void sigRecordingsDeleted(Ostrel::RecordingKeySet keys);
+    /// Empty: no recording is open any more.
+    void sigActiveRecordingChanged(Ostrel::RecordingKey key);
+    /// The error logged just before says why.
+    void sigOpeningFailed();
+    void sigReviewDirsChanged();
+    /// -1: all.
+    void sigReviewFilterChanged(int directory);
+    void sigNewEvent(QString name, Common::Timestamp time);
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,226 @@
+#include "application/engine/operation_manager.h"
+
+#include "application/engine/application.h"
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/cameras/live_cameras.h"
+#include "application/engine/displays.h"
+#include "application/engine/export/export_control.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/recording/recording_control.h"
+#include "application/engine/review/review_control.h"
+
+#include <QCoreApplication>
+
+namespace Ostrel {
+
+namespace {
+
+/// Serves events until they have brought something about.
+template <typename Condition>
+void awaitEvents(Condition condition) {
+    while (!condition())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
+} // namespace
+
+struct OperationManager::Impl {
+    explicit Impl(OperationManager& manager)
+        : live(manager), recording(manager, live), review(manager), exports(manager) {
+        live.setAttachRecordings([this](const auto& started) { recording.attach(started); });
+    }
+
+    LiveCameras live;
+    RecordingControl recording;
+    ReviewControl review;
+    ExportControl exports;
+    bool isConnected = false;
+
+    template <typename Action>
+    void forEachSource(CameraKey camera, Action action) {
+        for (const boost::shared_ptr<FrameSource>& source :
+             {live.acquisition(camera), review.playback(camera),
+              boost::shared_ptr<FrameSource>(exports.source(camera))})
+            if (source)
+                action(*source);
+    }
+};
+
+OperationManager::OperationManager() {
+    if (theApplication)
+        theApplication->showSplashMessage("Initializing operation manager", 0);
+    m_impl = std::make_unique<Impl>(*this);
+}
+
+OperationManager::~OperationManager() {
+    finish();
+}
+
+void OperationManager::connectSignals() {
+    if (std::exchange(m_impl->isConnected, true))
+        return;
+    const auto followDisplays = [this] { m_impl->live.followDisplays(false); };
+    connect(theApplication.get(), &Application::sigSettingsChanged, this,
+            [this] { m_impl->recording.followSettings(); });
+    connect(theApplication.get(), &Application::sigPerspectiveChanged, this, followDisplays);
+    connect(theApplication->cameraManager(), &CameraManager::sigCameraMapChanged, this, followDisplays);
+    connect(&Displays::instance(), &Displays::sigVisibleCamerasChanged, this, followDisplays);
+}
+
+// What runs
+
+bool OperationManager::isAcquiring(CameraKey camera) const {
+    return m_impl->live.isAcquiring(camera);
+}
+
+bool OperationManager::isRecording(CameraKey camera) const {
+    return m_impl->recording.isRecording(camera);
+}
+
+bool OperationManager::isReviewing(CameraKey camera) const {
+    return m_impl->review.isReviewing(camera);
+}
+
+bool OperationManager::isExporting(CameraKey camera) const {
+    return m_impl->exports.isExporting(camera);
+}
+
+bool OperationManager::isIdle(CameraKey camera) const {
+    return !isAcquiring(camera) && !isRecording(camera) && !isReviewing(camera) && !isExporting(camera);
+}
+
+void OperationManager::stop(bool alsoAcquisition) {
+    if (alsoAcquisition)
+        m_impl->live.stop(m_impl->live.acquiring());
+    if (isRecording(0))
+        m_impl->recording.stop(false);
+    else
+        m_impl->review.stopAll();
+}
+
+bool OperationManager::canClose(bool ask) {
+    Questions& questions = Questions::instance();
+    const QString title = QCoreApplication::applicationName();
+    const auto mayEnd = [&](const QString& state, const QString& operation, const QString& gerund) {
+        if (ask)
+            return questions.ask(title,
+                                 state + "\n\nAre you sure you want to stop " + operation +
+                                     " and close the application?",
+                                 true);
+        questions.warn(title, state + "\n\nPlease stop " + gerund + " before continuing.");
+        return false;
+    };
+    if (isExporting(0)) {
+        if (!mayEnd("The application is exporting a recording!", "this operation", "exporting"))
+            return false;
+        stopExport();
+        // It may read the recording that the user is asked about next.
+        awaitEvents([this] { return !isExporting(0); });
+    }
+    if (isRecording(0)) {
+        if (!mayEnd("The application is still recording!", "recording", "recording"))
+            return false;
+        // Now, for it may stay in memory: then the user is asked about that.
+        stop(false);
+        awaitEvents([this] { return !isRecording(0); });
+    }
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    if (ask)
+        return recordings.closeMemoryRecording();
+    if (recordings.activeRecordingKey() != MEMORY_RECORDING_KEY)
+        return true;
+    questions.warn(title, "The active recording is stored in memory! Please clear the active memory "
+                          "recording before continuing.");
+    return false;
+}
+
+void OperationManager::finish() {
+    m_impl->live.close();
+    stopExport();
+    stop(true);
+    awaitEvents([this] { return !isRecording(0) && !isExporting(0); });
+}
+
+// Live acquisition
+
+std::shared_ptr<void> OperationManager::holdCameras(const std::set<CameraKey>& cameras) {
+    return std::make_shared<LiveCameras::Hold>(m_impl->live, cameras);
+}
+
+void OperationManager::addFrameListener(CameraKey camera, NotifyCameraFrame* receiver) {
+    m_impl->forEachSource(camera, [&](FrameSource& source) { source.addFrameListener(receiver); });
+}
+
+void OperationManager::removeFrameListener(CameraKey camera, NotifyCameraFrame* receiver) {
+    m_impl->live.removeFrameListener(camera, receiver);
+    m_impl->forEachSource(camera, [&](FrameSource& source) { source.removeFrameListener(receiver); });
+}
+
+// Recording
+
+void OperationManager::startRecording() {
+    m_impl->recording.start();
+}
+
+void OperationManager::togglePause(const std::set<CameraKey>& cameras) {
+    m_impl->recording.togglePause(cameras);
+}
+
+void OperationManager::addEvent() {
+    m_impl->recording.addEvent();
+}
+
+int OperationManager::eventCount() const {
+    return m_impl->recording.eventCount();
+}
+
+bool OperationManager::recordingSupportsEventMarkers() const {
+    const auto& recorders = m_impl->recording.recorders();
+    return !recorders.isEmpty() && recorders.front()->supportsEventMarkers();
+}
+
+boost::shared_ptr<FileSink> OperationManager::recordFileSink(const QString& format) const {
+    const auto& recorders = m_impl->recording.recorders();
+    const auto found = std::find_if(recorders.begin(), recorders.end(),
+                                    [&](const auto& recorder) { return recorder->format() == format; });
+    return found == recorders.end() ? nullptr : *found;
+}
+
+void OperationManager::clearRecordFileSinks() {
+    m_impl->recording.clearRecorders();
+}
+
+// Review
+
+void OperationManager::startReview(bool applyStartFromBeginning) {
+    m_impl->review.start(applyStartFromBeginning);
+}
+
+void OperationManager::notifyReviewConversionSequenceChanged(CameraKey camera,
+                                                             const Common::Conversion::Sequence& conversion) {
+    emit sigReviewConversionSequenceChanged(camera, conversion);
+}
+
+// Export
+
+void OperationManager::startExport(const ExportSettingsHandle& request) {
+    m_impl->exports.start(request);
+}
+
+void OperationManager::stopExport() {
+    m_impl->exports.stop();
+}
+
+void OperationManager::exportProgress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const {
+    m_impl->exports.progress(camera, first, last);
+}
+
+bool OperationManager::exportFailed() const {
+    return m_impl->exports.hasFailed();
+}
+
+bool OperationManager::exportCancelled() const {
+    return m_impl->exports.isCancelled();
+}
+
+} // namespace Ostrel

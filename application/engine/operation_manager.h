@@ -1,0 +1,105 @@
+#pragma once
+
+#include "application/engine/cameras/notify_camera_frame.h"
+#include "application/engine/export/export_settings.h"
+#include "application/engine/meta_types.h"
+#include "application/engine/operation.h"
+
+#include <QObject>
+
+#include <memory>
+#include <set>
+
+namespace Ostrel {
+
+class FileSink;
+
+/// Starts and stops everything that cameras do: live acquisition, recording, review, export.
+/// Owned by the application, owner of all that runs. Used in the main thread, except where
+/// another is named. In its questions camera 0 stands for any camera.
+class OperationManager : public QObject {
+    Q_OBJECT
+
+public:
+    OperationManager();
+    /// As `finish`.
+    ~OperationManager() override;
+
+    /// Once all managers are there and `Displays` is installed; further calls change nothing.
+    void connectSignals();
+
+    bool isAcquiring(CameraKey camera) const;
+    bool isRecording(CameraKey camera) const;
+    bool isReviewing(CameraKey camera) const;
+    bool isExporting(CameraKey camera) const;
+    bool isIdle(CameraKey camera) const;
+
+    /// Ends recording or review, and live acquisition too if asked; not exports. Returns while
+    /// frames are still being written.
+    void stop(bool alsoAcquisition);
+    /// Whether the program may close. With `ask` the user may agree to end what runs.
+    bool canClose(bool ask);
+    /// For the end of the program: stops everything, exports too, and waits until all recorded
+    /// frames are written, showing how far that is, unless the user gives them up.
+    void finish();
+
+    // Live acquisition
+
+    /// As long as the answer lives, these cameras don't acquire. Then those start that a window shows or a
+    /// recording needs.
+    [[nodiscard]] std::shared_ptr<void> holdCameras(const std::set<CameraKey>& cameras);
+
+    /// Receives the camera's frames, whether it acquires, is reviewed or exported.
+    void addFrameListener(CameraKey camera, NotifyCameraFrame* receiver);
+    /// As in `FrameSource`.
+    void removeFrameListener(CameraKey camera, NotifyCameraFrame* receiver);
+
+    // Recording
+
+    /// Records the selected cameras into every chosen format. Raises what the user is to read.
+    void startRecording();
+    void togglePause(const std::set<CameraKey>& cameras);
+    void addEvent();
+    int eventCount() const;
+    bool recordingSupportsEventMarkers() const;
+    /// The recorder of a format among the chosen ones, or none.
+    boost::shared_ptr<FileSink> recordFileSink(const QString& format) const;
+    void clearRecordFileSinks();
+
+    // Review
+
+    /// Plays the active recording. Raises what the user is to read.
+    void startReview(bool applyStartFromBeginning);
+    void notifyReviewConversionSequenceChanged(CameraKey camera,
+                                               const Common::Conversion::Sequence& conversion);
+
+    // Export
+
+    /// Raises what the user is to read.
+    void startExport(const ExportSettingsHandle& request);
+    /// Ends the whole request, its cameras that wait for their turn too.
+    void stopExport();
+    /// The numbers of the first and last frame to export; 0 for a camera that isn't exported.
+    void exportProgress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const;
+    // Of the last export.
+    bool exportFailed() const;
+    bool exportCancelled() const;
+
+signals:
+    void sigStartOperation(Ostrel::Operation operation, Ostrel::CameraKey camera);
+    /// The end of a whole export is announced for camera 0.
+    void sigStopOperation(Ostrel::Operation operation, Ostrel::CameraKey camera);
+    void sigPauseRecord(Ostrel::CameraKey camera, bool pause);
+    void sigNewEvent(QString name, Common::Timestamp time);
+    void sigRecordFileSinksCreated();
+    void sigRecordingSaved(QString folder);
+    void sigReviewConversionSequenceChanged(Ostrel::CameraKey camera,
+                                            Common::Conversion::Sequence conversion);
+    void sigRefreshLeftPaneButtons();
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+} // namespace Ostrel

@@ -1,0 +1,134 @@
+#pragma once
+
+#include "application/engine/cameras/camera_frame.h"
+#include "application/engine/cameras/recorded_camera.h"
+#include "application/engine/operation.h"
+
+#include <QDataStream>
+#include <QObject>
+#include <QVector>
+
+#include <memory>
+
+namespace Ostrel {
+
+/// One recording format in one use. As a recorder it names and writes the files of one recording,
+/// whose `Record` owns it; as a reader it reads recorded ones, for the recordings' registry. The
+/// operation manager has one of each chosen format for its settings.
+///
+/// It has no lock. `start`, `stop` and `rename` run in the main thread, or where a `Record`
+/// calls them; `writeFrame` on the one thread of that `Record`, never beside them. Reading is
+/// for the main thread and those of a review or an export at once.
+class FileSink : public QObject {
+    Q_OBJECT
+
+public:
+    /// A recording format as the user chose it.
+    struct Settings {
+        /// The format's label, "None" for none, or "MEMORY".
+        QString format = "None";
+        QString destination;
+        /// In MB; 0: none. Stored only.
+        int sizeLimit = 0;
+        bool applyConversion = false;
+        bool oneFramePerFile = false;
+
+        bool isValid() const { return format != "None" && !destination.isEmpty(); }
+        bool operator==(const Settings&) const = default;
+    };
+    /// The format of recordings that stay in memory.
+    static constexpr char memoryFormat[] = "MEMORY";
+
+    /// Opens the format's filter, unless the format is `memoryFormat`. Raises when it can't be
+    /// used or there is no destination.
+    FileSink(const Settings& settings, Operation operation);
+    ~FileSink() override;
+
+    QString format() const;
+    const Settings& settings() const;
+    bool oneFramePerFile() const;
+    bool isNativeFormat() const;
+    bool recordsSeveralCameras() const;
+    /// "*" and the extension; empty without a filter.
+    QString fileNamePattern() const;
+
+    // Recording
+
+    /// Begins the recording in a folder of its own, which it returns. Raises when it can't. Only the
+    /// native format compresses.
+    QString start(const CameraDescriptions& cameras, Common::Timestamp startTime,
+                  CameraCompressors compressors = {});
+    /// False when the format refuses the frame; raises when it can't be converted.
+    bool writeFrame(const CameraFrame::Handle& frame);
+    /// For a frame that isn't to be written, but that later ones need to be decoded.
+    void passOver(const CameraFrame::Handle& frame);
+    /// Closes the files. Raises when one of them can't be completed, after closing the others.
+    void stop();
+    /// Ends every wait for the user's answer about an existing file, and skips all further
+    /// frames, so that the main thread may join the thread that writes.
+    void cancelWriting();
+    /// True when no frame came. Then the recording's folder goes, unless something lies in it.
+    bool removeEmpty();
+    /// Gives the recording's folder, and all its files, another name. Returns the folder.
+    QString rename(const QString& newName);
+    QString defaultRecordingName() const;
+
+    // The format's own settings
+
+    bool hasSettings() const;
+    /// The filter's widget, or the form generated from its settings; belongs to the caller.
+    QWidget* settingsWidget();
+    void configure(QWidget* parent);
+    /// For the next one of this format: not all filters tell that theirs have changed.
+    void saveSettings();
+
+    // Reading; false or empty unless a recording is open
+
+    virtual bool supportsReview();
+    /// May take its time with a damaged recording. `closeReading` ends that from another thread.
+    virtual bool openForReading(const QString& path);
+    virtual bool closeReading();
+    virtual bool frameNumberAtTime(int stream, Common::Timestamp time, std::uint64_t* frameNumber,
+                                   Common::Timestamp* frameTime);
+    virtual bool frameTime(int stream, std::uint64_t frameNumber, Common::Timestamp* time);
+    /// Number -1 stands for the frame after the one read last.
+    virtual Common::FrameHandle readFrame(int stream, std::uint64_t frameNumber);
+    virtual Lumetra::ExportFilter::CameraDataList cameraData();
+    virtual bool updateCameraData(const Lumetra::ExportFilter::CameraDataHandle& stream);
+
+    // Event markers, while recording or reading
+
+    virtual bool supportsEventMarkers();
+    virtual bool addEventMarker(std::uint64_t time, const QString& text);
+    virtual bool removeEventMarker(std::uint64_t time);
+    virtual bool removeEventMarkerNamed(const QString& text);
+    /// Adds them to those that are in the map already.
+    virtual bool eventMarkers(Lumetra::ExportFilter::EventMarkers& markers);
+
+signals:
+    /// So many frames of the camera are written, or held in memory. Emitted on the thread that
+    /// writes, or on the acquisition's.
+    void sigRecordStatus(Ostrel::CameraKey camera, std::uint64_t frames);
+    /// The camera's images don't fit what is being written any more, or fit again. Emitted on the thread
+    /// that writes.
+    void sigLeftOut(Ostrel::CameraKey camera, bool isLeftOut);
+
+private:
+    bool decodeFrame(const CameraFrame::Handle& frame, bool isWritten);
+    /// The picture that comes out of the decoder with this frame.
+    bool writeNext(const CameraFrame::Handle& decoded);
+    bool writeWaiting(CameraKey camera);
+    bool writeImage(CameraKey camera, Common::FrameHandle image);
+
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+// How the configuration file stores a format.
+QDataStream& operator<<(QDataStream& stream, const FileSink::Settings& settings);
+QDataStream& operator>>(QDataStream& stream, FileSink::Settings& settings);
+
+} // namespace Ostrel
+
+// The name is stored with every format.
+Q_DECLARE_METATYPE(Ostrel::FileSink::Settings)

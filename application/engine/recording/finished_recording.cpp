@@ -1,0 +1,156 @@
+#include "application/engine/recording/finished_recording.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/name_check.h"
+#include "application/engine/questions.h"
+#include "application/engine/recording/memory_file_sink.h"
+#include "application/engine/settings.h"
+
+#include <boost/make_shared.hpp>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFileInfo>
+
+#include <algorithm>
+
+namespace Ostrel {
+
+namespace {
+
+/// Empty when the recording keeps its name.
+QString askForName(const QString& name) {
+    const std::optional<QString> entry = Questions::instance().enterText(
+        "Rename Recording", "Please enter a new base name for the recording(s)", name);
+    if (!entry || *entry == name)
+        return {};
+    if (isValidName(*entry))
+        return *entry;
+    announce(Common::Log::Warning,
+             Common::text("Failed to rename file \"", name.toStdString(),
+                          "\". Invalid name entered. Recording names must only contain numbers, letters, "
+                          "spaces, underscores, or dashes."));
+    return {};
+}
+
+/// Each format's part of the recording, and its folder.
+struct Part {
+    boost::shared_ptr<Record> record;
+    QString path;
+};
+
+void rename(std::vector<Part>& parts, const QString& name) {
+    // One folder holds all formats with the same destination: it moves with the first that is
+    // renamed, and takes those along that can't be.
+    std::stable_partition(parts.begin(), parts.end(),
+                          [](const Part& part) { return !part.record->sink()->oneFramePerFile(); });
+    for (Part& part : parts) {
+        FileSink& recorder = *part.record->sink();
+        if (recorder.oneFramePerFile() && QFileInfo::exists(part.path))
+            announce(Common::Log::Warning, "Cannot rename recording formats that create one file per frame.");
+        else
+            part.path = recorder.rename(name);
+    }
+}
+
+} // namespace
+
+boost::shared_ptr<Record> keptInMemory(const Records& records) {
+    boost::shared_ptr<Record> kept;
+    for (const auto& record : records) {
+        // What one format can't take another may have written.
+        const bool isElsewhere =
+            record->failedToBegin() && std::any_of(records.begin(), records.end(), [](const auto& other) {
+                return !other->hasFailed() && !other->keepsFrames();
+            });
+        // They hold the same frames; one may have been able to write more of them.
+        if (record->keepsFrames() && !isElsewhere && (!kept || record->queuedFrames() > kept->queuedFrames()))
+            kept = record;
+    }
+    return kept;
+}
+
+HandedOver handOverRecording(const Records& records, bool isLast,
+                             const std::set<boost::shared_ptr<Record>>& givenUp) {
+    std::vector<Part> parts;
+    for (const auto& record : records) {
+        const QString path = record->recordingPath();
+        // Somebody may have deleted it meanwhile.
+        const bool isEmpty = path.isEmpty() || record->sink()->removeEmpty() || QDir(path).isEmpty();
+        if (!isEmpty)
+            parts.push_back({record, path});
+    }
+    const boost::shared_ptr<Record> kept = keptInMemory(records);
+    if (parts.empty() && !kept && !records.empty())
+        announce(Common::Log::Warning, "Nothing has been recorded.");
+    const bool isStillWritten = std::ranges::any_of(parts, [&](const Part& part) {
+        return std::ranges::any_of(givenUp, [&](const auto& other) {
+            return QFileInfo(other->recordingPath()).path() == QFileInfo(part.path).path();
+        });
+    });
+    if (isLast && !parts.empty() && !isStillWritten && theApplication->settings().UseNamedRecordings) {
+        const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
+        if (!name.isEmpty())
+            rename(parts, name);
+    }
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    HandedOver result{parts.empty() ? QString() : QFileInfo(parts.front().path).path(), kept != nullptr};
+    const auto attempt = [](auto action) {
+        try {
+            action();
+        } catch (...) {
+            announce(Common::Log::Error, Common::currentExceptionText());
+        }
+    };
+    // The first one of a name keeps it in the list: a whole copy, if there is one.
+    std::stable_partition(parts.begin(), parts.end(), [](const Part& part) {
+        return !part.record->hasFailed() && !part.record->isIncomplete();
+    });
+    for (const Part& part : parts)
+        attempt([&] {
+            FileSink& recorder = *part.record->sink();
+            if (!recorder.supportsReview())
+                return;
+            const bool isOpened = isLast && !kept && !part.record->isIncomplete();
+            recordings.addRecording(part.path, recordings.readerOf(recorder.settings()), isOpened,
+                                    recordings.reviewDirectoryIndex(recorder.settings().destination),
+                                    !isLast);
+            result.canBeReviewed = true;
+        });
+    if (kept)
+        attempt([&] {
+            recordings.addMemoryRecording(boost::make_shared<MemoryFileSink>(kept), kept->startTime(),
+                                          isLast);
+        });
+    return result;
+}
+
+void cleanUpRecording(const Records& records) {
+    std::set<QString> recordingFolders;
+    for (const auto& record : records)
+        if (!record->recordingPath().isEmpty())
+            recordingFolders.insert(QFileInfo(record->recordingPath()).path());
+    for (const QString& path : recordingFolders) {
+        if (!Questions::instance().ask(QCoreApplication::applicationName(),
+                                       "The recording failed to properly start.  Would you like to delete "
+                                       "any files found in the directory '" +
+                                           path + "'?",
+                                       false))
+            continue;
+        for (const auto& record : records) {
+            QDir files(record->recordingPath());
+            if (QFileInfo(files.path()).path() != path)
+                continue;
+            for (const QString& file : files.entryList({record->sink()->fileNamePattern()}, QDir::Files))
+                files.remove(file);
+        }
+        // Only those that are empty now.
+        const QDir folder(path);
+        for (const QString& format : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+            folder.rmdir(format);
+        QDir().rmdir(path);
+    }
+}
+
+} // namespace Ostrel

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "application/engine/recording/record.h"
+
+#include <set>
+#include <vector>
+
+namespace Ostrel {
+
+using Records = std::vector<boost::shared_ptr<Record>>;
+
+/// The one whose frames are in memory and nowhere else, or none.
+boost::shared_ptr<Record> keptInMemory(const Records& records);
+
+struct HandedOver {
+    /// The recording's; empty when it isn't on a drive.
+    QString folder;
+    bool canBeReviewed = false;
+};
+/// Registers the closed `Record`s of one recording. The last one of a chain is opened, and the user
+/// gives it a name when the settings say so: not while one that was given up still writes beside them.
+HandedOver handOverRecording(const Records& records, bool isLast,
+                             const std::set<boost::shared_ptr<Record>>& givenUp = {});
+
+/// Offers to delete what a recording that failed to start has left on the disk.
+void cleanUpRecording(const Records& records);
+
+} // namespace Ostrel

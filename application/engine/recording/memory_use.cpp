@@ -1,0 +1,89 @@
+#include "application/engine/recording/memory_use.h"
+
+#include "common/system/ask_in_background.h"
+#include "common/system/stopwatch.h"
+
+#include <malloc.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <fstream>
+#include <iterator>
+#include <limits>
+#include <string>
+
+namespace Ostrel {
+
+namespace {
+
+/// The system's figures in KiB.
+struct MemoryStatus {
+    std::int64_t MemTotal = 0;
+    std::int64_t MemAvailable = 0;
+    std::int64_t SwapTotal = 0;
+    std::int64_t SwapFree = 0;
+};
+
+MemoryStatus readMemoryStatus() {
+    MemoryStatus status;
+    const std::pair<const char*, std::int64_t*> wanted[] = {{"MemTotal:", &status.MemTotal},
+                                                            {"MemAvailable:", &status.MemAvailable},
+                                                            {"SwapTotal:", &status.SwapTotal},
+                                                            {"SwapFree:", &status.SwapFree}};
+    std::ifstream file("/proc/meminfo");
+    std::string name;
+    std::int64_t value;
+    // They stand at the beginning of a long list.
+    for (std::size_t found = 0; found < std::size(wanted) && file >> name >> value;) {
+        for (const auto& [key, field] : wanted)
+            if (name == key) {
+                *field = value;
+                ++found;
+            }
+        file.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
+    }
+    return status;
+}
+
+double usedPercent(std::int64_t total, std::int64_t free) {
+    return total > 0 ? 100. * (total - free) / total : 0;
+}
+
+} // namespace
+
+PhysicalMemory physicalMemory() {
+    const MemoryStatus status = readMemoryStatus();
+    return {status.MemTotal * 1024, status.MemAvailable * 1024};
+}
+
+double usedMemoryPercent() {
+    // Every frame of every camera asks.
+    static const std::int64_t keptCounts = Common::Stopwatch::queryFrequency() / 10;
+    static std::atomic<std::int64_t> readAt = 0;
+    static std::atomic<double> used = 0;
+
+    const std::int64_t now = Common::Stopwatch::queryCounter();
+    if (readAt == 0 || now - readAt > keptCounts) {
+        const MemoryStatus status = readMemoryStatus();
+        used =
+            std::max(usedPercent(status.MemTotal, status.MemAvailable),
+                     usedPercent(status.MemTotal + status.SwapTotal, status.MemAvailable + status.SwapFree));
+        readAt = now;
+    }
+    return used;
+}
+
+void giveBackMemory() {
+    static std::atomic<bool> isAwaited = false;
+    if (isAwaited.exchange(true))
+        return;
+    Common::askInBackground([] {
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+        isAwaited = false;
+        malloc_trim(0);
+    });
+}
+
+} // namespace Ostrel

@@ -1,0 +1,140 @@
+#include "application/engine/review/review_control.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/displays.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
+#include "application/engine/review_time_line.h"
+
+#include <boost/make_shared.hpp>
+
+namespace Ostrel {
+
+namespace {
+
+/// Behind the first time, up to the second one.
+bool hasFrameBetween(Common::Timestamp time, Common::Timestamp stop) {
+    return std::ranges::any_of(theApplication->cameraManager()->cameras(true), [&](const auto& entry) {
+        std::uint64_t number = 0;
+        Common::Timestamp next;
+        if (!entry.second->frameNumberAtTime(time, &number, &next))
+            return false;
+        while (next <= time && entry.second->frameTime(++number, &next)) {
+        }
+        return next > time && next <= stop;
+    });
+}
+
+} // namespace
+
+ReviewControl::ReviewControl(OperationManager& manager) : m_manager(manager) {}
+
+bool ReviewControl::isReviewing(CameraKey camera) const {
+    return camera == 0 ? !m_playbacks.empty() : m_playbacks.count(camera) > 0;
+}
+
+boost::shared_ptr<FrameSource> ReviewControl::playback(CameraKey camera) const {
+    const auto found = m_playbacks.find(camera);
+    return found == m_playbacks.end() ? nullptr : found->second;
+}
+
+void ReviewControl::start(bool applyStartFromBeginning) {
+    const auto refuse = [](const char* reason) {
+        Common::raiseUnlogged(Common::text("Can't start review. The application is ", reason, '.'));
+    };
+    if (m_clock)
+        refuse("already reviewing");
+    if (m_manager.isRecording(0))
+        refuse("recording");
+    if (m_manager.isExporting(0))
+        refuse("exporting");
+    if (m_manager.isAcquiring(0))
+        refuse("acquiring");
+    const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
+    if (!recording)
+        Common::raiseUnlogged("Cannot start review because no recording is selected.");
+    const auto streams = recording->cameraData;
+    if (!streams)
+        Common::raiseUnlogged("Cannot start review because the recording has no cameras.");
+
+    ReviewTimeLine& timeLine = ReviewTimeLine::instance();
+    ReviewManager::Span span = timeLine.span();
+    const bool fromBeginning = applyStartFromBeginning && theApplication->reviewSettings().StartFromBeginning;
+    if (fromBeginning || !hasFrameBetween(span.current, span.stop))
+        span.current = span.start;
+    m_clock = boost::make_shared<ReviewManager>(span);
+    timeLine.reviewStarts(*m_clock);
+    // Whoever hears of one may serve events, and with them the end of all.
+    for (const auto& stream : *streams)
+        if (m_clock)
+            play(stream);
+    // All are there before the first one plays.
+    for (const auto& [camera, playback] : std::map(m_playbacks))
+        Displays::instance().showFrames(camera, *playback);
+    if (m_playbacks.empty()) {
+        m_clock.reset();
+        timeLine.reviewStopped();
+    }
+}
+
+void ReviewControl::play(const Lumetra::ExportFilter::CameraDataHandle& stream) {
+    const CameraKey camera = reviewCameraKey(*stream);
+    try {
+        const auto playback = boost::make_shared<Review>(
+            m_clock, theApplication->cameraManager()->reviewCamera(camera), stream);
+        QObject::connect(playback.get(), &Review::sigFinished, &m_manager,
+                         [this](CameraKey finished) { stop({finished}); });
+        m_playbacks[camera] = playback;
+    } catch (...) {
+        announce(Common::Log::Error,
+                 Common::text("Review failed to start for camera ", stream->name.toStdString(), ". ",
+                              Common::currentExceptionText()));
+        return;
+    }
+    emit m_manager.sigStartOperation(Operation::Review, camera);
+}
+
+void ReviewControl::stopAll() {
+    std::set<CameraKey> cameras;
+    for (const auto& [camera, playback] : m_playbacks)
+        cameras.insert(camera);
+    stop(cameras);
+}
+
+void ReviewControl::stop(const std::set<CameraKey>& cameras) {
+    std::set<CameraKey> ended;
+    for (const CameraKey camera : cameras)
+        if (isReviewing(camera) && camera != 0)
+            ended.insert(camera);
+    if (ended.empty())
+        return;
+    for (const CameraKey camera : ended)
+        for (CameraDisplay* const display : Displays::instance().displaysOf(camera))
+            if (display->isShown())
+                display->blockFrames();
+    for (const CameraKey camera : ended)
+        end(camera);
+    if (!m_clock->isWatched()) {
+        // Those that are left nobody watches: they would never end.
+        while (!m_playbacks.empty()) {
+            const CameraKey camera = m_playbacks.begin()->first;
+            ended.insert(camera);
+            end(camera);
+        }
+        m_clock.reset();
+    }
+    for (const CameraKey camera : ended)
+        emit m_manager.sigStopOperation(Operation::Review, camera);
+    // Whoever heard of it may have started the next one.
+    if (!m_clock)
+        ReviewTimeLine::instance().reviewStopped();
+}
+
+void ReviewControl::end(CameraKey camera) {
+    for (CameraDisplay* const display : Displays::instance().displaysOf(camera))
+        m_playbacks[camera]->removeFrameListener(display);
+    m_playbacks.erase(camera);
+}
+
+} // namespace Ostrel

@@ -1,0 +1,69 @@
+#include "tests/application/engine/operations_test.h"
+
+using namespace Ostrel;
+using namespace testing;
+
+using ThrowingDriver = OperationsTest;
+
+/// Nothing may be thrown out of a driver. One that does it in any of its functions costs the user that
+/// call, with its text, and no more.
+TEST_F(ThrowingDriver, NeverEndsTheProgram) {
+    struct Case {
+        std::string function;
+        QString driver = "fake_camera";
+        /// The camera stays without its driver.
+        bool isOpened = true;
+    };
+    const Case cases[] = {
+        {"qvGetFilterType", "fake_camera", false},
+        {"sdOpen", "fake_camera", false},
+        {"sdGetConfig"},
+        {"sdSetConfig", "fake_camera", false},
+        {"sdNotify"},
+        {"sdGetPingPongInfo"},
+        {"sdPrepareRecord"},
+        {"sdPrepareRecordEx", "fake_frame_camera"},
+        {"sdRecordFrame"},
+        {"sdRecordFrameEx", "fake_frame_camera"},
+        {"sdGetFlags"},
+        {"sdEmbedDialog"},
+        {"sdGeneralControl"},
+        {"sdShowDialog"},
+        {"sdEndRecord"},
+        {"qvGetErrorString"},
+        {"sdClose"},
+    };
+    CameraManager& cameras = *application->cameraManager();
+    for (const auto& [function, driver, isOpened] : cases) {
+        SCOPED_TRACE(function);
+        const QString text = QString::fromStdString(function) + " throws.";
+        FakeCamera& fake = fakeCamera(text.toStdString(), driver);
+        // Without a camera yet.
+        FakeCamera& script = function == "qvGetFilterType" ? fakeCamera("", driver) : fake;
+        fake.period = std::chrono::milliseconds(1);
+        script.throwing = function;
+
+        const CameraKey key = cameras.addCamera(fakeCameraSettings(text, driver));
+        CameraHandle camera = cameras.camera(key);
+        fake.arms = function != "qvGetErrorString";
+        displays->show({key});
+        fake.arms = true;
+        // It would be asked again by itself, later.
+        displays->show({});
+        displays->show({key});
+        EXPECT_EQ(operations->isAcquiring(key), isOpened);
+        if (isOpened)
+            displays->displays[key].await(3);
+        camera->driverFlag();
+        camera->embedDialog(true);
+        int argument = 0;
+        camera->generalControl(1, {0, 0, 0, 0, 0, 0, 0, reinterpret_cast<std::intptr_t>(&argument)});
+        camera->configureDriver();
+        displays->show({});
+        camera.reset();
+        cameras.deleteCameras({key});
+
+        EXPECT_EQ(script.throwing, "") << "The function wasn't called.";
+        EXPECT_EQ(application.messages().filter(text).size(), 1);
+    }
+}

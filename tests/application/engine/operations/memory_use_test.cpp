@@ -1,8 +1,0 @@
-#include "application/engine/operations/memory_use.h"
-
-#include <gmock/gmock.h>
-
-TEST(MemoryUse, IsAPercentageOfThisMachine) {
-    EXPECT_GT(Ostrel::usedMemoryPercent(), 0);
-    EXPECT_LT(Ostrel::usedMemoryPercent(), 100);
-}

@@ -1,0 +1,142 @@
+#pragma once
+
+#include "application/engine/cameras/camera_manager.h"
+#include "application/engine/displays.h"
+#include "application/engine/library/recordings_manager.h"
+#include "application/engine/operation_manager.h"
+#include "application/engine/settings.h"
+#include "tests/application/engine/cameras/live_camera.h"
+#include "tests/application/engine/running_application.h"
+#include "tests/application/engine/test_person.h"
+#include "tests/modules/fake_export_filter.h"
+#include "tests/print_qt.h"
+#include "tests/wait_for.h"
+
+#include <gmock/gmock.h>
+
+#include <QFileInfo>
+#include <QTemporaryDir>
+
+#include <chrono>
+
+/// Windows that show and select what the test says. Each visible camera has one display.
+struct TestDisplays : Ostrel::Displays {
+    struct Display : FrameNotes, Ostrel::CameraDisplay {
+        bool notifyFrame(Ostrel::CameraFrame::Handle frame) override {
+            return FrameNotes::notifyFrame(frame);
+        }
+        bool isShown() const override { return true; }
+        void blockFrames() override {}
+        void onRecordStatus(Ostrel::CameraKey, std::uint64_t frames) override { recordedFrames = frames; }
+
+        std::uint64_t recordedFrames = 0;
+    };
+
+    std::set<Ostrel::CameraKey> selectedCameras() override { return selected; }
+    std::set<Ostrel::CameraKey> visibleCameras() override { return visible; }
+    std::vector<Ostrel::CameraDisplay*> displaysOf(Ostrel::CameraKey camera) override {
+        return visible.count(camera) ? std::vector<Ostrel::CameraDisplay*>{&displays[camera]}
+                                     : std::vector<Ostrel::CameraDisplay*>{};
+    }
+    void show(const std::set<Ostrel::CameraKey>& cameras) {
+        visible = cameras;
+        emit sigVisibleCamerasChanged();
+    }
+
+    std::set<Ostrel::CameraKey> selected, visible;
+    std::map<Ostrel::CameraKey, Display> displays;
+};
+
+/// The whole engine with fake cameras that deliver a frame each millisecond, recorded into the
+/// fake format.
+class OperationsTest : public testing::Test {
+protected:
+    void SetUp() override {
+        qputenv("TZ", "UTC");
+        fakeExportFilter.reset();
+        Ostrel::Displays::install(std::unique_ptr<Ostrel::Displays>(displays = new TestDisplays));
+        Ostrel::Questions::install(std::unique_ptr<Ostrel::Questions>(person = new TestPerson));
+        changeSettings([this](Ostrel::Application::Settings& settings) {
+            settings.Record.FileSinkSettings = {format(formatName)};
+            settings.Record.MemoryLimit = 100; // others use the machine, too
+        });
+        application->createManagers();
+        application->setInitialized();
+        operations = application->operationManager();
+        QObject::connect(operations, &Ostrel::OperationManager::sigStartOperation,
+                         [this](Ostrel::Operation operation, Ostrel::CameraKey camera) {
+                             announced.push_back({operation, camera, true});
+                         });
+        QObject::connect(operations, &Ostrel::OperationManager::sigStopOperation,
+                         [this](Ostrel::Operation operation, Ostrel::CameraKey camera) {
+                             announced.push_back({operation, camera, false});
+                         });
+        recordings = application->recordingsManager();
+        QObject::connect(recordings, &Ostrel::RecordingsManager::sigRecordingAdded,
+                         [this](const Ostrel::RecordingKey& key) {
+                             const QString path = QFileInfo(recordings->recordingInfo(key)->path).path();
+                             if (key != Ostrel::MEMORY_RECORDING_KEY && !recordedFolders.contains(path))
+                                 recordedFolders += path;
+                         });
+        operations->connectSignals();
+        application->cameraManager()->connectSignals();
+        recordings->connectSignals();
+    }
+    void TearDown() override {
+        application->close();
+        Ostrel::Questions::install(nullptr);
+        Ostrel::Displays::install(nullptr);
+    }
+
+    Ostrel::FileSink::Settings format(const QString& name, bool oneFramePerFile = false) const {
+        return {name, folder.path(), 0, false, oneFramePerFile};
+    }
+    void changeSettings(const std::function<void(Ostrel::Application::Settings&)>& change) {
+        Ostrel::Application::Settings settings = application->settings();
+        change(settings);
+        application->setSettings(settings);
+    }
+    static FakeCamera& driver(Ostrel::CameraKey key) { return fakeCamera("Cam " + std::to_string(key)); }
+    /// Called "Cam " and its key, like its driver.
+    void addCamera(Ostrel::CameraKey key, bool isSelected = true) {
+        driver(key).period = std::chrono::milliseconds(1);
+        driver(key).nextValue = 0;
+        driver(key).arms = true;
+        driver(key).flags = 0;
+        driver(key).calls.clear();
+        application->cameraManager()->insertCamera(fakeCameraSettings(QStringLiteral("Cam %1").arg(key)),
+                                                   key);
+        if (isSelected)
+            displays->selected.insert(key);
+    }
+    /// The first words of a camera's recorded images.
+    static std::vector<std::uint32_t> recorded(int instance) {
+        const std::lock_guard lock(fakeExportFilter.mutex);
+        std::vector<std::uint32_t> words;
+        for (const Common::FrameHandle& frame : fakeExportFilter.frames[instance])
+            words.push_back(*reinterpret_cast<const std::uint32_t*>(frame->getBuffer()->getData()));
+        return words;
+    }
+
+    struct Announcement {
+        Ostrel::Operation operation;
+        Ostrel::CameraKey camera;
+        bool isStart;
+        bool operator==(const Announcement&) const = default;
+        friend std::ostream& operator<<(std::ostream& stream, const Announcement& a) {
+            return stream << (a.isStart ? "start " : "stop ") << int(a.operation) << " of " << a.camera;
+        }
+    };
+
+    /// Into which it records.
+    QString formatName = "fake export filter";
+    const QTemporaryDir folder;
+    RunningApplication application;
+    TestDisplays* displays = nullptr;
+    Ostrel::RecordingsManager* recordings = nullptr;
+    TestPerson* person = nullptr;
+    Ostrel::OperationManager* operations = nullptr;
+    std::vector<Announcement> announced;
+    /// Of each registered recording that of its files.
+    QStringList recordedFolders;
+};

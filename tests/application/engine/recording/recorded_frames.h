@@ -1,0 +1,66 @@
+#pragma once
+
+#include "application/engine/recording/file_sink.h"
+#include "common/data/video_data_type.h"
+#include "tests/h264_record.h"
+
+#include <atomic>
+#include <functional>
+
+/// Reads a recording whose frames are made when they are asked for: 100 in a second, each filled
+/// with its number.
+struct RecordedFrames : Ostrel::FileSink {
+    /// 2024-05-01 13:45:12.5
+    static constexpr Common::Timestamp firstTime{133590447125000000};
+    static constexpr std::int64_t distance = Common::Timestamp::ticksPerSecond / 100;
+
+    RecordedFrames() : FileSink({memoryFormat, "", 0, false, false}, Ostrel::Operation::Review) {}
+
+    /// Runs before a frame is read; what it raises is the answer.
+    std::function<void(std::uint64_t number)> onRead;
+    std::atomic<int> readFrames = 0;
+    /// From this one on nothing can be read.
+    std::uint64_t firstMissing = ~std::uint64_t(0);
+    /// From this one on the camera has sent other pixels.
+    std::uint64_t firstChanged = ~std::uint64_t(0);
+    /// H.264 without any key frame.
+    bool isH264 = false;
+
+    static Common::Timestamp timeOf(std::uint64_t number) {
+        return firstTime + distance * std::int64_t(number);
+    }
+    static Common::DataTypeHandle dataType() {
+        return Common::VideoDataType::create(8, 4, 4, 2, Common::VideoFormat::Monochrome);
+    }
+
+    bool supportsReview() override { return true; }
+    bool openForReading(const QString&) override { return true; }
+    bool closeReading() override { return true; }
+    bool frameNumberAtTime(int, Common::Timestamp time, std::uint64_t* number,
+                           Common::Timestamp* found) override {
+        *number = time < firstTime ? 0 : std::uint64_t((time - firstTime) / distance);
+        if (found)
+            *found = timeOf(*number);
+        return true;
+    }
+    bool frameTime(int, std::uint64_t number, Common::Timestamp* time) override {
+        if (number >= firstMissing)
+            return false;
+        *time = timeOf(number);
+        return true;
+    }
+    Common::FrameHandle readFrame(int, std::uint64_t number) override {
+        ++readFrames;
+        if (onRead)
+            onRead(number);
+        if (number >= firstMissing)
+            return {};
+        if (isH264)
+            return h264Record(number, false, timeOf(number));
+        const Common::BufferHandle buffer = Common::Buffer::create(8);
+        std::fill_n(buffer->getData(), 8, std::uint8_t(number));
+        static const auto other = Common::VideoDataType::create(8, 2, 2, 4, Common::VideoFormat::Monochrome);
+        return Common::Frame::create(number < firstChanged ? dataType() : other, buffer, timeOf(number),
+                                     number);
+    }
+};

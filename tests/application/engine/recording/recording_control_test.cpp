@@ -1,0 +1,581 @@
+#include "application/engine/recording/destination_check.h"
+#include "common/system/raise.h"
+#include "tests/application/engine/operations_test.h"
+#include "tests/dead_drive.h"
+#include "tests/raised_text.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QSet>
+#include <QThread>
+
+using namespace Ostrel;
+using namespace testing;
+
+namespace {
+
+class RecordingControl : public OperationsTest {
+protected:
+    void SetUp() override {
+        OperationsTest::SetUp();
+        fakeExportFilter.makesFiles = true;
+        addCamera(3);
+        addCamera(5);
+    }
+    /// Until the first camera has delivered so many frames, written or not.
+    void startRecording(std::size_t frames) {
+        displays->show({3});
+        operations->startRecording();
+        // Those before the recording don't count, nor one that was under way when it began.
+        const std::size_t before = displays->displays[3].await(0).size();
+        displays->displays[3].await(before + 1 + frames);
+    }
+    void changeRecordSettings(const std::function<void(Application::RecordSettings&)>& change) {
+        changeSettings([&](Application::Settings& settings) { change(settings.Record); });
+    }
+    void recordFrames(std::size_t count) {
+        const std::size_t before = recorded(0).size();
+        EXPECT_TRUE(waitFor([&] { return recorded(0).size() >= before + count; }));
+    }
+    /// From now on each frame takes a time to write.
+    static void writeSlowly() {
+        fakeExportFilter.onCall = [](const std::string& call) {
+            if (call.rfind("writeFrame", 0) == 0)
+                QThread::msleep(10);
+            else if (call.rfind("clearInstances", 0) == 0)
+                QThread::msleep(500);
+        };
+    }
+    bool awaitEnd() {
+        return waitFor([this] { return !operations->isRecording(0); });
+    }
+    /// Above the folder of its format.
+    QString recordingFolder(int i) const { return QFileInfo(recordedFolders.at(i)).path(); }
+};
+
+void expectConsecutive(const std::vector<std::uint32_t>& words) {
+    for (std::size_t i = 1; i < words.size(); ++i)
+        EXPECT_EQ(words[i], words[i - 1] + 1);
+}
+
+} // namespace
+
+TEST_F(RecordingControl, RecordsTheSelectedCameras) {
+    addCamera(7, false);
+    displays->show({5, 7});
+    EXPECT_FALSE(operations->isAcquiring(3));
+
+    announced.clear();
+    operations->startRecording();
+    EXPECT_TRUE(operations->isRecording(3) && operations->isRecording(5) && !operations->isRecording(7));
+    EXPECT_EQ(raisedText([&] { operations->startRecording(); }), "Ostrel is already recording");
+    EXPECT_FALSE(operations->canClose(false));
+    EXPECT_TRUE(waitFor([&] { return recorded(0).size() > 20 && recorded(1).size() > 20; }));
+    EXPECT_TRUE(waitFor([&] { return displays->displays[5].recordedFrames > 20; }));
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+
+    EXPECT_THAT(announced,
+                ElementsAre(Announcement{Operation::Live, 3, true}, Announcement{Operation::Record, 3, true},
+                            Announcement{Operation::Record, 5, true},
+                            Announcement{Operation::StoppingRecord, 0, false},
+                            Announcement{Operation::Record, 3, false},
+                            Announcement{Operation::Record, 5, false},
+                            Announcement{Operation::Live, 3, false}));
+    EXPECT_EQ(recordedFolders.size(), 1);
+    EXPECT_EQ(displays->displays[5].recordedFrames, recorded(1).size());
+    expectConsecutive(recorded(0));
+    expectConsecutive(recorded(1));
+}
+
+TEST_F(RecordingControl, TakesNothingOfALiveCameraBeforeThatDeliversEveryFrame) {
+    displays->show({5});
+    std::optional<std::size_t> early;
+    QObject::connect(operations, &OperationManager::sigStartOperation, [&](Operation operation, CameraKey) {
+        if (operation != Operation::Record || early)
+            return;
+        auto& shown = displays->displays[5];
+        shown.await(shown.await(0).size() + 20);
+        early = recorded(1).size();
+    });
+    operations->startRecording();
+    EXPECT_EQ(early, 0u);
+}
+
+TEST_F(RecordingControl, APausedCameraLeavesAGap) {
+    operations->startRecording();
+    recordFrames(20);
+    operations->togglePause({3, 4});
+    CameraManager& cameras = *application->cameraManager();
+    EXPECT_TRUE(cameras.camera(3)->state().isPaused());
+    EXPECT_FALSE(cameras.camera(5)->state().isPaused());
+    EXPECT_TRUE(waitFor([&, now = recorded(1).size()] { return recorded(1).size() > now + 50; }));
+    operations->togglePause({3});
+    EXPECT_FALSE(cameras.camera(3)->state().isPaused());
+    recordFrames(20);
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+
+    expectConsecutive(recorded(1));
+    const std::vector<std::uint32_t> words = recorded(0);
+    std::vector<std::uint32_t> gaps;
+    for (std::size_t i = 1; i < words.size(); ++i)
+        if (words[i] != words[i - 1] + 1)
+            gaps.push_back(words[i] - words[i - 1]);
+    EXPECT_THAT(gaps, SizeIs(1));
+}
+
+TEST_F(RecordingControl, SomeDriversMustBeArmedAnew) {
+    addCamera(7, false);
+    for (const CameraKey key : {3, 7})
+        driver(key).flags = 1;
+    displays->show({3, 5, 7});
+    operations->startRecording();
+    EXPECT_THAT(driver(3).calls, Contains("sdPrepareRecord"));
+    EXPECT_THAT(driver(5).calls, Not(Contains("sdPrepareRecord")));
+    EXPECT_EQ(std::count(driver(7).calls.begin(), driver(7).calls.end(), "sdPrepareRecord live"), 1)
+        << "it isn't recorded";
+    EXPECT_TRUE(operations->isAcquiring(7));
+}
+
+TEST_F(RecordingControl, PicturesGoOnWhenNoFormatCanRecord) {
+    addCamera(7, false);
+    driver(7).flags = 1;
+    displays->show({5, 7});
+    fakeExportFilter.results["createInstances"] = 0;
+    operations->startRecording();
+    EXPECT_FALSE(operations->isRecording(0));
+    EXPECT_TRUE(operations->isAcquiring(7));
+}
+
+TEST_F(RecordingControl, GoesOnWhenACamerasAcquisitionIsMadeAnew) {
+    operations->startRecording();
+    recordFrames(10);
+    operations->holdCameras({3}).reset();
+    recordFrames(10);
+    EXPECT_THAT(driver(3).calls, Not(Contains("sdPrepareRecord live")));
+}
+
+TEST_F(RecordingControl, QuittingWaitsUntilAllIsWritten) {
+    writeSlowly();
+    startRecording(200);
+    application->close();
+    EXPECT_EQ(recordedFolders.size(), 1);
+    EXPECT_GE(recorded(0).size(), 200u);
+    EXPECT_THAT(person->progress.toStdString(),
+                AllOf(HasSubstr("for 2 cameras."), HasSubstr("All frames are written.")));
+    operations = nullptr;
+}
+
+TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
+    writeSlowly();
+    startRecording(600);
+    person->aborts = true;
+    operations->stop(false);
+    EXPECT_TRUE(operations->isRecording(0));
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_LT(recorded(0).size(), 600u);
+    EXPECT_EQ(recordedFolders.size(), 1);
+}
+
+TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
+    for (const bool isDriveLost : {false, true}) {
+        fakeExportFilter.onCall = [frames = 0](const std::string& call) mutable {
+            if (call.rfind("writeFrame", 0) == 0 && ++frames > 10)
+                Common::raiseUnlogged("Drive is full.");
+        };
+        if (isDriveLost)
+            fakeExportFilter.results["clearInstances"] = 0;
+        recordings->closeActiveRecording();
+        operations->startRecording();
+        EXPECT_TRUE(awaitEnd());
+        // The user reads what has happened, not what follows from it.
+        EXPECT_EQ(application.messages().size(), 1 + isDriveLost);
+        EXPECT_THAT(application.messages().back().toStdString(), HasSubstr("Drive is full."));
+        EXPECT_EQ(recordedFolders.size(), 1 + isDriveLost);
+        EXPECT_EQ(recordings->activeRecordingKey().isEmpty(), isDriveLost);
+    }
+}
+
+TEST_F(RecordingControl, AConversionThatCantRunOnlyCostsItsFormat) {
+    changeRecordSettings([&](auto& record) {
+        FileSink::Settings converting = format(formatName);
+        converting.destination += "/converted";
+        converting.applyConversion = true;
+        record.FileSinkSettings += converting;
+    });
+    Common::Conversion::Step step("test filter");
+    step.settings["Mode"] = Bastra::String("Raise");
+    Common::Conversion::Sequence steps;
+    steps.push_back(step);
+    application->cameraManager()->camera(5)->setConversion(steps);
+    int messagesAtStart = 0;
+    QObject::connect(operations, &OperationManager::sigStartOperation,
+                     [&] { messagesAtStart = application.messages().size(); });
+    operations->startRecording();
+    // The status line forgets what comes before a start.
+    EXPECT_THAT(application.messages().mid(messagesAtStart).join('\n').toStdString(),
+                AllOf(HasSubstr("Unable to start recording for format"), HasSubstr("This is on purpose.")));
+    recordFrames(50);
+    EXPECT_TRUE(operations->isRecording(0));
+}
+
+TEST_F(RecordingControl, MemoryIsKeptForReviewAndBeforeQuitting) {
+    changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
+    startRecording(30);
+    // The settings of the start hold.
+    changeRecordSettings([](auto& record) { record.UseMemoryRecording = false; });
+
+    person->refuses = "close the memory recording";
+    EXPECT_FALSE(operations->canClose(true));
+    EXPECT_TRUE(application->isReviewPerspective());
+    ASSERT_EQ(recordings->activeRecordingKey(), MEMORY_RECORDING_KEY);
+    EXPECT_EQ(recordings->activeRecordingInfo()->cameraData->size(), 2u);
+    EXPECT_THAT(recordedFolders, IsEmpty());
+    EXPECT_THAT(person->asked.join('\n').toStdString(), HasSubstr("still recording!"));
+    EXPECT_FALSE(operations->canClose(false));
+    person->refuses.clear();
+    EXPECT_TRUE(operations->canClose(true));
+    EXPECT_EQ(recordings->recordingCount(), 0);
+}
+
+TEST_F(RecordingControl, WarnsOfCompressionThatMemoryCannotUse) {
+    changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
+    const CameraHandle camera = application->cameraManager()->camera(3);
+    camera->setCompressionFilter("fake_codec.dll");
+    for (const bool compressesItself : {true, false}) {
+        Common::Conversion::Sequence conversion;
+        if (compressesItself)
+            conversion.push_back({"h264cvt"});
+        camera->setConversion(conversion);
+        application->clearStatus();
+        operations->startRecording();
+        EXPECT_TRUE(operations->isRecording(3));
+        QString message;
+        application->status(&message);
+        EXPECT_EQ(message.contains("Memory recordings cannot use compression"), !compressesItself)
+            << message.toStdString();
+        operations->stop(true);
+        EXPECT_TRUE(awaitEnd());
+    }
+}
+
+TEST_F(RecordingControl, MemoryThatCantBeWrittenIsOpenedForReview) {
+    changeRecordSettings([](auto& record) {
+        record.UseMemoryRecording = true;
+        record.MemoryOnRecordStop = Application::RecordSettings::WriteToDisk;
+    });
+    fakeExportFilter.results["writeFrame"] = 0;
+    startRecording(30);
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recordings->activeRecordingKey(), MEMORY_RECORDING_KEY);
+    EXPECT_TRUE(application->isReviewPerspective());
+}
+
+TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
+    changeSettings([](auto& settings) { settings.UseNamedRecordings = true; });
+    const std::string invalid = "Invalid name entered";
+    for (const auto& [entry, name, message] :
+         std::initializer_list<std::tuple<const char*, QString, bool>>{{"Run 7_b-c", "Run 7_b-c", false},
+                                                                       {"", "", true},
+                                                                       {" ", "", true},
+                                                                       {"a.b", "", true},
+                                                                       {"é", "", true},
+                                                                       {nullptr, "", false}}) {
+        person->entry = entry ? std::optional<QString>(entry) : std::nullopt;
+        const int messages = application.messages().size();
+        operations->startRecording();
+        recordFrames(1);
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+        const QString folder = recordingFolder(recordedFolders.size() - 1);
+        EXPECT_THAT(folder.toStdString(), HasSubstr(name.isEmpty() ? "/Recording_" : name.toStdString()));
+        EXPECT_TRUE(QFileInfo::exists(folder));
+        EXPECT_EQ(application.messages().size(), messages + message);
+    }
+}
+
+TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
+    driver(5).arms = false;
+    driver(5).error = u"No link.";
+    displays->show({3});
+    // Nobody's pictures wait for the answer.
+    person->onQuestion = [this] {
+        EXPECT_TRUE(operations->isAcquiring(3));
+        EXPECT_THAT(application.messages(), Not(IsEmpty()));
+    };
+    for (const bool cleansUp : {false, true}) {
+        person->agrees = cleansUp;
+        operations->startRecording();
+        EXPECT_FALSE(operations->isRecording(0));
+        // The one from the first time.
+        EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
+        EXPECT_EQ(application.messages().last(),
+                  "Recording was aborted because at least one camera could not start acquisition. "
+                  "Cam 5: Unable to start streaming: No link.");
+    }
+    EXPECT_THAT(recordedFolders, IsEmpty());
+    // In memory there is no folder, and nothing to ask.
+    person->asked.clear();
+    changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
+    operations->startRecording();
+    EXPECT_THAT(person->asked, IsEmpty());
+}
+
+TEST_F(RecordingControl, WithoutAFrameNothingIsLeft) {
+    driver(3).period = driver(5).period = std::chrono::hours(1);
+    operations->startRecording();
+    EXPECT_FALSE(QDir(folder.path()).isEmpty());
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(QDir(folder.path()).isEmpty());
+    EXPECT_THAT(recordedFolders, IsEmpty());
+    EXPECT_THAT(application.messages(), ElementsAre("Nothing has been recorded."));
+}
+
+TEST_F(RecordingControl, TellsWhichCameraSendsNothing) {
+    // The other one delivers all the time.
+    FakeCamera& stopping = driver(3);
+    stopping.period = std::chrono::microseconds(0);
+    for (std::uint32_t i = 0; i < 600; ++i)
+        stopping.answers.push_back({1, i, 0, std::chrono::milliseconds(1)});
+    operations->startRecording();
+    EXPECT_TRUE(waitFor([this] { return recorded(0).size() == 600; }));
+    EXPECT_TRUE(waitFor([this] { return !application.messages().isEmpty(); }));
+    {
+        const std::lock_guard lock(stopping.mutex);
+        stopping.answers = {{1, 600}};
+        stopping.isStopped = true;
+        stopping.changed.notify_all();
+    }
+    EXPECT_TRUE(waitFor([this] { return application.messages().size() == 2; }));
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recorded(0).size(), 601u);
+    EXPECT_THAT(application.messages(), ElementsAre("Camera Cam 3 is being recorded, but sends no frames.",
+                                                    "Camera Cam 3 sends frames again."));
+}
+
+TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
+    changeRecordSettings([](auto& record) {
+        record.RecordDurationSeconds = 1;
+        record.AutoRestartRecording = true;
+    });
+    addCamera(7);
+    operations->startRecording();
+    // On the way to a camera's settings.
+    displays->selected = {3};
+    operations->togglePause({7});
+    EXPECT_TRUE(waitFor([&] { return recordedFolders.size() == 2; }));
+    EXPECT_TRUE(operations->isRecording(5));
+    EXPECT_TRUE(application->cameraManager()->camera(7)->state().isPaused());
+    const std::size_t paused = recorded(2).size();
+    recordFrames(100);
+    EXPECT_EQ(recorded(2).size(), paused);
+    // The cameras' drivers would be told that nothing is recorded.
+    EXPECT_THAT(announced, Not(Contains(Announcement{Operation::StoppingRecord, 0, false})));
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(QSet<QString>(recordedFolders.begin(), recordedFolders.end()).size(), 3);
+    // Two recordings are written at once for a moment.
+    for (const int camera : {0, 1}) {
+        std::vector<std::uint32_t> words = recorded(camera);
+        std::ranges::sort(words);
+        expectConsecutive(words);
+    }
+}
+
+TEST_F(RecordingControl, GoesOnUntilTheNextCanBegin) {
+    changeRecordSettings([](auto& record) {
+        record.RecordDurationSeconds = 1;
+        record.AutoRestartRecording = true;
+    });
+    operations->startRecording();
+    fakeExportFilter.results["createInstances"] = 0;
+    EXPECT_TRUE(waitFor([this] { return !application.messages().isEmpty(); }));
+    const std::size_t before = recorded(0).size();
+    EXPECT_TRUE(waitFor([&] { return recorded(0).size() > before + 1500; }));
+    EXPECT_THAT(recordedFolders, IsEmpty());
+    EXPECT_EQ(application.messages().size(), 1);
+    fakeExportFilter.results.clear();
+    EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 1; }));
+    EXPECT_TRUE(operations->isRecording(0));
+}
+
+TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
+    changeRecordSettings([&](auto& record) {
+        FileSink::Settings other = format(formatName);
+        other.destination += "/other";
+        record.FileSinkSettings += other;
+    });
+    fakeExportFilter.onCall = [](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0 && call.find("/other/") != std::string::npos)
+            Common::raiseUnlogged("It takes no such pictures.");
+    };
+    operations->startRecording();
+    EXPECT_TRUE(waitFor([this] { return !application.messages().isEmpty(); }));
+    recordFrames(100);
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recordedFolders.size(), 1);
+    EXPECT_THAT(
+        application.messages(),
+        ElementsAre("Unable to start recording for format 'fake export filter'. It takes no such pictures."));
+}
+
+TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
+    const QTemporaryDir other;
+    {
+        const DeadDrive gone(other.path());
+        if (!gone.isMounted)
+            GTEST_SKIP() << "Only root can mount a drive.";
+        changeRecordSettings([&](auto& record) {
+            record.FileSinkSettings += format(formatName);
+            record.FileSinkSettings.back().destination = other.path();
+        });
+        operations->startRecording();
+        recordFrames(100);
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+        EXPECT_EQ(recordedFolders.size(), 1);
+        EXPECT_THAT(application.messages(),
+                    Contains("The drive of the record folder \"" + other.path() + "\" doesn't answer."));
+    }
+
+    // It is back, and goes while it is written to.
+    ASSERT_TRUE(waitFor([&] { return DestinationCheck::await(other.path(), formatName).empty(); }));
+    std::atomic<bool> isGone = true;
+    fakeExportFilter.onCall = [&isGone, path = other.path().toStdString()](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos)
+            isGone.wait(true);
+    };
+    operations->startRecording();
+    recordFrames(100);
+    person->aborts = true;
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recordedFolders.size(), 2);
+    EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("isn't complete yet"));
+    person->aborts = false;
+    RecordingKeySet listed;
+    for (const auto& [key, recording] : recordings->recordingMap())
+        listed.insert(key);
+    EXPECT_TRUE(recordings->deleteRecordings(listed));
+    changeRecordSettings([this](auto& record) { record.FileSinkSettings = {format(formatName)}; });
+    operations->startRecording();
+    recordFrames(1);
+
+    // It was only slow, and has the copy that is left.
+    isGone = false;
+    isGone.notify_all();
+    EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 3; }));
+}
+
+TEST_F(RecordingControl, AWholeCopyIsListedBeforeOneThatBrokeOff) {
+    const QTemporaryDir full;
+    changeRecordSettings([&](auto& record) {
+        record.FileSinkSettings.prepend(format(formatName));
+        record.FileSinkSettings.front().destination = full.path();
+    });
+    std::atomic<int> written = 0;
+    fakeExportFilter.onCall = [&written, path = full.path().toStdString()](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos && ++written > 10)
+            Common::raise("The drive is full.");
+    };
+    operations->startRecording();
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_EQ(recordings->recordingMap().size(), 2u) << "a file for each camera";
+    for (const auto& [key, recording] : recordings->recordingMap())
+        EXPECT_FALSE(recording->path.startsWith(full.path())) << recording->path.toStdString();
+}
+
+TEST_F(RecordingControl, AFormatThatWasGivenUpAndFinishesDisturbsNobody) {
+    changeSettings([this](auto& settings) {
+        settings.UseNamedRecordings = true;
+        settings.Record.FileSinkSettings = {format(formatName), format("second export filter")};
+    });
+    person->entry = "Run 7";
+    std::atomic<bool> isSlow = true;
+    fakeExportFilter.onCall = [&isSlow](const std::string& call) {
+        if (call.rfind("writeFrame", 0) == 0 && call.find("/second export filter/") != std::string::npos)
+            isSlow.wait(true);
+    };
+    QStringList saved;
+    QObject::connect(operations, &OperationManager::sigRecordingSaved,
+                     [&saved](const QString& path) { saved += path; });
+    operations->startRecording();
+    recordFrames(100);
+    person->aborts = true;
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    const RecordingKey active = recordings->activeRecordingKey();
+    EXPECT_FALSE(active.isEmpty());
+
+    isSlow = false;
+    isSlow.notify_all();
+    EXPECT_TRUE(waitFor([&] { return saved.size() == 2; }));
+    EXPECT_EQ(saved.first(), saved.last()) << "the folder had to keep its name";
+    EXPECT_EQ(recordings->activeRecordingKey(), active);
+    EXPECT_EQ(recordedFolders.size(), 1);
+    EXPECT_EQ(application.messages().size(), 1);
+}
+
+TEST_F(RecordingControl, AStopWhileACameraRefusesIsForgotten) {
+    driver(5).arms = false;
+    driver(5).during = [this](const std::string& function) {
+        if (function == "sdPrepareRecord")
+            operations->stop(false);
+    };
+    operations->startRecording();
+    EXPECT_FALSE(operations->isRecording(0));
+    driver(5).during = nullptr;
+    driver(5).arms = true;
+    operations->startRecording();
+    recordFrames(1);
+    announced.clear();
+    operations->stop(false);
+    EXPECT_THAT(announced, Contains(Announcement{Operation::StoppingRecord, 0, false}));
+    EXPECT_TRUE(awaitEnd());
+}
+
+TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
+    changeSettings([](auto& settings) { settings.UseNamedEvents = true; });
+    fakeExportFilter.results["supportsEventMarkers"] = true;
+    operations->startRecording();
+    recordFrames(10);
+    person->entry = "Bang";
+    person->whileTyping = [this] {
+        // Another one has no name, and costs the first nothing.
+        operations->addEvent();
+        operations->stop(false);
+        QThread::msleep(50);
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(operations->isRecording(0));
+    };
+    operations->addEvent();
+    EXPECT_TRUE(awaitEnd());
+    const std::vector<std::string> calls = fakeExportFilter.takeCalls();
+    const auto event =
+        std::ranges::find_if(calls, [](const auto& call) { return call.ends_with(", Bang)"); });
+    EXPECT_LT(event, std::ranges::find(calls, "clearInstances()"));
+}
+
+TEST_F(RecordingControl, SomeFormatsTakeOneCameraOnly) {
+    fakeExportFilter.results["capabilities"] = Lumetra::ExportFilter::MultipleFramesPerFile;
+    operations->startRecording();
+    EXPECT_FALSE(operations->isRecording(0));
+    EXPECT_THAT(application.messages(),
+                ElementsAre("The record format does not support recording with multiple cameras"));
+    displays->selected = {5};
+    operations->startRecording();
+    EXPECT_TRUE(operations->isRecording(5));
+}
+
+TEST_F(RecordingControl, FollowsTheChosenFormats) {
+    EXPECT_TRUE(operations->recordFileSink("fake export filter"));
+    changeRecordSettings([](auto& record) { record.FileSinkSettings = {FileSink::Settings()}; });
+    EXPECT_FALSE(operations->recordFileSink("fake export filter"));
+    EXPECT_EQ(raisedText([&] { operations->startRecording(); }),
+              "Recording cannot start because no recording formats have been selected");
+}
