@@ -10,7 +10,9 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 
-set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
+# Some of it runs as root or reads what strangers send: overruns end a program instead of steering it.
+set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG -fstack-protector-strong -D_FORTIFY_SOURCE=2")
+add_link_options($<$<CONFIG:Release>:-Wl,-z,relro,-z,now>)
 add_compile_options(-Wall -Wextra)
 
 # Log records and exceptions name source files by their path below the project's folder.

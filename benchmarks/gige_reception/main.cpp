@@ -19,6 +19,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
+#include <tuple>
 #include <vector>
 
 namespace {
@@ -68,7 +69,7 @@ public:
                         "iifname ve0 udp dport 57979-58999 drop; }; }'") != 0)
             Common::raise("There is no firewall.");
     }
-    ~Firewall() { std::system("nft delete table inet closed"); }
+    ~Firewall() { std::ignore = std::system("nft delete table inet closed"); }
 };
 
 /// In a process of its own, whose processor time is the receiver's alone.

@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QFileInfo>
 #include <QProcess>
 
 #include <sstream>
@@ -74,6 +75,8 @@ TEST(NetFilterSetup, InstalledTwiceItLeavesTheSameFilesAndUninstalledNone) {
 }
 
 TEST(NetFilterSetup, SystemdUnderstandsItsUnits) {
+    if (!QFileInfo::exists("/run/systemd") && getuid() != 0)
+        GTEST_SKIP() << "systemd doesn't run here, and its check wants to make its folders.";
     SystemdComputer computer;
     ASSERT_EQ(computer.setUp({"/Install"}), 0);
     const QString folder = "/etc/systemd/system/ostrel-netfilter.";
