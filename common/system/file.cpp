@@ -11,6 +11,7 @@
 #include <cstring>
 #include <filesystem>
 #include <limits>
+#include <map>
 
 #include <fcntl.h>
 #include <sys/resource.h>
@@ -35,11 +36,19 @@ std::string lastErrorText() {
 
 std::string sync(int descriptor) {
     // Some drives can't; a full or broken one can, and says so.
-    if (::fdatasync(descriptor) != 0 && errno != EINVAL && errno != EROFS)
+    if (::fdatasync(descriptor) != 0 && errno != EINVAL)
         return lastErrorText();
     struct stat status;
     const bool isDeleted = ::fstat(descriptor, &status) == 0 && status.st_nlink == 0;
     return isDeleted ? "It has been deleted" : "";
+}
+
+std::mutex& lockOf(const std::string& path) {
+    static std::mutex mutex;
+    // Never destroyed: at the program's end somebody may still wait for a drive.
+    static auto& locks = *new std::map<std::string, std::mutex>;
+    std::lock_guard lock(mutex);
+    return locks[path];
 }
 
 std::string syncDrive(const std::string& folder) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <mutex>
 #include <string>
 
 namespace Common::File {
@@ -17,6 +18,10 @@ std::string lastErrorText();
 std::string sync(int descriptor);
 /// Waits for all files of the drive that has the folder.
 std::string syncDrive(const std::string& folder);
+
+/// For what one thread of the process at a time may do with a file. Each path has its own, as its drive may
+/// never answer.
+std::mutex& lockOf(const std::string& path);
 
 /// How large files can become on the drive of an open file or folder: 4 GB on many memory sticks.
 /// Moves the file's position.

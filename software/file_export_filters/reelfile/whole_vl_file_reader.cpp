@@ -1,5 +1,6 @@
 #include "software/file_export_filters/reelfile/whole_vl_file_reader.h"
 
+#include "common/system/file.h"
 #include "common/system/raise.h"
 #include "interfaces/device_data_type.h"
 #include "software/file_export_filters/reelfile/kept_frames.h"
@@ -20,8 +21,7 @@ constexpr std::uint64_t ticksPerMillisecond = Common::Timestamp::ticksPerSecond 
 
 bool WholeVLFileReader::open() {
     // One at a time: readers of one unclosed file would each keep the others from finishing it.
-    static std::mutex opening;
-    std::lock_guard oneAtATime(opening);
+    std::lock_guard oneAtATime(Common::File::lockOf(m_file.path().toStdString()));
     std::lock_guard lock(m_mutex);
     if (!m_file.open())
         return false;

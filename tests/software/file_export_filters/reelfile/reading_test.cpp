@@ -1,12 +1,14 @@
 #include "tests/software/file_export_filters/reelfile/reelfile_test.h"
 
 #include "interfaces/native_format.h"
+#include "tests/dead_drive.h"
 
 #include <boost/make_shared.hpp>
 
 #include <QDataStream>
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 namespace {
@@ -66,6 +68,19 @@ TEST_F(ReelfileTest, FindsAllFramesByTimeWhereTheClockWasSetBack) {
         }
         filter->closeReading();
     }
+}
+
+TEST_F(ReelfileTest, OpensWhileTheDriveOfAnotherRecordingIsSilent) {
+    ASSERT_TRUE(record(2));
+    const QTemporaryDir place;
+    const auto other = open("Ostrel_Video_Library");
+    std::future<bool> answer;
+    const DeadDrive gone(place.path());
+    if (!gone.isMounted)
+        GTEST_SKIP() << "Only root can mount a drive.";
+    answer = std::async(std::launch::async, [&] { return other->openForReading(place.filePath("a.vl")); });
+    EXPECT_EQ(answer.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    EXPECT_TRUE(filter->openForReading(file));
 }
 
 TEST_F(ReelfileTest, TheNextFrameIsTheOneAfterTheLastRead) {
