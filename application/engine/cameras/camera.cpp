@@ -142,9 +142,10 @@ void Camera::Impl::tellSilence() {
     if (std::exchange(isSilenceTold, isMissed) == isMissed || !isRecorded)
         return;
     // No error: it may be waiting for its trigger.
-    announce(Common::Log::Warning,
-             Common::text("Camera ", camera.name().toStdString(),
-                          isSilent ? " is being recorded, but sends no frames." : " sends frames again."));
+    if (!isSilent || !device->hasToldWhy())
+        announce(Common::Log::Warning, Common::text("Camera ", camera.name().toStdString(),
+                                                    isSilent ? " is being recorded, but sends no frames."
+                                                             : " sends frames again."));
 }
 
 CameraState Camera::state() const {

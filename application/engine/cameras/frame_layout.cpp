@@ -6,19 +6,14 @@
 
 namespace Ostrel {
 
-bool haveSameRows(const Common::DataTypeHandle& type, const Common::DataTypeHandle& other) {
+bool haveSameLayout(const Common::DataTypeHandle& type, const Common::DataTypeHandle& other) {
     if (type == other || !type || !other)
         return type == other;
     const auto layout = [](const Common::DataTypeHandle& of) {
         return std::tuple(Common::getVideoFormat(of), Common::getPackType(of), Common::getBitDepth(of),
-                          Common::getWidth(of), Common::getStride(of));
+                          Common::getWidth(of), Common::getHeight(of), Common::getStride(of));
     };
     return layout(type) == layout(other);
-}
-
-bool haveSameLayout(const Common::DataTypeHandle& type, const Common::DataTypeHandle& other) {
-    return haveSameRows(type, other) &&
-           (type == other || Common::getHeight(type) == Common::getHeight(other));
 }
 
 } // namespace Ostrel

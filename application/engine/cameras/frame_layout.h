@@ -5,9 +5,7 @@
 namespace Ostrel {
 
 /// Whether frames of both types can follow each other in one file, which tells only once what its
-/// pixels are: these are alike, and in rows of one length. The height may differ.
-bool haveSameRows(const Common::DataTypeHandle& type, const Common::DataTypeHandle& other);
-/// The same with one height.
+/// pixels are.
 bool haveSameLayout(const Common::DataTypeHandle& type, const Common::DataTypeHandle& other);
 
 } // namespace Ostrel

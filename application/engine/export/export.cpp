@@ -34,6 +34,8 @@ struct Export::Impl {
     const bool timestampsOnly;
     /// Frames go into the native format as they were recorded.
     const bool isNative;
+    /// A file holds all frames, and they must be alike.
+    const bool holdsOneSize;
     /// Set once more by the thread that reads, before its first frame.
     std::atomic<std::uint64_t> firstFrame = 0;
     std::uint64_t lastFrame = 0;
@@ -44,8 +46,10 @@ struct Export::Impl {
     void read();
     std::uint64_t firstNeeded();
     std::optional<ExportedFrame> readFrame(std::uint64_t number);
-    bool fits(const Common::DataTypeHandle& type) const;
-    /// Frames that can't be read, and why the first of them can't.
+    /// Of the first frame, if all must be alike.
+    Common::DataTypeHandle dataType;
+    /// How many frames, and why the first of them.
+    void leaveOut(const std::string& why);
     std::uint64_t leftOut = 0;
     std::string reason;
 
@@ -75,7 +79,9 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
       filter(request.filter),
       instance(instance),
       timestampsOnly(timestampsOnly),
-      isNative(ExportFilterManager::isNativeFormat(filter->label())) {
+      isNative(ExportFilterManager::isNativeFormat(filter->label())),
+      holdsOneSize(!request.oneFramePerFile &&
+                   (filter->capabilities() & Lumetra::ExportFilter::OneSizePerFile) != 0) {
     const std::string failure =
         Common::text("Unable to start export for camera \"", stream.name.toStdString(), '"');
     // Several frames may share the first time, and where a clock was set back times don't rise.
@@ -200,19 +206,15 @@ std::uint64_t Export::Impl::firstNeeded() {
     }
 }
 
-/// Nothing when it can't be read: the others may be sound.
+/// Nothing when it can't be read or doesn't fit: the others may be sound.
 std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
     ExportedFrame frame{number, {}, {}};
     try {
         if (timestampsOnly ? !camera->frameTime(number, &frame.time)
                            : !(frame.image = camera->readFrame(number, !isNative)))
             Common::raiseUnlogged(Common::text("Frame ", number + 1, " is damaged."));
-        if (isNative && !timestampsOnly && !fits(frame.image->getDataType()))
-            Common::raiseUnlogged(
-                Common::text("Frame ", number + 1, " has other pixels than the first one."));
     } catch (...) {
-        if (leftOut++ == 0)
-            reason = Common::currentExceptionText();
+        leaveOut(Common::currentExceptionText());
         return {};
     }
     if (timestampsOnly)
@@ -221,16 +223,23 @@ std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
         conversion->process(frame.image);
     if (!frame.image)
         Common::raiseUnlogged(Common::text("Frame ", number + 1, " can't be converted."));
+    const Common::DataTypeHandle type = frame.image->getDataType();
+    if (!dataType)
+        dataType = type;
+    // The camera was set otherwise meanwhile.
+    if (holdsOneSize && type && !haveSameLayout(type, dataType)) {
+        leaveOut(Common::text("Frame ", number + 1,
+                              " has another size or pixel format than the first one. To export the others, "
+                              "select them on the time line."));
+        return {};
+    }
     frame.time = frame.image->getTimestamp();
     return frame;
 }
 
-/// The native format tells once for a stream what its pixels are. In memory a camera may have changed them.
-bool Export::Impl::fits(const Common::DataTypeHandle& type) const {
-    const Common::DataTypeHandle first = camera->recordedDataType(false);
-    return !first || !type ||
-           (camera->compressionFilterModule().isEmpty() ? haveSameRows(type, first)
-                                                        : haveSameLayout(type, first));
+void Export::Impl::leaveOut(const std::string& why) {
+    if (leftOut++ == 0)
+        reason = why;
 }
 
 // Writing

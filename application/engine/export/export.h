@@ -33,7 +33,7 @@ public:
 
     enum class Outcome {
         Complete,
-        /// Frames that can't be read are left out.
+        /// Frames that can't be read, or don't fit into the file, are left out.
         Incomplete,
         Failed
     };

@@ -16,6 +16,18 @@
 
 namespace Ostrel {
 
+namespace {
+
+/// In memory a camera may have changed it meanwhile.
+Common::DataTypeHandle typeAt(Common::Timestamp time, Camera& camera) try {
+    const Common::FrameHandle first = camera.readFrameAtTime(time, false);
+    return first && first->getDataType() ? first->getDataType() : camera.dataType(false);
+} catch (...) {
+    return camera.dataType(false); // the export tells what it can't read
+}
+
+} // namespace
+
 ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {
     QObject::connect(&m_awaitsClose, &QTimer::timeout, [this] { onClosed(); });
 }
@@ -54,7 +66,7 @@ void ExportControl::start(const ExportSettingsHandle& request) {
         Common::raiseUnlogged("The selected cameras have no frames");
 
     if (request->stopTime.ticks() && request->startTime > request->stopTime)
-        Common::raiseUnlogged("The time range begins behind its end");
+        Common::raiseUnlogged("The start time is later than the stop time");
 
     Displays::instance().showAllCameras();
     m_request = request;
@@ -135,7 +147,7 @@ void ExportControl::openOutputs(const Streams& streams) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(reviewCameraKey(*stream));
         // Other formats get their frames decompressed.
         outputs.push_back({camera->name(),
-                           camera->dataType(false),
+                           isNative ? typeAt(m_request->startTime, *camera) : camera->dataType(false),
                            camera->exportConversion(),
                            isNative ? stream->compression : nullptr,
                            {std::uint64_t(stream->firstTime.ticks()), std::uint64_t(stream->lastTime.ticks()),

@@ -89,6 +89,8 @@ int StreamingDevice::hostCallback(int code, HostHandle host, int value, int, int
     case DeviceDriver::ProgramFolder:
         return writeProgramFolder(static_cast<char16_t*>(p1));
     case DeviceDriver::ShowMessage:
+        if (device && value == Common::Log::Error)
+            device->m_hasToldWhy = true;
         return showMessage(device, value, static_cast<const char16_t*>(p2), static_cast<const char16_t*>(p3));
     case DeviceDriver::ConfigurationChanged:
         if (!device || !p1 || value == 0)

@@ -300,6 +300,7 @@ bool StreamingDevice::prepareRecord(bool liveOnly) {
     m_frameCounter = 0;
     m_wasLiveOnly = liveOnly;
     m_frameRate.start(millisecondsNow());
+    m_hasToldWhy = false;
     m_isStreaming = true;
     return true;
 }
@@ -394,6 +395,7 @@ Common::FrameHandle StreamingDevice::recordFrame(bool liveOnly) {
         frame->setTimestamp(Common::Timestamp::now());
     frame->setFrameNumber(frameNumber);
     m_frameRate.count(millisecondsNow());
+    m_hasToldWhy = false;
     return frame;
 }
 

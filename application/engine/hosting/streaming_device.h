@@ -80,6 +80,8 @@ public:
     double measuredFrameRate(bool* valid) const;
     /// From any thread; see `FrameRateMeter`.
     bool isSilent() const;
+    /// Since its last frame the driver has told the user of an error.
+    bool hasToldWhy() const { return m_hasToldWhy; }
 
     /// It was told to stop, again and again, and hasn't returned. Nothing is asked of it any more, and its
     /// device must outlive the thread that is in there. From any thread.
@@ -146,6 +148,7 @@ private:
 
     std::atomic<bool> m_isNotifyFailureTold = false;
     std::atomic<bool> m_isLost = false;
+    std::atomic<bool> m_hasToldWhy = false;
 
     /// The driver waits for `sdEndRecord`.
     std::atomic<bool> m_isArmed = false;

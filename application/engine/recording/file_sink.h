@@ -115,10 +115,9 @@ signals:
     void sigLeftOut(Ostrel::CameraKey camera, bool isLeftOut);
 
 private:
-    /// The picture that comes out of the decoder with this frame.
-    bool writeNext(const CameraFrame::Handle& decoded);
-    bool writeWaiting(CameraKey camera);
-    bool writeImage(CameraKey camera, Common::FrameHandle image);
+    void openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime,
+                     CameraCompressors compressors);
+    bool writeImage(CameraKey camera, const Common::FrameHandle& image);
 
     struct Impl;
     std::unique_ptr<Impl> m_impl;

@@ -80,7 +80,8 @@ void giveBackMemory() {
     if (isAwaited.exchange(true))
         return;
     Common::askInBackground([] {
-        std::this_thread::sleep_for(std::chrono::seconds(2));
+        // `Buffer` keeps what large frames had for 5 s, while others come.
+        std::this_thread::sleep_for(std::chrono::seconds(8));
         isAwaited = false;
         malloc_trim(0);
     });

@@ -6,6 +6,7 @@
 #include "application/engine/recording/record_queue.h"
 #include "application/engine/settings.h"
 #include "interfaces/compressed_frame.h"
+#include "interfaces/event_markers.h"
 
 #include <boost/make_shared.hpp>
 
@@ -13,6 +14,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <ranges>
 #include <thread>
 
 namespace Ostrel {
@@ -22,7 +24,6 @@ namespace {
 constexpr std::uint64_t bytesPerMegabyte = 1 << 20;
 /// Of the machine's memory, in percent: frames on their way to the drive are no backlog.
 constexpr int alwaysQueuedPercent = 1;
-constexpr char stayInMemory[] = " Its frames stay in memory.";
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
@@ -306,8 +307,7 @@ void Record::Impl::fail(const std::string& reason) {
     }
     const std::string format = sink->format().toStdString();
     if (inMemory)
-        announce(Common::Log::Error,
-                 Common::text("Recording to ", format, " has failed. ", reason, stayInMemory));
+        announce(Common::Log::Error, Common::text("Recording to ", format, " has failed. ", reason));
     else if (failedToBegin)
         announce(Common::Log::Error,
                  Common::text("Unable to start recording for format '", format, "'. ", reason));
@@ -404,10 +404,8 @@ void Record::Impl::closeFiles() {
         std::lock_guard lock(mutex);
         isTold = hasFailed;
         isIncomplete = !failure.empty();
-        if (!keepsFrames && !failure.empty() && !queue.frames().empty()) {
+        if (!keepsFrames && !failure.empty() && !queue.frames().empty())
             keepFrames();
-            failure += stayInMemory;
-        }
         if (!keepsFrames)
             released = queue.takeAll();
     }
@@ -527,14 +525,10 @@ Lumetra::ExportFilter::EventMarkers Record::Impl::markersWithin() const {
     const auto timeOf = [](const CameraFrame::Handle& frame) {
         return std::uint64_t(frame->frame()->getTimestamp().ticks());
     };
-    Lumetra::ExportFilter::EventMarkers within;
-    // Those of its last moment, or of a pause that lasted until then, belong to the last frame.
-    for (auto marker = markers.lower_bound(timeOf(frames.front())); marker != markers.end(); ++marker) {
-        std::uint64_t time = std::min(marker->first, timeOf(frames.back()));
-        while (!within.emplace(time, marker->second).second && time > 0)
-            --time;
-    }
-    return within;
+    const auto [first, last] = std::ranges::minmax(frames | std::views::transform(timeOf));
+    // The frames of earlier ones may have made room for others.
+    const auto begin = queue.hasMadeRoom() ? markers.lower_bound(first) : markers.begin();
+    return Lumetra::withinRecording({begin, markers.end()}, first, last);
 }
 
 std::uint64_t Record::frameCount(CameraKey camera) const {

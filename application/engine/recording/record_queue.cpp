@@ -76,7 +76,8 @@ void RecordQueue::complete() {
         ++m_frameCounts[frame->cameraKey()];
     }
     m_frames.insert(m_frames.begin(), earlier.begin(), earlier.end());
-    m_madeRoom.clear();
+    for (auto& [camera, frames] : m_madeRoom)
+        frames.clear();
     m_leftOut.clear();
 }
 

@@ -46,6 +46,8 @@ public:
     Frames takeAll();
 
     const Frames& frames() const { return m_frames; }
+    /// Whether a store had more frames once.
+    bool hasMadeRoom() const { return !m_madeRoom.empty(); }
     std::size_t waiting() const { return m_frames.size() - m_written; }
     std::uint64_t frameCount(CameraKey camera) const;
 

@@ -1,6 +1,7 @@
 #include "software/file_export_filters/reelfile/event_markers.h"
 
 #include "common/system/text.h"
+#include "interfaces/event_markers.h"
 
 #include <algorithm>
 #include <cstring>
@@ -11,9 +12,7 @@ using namespace FileLayout;
 
 namespace {
 
-std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map& all,
-                                    std::uint64_t lastTime) {
-    const EventMarkers::Map markers = EventMarkers::withinRecording(all, lastTime);
+std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map& markers) {
     std::vector<std::uint8_t> block(markerAreaSize);
     const auto put = [&](std::uint64_t offset, const auto& record) {
         std::memcpy(block.data() + (offset - area), &record, sizeof record);
@@ -45,18 +44,6 @@ std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map&
 }
 
 } // namespace
-
-EventMarkers::Map EventMarkers::withinRecording(const Map& markers, std::uint64_t lastTime) {
-    const auto behindLast = markers.upper_bound(lastTime);
-    Map within(markers.begin(), behindLast);
-    for (auto late = behindLast; late != markers.end(); ++late) {
-        std::uint64_t time = lastTime;
-        // A time has one marker.
-        while (!within.emplace(time, late->second).second && time > 0)
-            --time;
-    }
-    return within;
-}
 
 bool EventMarkers::add(std::uint64_t time, const QString& text) {
     std::lock_guard lock(m_mutex);
@@ -115,7 +102,8 @@ bool EventMarkers::store(VideoLibraryFile& file, SceneBlock& scene) {
         return false;
     const std::uint64_t end = file.size();
     const std::uint64_t area = m_area ? m_area : roundUp(end);
-    const std::vector<std::uint8_t> block = areaBlock(area, m_markers, scene.record.lastTime);
+    const std::vector<std::uint8_t> block =
+        areaBlock(area, Lumetra::withinRecording(m_markers, scene.record.firstTime, scene.record.lastTime));
     try {
         file.write(area, block.data(), block.size());
         if (m_area == 0) {

@@ -12,9 +12,6 @@ class EventMarkers {
 public:
     using Map = Lumetra::ExportFilter::EventMarkers;
 
-    /// Those of a pause that lasted until the end, or of its last moment, belong to the last frame.
-    static Map withinRecording(const Map& markers, std::uint64_t lastTime);
-
     /// False at a time that has one, and when the file has no room for another.
     bool add(std::uint64_t time, const QString& text);
     bool remove(std::uint64_t time);
@@ -25,7 +22,7 @@ public:
     /// Reads those of the file, if it has any.
     void load(const VideoLibraryFile& file, const FileLayout::SceneBlock& scene);
     /// Writes the markers, or answers false if none has changed: over the file's marker area, or behind its
-    /// end into a new one, which is entered in the scene. Only those `withinRecording`.
+    /// end into a new one, which is entered in the scene. They lie `withinRecording`.
     bool store(VideoLibraryFile& file, FileLayout::SceneBlock& scene);
 
 private:

@@ -3,6 +3,7 @@
 #include "common/system/file.h"
 #include "common/system/raise.h"
 #include "interfaces/device_data_type.h"
+#include "interfaces/event_markers.h"
 #include "software/file_export_filters/reelfile/kept_frames.h"
 #include "software/file_export_filters/reelfile/kept_markers.h"
 #include "software/file_export_filters/reelfile/unclosed_recording.h"
@@ -145,7 +146,8 @@ void WholeVLFileReader::takeKeptMarkers() {
     const EventMarkers::Map markers = kept.read();
     if (markers.empty())
         return;
-    for (const auto& [time, text] : EventMarkers::withinRecording(markers, m_scene->record.lastTime))
+    for (const auto& [time, text] :
+         Lumetra::withinRecording(markers, m_scene->record.firstTime, m_scene->record.lastTime))
         m_markers.add(time, text);
     if (!m_isChangeable)
         return;

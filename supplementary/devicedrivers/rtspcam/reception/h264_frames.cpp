@@ -194,11 +194,13 @@ void H264Frames::finish(std::vector<Frame>& frames) {
 }
 
 const char* H264Frames::problem() const {
-    constexpr std::uint32_t longestWait = 10 * 90'000; // by the clock of all video streams
-    return m_waitsSince && m_timestamp - *m_waitsSince > longestWait
-               ? "The camera has sent no key frame for ten seconds, and nothing can be shown before one "
-                 "comes. Set a shorter distance between key frames in the camera: it may be called \"GOP\" "
-                 "or \"I-frame interval\"."
+    // By the clock of all video streams. Most cameras send one every second or two.
+    constexpr std::uint32_t usualWait = 2 * 90'000;
+    return m_waitsSince && m_timestamp - *m_waitsSince > usualWait
+               ? "The camera sends pictures, but waits for its next key frame: before that, nothing can be "
+                 "shown "
+                 "or recorded. If it takes long, set a shorter distance between key frames in the camera: it "
+                 "may be called \"GOP\" or \"I-frame interval\"."
                : nullptr;
 }
 

@@ -1,6 +1,9 @@
 #include "application/engine/hosting/export_filter_manager.h"
 #include "tests/application/engine/operations_test.h"
 
+#include <QDir>
+#include <QTemporaryDir>
+
 using namespace Ostrel;
 using namespace testing;
 using Common::VideoDataType;
@@ -72,6 +75,45 @@ TEST_P(MemoryOrDrive, FramesStayRightWhenTheCameraAnnouncesLargerOnes) {
     ASSERT_EQ(messages.size(), 1);
     EXPECT_TRUE(messages[0].startsWith(
         "Camera \"Cam 3\" is not recorded as \"Ostrel Video Library\" until its images are"));
+}
+
+TEST_F(CompressedRecording, BehindAChangeMemoryCanBeExportedAlone) {
+    changeSettings([](auto& all) {
+        all.Record.UseMemoryRecording = true;
+        all.Record.MemoryOnRecordStop = Application::RecordSettings::KeepForReview;
+    });
+    FakeCamera& camera = driver(3);
+    application->cameraManager()->insertCamera(fakeCameraSettings("Cam 3"), 3);
+    displays->selected = {3};
+    operations->startRecording();
+    for (const std::uint32_t height : {48, 96}) {
+        camera.setFormat(VideoDataType::create(8, 64, 64, height, VideoFormat::Monochrome));
+        camera.callback(DeviceDriver::ConfigurationChanged, camera.host, 1, 0, 0, 0, camera.config.data(),
+                        &camera.info, nullptr, 0);
+        deliver(camera, height, 5);
+        ASSERT_TRUE(awaitDelivery(camera));
+    }
+    operations->stop(false);
+    ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
+
+    const QTemporaryDir exports;
+    const auto request = boost::make_shared<ExportSettings>();
+    request->format = formatName;
+    request->filter = boost::make_shared<ExportFilterWrapper>(
+        formatName, application->exportFilterManager()->modulePath(formatName), theApplication.get(),
+        Operation::Export);
+    request->folder = exports.path();
+    request->cameras = {1};
+    ASSERT_TRUE(application->cameraManager()->reviewCamera(1)->frameTime(5, &request->startTime));
+    operations->startExport(request);
+    ASSERT_TRUE(waitFor([&] { return !operations->isExporting(0); }));
+    EXPECT_FALSE(operations->exportFailed());
+    ASSERT_TRUE(request->filter->openForReading(
+        QDir(exports.path()).entryInfoList({"*.vl"}, QDir::Files).value(0).filePath()));
+    EXPECT_EQ(request->filter->cameraData()->front()->frameCount, 5u);
+    const Common::FrameHandle first = request->filter->readFrame(0, 0);
+    EXPECT_EQ(Common::getHeight(first->getDataType()), 96u);
+    EXPECT_EQ(first->getBuffer()->getData()[0], 96);
 }
 
 } // namespace

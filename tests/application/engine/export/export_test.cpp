@@ -200,20 +200,31 @@ TEST_F(ExportTest, LeavesOutWhatCantBeRead) {
                                              "out: The drive has a scratch.");
 }
 
-TEST_F(ExportTest, LeavesOutWhatTheNativeFormatCantTell) {
+TEST_F(ExportTest, LeavesOutWhatAFileOfOneSizeCantHold) {
     reader->firstChanged = 6;
-    for (const bool isNative : {false, true}) {
-        fakeExportFilter.frames.clear();
+    const auto stream = addStream("Cam 1", 10);
+    for (const auto& [holdsOneSize, oneFramePerFile, first, written] : {std::tuple(true, false, 0u, 6u),
+                                                                        {true, false, 6u, 4u},
+                                                                        {true, true, 0u, 10u},
+                                                                        {false, false, 0u, 10u}}) {
+        fakeExportFilter.reset();
+        if (!holdsOneSize)
+            fakeExportFilter.results["capabilities"] = Lumetra::ExportFilter::MultipleFramesPerFile;
+        else
+            fakeExportFilter.results["capabilities"] =
+                Lumetra::ExportFilter::MultipleFramesPerFile | Lumetra::ExportFilter::OneSizePerFile;
         finished = 0;
         const ExportSettingsHandle settings = request();
-        if (isNative)
-            settings->filter = openFilter("Ostrel Video Library");
-        create(isNative ? recording->cameraData->front() : addStream("Cam 1", 10), settings);
+        settings->startTime = RecordedFrames::timeOf(first);
+        settings->oneFramePerFile = settings->addFrameNumber = oneFramePerFile;
+        create(stream, settings);
         running->start();
         ASSERT_TRUE(awaitEnd());
-        EXPECT_EQ(outcome, isNative ? Export::Outcome::Incomplete : Export::Outcome::Complete);
-        EXPECT_EQ(exported(0).size(), isNative ? 6u : 10u);
+        EXPECT_EQ(exported(0).size(), written);
+        EXPECT_EQ(outcome, written == 6 ? Export::Outcome::Incomplete : Export::Outcome::Complete);
     }
+    EXPECT_THAT(application.messages().join(' ').toStdString(),
+                HasSubstr("4 frames were left out: Frame 7 has another size"));
 }
 
 TEST_F(ExportTest, WithoutARangeGoesFromTheFirstFrameToTheLast) {

@@ -29,6 +29,12 @@ protected:
         record->stop(false);
     }
 
+    void TearDown() override {
+        // Its format still stores its settings.
+        record.reset();
+        RecordingTest::TearDown();
+    }
+
     boost::shared_ptr<Record> record;
     std::vector<CameraFrame::Handle> frames;
 };
@@ -109,12 +115,11 @@ TEST_F(MemoryFileSinkTest, HasTheEventMarkersOfTheRecording) {
     running.stop(false);
     EXPECT_FALSE(running.addEventMarker(400, "late"));
 
-    // The frames of the first one made room for others.
     MemoryFileSink sink({&running, [](Record*) {}});
     ASSERT_TRUE(sink.openForReading({}));
     Lumetra::ExportFilter::EventMarkers markers;
     EXPECT_TRUE(sink.eventMarkers(markers));
-    EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{199, "300"}, {200, "200"}}));
+    EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{199, "300"}, {200, "200"}, {201, "100"}}));
 }
 
 TEST_F(MemoryFileSinkTest, KeepsEventMarkers) {

@@ -357,6 +357,19 @@ TEST_F(RecordingControl, TellsWhichCameraSendsNothing) {
                                                     "Camera Cam 3 sends frames again."));
 }
 
+TEST_F(RecordingControl, OfASilentCameraItsDriversReasonIsEnough) {
+    FakeCamera& waiting = driver(3);
+    waiting.period = std::chrono::hours(1);
+    operations->startRecording();
+    std::u16string title = u"Cam 3:", text = u"It waits.";
+    waiting.callback(DeviceDriver::ShowMessage, waiting.host, Common::Log::Error, 0, 0, 0, nullptr,
+                     title.data(), text.data(), 0);
+    EXPECT_TRUE(waitFor([] { return theApplication->cameraManager()->camera(3)->isSilent(); }));
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_THAT(application.messages(), ElementsAre("Cam 3: It waits."));
+}
+
 TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;

@@ -259,9 +259,9 @@ TEST_F(RecordingRoad, OtherImagesThanTheFirstDontSpoilTheRecording) {
     }
     recorder.stop();
     ASSERT_TRUE(recorder.openForReading(written.entryInfoList(QDir::Files).value(0).filePath()));
-    EXPECT_EQ(recorder.cameraData()->front()->frameCount, 3u);
+    EXPECT_EQ(recorder.cameraData()->front()->frameCount, 2u);
     EXPECT_EQ(recorder.readFrame(0, 1)->getTimestamp().ticks(), 4);
-    EXPECT_EQ(application.messages().size(), 1);
+    EXPECT_EQ(application.messages().size(), 2);
 }
 
 TEST_F(RecordingRoad, WhoReadsThatARecordingFailedReadsWhy) {

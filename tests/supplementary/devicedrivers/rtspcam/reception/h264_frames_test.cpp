@@ -217,7 +217,7 @@ TEST(H264Reception, BeginsWhereTheCameraSaysThatItCan) {
 TEST(H264Reception, TellsThatNoKeyFrameComes) {
     Depacketizer depacketizer(described);
     SentPackets camera;
-    for (int second = 0; second <= 11; ++second) {
+    for (int second = 0; second <= 3; ++second) {
         EXPECT_EQ(depacketizer.problem(), nullptr) << second;
         EXPECT_EQ(framesOf(depacketizer, {camera.packet(slice, true)}).size(), 0u);
         camera.timestamp += 90'000;

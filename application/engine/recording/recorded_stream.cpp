@@ -1,0 +1,132 @@
+#include "application/engine/recording/recorded_stream.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/cameras/frame_layout.h"
+#include "application/engine/hosting/camera_conversion.h"
+#include "application/engine/hosting/decoding_step.h"
+#include "interfaces/compressed_frame.h"
+
+#include <utility>
+
+namespace Ostrel {
+
+namespace {
+
+std::unique_ptr<CameraConversion> makeConversion(CameraKey camera, const Common::Conversion::Sequence& steps,
+                                                 Common::Timestamp recordingStart) {
+    if (steps.empty())
+        return nullptr;
+    auto conversion = std::make_unique<CameraConversion>(camera, steps, true);
+    conversion->setRecordingStart(recordingStart);
+    return conversion;
+}
+
+/// Raises what the conversion can't do with frames of this type: the first real one that fails ends the
+/// recording, in all formats. It isn't to be used afterwards, for filters may remember what they have seen.
+void tryConversion(CameraConversion& conversion, const Common::DataTypeHandle& type, Common::Timestamp time) {
+    const Common::BufferHandle buffer = Common::Buffer::create(type->getSize(true));
+    std::uint8_t* const bytes = buffer->getData();
+    // Samples of all values, be they bytes or words: some filters look for those within their limits.
+    for (std::uint64_t i = 0; i < buffer->getSize(); ++i)
+        bytes[i] = std::uint8_t(i % 2 == 0 ? i >> 1 : i >> 9);
+    Common::FrameHandle frame = Common::Frame::create(type, buffer, time, 0);
+    conversion.process(frame);
+}
+
+std::uint64_t counterOf(const CameraFrame::Handle& frame) {
+    const auto record = CompressedFrame::read(*frame->frame());
+    return record ? record->counter : 0;
+}
+
+} // namespace
+
+RecordedStream::RecordedStream(CameraKey key, const Lumetra::ExportFilter::CameraData& camera,
+                               Common::Timestamp recordingStart,
+                               std::unique_ptr<CompressionFilter> compressor, const Format& format,
+                               Output output)
+    : m_name(camera.name),
+      m_format(format),
+      m_output(std::move(output)),
+      m_compressor(std::move(compressor)),
+      m_dataType(m_compressor ? camera.dataType : nullptr) {
+    if (format.isNative || !format.takesPictures)
+        return;
+    const SplitConversion steps(decodedFirst(
+        format.appliesConversion ? camera.conversion : Common::Conversion::Sequence(), camera.conversion));
+    // What a camera compresses itself isn't known before it is decoded.
+    if (!steps.others.empty() && steps.decoding.empty() && camera.dataType)
+        tryConversion(*makeConversion(key, steps.others, recordingStart), camera.dataType, recordingStart);
+    m_decoding = makeConversion(key, steps.decoding, recordingStart);
+    m_conversion = makeConversion(key, steps.others, recordingStart);
+}
+
+RecordedStream::~RecordedStream() = default;
+
+bool RecordedStream::write(const CameraFrame::Handle& frame) {
+    constexpr std::size_t mostWaiting = 16; // H.264 allows no more
+    if (!m_decoding)
+        return (frame->source() == CameraFrame::Earlier && !m_format.isNative) || writeImage(frame->frame());
+    // Behind a gap the decoder forgets those that wait.
+    if (!m_waiting.empty() && counterOf(frame) != counterOf(m_waiting.back()) + 1 && !writeWaiting())
+        return false;
+    m_waiting.push_back(frame);
+    if (m_waiting.size() > mostWaiting)
+        Common::raiseUnlogged("The pictures of camera \"" + m_name.toStdString() + "\" can't be decoded.");
+    return writeNext(frame);
+}
+
+/// The picture that comes out of the decoder with this frame.
+bool RecordedStream::writeNext(const CameraFrame::Handle& decoded) {
+    Common::FrameHandle image = decoded->frame();
+    m_decoding->process(image);
+    if (CompressedFrame::read(*image))
+        return true; // its picture is still to come
+    const CameraFrame::Handle owner = m_waiting.front();
+    m_waiting.pop_front();
+    if (owner->source() == CameraFrame::Earlier)
+        return true;
+    if (owner != decoded) {
+        image->setTimestamp(owner->frame()->getTimestamp());
+        image->setFrameNumber(owner->frame()->getFrameNumber());
+    }
+    return writeImage(image);
+}
+
+/// No further frame brings these pictures: asked for once more, each comes by itself.
+bool RecordedStream::writeWaiting() {
+    for (std::size_t left = m_waiting.size(); left > 0 && !m_waiting.empty(); --left)
+        if (const CameraFrame::Handle next = m_waiting.front(); !writeNext(next))
+            return false;
+    m_waiting.clear();
+    return true;
+}
+
+bool RecordedStream::writeImage(Common::FrameHandle image) {
+    if (m_conversion)
+        m_conversion->process(image);
+    if (m_format.holdsOneSize && !fits(image->getDataType())) {
+        // The status line cuts such a text in its middle.
+        if (!std::exchange(m_isLeftOut, true)) {
+            m_output.tellLeftOut(true);
+            announce(Common::Log::Error,
+                     Common::text("Camera \"", m_name.toStdString(), "\" is not recorded as \"",
+                                  m_format.name.toStdString(), "\" until its images are \"",
+                                  m_dataType->toString(),
+                                  "\" again, or another recording begins. They have changed to \"",
+                                  image->getDataType()->toString(), "\"."));
+        }
+        return true;
+    }
+    if (std::exchange(m_isLeftOut, false))
+        m_output.tellLeftOut(false);
+    return m_output.write(m_compressor ? m_compressor->compress(image, false, nullptr) : image);
+}
+
+/// For files that tell only once what their pixels are.
+bool RecordedStream::fits(const Common::DataTypeHandle& type) {
+    if (!m_dataType)
+        m_dataType = type;
+    return !type || haveSameLayout(type, m_dataType);
+}
+
+} // namespace Ostrel
