@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <mutex>
 #include <string>
 
 namespace Common::File {
@@ -15,8 +16,16 @@ std::string lastErrorText();
 /// Waits until an open file is on the drive. Else tells why it isn't, also when somebody has
 /// deleted it.
 std::string sync(int descriptor);
+/// Also where the drive only hides it as long as it is open.
+bool isDeleted(int descriptor);
+/// On the drive of an open file; no limit when it can't tell.
+std::uint64_t availableSpace(int descriptor);
 /// Waits for all files of the drive that has the folder.
 std::string syncDrive(const std::string& folder);
+
+/// For what one thread of the process at a time may do with a file. Each path has its own, as its drive may
+/// never answer.
+std::mutex& lockOf(const std::string& path);
 
 /// How large files can become on the drive of an open file or folder: 4 GB on many memory sticks.
 /// Moves the file's position.

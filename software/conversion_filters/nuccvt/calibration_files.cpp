@@ -25,16 +25,20 @@ public:
 
     template <typename Read>
     Handle get(const std::string& path, Read read) {
-        const std::lock_guard lock(m_mutex);
+        const std::lock_guard oneAtATime(File::lockOf(path));
         std::error_code error;
         const Time time = std::filesystem::last_write_time(path, error);
-        const auto found = m_files.find(path);
-        if (!error && found != m_files.end() && found->second.time == time)
-            return found->second.content;
-        std::erase_if(m_files, [&](const auto& file) {
-            return file.first == path || file.second.content.use_count() == 1;
-        });
+        {
+            const std::lock_guard lock(m_mutex);
+            const auto found = m_files.find(path);
+            if (!error && found != m_files.end() && found->second.time == time)
+                return found->second.content;
+            std::erase_if(m_files, [&](const auto& file) {
+                return file.first == path || file.second.content.use_count() == 1;
+            });
+        }
         const Handle content = std::make_shared<const Content>(read());
+        const std::lock_guard lock(m_mutex);
         // One that has just been written may change again without a later time.
         if (!error && Time::clock::now() - time > std::chrono::seconds(1))
             m_files[path] = {time, content};
@@ -43,12 +47,12 @@ public:
 
 private:
     using Time = std::filesystem::file_time_type;
-    struct File {
+    struct ReadFile {
         Time time;
         Handle content;
     };
     std::mutex m_mutex;
-    std::map<std::string, File> m_files;
+    std::map<std::string, ReadFile> m_files;
 };
 
 CalibrationImage parseImage(const std::string& path, const char* invalidText) {
@@ -128,12 +132,12 @@ constexpr std::uint32_t all = 0xFFFFFFFF, everySecond = 0x55555555, pairs = 0x33
 } // namespace
 
 CalibrationImageHandle readCalibrationImage(const std::string& path, const char* invalidText) {
-    static SharedFiles<CalibrationImage> files;
+    static auto& files = *new SharedFiles<CalibrationImage>; // at the program's end somebody may still read
     return files.get(path, [&] { return parseImage(path, invalidText); });
 }
 
 SensorDefectsHandle readSensorDefects(const std::string& path) {
-    static SharedFiles<SensorDefects> files;
+    static auto& files = *new SharedFiles<SensorDefects>;
     return files.get(path, [&] { return parseDefects(path); });
 }
 

@@ -3,6 +3,7 @@
 #include "common/video_processor/nuc_rows.h"
 #include "common/video_processor/pixel_rows.h"
 #include "common/video_processor/row_bands.h"
+#include "software/conversion_filters/common/file_content.h"
 #include "software/conversion_filters/common/pixel_filter.h"
 #include "software/conversion_filters/nuccvt/calibration_files.h"
 
@@ -29,6 +30,8 @@ constexpr FileSetting offsetSetting{"Offset", "Offset File", "shf",
 constexpr FileSetting defectSetting{"Sensor Defect", "Sensor Defect File", "sdf",
                                     "The full path to the file containing the sensor defect data"};
 
+constexpr char invalidGain[] = "Invalid gain frame", invalidOffset[] = "Invalid shading frame";
+
 std::string pathOf(SettingValues& values, const FileSetting& setting) {
     char path[SettingValues::textSize] = "";
     values.getString(setting.name, path);
@@ -43,29 +46,42 @@ class NucCvt : public PixelFilter {
 public:
     NucCvt(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)
         : PixelFilter(PlainPixels::Monochrome | PlainPixels::Bayer, std::move(host)),
-          m_gain{pathOf(values, gainSetting), "Invalid gain frame", Nuc::unityGain},
-          m_offset{pathOf(values, offsetSetting), "Invalid shading frame", 0},
-          m_defectPath(pathOf(values, defectSetting)) {}
+          m_paths{pathOf(values, gainSetting), pathOf(values, offsetSetting), pathOf(values, defectSetting)} {
+    }
 
 private:
+    /// Empty where a file isn't named.
+    struct Paths {
+        std::string gain, offset, defects;
+    };
+    struct Files {
+        Nuc::CalibrationImageHandle gain, offset;
+        Nuc::SensorDefectsHandle defects;
+    };
+    static Files read(const Paths& paths) {
+        Files files;
+        if (!paths.offset.empty())
+            files.offset = Nuc::readCalibrationImage(paths.offset, invalidOffset);
+        if (!paths.gain.empty())
+            files.gain = Nuc::readCalibrationImage(paths.gain, invalidGain);
+        if (!paths.defects.empty())
+            files.defects = Nuc::readSensorDefects(paths.defects);
+        return files;
+    }
+
     /// One of the two words that each pixel has.
     struct PixelWords {
-        std::string path;
         const char* invalidText;
         /// Of all pixels when there is no file.
         std::uint16_t neutral;
 
-        Nuc::CalibrationImageHandle file{}, image{}; ///< of the sensor, and of the frames that come
+        Nuc::CalibrationImageHandle image{}; ///< of the frames that come
         std::vector<std::uint16_t> neutralRow{};
 
-        void prepareFor(const DataTypeHandle& type) {
+        void prepareFor(const DataTypeHandle& type, const Nuc::CalibrationImageHandle& file) {
             neutralRow.assign(getWidth(type), neutral);
-            if (path.empty())
-                return;
-            image.reset();
-            file = Nuc::readCalibrationImage(path, invalidText);
-            image = Nuc::imageForFrames(file, type);
-            if (image->width != getWidth(type) || image->height != getHeight(type))
+            image = file ? Nuc::imageForFrames(file, type) : nullptr;
+            if (image && (image->width != getWidth(type) || image->height != getHeight(type)))
                 raise(invalidText);
         }
         const std::uint16_t* row(std::size_t y) const {
@@ -79,11 +95,12 @@ private:
 
     FrameHandle convert(const FrameHandle& in, const DataTypeHandle& type,
                         const PlainPixels& pixels) override {
+        const Files& files = m_files.get([paths = m_paths] { return read(paths); });
         if (!m_preparedFor || !m_preparedFor->equals(type)) {
             m_preparedFor = type;
             m_failure.clear();
             try {
-                prepareFor(in);
+                prepareFor(in, files);
             } catch (...) {
                 m_failure = currentExceptionText();
             }
@@ -105,20 +122,18 @@ private:
         return result;
     }
 
-    void prepareFor(const FrameHandle& frame) {
+    void prepareFor(const FrameHandle& frame, const Files& files) {
         const DataTypeHandle type = frame->getDataType();
-        m_offset.prepareFor(type);
-        m_gain.prepareFor(type);
+        m_offset.prepareFor(type, files.offset);
+        m_gain.prepareFor(type, files.gain);
         m_darkLevel = 0;
         // A gain file in the place of the offsets has none.
-        if (m_offset.image && m_offset.image->darkLevel > 0 && !m_offset.path.ends_with(".gdf"))
+        if (m_offset.image && m_offset.image->darkLevel > 0 && !m_paths.offset.ends_with(".gdf"))
             m_darkLevel = std::trunc(
                 std::min<double>(m_offset.image->darkLevel, std::numeric_limits<std::uint32_t>::max()));
         m_defects.clear();
-        if (m_defectPath.empty())
-            return;
-        m_defectFile = Nuc::readSensorDefects(m_defectPath);
-        m_defects = Nuc::defectsForFrames(*m_defectFile, type);
+        if (files.defects)
+            m_defects = Nuc::defectsForFrames(*files.defects, type);
         for (const auto& [x, y] : m_defects)
             frame->getPixel(x, y); // raises for one that isn't there
     }
@@ -138,9 +153,9 @@ private:
             frame.setPixel(defect.x, defect.y, sum / count);
     }
 
-    PixelWords m_gain, m_offset;
-    const std::string m_defectPath;
-    Nuc::SensorDefectsHandle m_defectFile;
+    const Paths m_paths;
+    FileContent<Files> m_files;
+    PixelWords m_gain{invalidGain, Nuc::unityGain}, m_offset{invalidOffset, 0};
     std::vector<Nuc::Position> m_defects; ///< of the frames that come
     double m_darkLevel = 0;
 

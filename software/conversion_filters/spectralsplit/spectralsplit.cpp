@@ -1,12 +1,12 @@
 #include "common/system/raise.h"
 #include "common/video_processor/pixel_rows.h"
 #include "common/video_processor/row_bands.h"
+#include "software/conversion_filters/common/file_content.h"
 #include "software/conversion_filters/common/pixel_filter.h"
 #include "software/conversion_filters/spectralsplit/calibration.h"
 
 #include <algorithm>
 #include <cstdio>
-#include <optional>
 
 namespace Common::ConversionFilter {
 
@@ -121,8 +121,9 @@ private:
 
     FrameHandle convert(const FrameHandle& in, const DataTypeHandle& type,
                         const PlainPixels& pixels) override {
-        if (m_isCalibrated && !m_calibration)
-            m_calibration = readCalibration(m_calibrationFile);
+        if (m_isCalibrated)
+            m_calibration =
+                m_calibrationContent.get([path = m_calibrationFile] { return readCalibration(path); });
         const FrameHandle result = newFrame(in, type);
         if (pixels.sampleBytes == 1)
             split<std::uint8_t>(in, result, pixels);
@@ -161,7 +162,7 @@ private:
         std::array<std::int64_t, 4> sums{};
         for (std::size_t pixel = 0; pixel < block.size(); ++pixel)
             for (std::size_t channel = 0; channel < sums.size(); ++channel)
-                sums[channel] += block[pixel] * (*m_calibration)[pixel][channel];
+                sums[channel] += block[pixel] * m_calibration[pixel][channel];
         Quad quad;
         for (std::size_t channel = 0; channel < sums.size(); ++channel)
             quad[channel] = static_cast<std::uint16_t>(
@@ -214,8 +215,9 @@ private:
     const Plane m_plane;
     bool m_isCalibrated;
     std::string m_calibrationFile;
-    std::optional<Calibration> m_calibration; ///< read with the first frame
-    std::array<std::size_t, 4> m_pixels;      ///< of each channel, in a block
+    FileContent<Calibration> m_calibrationContent;
+    Calibration m_calibration;
+    std::array<std::size_t, 4> m_pixels; ///< of each channel, in a block
     std::array<double, std::size(gains)> m_gains{1, 1, 1, 1, 1};
 };
 

@@ -1,7 +1,6 @@
 #include "common/system/raise.h"
 #include "software/file_export_filters/common_qt/filter_with_instances.h"
 #include "software/file_export_filters/mp4/default_settings_widget.h"
-#include "software/file_export_filters/mp4/film_speed.h"
 #include "software/file_export_filters/mp4/mp4_settings.h"
 #include "software/file_export_filters/mp4/video_export_lib.h"
 
@@ -10,6 +9,8 @@
 #include <QSettings>
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 #include <utility>
 
 namespace {
@@ -25,16 +26,38 @@ struct Output {
     /// The first frames, until they have told their rate, unless the user did.
     std::vector<Common::FrameHandle> waiting;
 };
-constexpr std::size_t framesForRate = 8;
 
-/// At which the first frames were taken. Without their times it is that of all.
+/// Whether these tell at which rate the others will come: the first ones often come in a burst.
+bool areEnoughForRate(const std::vector<Common::FrameHandle>& frames) {
+    constexpr std::size_t least = 8, most = 30, mostBytes = 128 << 20;
+    const std::size_t count = frames.size();
+    return count >= most ||
+           (count >= least && (frames.back()->getTimestamp() - frames.front()->getTimestamp() >=
+                                   Common::Timestamp::ticksPerSecond ||
+                               (count + 1) * frames.back()->getBuffer()->getSize() > mostBytes));
+}
+
+/// At which the first frames were taken, but for pauses. Without their times it is that of all.
 double rateOf(const std::vector<Common::FrameHandle>& frames, const Lumetra::ExportFilter::FrameSpan& span) {
-    Mp4::FilmSpeed speed;
-    for (const Common::FrameHandle& frame : frames)
-        speed.add(frame->getTimestamp());
+    std::vector<std::int64_t> distances;
+    for (std::size_t i = 1; i < frames.size(); ++i)
+        if (const std::int64_t distance = frames[i]->getTimestamp() - frames[i - 1]->getTimestamp();
+            distance >= 0)
+            distances.push_back(distance);
+    std::ranges::sort(distances);
+    if (!distances.empty()) {
+        const std::int64_t longest =
+            std::max(5 * distances[(distances.size() - 1) / 2], Common::Timestamp::ticksPerSecond);
+        distances.erase(std::ranges::upper_bound(distances, longest), distances.end());
+    }
+    const std::int64_t sum = std::accumulate(distances.begin(), distances.end(), std::int64_t(0));
+    if (sum > 0) {
+        const double rate = double(distances.size()) * Common::Timestamp::ticksPerSecond / double(sum);
+        // Each picture has its own time. FFmpeg takes an odd rate of MPEG-4 for that of its finest clock.
+        return rate < 10 ? rate : std::round(rate);
+    }
     const double seconds = double(span.lastTime - span.firstTime) / Common::Timestamp::ticksPerSecond;
-    return speed.rate().value_or(span.frameCount > 0 ? double(span.frameCount) / std::max(1.0, seconds)
-                                                     : double(frames.size()));
+    return span.frameCount > 0 ? double(span.frameCount) / std::max(1.0, seconds) : double(frames.size());
 }
 
 /// Raises what the work raises, with the sentence before it.
@@ -121,7 +144,7 @@ public:
             write(*output, frame);
         } else {
             output->waiting.push_back(frame);
-            if (output->waiting.size() == framesForRate)
+            if (areEnoughForRate(output->waiting))
                 writeWaiting(*output);
         }
         return true;
@@ -178,7 +201,8 @@ private:
         if (output.file->isCropped())
             report(Lumetra::GenericFilter::Information,
                    "\"" + output.path +
-                       "\" lacks the last column or row of the pictures: the codec takes even sizes alone.");
+                       "\" lacks the last column or row of the pictures: the codec takes only even widths "
+                       "and heights.");
         if (output.file->breaksLevel())
             report(Lumetra::GenericFilter::Warning,
                    "Devices of encoder level " + m_settings->value(Mp4Settings::encoderLevel).toString() +

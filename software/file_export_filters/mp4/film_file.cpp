@@ -59,7 +59,8 @@ FilmFile::FilmFile(const QString& path, const AVCodecContext& encoder)
     : m_onDrive(path),
       m_timeBase(encoder.time_base),
       m_pieces(openFilm(path, encoder)),
-      m_index(encoder, m_pieces->streams[0]->time_base),
+      m_index(encoder),
+      m_times(m_pieces->streams[0]->time_base.den, av_q2d(encoder.framerate)),
       m_begin(avio_tell(m_pieces->pb)) {
     if (!m_onDrive.open(QIODevice::ReadWrite | QIODevice::Unbuffered))
         raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export. ",
@@ -67,15 +68,19 @@ FilmFile::FilmFile(const QString& path, const AVCodecContext& encoder)
     m_sync.emplace(m_onDrive.handle());
 }
 
-int FilmFile::write(AVPacket& packet) {
+int FilmFile::write(AVPacket& packet, bool isEncoderAtItsEnd) {
     constexpr std::chrono::seconds longestPiece(1);
     constexpr std::uint64_t largestPiece = 1 << 20;
     if (const std::string error = m_sync->error(); !error.empty())
         raiseUnlogged(error);
     m_pieceSize += std::uint64_t(packet.size);
     keepRoomForIndex(m_onDrive.handle(), std::uint64_t(m_end), m_pieceSize, ++m_packets);
-    packet.duration = 1; // else players leave the last one out
-    av_packet_rescale_ts(&packet, m_timeBase, m_pieces->streams[0]->time_base);
+    if (!m_times.isEmpty()) {
+        m_times.setTimes(packet, isEncoderAtItsEnd);
+    } else {
+        packet.duration = 1; // as there
+        av_packet_rescale_ts(&packet, m_timeBase, m_pieces->streams[0]->time_base);
+    }
     const int error = av_write_frame(m_pieces.get(), &packet);
     if (error < 0)
         return error;
@@ -104,16 +109,14 @@ int FilmFile::endPiece() {
     return 0;
 }
 
-std::string FilmFile::complete(double speed) {
+std::string FilmFile::complete() {
     const std::string former = m_sync->stop();
     const int ended = endPiece(), closed = avio_closep(&m_pieces->pb);
     if (m_end == m_begin) {
         m_onDrive.remove();
         return ended < 0 ? errorText(ended) : former;
     }
-    std::int64_t size = m_index.write(m_onDrive, m_end);
-    if (size >= 0 && !m_index.changeSpeed(m_onDrive, speed))
-        size = AVERROR(EIO);
+    const std::int64_t size = m_index.write(m_onDrive, m_end);
     // Behind it may lie the rest of what couldn't be written.
     m_onDrive.resize(size < 0 ? m_end : size);
     // The pieces have their own indices until the new one is safe.

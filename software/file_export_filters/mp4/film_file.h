@@ -2,6 +2,7 @@
 
 #include "software/file_export_filters/common_qt/steady_sync.h"
 #include "software/file_export_filters/mp4/film_index.h"
+#include "software/file_export_filters/mp4/film_times.h"
 
 #include <QFile>
 
@@ -20,11 +21,13 @@ public:
     /// Raises why the file can't be begun.
     FilmFile(const QString& path, const AVCodecContext& encoder);
 
+    /// Before the encoder gets a picture that is to be shown when it was taken, not after the one before it.
+    void addPicture(Common::Timestamp taken) { m_times.add(taken); }
     /// The encoder's next packet. The libraries' error, if negative; raises when the drive is full.
-    int write(AVPacket& packet);
-    /// After errors too, with all that was written before; without any picture the file goes. The film runs
-    /// so many times as fast as the encoder was told. The reason when that fails.
-    std::string complete(double speed);
+    int write(AVPacket& packet, bool isEncoderAtItsEnd);
+    /// After errors too, with all that was written before; without any picture the file goes. The reason
+    /// when that fails.
+    std::string complete();
 
 private:
     int endPiece();
@@ -35,6 +38,7 @@ private:
     const AVRational m_timeBase;
     Common::AvOutput m_pieces;
     FilmIndex m_index;
+    FilmTimes m_times;            ///< empty when the pictures follow each other steadily
     const std::int64_t m_begin;   ///< of the pieces
     std::int64_t m_end = m_begin; ///< of those that are whole
     std::uint64_t m_packets = 0;

@@ -1,11 +1,6 @@
 #include "software/file_export_filters/mp4/film_index.h"
 
-#include <QtEndian>
-
-#include <algorithm>
 #include <cerrno>
-#include <cmath>
-#include <limits>
 
 namespace Mp4 {
 
@@ -23,17 +18,12 @@ AVFormatContext* newFilm(const AVCodecContext& encoder) {
     return film;
 }
 
-FilmIndex::FilmIndex(const AVCodecContext& encoder, AVRational timeBase) : m_film(newFilm(encoder)) {
+FilmIndex::FilmIndex(const AVCodecContext& encoder) : m_film(newFilm(encoder)) {
     constexpr int bufferSize = 1 << 16;
     auto* const buffer = static_cast<std::uint8_t*>(Common::avAllocated(av_malloc(bufferSize)));
     m_film->pb = Common::avAllocated(
         avio_alloc_context(buffer, bufferSize, AVIO_FLAG_WRITE, this, nullptr, writeBytes, seek));
-    // One for all times in the file: so they stay in step when the speed is changed.
-    AVDictionary* options = nullptr;
-    av_dict_set_int(&options, "movie_timescale", timeBase.den, 0);
-    const int error = avformat_write_header(m_film, &options);
-    av_dict_free(&options);
-    if (error < 0)
+    if (avformat_write_header(m_film, nullptr) < 0)
         throw std::bad_alloc(); // the file itself has taken the same
 }
 
@@ -56,25 +46,6 @@ std::int64_t FilmIndex::write(QIODevice& file, std::int64_t position) {
     avio_flush(m_film->pb);
     m_file = nullptr;
     return error < 0 ? error : m_film->pb->error < 0 ? m_film->pb->error : avio_tell(m_film->pb);
-}
-
-bool FilmIndex::changeSpeed(QIODevice& file, double factor) const {
-    // Both heads lie before the frames' places.
-    constexpr qint64 headsSize = 1024;
-    if (!file.seek(m_begin))
-        return false;
-    QByteArray heads = file.read(headsSize);
-    for (const char* const name : {"mvhd", "mdhd"}) {
-        const int head = heads.indexOf(name);
-        if (head < 0 || head + 24 > heads.size())
-            return false;
-        // Behind the version and two times, which are long in a long film.
-        char* const unitsPerSecond = heads.data() + head + 8 + (heads.at(head + 4) == 1 ? 16 : 8);
-        const double changed = std::round(qFromBigEndian<std::uint32_t>(unitsPerSecond) * factor);
-        qToBigEndian(std::uint32_t(std::clamp(changed, 1.0, double(std::numeric_limits<int>::max()))),
-                     unitsPerSecond);
-    }
-    return file.seek(m_begin) && file.write(heads) == heads.size();
 }
 
 int FilmIndex::writeBytes(void* index, std::uint8_t* bytes, int size) {

@@ -15,8 +15,7 @@ AVFormatContext* newFilm(const AVCodecContext& encoder);
 /// file, whose content is dropped.
 class FilmIndex {
 public:
-    /// Its packets' times are given in this unit.
-    FilmIndex(const AVCodecContext& encoder, AVRational timeBase);
+    explicit FilmIndex(const AVCodecContext& encoder);
     ~FilmIndex();
 
     /// Where the next packets lie in the file.
@@ -24,8 +23,6 @@ public:
     int add(AVPacket& packet) { return av_write_frame(m_film, &packet); }
     /// To where the packets end. The file's size, or the libraries' error if negative.
     std::int64_t write(QIODevice& file, std::int64_t position);
-    /// Once it is written: lets the film run so many times as fast. False when that fails.
-    bool changeSpeed(QIODevice& file, double factor) const;
 
 private:
     static int writeBytes(void* index, std::uint8_t* bytes, int size);

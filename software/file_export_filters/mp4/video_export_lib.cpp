@@ -6,7 +6,6 @@
 #include "common/video_processor/row_bands.h"
 #include "software/file_export_filters/mp4/encoder_picture.h"
 #include "software/file_export_filters/mp4/film_file.h"
-#include "software/file_export_filters/mp4/film_speed.h"
 #include "software/file_export_filters/mp4/mp4_settings.h"
 #include "software/file_export_filters/mp4/video_encoder.h"
 
@@ -65,7 +64,6 @@ struct VideoExportLib::Impl {
 
     const QString codec;
     const bool runsAsTaken;
-    Mp4::FilmSpeed speed;
     std::uint32_t width = 0, height = 0; ///< of the frames
     AvPointer<AVCodecContext> encoder;
     std::unique_ptr<Mp4::FilmFile> file;
@@ -144,8 +142,8 @@ void VideoExportLib::writeFrame(const FrameHandle& frame) {
     AvPointer<AVFrame> picture = Mp4::encoderPicture(frame, m_impl->encoder->pix_fmt);
     picture->width = m_impl->encoder->width;
     picture->height = m_impl->encoder->height;
+    picture->pts = frame->getTimestamp().ticks();
     m_impl->push(std::move(picture));
-    m_impl->speed.add(frame->getTimestamp());
 }
 
 void VideoExportLib::Impl::push(AvPointer<AVFrame> picture) {
@@ -164,8 +162,7 @@ void VideoExportLib::finish() {
         return;
     m_impl->join();
     std::string problem = m_impl->isFailureTold ? std::string() : m_impl->failure;
-    const std::optional<double> rate = m_impl->runsAsTaken ? m_impl->speed.rate() : std::nullopt;
-    const std::string reason = m_impl->file->complete(rate ? *rate / av_q2d(m_impl->encoder->framerate) : 1);
+    const std::string reason = m_impl->file->complete();
     m_impl->file.reset();
     if (problem.empty() && !reason.empty())
         problem = "The file can't be completed. " + reason;
@@ -212,14 +209,17 @@ void VideoExportLib::Impl::encode(AVFrame* picture) {
     const auto fail = [&](const std::string& reason = {}) {
         raiseUnlogged(text("Unable to send frame ", encodedFrames, " to encoder.", reason));
     };
-    if (picture)
+    if (picture) {
+        if (runsAsTaken)
+            file->addPicture(Timestamp(picture->pts));
         picture->pts = encodedFrames;
+    }
     if (avcodec_send_frame(encoder.get(), picture) < 0)
         fail();
     ++encodedFrames;
     int error;
     while ((error = avcodec_receive_packet(encoder.get(), packet.get())) >= 0) {
-        error = file->write(*packet);
+        error = file->write(*packet, !picture);
         av_packet_unref(packet.get());
         if (error < 0)
             fail(' ' + Mp4::errorText(error));

@@ -23,8 +23,8 @@ public:
     /// Whether it is more than players of the chosen level can do; once it is started.
     bool breaksLevel() const;
 
-    /// With the frame rate 0 in its settings the film runs as fast as the frames were taken, and the rate
-    /// given here is a first guess.
+    /// With the frame rate 0 in its settings each picture is shown when it was taken, and the encoder relies
+    /// on the rate given here.
     void start(const QString& path, double frameRate);
     /// Raises for frames of another size.
     void writeFrame(const Common::FrameHandle& frame);

@@ -6,34 +6,65 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <cstring>
 #include <thread>
 
+#include <sys/stat.h>
 #include <sys/syscall.h>
+#include <unistd.h>
 
 namespace {
 
-/// The drive loses what the next sync should bring to it. The system tells that once.
-std::atomic<bool> losesData = false;
+/// Why the drive loses what the next sync should bring to it, or 0. The system tells that once.
+std::atomic<int> loss = 0;
+
+/// As where a deleted file is only hidden while it is open.
+std::atomic<bool> hidesDeletedFiles = false;
 
 } // namespace
 
+extern "C" __attribute__((visibility("default"))) int fstat(int file, struct stat* status) noexcept {
+    const int result = int(syscall(SYS_fstat, file, status));
+    if (hidesDeletedFiles)
+        status->st_nlink = 1;
+    return result;
+}
+
 extern "C" __attribute__((visibility("default"))) int fdatasync(int file) {
-    if (!losesData.exchange(false))
+    const int reason = loss.exchange(0);
+    if (reason == 0)
         return int(syscall(SYS_fdatasync, file));
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    errno = EIO;
+    errno = reason;
     return -1;
 }
 
 namespace {
 
 TEST_F(ExportFilterTest, TellsOfALossThatShowsWhileTheFileIsClosed) {
-    OutputFile file;
-    ASSERT_TRUE(file.openForFrames(path("frames")) && file.write("frame", 5));
-    losesData = true;
-    ASSERT_TRUE(waitFor([] { return !losesData; }));
-    EXPECT_FALSE(file.finish());
-    EXPECT_EQ(file.errorString(), "Input/output error");
+    // A drive that fails is often set read-only.
+    for (const int reason : {EIO, EROFS}) {
+        OutputFile file;
+        ASSERT_TRUE(file.openForFrames(path("frames")) && file.write("frame", 5));
+        loss = reason;
+        ASSERT_TRUE(waitFor([] { return loss == 0; }));
+        EXPECT_FALSE(file.finish());
+        EXPECT_EQ(file.errorString(), strerrordesc_np(reason));
+    }
+}
+
+TEST_F(ExportFilterTest, TellsThatAFileWasDeletedMeanwhile) {
+    for (const bool isHidden : {false, true}) {
+        hidesDeletedFiles = isHidden;
+        OutputFile file;
+        ASSERT_TRUE(file.openForFrames(path("frames")) && file.write("frame", 5));
+        ASSERT_TRUE(QFile::rename(path("frames"), path("renamed")));
+        EXPECT_TRUE(file.write("frame", 5));
+        ASSERT_TRUE(QFile::remove(path("renamed")));
+        EXPECT_FALSE(file.finish());
+        EXPECT_EQ(file.errorString(), "It has been deleted");
+    }
+    hidesDeletedFiles = false;
 }
 
 } // namespace

@@ -23,6 +23,14 @@ public:
     double duration() const { return (*this)["duration"].toDouble(); }
     int frames() const { return probe("packet=flags", "csv=p=0").size(); }
 
+    /// When each frame is shown, in seconds.
+    QVector<double> times() const {
+        QVector<double> times;
+        for (const QString& time : probe("frame=pts_time", "csv=p=0"))
+            times << time.section(',', 0, 0).toDouble();
+        return times;
+    }
+
     /// The numbers of the frames from which one can start.
     QVector<int> keyFrames() const {
         QVector<int> numbers;

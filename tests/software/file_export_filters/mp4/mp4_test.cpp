@@ -9,7 +9,9 @@
 #include <QTemporaryFile>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <functional>
 #include <set>
 #include <thread>
 
@@ -136,27 +138,39 @@ TEST_F(Mp4Test, FindsOutTheFrameRateOfARecording) {
     }
 }
 
-TEST_F(Mp4Test, RunsAsFastAsItsFramesWereTaken) {
-    using Span = Lumetra::ExportFilter::FrameSpan;
-    const std::int64_t interval = 400'000, pause = 60 * Timestamp::ticksPerSecond;
-    const DataTypeHandle type = gray();
+TEST_F(Mp4Test, ShowsEachPictureWhenItWasTaken) {
+    const struct {
+        const char* name;
+        /// In seconds, of each picture, and when the film shows it.
+        std::function<double(int)> taken, shown;
+        int count;
+    } cases[] = {
+        {"slower in the dark", [](int i) { return i < 90 ? i / 30. : 3 + (i - 90) / 10.; }, {}, 150},
+        {"faster", [](int i) { return i < 40 ? i / 10. : 4 + (i - 40) / 100.; }, {}, 150},
+        {"the first ones all at once", [](int i) { return i < 20 ? i / 1000. : (i - 19) / 25.; }, {}, 100},
+        {"two pictures", [](int i) { return 2. * i; }, {}, 2},
+        {"a pause", [](int i) { return i / 25. + (i > 50 ? 60 : 0); }, [](int i) { return i / 25.; }, 100},
+        {"the clock set back", [](int i) { return i / 25. - (i > 50 ? 3600 : 0); },
+         [](int i) { return i / 25.; }, 100},
+        {"a clock with long steps", [](int i) { return i / 2 / 50.; }, [](int i) { return i / 100.; }, 300},
+        {"one a day", [](int i) { return i * 86400.; }, [](int i) { return i * 1000.; }, 10},
+    };
     for (const QString& codec : {h264, mpeg4})
-        for (const bool isExport : {false, true}) {
-            const auto filter = this->filter({{"Frame Rate", 0}, {"Compression Codec", codec}});
-            const QString name = path("speed.mp4");
-            const Span span{time, std::uint64_t(time + 99 * interval + pause), 100};
-            filter->createInstances(name, {type}, {{}}, {"Camera"}, {isExport ? span : Span{}});
-            ASSERT_TRUE(filter->openInstance(name, false, type, 0));
-            // The first ones come late and all at once.
-            for (int i = 0; i < 100; ++i)
-                filter->writeFrame(
-                    {},
-                    frame(type, char(i), time + i * interval + (i > 50 ? pause : 0) - (i < 8 ? i * 1000 : 0)),
-                    0);
+        for (const auto& each : cases) {
+            SCOPED_TRACE(each.name);
+            const auto filter = this->filter(
+                {{"Frame Rate", 0}, {"Compression Codec", codec}, {"Compression Speed", "medium"}});
+            const Film film(path("times.mp4"));
+            ASSERT_TRUE(start(*filter, path("times.mp4"), false, gray()));
+            for (int i = 0; i < each.count; ++i)
+                filter->writeFrame({}, frame(gray(), char(i), time + std::llround(each.taken(i) * 1e7)), 0);
             filter->closeInstance(0);
-            EXPECT_EQ(Film(name).frames(), 100);
-            EXPECT_EQ(Film(name).grays().size(), 100 * 64 * 48);
-            EXPECT_NEAR(Film(name).duration(), 4, 0.01) << codec.toStdString() << isExport;
+            const QVector<double> times = film.times();
+            ASSERT_EQ(times.size(), each.count);
+            for (int i = 0; i < each.count; ++i)
+                EXPECT_NEAR(times[i], (each.shown ? each.shown : each.taken)(i), 0.011) << i;
+            EXPECT_GT(film.duration(), times.back());
+            EXPECT_EQ(film.colors().size(), 3 * each.count * 64 * 48);
         }
 }
 
@@ -426,15 +440,18 @@ TEST(AFilm, MayBeLargerThan4Gigabytes) {
 
 /// As if its program had been killed, or the computer had lost its power.
 TEST_F(FailingMp4Test, PlaysWhatWasWrittenBeforeItsEnd) {
-    const auto filter = this->filter({});
+    const auto filter = this->filter({{"Frame Rate", 0}});
     const DataTypeHandle type = gray(640, 480);
     start(*filter, path("film.mp4"), false, type);
-    const std::int64_t head = QFile(path("film.mp4")).size();
     int written = 0;
-    EXPECT_TRUE(waitFor([&] {
-        filter->writeFrame({}, frame(type, char(++written)), 0);
-        return QFile(path("film.mp4")).size() > head;
-    }));
+    const auto write = [&] {
+        ++written;
+        return filter->writeFrame({}, frame(type, char(written), time + written * 400'000), 0);
+    };
+    while (written < 30) // which tell the rate
+        ASSERT_TRUE(write());
+    const std::int64_t head = QFile(path("film.mp4")).size();
+    EXPECT_TRUE(waitFor([&] { return write() && QFile(path("film.mp4")).size() > head; }));
     EXPECT_TRUE(QFile::copy(path("film.mp4"), path("cut off.mp4")));
     expectWhole(Film(path("cut off.mp4")));
     EXPECT_TRUE(filter->closeInstance(0));

@@ -1,0 +1,56 @@
+#include "software/file_export_filters/mp4/film_times.h"
+
+#include <algorithm>
+#include <cmath>
+
+extern "C" {
+#include <libavcodec/packet.h>
+}
+
+namespace Mp4 {
+
+std::int64_t FilmTimes::parts(double ticks) const {
+    return std::llround(ticks * m_partsPerSecond / Common::Timestamp::ticksPerSecond);
+}
+
+void FilmTimes::add(Common::Timestamp taken) {
+    constexpr double second = Common::Timestamp::ticksPerSecond, hour = 3600 * second; // players know no more
+    const double distance = m_count > 0 ? double(taken - m_taken) : 0;
+    const double longest = std::clamp(5 * std::max(m_usual, m_last), second, hour);
+    std::int64_t time = 0;
+    if (m_count > 0 && distance == 0 && m_last > 0) {
+        // Some clocks take long steps: pictures that share one are spread over it.
+        time = m_times.back() + (parts(m_time + m_last) - m_times.back()) / 2;
+    } else if (m_count > 0) {
+        // Pauses, a clock that was set back, and one that has stood still from the beginning.
+        const bool isUnknown = distance > longest || distance <= 0;
+        m_time += isUnknown ? m_usual : distance;
+        time = parts(m_time);
+    }
+    if (distance > 0)
+        m_last = distance;
+    m_times.push_back(m_count > 0 ? std::max(time, m_times.back() + 1) : 0);
+    m_taken = taken;
+    ++m_count;
+}
+
+std::int64_t FilmTimes::timeOf(std::int64_t picture) const {
+    // Encoders count from before the first one.
+    return picture < 0 ? picture : m_times.at(m_times.size() - std::size_t(m_count - picture));
+}
+
+void FilmTimes::setTimes(AVPacket& packet, bool isEncoderAtItsEnd) {
+    const bool isLast = ++m_packets == m_count && isEncoderAtItsEnd;
+    while (m_count - std::int64_t(m_times.size()) < packet.dts)
+        m_times.pop_front();
+    packet.pts = timeOf(packet.pts);
+    packet.dts = timeOf(packet.dts);
+    packet.duration = parts(m_usual); // else players leave the last one out
+    if (!isLast)
+        return;
+    // The film ends with it, though it may be shown before others.
+    packet.dts = packet.pts;
+    packet.duration += m_times.back() - packet.pts;
+}
+
+} // namespace Mp4

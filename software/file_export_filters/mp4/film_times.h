@@ -1,0 +1,41 @@
+#pragma once
+
+#include "common/system/timestamp.h"
+
+#include <cstdint>
+#include <deque>
+
+struct AVPacket;
+
+namespace Mp4 {
+
+/// When a film shows each of its pictures that runs as they were taken. Pauses are left out.
+class FilmTimes {
+public:
+    /// In parts of a second. Where the clock tells nothing, the film goes on at its usual rate.
+    FilmTimes(int partsPerSecond, double usualRate)
+        : m_partsPerSecond(partsPerSecond), m_usual(Common::Timestamp::ticksPerSecond / usualRate) {}
+
+    /// The next picture that goes to the encoder.
+    void add(Common::Timestamp taken);
+    bool isEmpty() const { return m_count == 0; }
+    /// For each packet in its turn, whose times are still numbers of pictures.
+    void setTimes(AVPacket& packet, bool isEncoderAtItsEnd);
+
+private:
+    std::int64_t parts(double ticks) const;
+    std::int64_t timeOf(std::int64_t picture) const;
+
+    const int m_partsPerSecond;
+    // In ticks: from one picture to the next, as they usually come and as they came last, and how long the
+    // film is without its last one.
+    const double m_usual;
+    double m_last = 0, m_time = 0;
+    Common::Timestamp m_taken;
+
+    std::int64_t m_count = 0, m_packets = 0;
+    /// Of the latest pictures, those that the encoder may still speak of.
+    std::deque<std::int64_t> m_times;
+};
+
+} // namespace Mp4
