@@ -197,6 +197,8 @@ ExportSettingsHandle ExportWidget::exportSettings() {
 // What the user chooses
 
 void ExportWidget::Impl::onRecordingChanged() {
+    // The click meant the former one.
+    isStartPending = false;
     streams->fill();
     range->onRecordingChanged();
     estimateSpace();
@@ -215,8 +217,6 @@ void ExportWidget::Impl::changeFormat() {
     if (dialog.exec() != QDialog::Accepted)
         return;
     dialog.apply();
-    streams->fill();
-    estimateSpace();
 }
 
 void ExportWidget::Impl::estimateSpace() {

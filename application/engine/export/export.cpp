@@ -209,7 +209,7 @@ std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
             Common::raiseUnlogged(Common::text("Frame ", number + 1, " is damaged."));
         if (isNative && !timestampsOnly && !fits(frame.image->getDataType()))
             Common::raiseUnlogged(
-                Common::text("Frame ", number + 1, " has other pixels than the first one."));
+                Common::text("Frame ", number + 1, " has another size or pixel format than the first one."));
     } catch (...) {
         if (leftOut++ == 0)
             reason = Common::currentExceptionText();

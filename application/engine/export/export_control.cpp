@@ -54,7 +54,7 @@ void ExportControl::start(const ExportSettingsHandle& request) {
         Common::raiseUnlogged("The selected cameras have no frames");
 
     if (request->stopTime.ticks() && request->startTime > request->stopTime)
-        Common::raiseUnlogged("The time range begins behind its end");
+        Common::raiseUnlogged("The start time is later than the stop time");
 
     Displays::instance().showAllCameras();
     m_request = request;

@@ -279,7 +279,10 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
         const RecordingKey key = file.baseName();
         // Whoever has just recorded it looks for this one, not for an older one of its name. The formats of
         // one recording share theirs, and come together.
-        if (m_impl->justRecorded.insert(key).second && !isLate)
+        const bool isFirst = m_impl->justRecorded.insert(key).second;
+        const auto former = recordingInfo(key);
+        // A search may have found the file while it grew.
+        if ((isFirst && !isLate) || (former && former->path == file.absoluteFilePath()))
             m_impl->remove(key);
         addRecording(key, describe(file, reader, directoryIndex));
     }
