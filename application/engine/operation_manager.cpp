@@ -175,19 +175,19 @@ int OperationManager::eventCount() const {
 }
 
 bool OperationManager::recordingSupportsEventMarkers() const {
-    const auto& recorders = m_impl->recording.recorders();
-    return !recorders.isEmpty() && recorders.front()->supportsEventMarkers();
+    const auto& formats = m_impl->recording.openFormats();
+    return !formats.isEmpty() && formats.front()->supportsEventMarkers();
 }
 
 boost::shared_ptr<FileSink> OperationManager::recordFileSink(const QString& format) const {
-    const auto& recorders = m_impl->recording.recorders();
-    const auto found = std::find_if(recorders.begin(), recorders.end(),
-                                    [&](const auto& recorder) { return recorder->format() == format; });
-    return found == recorders.end() ? nullptr : *found;
+    const auto& formats = m_impl->recording.openFormats();
+    const auto found =
+        std::ranges::find_if(formats, [&](const auto& open) { return open->format() == format; });
+    return found == formats.end() ? nullptr : *found;
 }
 
 void OperationManager::clearRecordFileSinks() {
-    m_impl->recording.clearRecorders();
+    m_impl->recording.closeFormats();
 }
 
 // Review

@@ -62,7 +62,7 @@ public:
     void addEvent();
     int eventCount() const;
     bool recordingSupportsEventMarkers() const;
-    /// The recorder of a format among the chosen ones, or none.
+    /// One of the chosen formats, opened for its settings, or none. It records nothing.
     boost::shared_ptr<FileSink> recordFileSink(const QString& format) const;
     void clearRecordFileSinks();
 

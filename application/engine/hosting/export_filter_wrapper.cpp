@@ -52,8 +52,8 @@ ExportFilterWrapper::ExportFilterWrapper(const QString& label, const QString& mo
         Common::raiseUnlogged(
             Common::text("File \"", modulePath.toStdString(), "\" is not a valid export filter."));
 
-    m_storedSettings = storedSettings();
-    m_filter = open(host, m_storedSettings);
+    m_filter =
+        open(host, ConfigurationFile(settingsGroup(operation, label)).value(settingsKey).toByteArray());
     if (!m_filter)
         Common::raiseUnlogged(
             Common::text("Export format \"", label.toStdString(), "\" failed to initialize."));
@@ -62,9 +62,7 @@ ExportFilterWrapper::ExportFilterWrapper(const QString& label, const QString& mo
 }
 
 ExportFilterWrapper::~ExportFilterWrapper() {
-    // Most filters don't tell that their settings changed. Those that another one has stored are newer.
-    if (!m_reading && storedSettings() == m_storedSettings)
-        saveSettings();
+    saveFormSettings();
     m_filter->disconnect(this);
     m_filter->reserved17();
 }
@@ -280,7 +278,13 @@ bool ExportFilterWrapper::eventMarkers(Lumetra::ExportFilter::EventMarkers& mark
 
 // Settings
 
+QWidget* ExportFilterWrapper::createSettingsWidget() {
+    m_isFormShown = true;
+    return m_filter->createSettingsWidget(nullptr);
+}
+
 QWidget* ExportFilterWrapper::settingsForm(bool hideApply) {
+    m_isFormShown = true;
     return m_filter->settingNames().isEmpty() ? nullptr
                                               : Questions::instance().settingsForm(*this, hideApply);
 }
@@ -324,8 +328,9 @@ bool ExportFilterWrapper::configure(QWidget* parent) {
     return accepted;
 }
 
-QByteArray ExportFilterWrapper::storedSettings() const {
-    return ConfigurationFile(settingsGroup(m_operation, m_label)).value(settingsKey).toByteArray();
+void ExportFilterWrapper::saveFormSettings() {
+    if (m_isFormShown)
+        saveSettings();
 }
 
 void ExportFilterWrapper::saveSettings() {
@@ -335,7 +340,6 @@ void ExportFilterWrapper::saveSettings() {
         QByteArray block;
         m_filter->saveSettings(&block);
         ConfigurationFile(settingsGroup(m_operation, m_label)).setValue(settingsKey, block);
-        m_storedSettings = block;
     } catch (...) {
         announce(Common::Log::Warning, Common::text("Failed to save settings for ", m_label.toStdString(),
                                                     ". ", Common::currentExceptionText()));

@@ -104,11 +104,13 @@ public:
     bool hasSettingsDialog() const { return m_filter->hasSettingsDialog(); }
     QList<QString> settingNames() const { return m_filter->settingNames(); }
     /// The filter's own; belongs to the caller.
-    QWidget* createSettingsWidget() { return m_filter->createSettingsWidget(nullptr); }
+    QWidget* createSettingsWidget();
     /// A new form made from the filter's settings, for the caller to place; null when it has none.
     QWidget* settingsForm(bool hideApply);
     /// Lets the user edit the settings; true when they were accepted, else they stay as they were.
     bool configure(QWidget* parent);
+    /// What the user has changed in a form: not all filters tell that.
+    void saveFormSettings();
     /// For forms, which read and change single settings.
     const Lumetra::ExportFilterHandle& filter() const { return m_filter; }
 
@@ -128,7 +130,6 @@ private:
     using Write = std::function<bool(const QString& path)>;
 
     QMap<QString, QVariant> settingValues();
-    QByteArray storedSettings() const;
     bool write(const QString& path, const Common::DataTypeHandle& dataType, int instance, const Write& write);
     /// Asks the user when there is a file at the path; waits for the main thread to do so.
     bool mayWriteTo(const QString& path);
@@ -139,8 +140,7 @@ private:
     const QString m_label;
     const Operation m_operation;
     Lumetra::ExportFilterHandle m_filter;
-    /// As this one has read or written them.
-    QByteArray m_storedSettings;
+    bool m_isFormShown = false;
     std::atomic<bool> m_reading = false;
 
     /// Held by a thread that waits for the user, never by the main thread.

@@ -425,7 +425,7 @@ void FileSink::configure(QWidget* parent) {
 
 void FileSink::saveSettings() {
     if (m_impl->filter)
-        m_impl->filter->saveSettings();
+        m_impl->filter->saveFormSettings();
 }
 
 // Reading

@@ -22,12 +22,9 @@ namespace Ostrel {
 namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
-constexpr int progressDelayMs = 3000;
 /// H.264 cameras send a key frame more often; others may wait for a trigger.
 constexpr int handOverLimitMs = 5000;
 constexpr int renewalDelayMs = 1000;
-/// A drive that takes longer to let go of a recording is gone.
-constexpr int abortLimitMs = 5000;
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
@@ -79,40 +76,43 @@ struct RecordingControl::FrameCounts {
 };
 
 RecordingControl::RecordingControl(OperationManager& manager, LiveCameras& live)
-    : m_manager(manager), m_live(live), m_formats(currentSettings().FileSinkSettings) {
+    : m_manager(manager),
+      m_live(live),
+      m_formats(currentSettings().FileSinkSettings),
+      m_writeOut([this](const Records& records, bool isLast) { onWritten(records, isLast); }) {
     m_tick.setInterval(tickInterval);
     QObject::connect(&m_tick, &QTimer::timeout, &m_tick, [this] { onTick(); });
-    createRecorders();
+    reopenFormats();
 }
 
 RecordingControl::~RecordingControl() = default;
 
-// Recorders
+// Formats
 
 void RecordingControl::followSettings() {
     const QVector<FileSink::Settings> formats = currentSettings().FileSinkSettings;
     if (formats == m_formats)
         return;
     m_formats = formats;
-    createRecorders();
+    reopenFormats();
 }
 
-void RecordingControl::createRecorders() {
-    m_recorders.clear();
+void RecordingControl::reopenFormats() {
+    m_openFormats.clear();
     for (const FileSink::Settings& format : qAsConst(m_formats)) {
         if (!format.isValid())
             continue;
         try {
-            m_recorders += boost::make_shared<FileSink>(format, Operation::Record);
+            m_openFormats += boost::make_shared<FileSink>(format, Operation::Record);
             DestinationCheck::ask(format.destination);
         } catch (...) {
             announce(Common::Log::Error, Common::currentExceptionText());
         }
     }
     // All at once: one that is gone takes its time to tell.
-    for (const auto& recorder : qAsConst(m_recorders))
+    for (const auto& format : qAsConst(m_openFormats))
         if (const std::string problem =
-                DestinationCheck::await(recorder->settings().destination, recorder->format());
+                DestinationCheck::await(format->settings().destination, format->format());
             !problem.empty())
             announce(Common::Log::Warning, problem);
     emit m_manager.sigRecordFileSinksCreated();
@@ -121,11 +121,12 @@ void RecordingControl::createRecorders() {
 // Starting
 
 bool RecordingControl::isRecording(CameraKey camera) const {
-    return !m_records.empty() && (camera == 0 || m_cameras.count(camera) > 0);
+    const bool isRunning = !m_records.empty() || !m_writeOut.isEmpty();
+    return isRunning && (camera == 0 || m_cameras.count(camera) > 0);
 }
 
 void RecordingControl::start() {
-    if (m_recorders.isEmpty())
+    if (m_openFormats.isEmpty())
         Common::raiseUnlogged("Recording cannot start because no recording formats have been selected");
     if (!Record::checkMemoryLimit(true, nullptr))
         Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
@@ -148,9 +149,9 @@ void RecordingControl::start() {
         warnOfCompression(m_cameras);
 
     QStringList refusing;
-    for (const auto& recorder : qAsConst(m_recorders))
-        if (m_cameras.size() > 1 && !recorder->recordsSeveralCameras())
-            refusing += recorder->format();
+    for (const auto& format : qAsConst(m_openFormats))
+        if (m_cameras.size() > 1 && !format->recordsSeveralCameras())
+            refusing += format->format();
     const bool isRefused = !refusing.isEmpty();
     const Start start = isRefused ? Start() : createRecords();
     for (const auto& [key, camera] : m_cameras)
@@ -160,7 +161,11 @@ void RecordingControl::start() {
         for (const std::string& refusal : start.refusals)
             announce(Common::Log::Error, refusal);
     };
-    if (!m_live.start(keysOf(m_cameras), isRecording(0), true)) {
+    const bool areLive = m_live.start(keysOf(m_cameras), isRecording(0), true);
+    // Somebody may have stopped it before the drivers were done: it ends as any other.
+    if (!m_writeOut.isEmpty())
+        return;
+    if (!areLive) {
         tellRefusals();
         giveUpStart();
         return;
@@ -168,7 +173,7 @@ void RecordingControl::start() {
     if (isRefused)
         announce(Common::Log::Warning,
                  Common::text("The record format does not support recording with multiple cameras",
-                              m_recorders.size() > 1 ? ": " + refusing.join(", ").toStdString() : ""));
+                              m_openFormats.size() > 1 ? ": " + refusing.join(", ").toStdString() : ""));
     if (m_records.empty()) {
         tellRefusals();
         m_cameras.clear();
@@ -202,31 +207,27 @@ void RecordingControl::interrupt(std::set<CameraKey> cameras) {
 RecordingControl::Start RecordingControl::createRecords() {
     Start start;
     const Common::Timestamp startTime = Common::Timestamp::now();
-    for (const auto& recorder : qAsConst(m_recorders)) {
+    for (const auto& format : qAsConst(m_openFormats)) {
         try {
-            start.records.push_back(createRecord(recorder, startTime));
+            start.records.push_back(createRecord(format, startTime));
         } catch (...) {
             start.refusals.push_back(Common::text("Unable to start recording for format '",
-                                                  recorder->format().toStdString(), "'. ",
+                                                  format->format().toStdString(), "'. ",
                                                   Common::currentExceptionText()));
         }
     }
     return start;
 }
 
-boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr<FileSink>& recorder,
+boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr<FileSink>& format,
                                                          Common::Timestamp startTime) {
-    recorder->saveSettings();
+    format->saveSettings();
     const auto record = boost::make_shared<Record>(
         RecordedCameras(m_cameras.begin(), m_cameras.end()),
-        boost::make_shared<FileSink>(recorder->settings(), Operation::Record), startTime);
+        boost::make_shared<FileSink>(format->settings(), Operation::Record), startTime);
     QObject::connect(
         record.get(), &Record::sigRequestStop, &m_manager,
         [this, created = boost::weak_ptr<Record>(record)] { onFailure(created.lock()); },
-        Qt::QueuedConnection);
-    QObject::connect(
-        record.get(), &Record::sigFinished, &m_manager,
-        [this, created = boost::weak_ptr<Record>(record)] { onFinished(created.lock()); },
         Qt::QueuedConnection);
     QObject::connect(
         record->sink().get(), &FileSink::sigLeftOut, &m_manager,
@@ -253,7 +254,7 @@ void RecordingControl::announceStart() {
     // Before it is attached, for only then do those cameras deliver every frame that were live already.
     for (const auto& [key, camera] : m_cameras)
         emit m_manager.sigStartOperation(Operation::Record, key);
-    m_elapsed.start();
+    m_sinceStart.start();
     m_tick.start();
 }
 
@@ -263,8 +264,6 @@ void RecordingControl::giveUpStart() {
         if (!camera->refusal().isEmpty())
             reasons += Common::text(' ', camera->name().toStdString(), ": ", camera->refusal().toStdString());
     const Records records = std::exchange(m_records, {});
-    // Somebody may have stopped it before the drivers were done.
-    m_isStopping = false;
     m_relays.clear();
     // Those that did start have done so for a recording.
     interrupt(keysOf(std::exchange(m_cameras, {})));
@@ -301,38 +300,31 @@ void RecordingControl::addEvent() {
     // It belongs to these, whatever ends or begins while its name is typed.
     Records records = m_records;
     // A camera may still be on its way from one to the next.
-    if (m_handOver.isValid())
-        records.insert(records.end(), m_former.back().begin(), m_former.back().end());
-    QString name;
-    if (theApplication->settings().UseNamedEvents && !records.empty() && !m_isNaming) {
-        m_isNaming = true;
-        for (const auto& record : records)
-            record->keepOpen(true);
-        const std::optional<QString> entry =
-            Questions::instance().enterText("Add New Event", "Please enter a name for this event", "");
-        m_isNaming = false;
-        if (!entry) {
-            for (const auto& record : records)
-                record->keepOpen(false);
-            finishWhenWritten();
-            return;
-        }
-        name = *entry;
+    records.insert(records.end(), m_former.begin(), m_former.end());
+    if (records.empty())
+        return;
+    // Nobody types two names at once.
+    if (!theApplication->settings().UseNamedEvents || m_writeOut.isHeldBack()) {
+        addEvent(records, time, {});
+        return;
     }
+    m_writeOut.holdBack(records);
+    if (const auto name =
+            Questions::instance().enterText("Add New Event", "Please enter a name for this event", ""))
+        addEvent(records, time, *name);
+    m_writeOut.letGo();
+}
+
+void RecordingControl::addEvent(const Records& records, Common::Timestamp time, const QString& name) {
     bool isAdded = false;
-    for (const auto& record : records) {
+    for (const auto& record : records)
         isAdded |= record->addEventMarker(time.ticks(), name);
-        // The name of another one may still be typed.
-        if (!m_isNaming)
-            record->keepOpen(false);
-    }
-    if (isAdded) {
-        m_eventCount += !m_records.empty() && records.front() == m_records.front();
-        emit m_manager.sigNewEvent(name, time);
-    } else if (!records.empty()) {
+    if (!isAdded) {
         announce(Common::Log::Warning, "The event marker can't be stored in the recording.");
+        return;
     }
-    finishWhenWritten();
+    m_eventCount += !m_records.empty() && records.front() == m_records.front();
+    emit m_manager.sigNewEvent(name, time);
 }
 
 void RecordingControl::onTick() {
@@ -341,15 +333,9 @@ void RecordingControl::onTick() {
         (m_handOver.hasExpired(handOverLimitMs) ||
          std::ranges::all_of(m_relays, [](const auto& relay) { return relay.second->isSucceeded(); })))
         endHandOver();
-    if (m_givenUp.isValid() && m_givenUp.hasExpired(abortLimitMs))
-        leaveBehind();
-    if (m_isStopping) {
-        showProgress();
-        return;
-    }
     const Application::RecordSettings settings = currentSettings();
-    if (settings.RecordDurationSeconds == 0 ||
-        quint64(m_elapsed.elapsed()) / 1000 < settings.RecordDurationSeconds)
+    if (m_records.empty() || settings.RecordDurationSeconds == 0 ||
+        quint64(m_sinceStart.elapsed()) / 1000 < settings.RecordDurationSeconds)
         return;
     if (!settings.AutoRestartRecording)
         stop(false);
@@ -380,7 +366,7 @@ void RecordingControl::renew() {
     for (const auto& [key, camera] : m_cameras)
         if (camera->state().isPaused())
             paused.insert(key);
-    m_former.push_back(m_records);
+    m_former = m_records;
     for (const auto& [key, relay] : m_relays)
         relay->gatherSuccessors();
     showFrameCounts();
@@ -399,9 +385,9 @@ void RecordingControl::endHandOver() {
     m_handOver.invalidate();
     for (const auto& [key, relay] : m_relays)
         relay->endSuccession();
-    for (const auto& record : m_former.back())
+    for (const auto& record : m_former)
         record->stop(false);
-    finishWhenWritten();
+    m_writeOut.add(std::exchange(m_former, {}));
 }
 
 void RecordingControl::showFrameCounts() {
@@ -417,57 +403,32 @@ void RecordingControl::showFrameCounts() {
             display->onRecordStatus(camera, frames);
 }
 
-void RecordingControl::showProgress() {
-    if (m_progress && m_progress->isCancelled() && !m_givenUp.isValid()) {
-        stop(true);
-        return;
-    }
-    const Records records = unwritten();
-    if (m_isNaming || records.empty() || m_elapsed.elapsed() <= progressDelayMs)
-        return;
-
-    int total = records.front()->framesAtStop();
-    int done = total - records.front()->queuedFrames();
-    QString text = "Writing out frames stored in memory to disk.";
-    if (done >= total) {
-        // Nobody knows how long a drive takes for what lies in its and the system's caches.
-        text = "All frames are written. Waiting for the destination disk to store them safely.";
-        done = total = 0;
-    } else if (!m_isInMemory) {
-        const QString cameras = m_cameras.size() == 1 ? m_cameras.begin()->second->name()
-                                                      : QStringLiteral("%1 cameras").arg(m_cameras.size());
-        text = QStringLiteral("Destination disk speed exceeded during recording.  Writing out frames that "
-                              "were cached to memory to the recording format for %1.\nTo prevent this from "
-                              "occurring, switch to a destination drive that has a higher write speed or "
-                              "decrease speed of the cameras being recorded.")
-                   .arg(cameras);
-    }
-    if (!m_progress)
-        m_progress = Questions::instance().showProgress(QCoreApplication::applicationName(), "Abort");
-    // A dialog may serve events, among them the end of the recording.
-    const std::shared_ptr<Questions::Progress> progress = m_progress;
-    progress->update(text, done, total);
-}
-
 // Ending
 
 void RecordingControl::stop(bool abort) {
-    if (m_records.empty())
-        return;
-    if (!std::exchange(m_isStopping, true)) {
-        m_elapsed.start();
+    if (!m_records.empty()) {
         emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
+        if (m_handOver.isValid())
+            endHandOver();
+        for (const auto& record : m_records)
+            record->stop(abort);
+        m_writeOut.addLast(std::exchange(m_records, {}), backlog());
     }
-    if (m_handOver.isValid())
-        endHandOver();
     if (abort)
-        m_givenUp.start();
-    for (const auto& record : m_records)
-        record->stop(abort);
-    if (abort)
-        for (const auto& record : unwritten())
-            record->stop(true);
-    finishWhenWritten();
+        m_writeOut.giveUp();
+}
+
+/// Why there may be frames left to write.
+QString RecordingControl::backlog() const {
+    if (m_isInMemory)
+        return "Writing out frames stored in memory to disk.";
+    const QString cameras = m_cameras.size() == 1 ? m_cameras.begin()->second->name()
+                                                  : QStringLiteral("%1 cameras").arg(m_cameras.size());
+    return QStringLiteral("Destination disk speed exceeded during recording.  Writing out frames that "
+                          "were cached to memory to the recording format for %1.\nTo prevent this from "
+                          "occurring, switch to a destination drive that has a higher write speed or "
+                          "decrease speed of the cameras being recorded.")
+        .arg(cameras);
 }
 
 /// One that can't begin costs the others nothing. One that has begun ends all: what it lacks may be
@@ -488,80 +449,16 @@ void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
             }
 }
 
-bool RecordingControl::isDone(const Records& records) const {
-    return std::all_of(records.begin(), records.end(), [this](const auto& record) {
-        return record->isFinished() || m_lost.count(record) > 0;
-    });
-}
-
-Records RecordingControl::unwritten() const {
-    Records records;
-    for (const Records& former : m_former)
-        records.insert(records.end(), former.begin(), former.end());
-    records.insert(records.end(), m_records.begin(), m_records.end());
-    std::erase_if(records, [this](const auto& record) { return isDone({record}); });
-    return records;
-}
-
-void RecordingControl::leaveBehind() {
-    m_givenUp.invalidate();
-    for (const auto& record : unwritten()) {
-        announce(Common::Log::Error, Common::text("The last recording in \"",
-                                                  record->sink()->settings().destination.toStdString(),
-                                                  "\" isn't complete yet: its drive doesn't answer."));
-        // Its thread is still waiting there, and keeps all that it uses.
-        static auto* const everLost = new Records;
-        everLost->push_back(record);
-        record->abandon();
-        m_lost.insert(record);
-    }
-    finishWhenWritten();
-}
-
-void RecordingControl::onFinished(const boost::shared_ptr<Record>& record) {
-    // Its drive was only slow.
-    if (m_lost.erase(record) > 0)
-        handOverFormer({record});
-    finishWhenWritten();
-}
-
-void RecordingControl::handOverFormer(const Records& records) {
-    if (const QString folder = handOverRecording(records, false).folder; !folder.isEmpty())
+void RecordingControl::onWritten(const Records& records, bool isLast) {
+    if (isLast)
+        finish(records);
+    else if (const QString folder = handOverRecording(records, false).folder; !folder.isEmpty())
         emit m_manager.sigRecordingSaved(folder);
 }
 
-void RecordingControl::finishWhenWritten() {
-    if (m_isNaming)
-        return;
-    // The last one still has cameras.
-    const std::size_t stopped = m_former.size() - (m_handOver.isValid() ? 1 : 0);
-    for (std::size_t i = 0; i < stopped; ++i)
-        if (isDone(m_former[i])) {
-            const Records written = m_former[i];
-            m_former.erase(m_former.begin() + std::ptrdiff_t(i));
-            handOverFormer(close(written));
-            finishWhenWritten();
-            return;
-        }
-    if (m_isStopping && m_former.empty() && !m_records.empty() && isDone(m_records))
-        finish();
-}
-
-/// Gives back those that can be handed over.
-Records RecordingControl::close(Records records) {
-    std::erase_if(records, [this](const auto& record) { return m_lost.count(record) > 0; });
-    for (const auto& record : records)
-        record->close();
-    return records;
-}
-
-void RecordingControl::finish() {
+void RecordingControl::finish(const Records& records) {
     m_tick.stop();
-    m_progress.reset();
-    m_isStopping = false;
-    m_givenUp.invalidate();
     m_refused.invalidate();
-    const Records records = close(std::exchange(m_records, {}));
     const std::set<CameraKey> cameras = keysOf(std::exchange(m_cameras, {}));
     m_relays.clear();
     showFrameCounts();
@@ -572,7 +469,7 @@ void RecordingControl::finish() {
     const bool isKept = keptInMemory(records) != nullptr;
     if (!isKept)
         m_live.followDisplays(false);
-    const HandedOver result = handOverRecording(records, true, m_lost);
+    const HandedOver result = handOverRecording(records, true, m_writeOut.lost());
     const bool isWhole =
         std::ranges::none_of(records, [](const auto& record) { return record->isIncomplete(); });
     const bool wantsReview = isKept || (isWhole && currentSettings().OpenForReview);

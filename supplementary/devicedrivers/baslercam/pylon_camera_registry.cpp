@@ -100,7 +100,7 @@ PylonCameraRegistry::Device PylonCameraRegistry::device() const {
     return m_device;
 }
 
-GenicamCameraHandle PylonCameraRegistry::currentCamera(void* /*settings*/) const {
+GenicamCameraHandle PylonCameraRegistry::currentCamera() const {
     const Device current = device();
     return current ? current->camera() : nullptr;
 }
@@ -111,12 +111,6 @@ QString PylonCameraRegistry::currentIdentifier(Description* description) const {
         *description = {current->GetDeviceInfo().GetVendorName(), current->GetDeviceInfo().GetModelName()};
     return current ? current->GetDeviceInfo().GetSerialNumber()
                    : QString(services().config().cameraIdentifier);
-}
-
-QString PylonCameraRegistry::displayName(const QString& name) {
-    if (!name.isEmpty())
-        m_displayName = name;
-    return m_displayName;
 }
 
 DeviceDriver::Problem PylonCameraRegistry::problem() const {

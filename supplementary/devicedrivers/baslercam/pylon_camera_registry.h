@@ -24,9 +24,8 @@ public:
 
     GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
-    GenicamCameraHandle currentCamera(void* settings = nullptr) const override;
+    GenicamCameraHandle currentCamera() const override;
     QString currentIdentifier(Description* description = nullptr) const override;
-    QString displayName(const QString& name) override;
     /// Why the configured camera isn't there. In the main thread.
     DeviceDriver::Problem problem() const;
 
@@ -55,9 +54,7 @@ private:
     void onCameraSettingsChanged(const QString& identifier, bool restartsAcquisition, bool isOtherCamera);
 
     const Pylon::CTlFactory m_factory;
-    /// The main thread's own.
-    QString m_displayName;
-    /// What the camera or its transport said when it wasn't opened.
+    /// What the camera or its transport said when it wasn't opened. The main thread's own.
     QString m_refusal;
 
     mutable std::mutex m_mutex;

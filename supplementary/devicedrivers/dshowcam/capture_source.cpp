@@ -83,6 +83,18 @@ void CaptureSource::chooseMode(const DirectShowConfig& config) {
         wanted = {current.width, current.height, interval};
         mode = bestMode(modes, wanted, type);
     }
+    const auto hasPresentSize = [&](const CaptureMode& each) {
+        return each.width == wanted.width && each.height == wanted.height;
+    };
+    if (!mode && std::none_of(modes.begin(), modes.end(), hasPresentSize)) {
+        // Its H.264 alone has that: then the largest one that can be shown.
+        for (const CaptureMode& each : modes) {
+            const CaptureMode* const other = bestMode(modes, {each.width, each.height, interval}, type);
+            if (other && (!mode || std::uint64_t(other->width) * other->height >
+                                       std::uint64_t(mode->width) * mode->height))
+                mode = other;
+        }
+    }
     if (!mode)
         throw unusableFormat(otherChoices(modes, wanted, type));
     const FrameFormat format{&type, mode->width, mode->height};

@@ -70,27 +70,13 @@ std::uint64_t systemTime(VideoStream::Time time) {
 
 } // namespace
 
-/// Keeps the acquisition thread away from the source as long as it lives.
-class DirectShowDevice::Exchange {
-public:
-    explicit Exchange(DirectShowDevice& device) : m_device(device) {
-        std::unique_lock lock(device.m_mutex);
-        device.m_isChanging = true;
-        device.m_wakeUp.call();
-        device.m_changed.wait(lock, [&] { return !device.m_isFetching; });
+/// Stands around whatever changes the source.
+struct DirectShowDevice::Exchange : DeviceDriver::SourceTurns::Exchange {
+    explicit Exchange(DirectShowDevice& device)
+        : DeviceDriver::SourceTurns::Exchange(device.m_turns, [&] { device.m_wakeUp.call(); }) {
         device.m_wakeUp.reset();
+        device.m_isLost = false;
     }
-    Exchange(const Exchange&) = delete;
-    Exchange& operator=(const Exchange&) = delete;
-    ~Exchange() {
-        const std::lock_guard lock(m_device.m_mutex);
-        m_device.m_isChanging = false;
-        m_device.m_isLost = false;
-        m_device.m_changed.notify_all();
-    }
-
-private:
-    DirectShowDevice& m_device;
 };
 
 // The device and its settings
@@ -388,9 +374,7 @@ void DirectShowDevice::endRecord() {
 }
 
 void DirectShowDevice::stop() {
-    const std::lock_guard lock(m_mutex);
     m_wakeUp.call();
-    m_changed.notify_all();
 }
 
 bool DirectShowDevice::canDeliver() const {
@@ -398,36 +382,23 @@ bool DirectShowDevice::canDeliver() const {
 }
 
 std::optional<DirectShowDevice::Filled> DirectShowDevice::recordFrame(void* const* buffers, bool liveOnly) {
-    std::unique_lock lock(m_mutex);
-    const DirectShowConfig settings = m_config.settings;
-    m_changed.wait_for(lock, milliseconds(settings.timeout),
-                       [this] { return isStopped() || (!m_isChanging && canDeliver()); });
-    if (isStopped() || m_isChanging || !canDeliver())
+    if (!m_turns.beginFetch([this] { return !isStopped() && canDeliver(); }))
         return {};
+    const auto leave = qScopeGuard([this] { m_turns.endFetch(); });
     m_isRecorded = !liveOnly;
-    m_isFetching = true;
-    lock.unlock();
     if (liveOnly)
         m_missing.report();
-
-    const auto leave = [&](bool isLost) {
-        lock.lock();
-        m_isFetching = false;
-        m_isLost = isLost;
-        m_changed.notify_all();
-    };
     try {
-        const auto filled = fetch(settings, buffers);
-        leave(false);
-        if (filled)
+        const auto filled = fetch(config().settings, buffers);
+        if (filled) {
+            const std::lock_guard lock(m_mutex);
             m_shownProblem.clear();
+        }
         return filled;
     } catch (...) {
         // Another signal has another format.
-        const bool isLost = !m_source->isConnected() || !m_source->hasMode();
-        leave(isLost);
-        lock.unlock();
-        if (isLost)
+        m_isLost = !m_source->isConnected() || !m_source->hasMode();
+        if (m_isLost)
             QMetaObject::invokeMethod(
                 &m_mainThread, [this] { reconnect(); }, Qt::QueuedConnection);
         showLater(DeviceDriver::currentProblem());

@@ -2,6 +2,7 @@
 
 #include "supplementary/devicedrivers/common/device.h"
 #include "supplementary/devicedrivers/common/host_frames.h"
+#include "supplementary/devicedrivers/common/source_turns.h"
 #include "supplementary/devicedrivers/dshowcam/capture_source.h"
 #include "supplementary/devicedrivers/dshowcam/missing_pictures.h"
 #include "supplementary/devicedrivers/dshowcam/picture_converter.h"
@@ -9,7 +10,6 @@
 #include <QObject>
 
 #include <atomic>
-#include <condition_variable>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -37,7 +37,7 @@ public:
     void stop() override;
 
 private:
-    class Exchange;
+    struct Exchange;
 
     StoredConfig config() const;
     void setNewConfig();
@@ -66,19 +66,17 @@ private:
 
     /// Ends the wait for a picture.
     Common::WakeUp m_wakeUp;
-    /// The acquisition thread is, or may be, with the source.
-    std::condition_variable m_changed;
+    DeviceDriver::SourceTurns m_turns;
+
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.
     StoredConfig m_config;
     std::string m_shownProblem;
-    bool m_isFetching = false;
-    bool m_isChanging = false;
-    /// It has failed: nothing more comes before it is back.
-    bool m_isLost = false;
 
     // The acquisition thread's own while it fetches, else the main thread's in an `Exchange`.
     std::unique_ptr<CaptureSource> m_source;
+    /// It has failed: nothing more comes before it is back.
+    bool m_isLost = false;
     /// What the host's buffers are made for, while frames are wanted.
     std::optional<FrameFormat> m_preparedFormat;
     std::optional<PictureConverter> m_converter;

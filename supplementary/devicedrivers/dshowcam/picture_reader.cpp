@@ -3,6 +3,8 @@
 #include "common/ffmpeg/messages.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 extern "C" {
 #include <libavutil/imgutils.h>
@@ -42,22 +44,29 @@ PictureReader::PictureReader(const v4l2_pix_format& source, const FrameFormat& f
       m_packet(avAllocated(av_packet_alloc())),
       m_picture(avAllocated(av_frame_alloc())) {
     Common::logMessagesOfFfmpeg();
-    if (!isCompressed())
-        return;
+}
+
+void PictureReader::openDecoder() {
     const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_MJPEG);
     m_decoder.reset(avAllocated(avcodec_alloc_context3(codec)));
     // Many webcams leave something out, picture after picture.
     m_decoder->log_level_offset = AV_LOG_TRACE;
     m_decoder->thread_count = 1;
-    m_decoder->max_pixels = (format.width + sizeTolerance) * (format.height + sizeTolerance);
+    m_decoder->max_pixels = (m_format.width + sizeTolerance) * (m_format.height + sizeTolerance);
+    // By this it tells a field, and waits for the other one.
+    if (m_hasFields) {
+        m_decoder->width = static_cast<int>(m_format.width);
+        m_decoder->height = static_cast<int>(m_format.height);
+    }
     if (avcodec_open2(m_decoder.get(), codec, nullptr) < 0)
         m_decoder.reset();
 }
 
 const AVFrame* PictureReader::read(const std::uint8_t* bytes, std::size_t size) {
     const auto width = static_cast<int>(m_format.width), height = static_cast<int>(m_format.height);
-    if (!(isCompressed() ? decode(bytes, size) : refer(bytes, size)) || m_picture->width < width ||
-        m_picture->height < height)
+    if (!(isCompressed() ? decode(bytes, size) : refer(bytes, size)))
+        return nullptr;
+    if ((m_picture->width < width || m_picture->height < height) && !(isCompressed() && enlarge()))
         return nullptr;
     m_picture->width = width;
     m_picture->height = height;
@@ -65,11 +74,32 @@ const AVFrame* PictureReader::read(const std::uint8_t* bytes, std::size_t size) 
 }
 
 bool PictureReader::decode(const std::uint8_t* bytes, std::size_t size) {
+    constexpr std::uint8_t beginning[] = {0xff, 0xd8, 0xff};
+    const bool hasFields =
+        size > sizeof beginning && memmem(bytes + 1, size - 1, beginning, sizeof beginning) != nullptr;
+    if (std::exchange(m_hasFields, hasFields) != hasFields || !m_decoder)
+        openDecoder();
     // The decoder copies what it reads.
     m_packet->data = const_cast<std::uint8_t*>(bytes);
     m_packet->size = static_cast<int>(size);
     return size > 0 && m_decoder && avcodec_send_packet(m_decoder.get(), m_packet.get()) >= 0 &&
            avcodec_receive_frame(m_decoder.get(), m_picture.get()) >= 0;
+}
+
+bool PictureReader::enlarge() {
+    const AVFrame& from = *m_picture;
+    Common::AvPointer<AVFrame> to(avAllocated(av_frame_alloc()));
+    to->format = from.format;
+    to->width = static_cast<int>(m_format.width);
+    to->height = static_cast<int>(m_format.height);
+    const auto pixels = static_cast<AVPixelFormat>(from.format);
+    m_scaler.reset(sws_getCachedContext(m_scaler.release(), from.width, from.height, pixels, to->width,
+                                        to->height, pixels, SWS_BILINEAR, nullptr, nullptr, nullptr));
+    if (!m_scaler || av_frame_copy_props(to.get(), &from) < 0 || av_frame_get_buffer(to.get(), 0) < 0 ||
+        sws_scale(m_scaler.get(), from.data, from.linesize, 0, from.height, to->data, to->linesize) < 0)
+        return false;
+    m_picture = std::move(to);
+    return true;
 }
 
 /// Makes `m_picture` a frame on the device's own pixels.

@@ -18,16 +18,22 @@ public:
     const AVFrame* read(const std::uint8_t* bytes, std::size_t size);
 
 private:
+    void openDecoder();
     bool decode(const std::uint8_t* bytes, std::size_t size);
     bool refer(const std::uint8_t* bytes, std::size_t size);
+    /// Some devices compress smaller pictures than they have announced.
+    bool enlarge();
 
     v4l2_pix_format m_source;
     SourcePixels m_pixels;
     FrameFormat m_format;
     Common::AvPointer<AVCodecContext> m_decoder;
+    /// The pictures come as two fields, one behind the other.
+    bool m_hasFields = false;
     Common::AvPointer<AVPacket> m_packet;
     /// On the device's own pixels, or decoded.
     Common::AvPointer<AVFrame> m_picture;
+    Common::AvPointer<SwsContext> m_scaler;
 };
 
 } // namespace DirectShow

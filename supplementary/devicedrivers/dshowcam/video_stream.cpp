@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 namespace DirectShow {
 
@@ -17,6 +18,13 @@ namespace {
 constexpr std::uint32_t bufferCount = 8;
 /// A device that says nothing for so long after a fault has to be started anew.
 constexpr auto silenceAfterFault = 1s;
+/// The same after all buffers were full: no fault shows then. Otherwise it may wait for a trigger.
+constexpr auto silenceAfterFullQueue = 3s;
+
+/// FFmpeg's scaler reads some bytes behind a picture, which may end with its page.
+std::size_t spareSize() {
+    return static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+}
 
 v4l2_buffer videoBuffer(std::uint32_t index = 0) {
     v4l2_buffer buffer{};
@@ -67,17 +75,21 @@ void VideoStream::prepare() {
         v4l2_buffer buffer = videoBuffer(i);
         if (const int error = m_node.request(VIDIOC_QUERYBUF, &buffer))
             failToStart(error);
-        void* const bytes = mmap(nullptr, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED,
-                                 m_node.descriptor(), buffer.m.offset);
-        if (bytes == MAP_FAILED)
+        void* const room =
+            mmap(nullptr, buffer.length + spareSize(), PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        if (room == MAP_FAILED)
             failToStart(errno);
-        m_buffers.push_back({bytes, buffer.length});
+        m_buffers.push_back({room, buffer.length});
+        if (mmap(room, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, m_node.descriptor(),
+                 buffer.m.offset) == MAP_FAILED)
+            failToStart(errno);
     }
 }
 
 void VideoStream::start() {
     m_nextNumber.reset();
-    m_faultySince.reset();
+    m_patienceEnd.reset();
+    m_olderPictures = 0;
     for (std::uint32_t i = 0; i < m_buffers.size(); ++i) {
         v4l2_buffer buffer = videoBuffer(i);
         if (const int error = m_node.request(VIDIOC_QBUF, &buffer))
@@ -99,7 +111,7 @@ void VideoStream::release() {
     int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     m_node.request(VIDIOC_STREAMOFF, &type);
     for (const Buffer& buffer : m_buffers)
-        munmap(buffer.bytes, buffer.size);
+        munmap(buffer.bytes, buffer.size + spareSize());
     // Only then may others use the device, and its format be changed.
     v4l2_requestbuffers none{};
     none.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
@@ -111,12 +123,12 @@ std::optional<VideoStream::Picture> VideoStream::next(Time end, const Common::Wa
     if (m_hasFailed)
         restart();
     for (;;) {
-        const Time limit = m_faultySince ? std::min(end, *m_faultySince + silenceAfterFault) : end;
-        const auto left = ceil<milliseconds>(limit - steady_clock::now());
+        const auto left =
+            ceil<milliseconds>(std::min(end, m_patienceEnd.value_or(end)) - steady_clock::now());
         if (wakeUp.awaitReadable(m_node.descriptor(), std::clamp(left, 0ms, milliseconds(1h)))) {
             if (const auto picture = fetch())
                 return picture;
-        } else if (m_faultySince && steady_clock::now() >= *m_faultySince + silenceAfterFault) {
+        } else if (m_patienceEnd && steady_clock::now() >= *m_patienceEnd) {
             m_hasFailed = true;
             throw grabProblem(EIO);
         } else {
@@ -145,12 +157,18 @@ std::optional<VideoStream::Picture> VideoStream::fetch() {
                     .buffer = buffer.index,
                     .lostBefore = 0};
     if (buffer.flags & V4L2_BUF_FLAG_ERROR) {
-        if (!m_faultySince)
-            m_faultySince = steady_clock::now();
+        m_patienceEnd =
+            std::min<Time>(m_patienceEnd.value_or(Time::max()), steady_clock::now() + silenceAfterFault);
         giveBack(picture);
         return {};
     }
-    m_faultySince.reset();
+    m_patienceEnd.reset();
+    if (const std::size_t others = picturesInFullQueue())
+        m_olderPictures = others + 1;
+    if (m_olderPictures > 0) {
+        --m_olderPictures;
+        m_patienceEnd = steady_clock::now() + silenceAfterFullQueue;
+    }
     // Some devices don't count.
     if (m_nextNumber && buffer.sequence - *m_nextNumber < 1u << 31)
         picture.lostBefore = buffer.sequence - *m_nextNumber;
@@ -163,6 +181,17 @@ std::optional<VideoStream::Picture> VideoStream::fetch() {
         age < 1min)
         picture.time = time;
     return picture;
+}
+
+std::size_t VideoStream::picturesInFullQueue() const {
+    std::size_t count = 0;
+    for (std::uint32_t i = 0; i < m_buffers.size(); ++i) {
+        v4l2_buffer buffer = videoBuffer(i);
+        if (m_node.request(VIDIOC_QUERYBUF, &buffer) != 0 || (buffer.flags & V4L2_BUF_FLAG_QUEUED))
+            return 0;
+        count += (buffer.flags & V4L2_BUF_FLAG_DONE) != 0;
+    }
+    return count;
 }
 
 void VideoStream::giveBack(const Picture& picture) {

@@ -55,13 +55,17 @@ private:
     void start();
     void release();
     std::optional<Picture> fetch();
+    /// 0 while the device has a buffer to fill.
+    std::size_t picturesInFullQueue() const;
 
     const VideoNode& m_node;
     std::vector<Buffer> m_buffers;
     /// Of the next picture, if none is lost.
     std::optional<std::uint32_t> m_nextNumber;
-    /// When the first faulty picture came after the latest sound one.
-    std::optional<Time> m_faultySince;
+    /// Without a sound picture until then, the device has to be started anew.
+    std::optional<Time> m_patienceEnd;
+    /// How many still come that the latest full queue had: what follows shows that the device goes on.
+    std::size_t m_olderPictures = 0;
     bool m_hasFailed = false;
 };
 

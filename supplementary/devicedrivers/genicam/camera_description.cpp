@@ -24,6 +24,9 @@ namespace {
 /// Of a file as the camera keeps it; the largest known ones have some 2 MiB.
 constexpr std::uint64_t largestFile = 64 << 20;
 
+constexpr char noDescription[] =
+    "The camera has no usable GenICam description. Its maker may have newer firmware.";
+
 void checkLength(std::uint64_t length) {
     if (length == 0 || length > largestFile)
         throw LogicalErrorException("The camera names a description of " + std::to_string(length) +
@@ -81,9 +84,9 @@ QByteArray fetchFile(Port& port, std::uint64_t address, std::uint64_t length, co
     while (std::uint64_t(bytes.size()) < length) {
         if (std::chrono::steady_clock::now() >= end) {
             store(begun, bytes, services);
-            throw GenICam_3_1::NoAnswerException(
-                "The camera takes its time to send its description. The next "
-                "attempt goes on where this one has ended.");
+            throw UnfinishedException(
+                "The camera is slow to send its description. The next attempt continues "
+                "where this one stopped.");
         }
         const auto received = std::uint64_t(bytes.size());
         bytes += readBytes(port, address + received, std::min(length - received, largestPiece));
@@ -126,7 +129,7 @@ std::unique_ptr<NodeMap> fromGigeCamera(Port& port, std::uint32_t standardRegist
     const QByteArray text = readBytes(port, urlRegister(port, standardRegister), urlLength);
     GenicamUrl url;
     if (!GenicamUrl::parse(url, text))
-        throw LogicalErrorException("The camera keeps no description that can be used.");
+        throw LogicalErrorException(noDescription);
     const QString path = cachePath(url.fileName());
     if (QFileInfo(path).size() == url.length()) {
         try {
@@ -185,7 +188,7 @@ std::unique_ptr<NodeMap> loadUsb3(const std::shared_ptr<Port>& port, CameraServi
 
     const auto manifest = readLittleEndian<std::uint64_t>(*port, manifestAddress);
     if (readLittleEndian<std::uint64_t>(*port, manifest) == 0)
-        throw LogicalErrorException("The camera keeps no description.");
+        throw LogicalErrorException(noDescription);
     const std::uint64_t entry = manifest + 8;
     const bool isZipped = readLittleEndian<std::uint32_t>(*port, entry + 4) >> 10 & 0x3f;
     const auto address = readLittleEndian<std::uint64_t>(*port, entry + 8);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genapi/node_map.h"
 #include "supplementary/devicedrivers/genicam/camera_services.h"
 
@@ -9,6 +10,11 @@
 /// instead, connected to its port. What was read stays in a folder of the user's data, by the name
 /// that the camera gives it. Both raise what is wrong.
 namespace CameraDescription {
+
+/// A slow camera hasn't sent all of it yet: the next attempt continues.
+class UnfinishedException : public GenICam_3_1::NoAnswerException {
+    using NoAnswerException::NoAnswerException;
+};
 
 std::unique_ptr<GenApi::NodeMap> loadGige(const std::shared_ptr<GenApi::Port>& port,
                                           CameraServices& services);

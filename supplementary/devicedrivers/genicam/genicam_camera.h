@@ -39,6 +39,8 @@ public:
     virtual bool prepareRecordEx(const Common::DataTypeHandle& dataType) = 0;
     /// Whatever the camera says to that.
     virtual void stopAcquisition() = 0;
+    /// Lets go of the camera, which others may still hold.
+    virtual void disconnect() { stopAcquisition(); }
 
     virtual bool isGrabbing() const { return false; }
     virtual bool isReadOnly() const { return false; }

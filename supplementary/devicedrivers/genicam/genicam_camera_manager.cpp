@@ -19,6 +19,12 @@ void GenicamCameraManager::logToHost(CameraServices::Severity severity, const QS
     m_services.logToHost(severity, title, text);
 }
 
+const QString& GenicamCameraManager::displayName(const QString& name) {
+    if (!name.isEmpty())
+        m_displayName = name;
+    return m_displayName;
+}
+
 void GenicamCameraManager::tellFailure(const QString& title, const QString& text) {
     if (std::exchange(m_failure, text) != text)
         logToHost(CameraServices::Warning, title, text);
@@ -54,34 +60,10 @@ void GenicamCameraManager::notifyStop() {
 }
 
 bool GenicamCameraManager::setRecordFrameInProgress(bool inProgress) {
-    // An exchange may last for seconds, and the host may want to stop meanwhile: it asks again.
-    constexpr std::chrono::milliseconds longestWait{100};
-    std::unique_lock lock(m_exchangeMutex);
-    if (inProgress && !m_exchangeChanged.wait_for(lock, longestWait, [this] { return m_exchanges == 0; }))
-        return false;
-    m_isRecordFrameInProgress = inProgress;
-    m_exchangeChanged.notify_all();
+    if (inProgress)
+        return m_turns.beginFetch([] { return true; });
+    m_turns.endFetch();
     return true;
-}
-
-bool GenicamCameraManager::isExchangingCamera() const {
-    const std::lock_guard lock(m_exchangeMutex);
-    return m_exchanges != 0;
-}
-
-GenicamCameraManager::Exchange::Exchange(GenicamCameraManager& manager) : m_manager(manager) {
-    std::unique_lock lock(manager.m_exchangeMutex);
-    ++manager.m_exchanges;
-    lock.unlock();
-    manager.notifyStop();
-    lock.lock();
-    manager.m_exchangeChanged.wait(lock, [&] { return !manager.m_isRecordFrameInProgress; });
-}
-
-GenicamCameraManager::Exchange::~Exchange() {
-    const std::lock_guard lock(m_manager.m_exchangeMutex);
-    --m_manager.m_exchanges;
-    m_manager.m_exchangeChanged.notify_all();
 }
 
 void GenicamCameraManager::registerCameraInUse(const QString& identifier, GigeConfig* settings) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/data/video_data_type.h"
+#include "supplementary/devicedrivers/common/source_turns.h"
 #include "supplementary/devicedrivers/genicam/camera_services.h"
 #include "supplementary/devicedrivers/genicam/genicam_camera.h"
 
@@ -8,10 +9,8 @@
 #include <QStringList>
 
 #include <array>
-#include <condition_variable>
 #include <map>
 #include <memory>
-#include <mutex>
 
 using GenicamCameraHandle = std::shared_ptr<GenicamCamera>;
 
@@ -51,11 +50,11 @@ public:
     virtual GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) = 0;
     /// Anew, with other settings.
     virtual GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) = 0;
-    /// Null: none. Copies the settings in force to where `settings` points. From any thread.
-    virtual GenicamCameraHandle currentCamera(void* settings = nullptr) const = 0;
+    /// Null: none. From any thread.
+    virtual GenicamCameraHandle currentCamera() const = 0;
     virtual QString currentIdentifier(Description* description = nullptr) const = 0;
     /// Stores a name that isn't empty, and returns what is stored.
-    virtual QString displayName(const QString& name) = 0;
+    const QString& displayName(const QString& name);
 
     // What GigE Vision alone has; the others ignore it.
 
@@ -90,7 +89,7 @@ public:
     /// From the host's acquisition thread.
     bool setRecordFrameInProgress(bool inProgress);
     /// What the main thread's events want to start then must wait.
-    bool isExchangingCamera() const;
+    bool isExchangingCamera() const { return m_turns.isExchanging(); }
 
     CameraServices& services() const { return m_services; }
     void logToHost(CameraServices::Severity severity, const QString& title, const QString& text);
@@ -133,17 +132,10 @@ public slots:
     virtual void onStartReconnectThread(QString cameraIdentifier, bool isStartingUp) = 0;
 
 protected:
-    /// Stands around whatever replaces the camera or its stream. It ends the host's wait for a frame
-    /// first; exchanges may lie within each other.
-    class Exchange {
-    public:
-        explicit Exchange(GenicamCameraManager& manager);
-        Exchange(const Exchange&) = delete;
-        Exchange& operator=(const Exchange&) = delete;
-        ~Exchange();
-
-    private:
-        GenicamCameraManager& m_manager;
+    /// Stands around whatever replaces the camera or its stream.
+    struct Exchange : DeviceDriver::SourceTurns::Exchange {
+        explicit Exchange(GenicamCameraManager& manager)
+            : DeviceDriver::SourceTurns::Exchange(manager.m_turns, [&] { manager.notifyStop(); }) {}
     };
 
     /// The one in use, with the settings that it needs before.
@@ -155,14 +147,11 @@ protected:
 
 private:
     CameraServices& m_services;
+    QString m_displayName;
     QString m_failure;
     int m_lastTabIndex = -1;
     QString m_lastFeature;
     bool m_networkSettingsPending = false;
 
-    mutable std::mutex m_exchangeMutex;
-    std::condition_variable m_exchangeChanged;
-    // Guarded by `m_exchangeMutex`.
-    int m_exchanges = 0;
-    bool m_isRecordFrameInProgress = false;
+    DeviceDriver::SourceTurns m_turns;
 };

@@ -225,12 +225,18 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
     const auto [address, controlPort] = controlAddress(settings.url);
     auto port = std::make_unique<StreamPort>(settings.firstPort);
     CameraUrl url = settings.url;
-    url.password = passwordFor(url);
+    url.password = passwordFor(settings);
 
     stream.connection = std::make_unique<Common::TcpSocket>(address, controlPort, answerTimeout,
                                                             [this, number] { return isOver(number); });
     stream.control = std::make_unique<SessionControl>(url, *stream.connection);
-    stream.control->describeAndSetup(port->number(), stream.formerSession);
+    try {
+        stream.control->describeAndSetup(port->number(), stream.formerSession);
+    } catch (const AccessRefused&) {
+        m_accepted.reset();
+        throw;
+    }
+    m_accepted.emplace(settings, url.password);
     stream.formerSession.clear();
     const RtspTransport& transport = stream.control->transport();
     const Rtp::StreamChoice choice(transport.source, transport.senderPort, port->listenTo(transport));
@@ -241,7 +247,11 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
     stream.control->playStream();
 }
 
-QByteArray CameraSession::passwordFor(const CameraUrl& url) {
+QByteArray CameraSession::passwordFor(const Settings& settings) {
+    return m_accepted && m_accepted->first == settings ? m_accepted->second : storedPassword(settings.url);
+}
+
+QByteArray CameraSession::storedPassword(const CameraUrl& url) {
     if (url.user.isEmpty())
         return {};
     const QByteArray kept = m_passwords.password(url.user, url.hostPart());

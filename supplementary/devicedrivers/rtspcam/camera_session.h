@@ -9,8 +9,10 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
+#include <utility>
 
 class SessionControl;
 class NetworkAxisRtsp;
@@ -70,7 +72,8 @@ private:
     void run();
     void serve(const Settings& settings, int number);
     void setUp(Stream& stream, const Settings& settings, int number);
-    QByteArray passwordFor(const CameraUrl& url);
+    QByteArray passwordFor(const Settings& settings);
+    QByteArray storedPassword(const CameraUrl& url);
     void watch(Stream& stream, const Settings& settings, int number);
     void renew(Stream& stream, const Settings& settings, int number);
     /// Whether the stream isn't wanted any more.
@@ -83,6 +86,9 @@ private:
     FrameQueue m_frames;
     PasswordStore m_passwords;
     std::thread m_thread;
+    /// What the camera has accepted, and for which settings: the keyring may be locked when it is asked
+    /// again. For the thread alone.
+    std::optional<std::pair<Settings, QByteArray>> m_accepted;
 
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;

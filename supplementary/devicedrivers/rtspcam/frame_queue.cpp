@@ -5,9 +5,7 @@
 void FrameQueue::push(Entry entry) {
     constexpr std::chrono::seconds longestWait(2);
     const std::lock_guard lock(m_mutex);
-    if (entry.isJpeg) {
-        m_entries.clear();
-    } else if (!m_entries.empty() && entry.arrival - m_entries.front().arrival > longestWait) {
+    if (!m_entries.empty() && entry.arrival - m_entries.front().arrival > longestWait) {
         m_entries.clear();
         m_awaitsKeyFrame = m_hasOverflowed = true;
     }

@@ -10,8 +10,7 @@
 #include <mutex>
 #include <optional>
 
-/// The frames between a camera's reception and the driver, which takes them. Of JPEG only the latest
-/// waits; those of H.264 need each other, and wait for two seconds.
+/// The frames between a camera's reception and the driver, which takes them. They wait for two seconds.
 class FrameQueue {
 public:
     struct Entry {

@@ -57,6 +57,21 @@ void writeFile(const QJsonObject& passwords) {
                       file.errorString().toStdString());
 }
 
+/// Its service may have ended and begun again: then the first question goes to the one before.
+template <typename Question>
+auto askKeyring(Question question) {
+    GError* error = nullptr;
+    const auto answer = question(&error);
+    const bool isRefused = g_error_matches(error, SECRET_ERROR, SECRET_ERROR_IS_LOCKED) ||
+                           g_error_matches(error, G_IO_ERROR, G_IO_ERROR_CANCELLED);
+    const bool isFinal = !error || isRefused;
+    g_clear_error(&error);
+    if (isFinal)
+        return answer;
+    secret_service_disconnect();
+    return question(nullptr);
+}
+
 } // namespace
 
 struct PasswordStore::Impl {
@@ -74,23 +89,30 @@ void PasswordStore::cancel() {
 }
 
 QByteArray PasswordStore::password(const QByteArray& user, const QByteArray& host) const {
-    char* const found = secret_password_lookup_sync(&schema, m_impl->cancellable, nullptr, "user",
-                                                    user.constData(), "host", host.constData(), nullptr);
-    if (found) {
-        const QByteArray password = found;
-        secret_password_free(found);
-        return password;
+    {
+        // It only has what the keyring couldn't take: that is newer.
+        const std::lock_guard lock(fileMutex);
+        const QString kept = readFile().value(fileKey(user, host)).toString();
+        if (!kept.isEmpty())
+            return kept.toUtf8();
     }
-    const std::lock_guard lock(fileMutex);
-    return readFile().value(fileKey(user, host)).toString().toUtf8();
+    char* const found = askKeyring([&](GError** error) {
+        return secret_password_lookup_sync(&schema, m_impl->cancellable, error, "user", user.constData(),
+                                           "host", host.constData(), nullptr);
+    });
+    const QByteArray password = found;
+    secret_password_free(found);
+    return password;
 }
 
 void PasswordStore::setPassword(const QByteArray& user, const QByteArray& host,
                                 const QByteArray& password) const {
     const QByteArray label = "Ostrel: camera " + host;
-    const bool isStored = secret_password_store_sync(
-        &schema, SECRET_COLLECTION_DEFAULT, label.constData(), password.constData(), m_impl->cancellable,
-        nullptr, "user", user.constData(), "host", host.constData(), nullptr);
+    const bool isStored = askKeyring([&](GError** error) {
+        return secret_password_store_sync(&schema, SECRET_COLLECTION_DEFAULT, label.constData(),
+                                          password.constData(), m_impl->cancellable, error, "user",
+                                          user.constData(), "host", host.constData(), nullptr);
+    });
     const std::lock_guard lock(fileMutex);
     QJsonObject passwords = readFile();
     const QString key = fileKey(user, host);

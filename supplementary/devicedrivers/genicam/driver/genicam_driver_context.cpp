@@ -11,6 +11,7 @@
 #include <QApplication>
 #include <QScopedValueRollback>
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <limits>
@@ -163,7 +164,8 @@ void GenicamDriverContext::loadStartupUserSet() {
 
 bool GenicamDriverContext::checkForNewCameras() {
     QStringList cameras = m_manager->deviceList();
-    if (m_manager->isUsb3Vision() && cameras.size() <= int(GenicamCameraManager::camerasInUse(true).size())) {
+    const auto isInUse = [this](const QString& camera) { return m_manager->isInUse(camera); };
+    if (m_manager->isUsb3Vision() && std::all_of(cameras.begin(), cameras.end(), isInUse)) {
         const UsbSetup setup = offerUsbSetup();
         if (setup == UsbSetup::Refused && cameras.isEmpty())
             return false;
@@ -199,8 +201,6 @@ bool GenicamDriverContext::chooseCamera() {
     m_isLossTold = false;
     // It is looked for should it not be connected yet.
     setConfigText(m_config.cameraIdentifier, dialog.optionsWidget()->selectedCamera().toStdString());
-    if (m_manager->isUsb3Vision())
-        m_manager->currentCamera(&m_config.usb3);
     return true;
 }
 

@@ -30,8 +30,7 @@ public:
     void endAcquisition();
 
     void setHeartbeat(std::chrono::milliseconds interval);
-    /// Lets go of the camera, which others may still hold.
-    void disconnect();
+    void disconnect() override;
 
 private:
     bool startGrabber();

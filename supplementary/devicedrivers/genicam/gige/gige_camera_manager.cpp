@@ -9,7 +9,9 @@
 
 #include <utility>
 
-GigeCameraManager::GigeCameraManager(CameraServices& services) : GenicamCameraManager(services) {}
+using GenICam_3_1::RuntimeException;
+
+GigeCameraManager::GigeCameraManager(CameraServices& services) : TransportManager(services) {}
 
 GigeCameraManager::~GigeCameraManager() {
     release();
@@ -24,14 +26,15 @@ QString nameOf(const gige_device_info_t& device) {
 }
 
 /// What to do when the camera's cable has no address at this computer's end.
-QString missingAddress(const gige_device_info_t& device) {
+std::string missingAddress(const gige_device_info_t& device) {
     constexpr std::uint32_t lastPart = 0xFF;
     const std::uint32_t camera = device.connection.camera.toIPv4Address();
     const QHostAddress neighbour((camera & ~lastPart) | ((camera & lastPart) == 1 ? 2 : 1));
     return QString(
                "Its network interface \"%1\" has no address. Give it one such as %2 (subnet mask %3) in the "
                "system's network settings.")
-        .arg(device.connection.interfaceName, neighbour.toString(), device.subnet.toString());
+        .arg(device.connection.interfaceName, neighbour.toString(), device.subnet.toString())
+        .toStdString();
 }
 
 } // namespace
@@ -80,48 +83,25 @@ GenicamCameraManager::Identity GigeCameraManager::identity(const QString& identi
 
 // The connection
 
-GenicamCameraHandle GigeCameraManager::connectCamera(const QString& identifier, const void* settings) {
-    const Exchange exchange(*this);
-    release();
-    if (identifier.isEmpty())
-        return {};
-    if (isCameraInUse(identifier)) {
-        tellFailure("Failed to connect to camera", "Another camera of this program uses it already.");
-        return {};
-    }
-    registerCameraInUse(identifier, &m_settings);
-    m_identifier = identifier;
-    setConfigText(services().config().cameraIdentifier, identifier.toStdString());
-    takeSettings(static_cast<const GigeConfig*>(settings));
+GenicamCameraHandle GigeCameraManager::makeCamera(const QString& identifier) {
     applyForcedAddress(identifier);
-
     m_device = findDevice(identifier);
-    if (m_device) {
-        displayName(nameOf(*m_device));
-        setConfigText(services().config().displayName, m_displayName.toStdString());
-    }
-    if (m_device && m_device->connection.interfaceAddress.isNull()) {
-        tellFailure("Failed to connect to camera", missingAddress(*m_device));
-        return {};
-    }
+    if (m_device)
+        storeName(nameOf(*m_device));
+    if (m_device && m_device->connection.interfaceAddress.isNull())
+        throw RuntimeException(missingAddress(*m_device));
     try {
         if (!m_device)
             throw GenICam_3_1::NoAnswerException("The camera isn't there.");
-        const std::shared_ptr<GigeCamera> camera = makeCamera(*m_device);
-        const std::lock_guard lock(m_mutex);
-        m_camera = camera;
-        m_isLost = false;
-        forgetFailure();
-    } catch (const GenICam_3_1::RuntimeException& problem) {
+        return openCamera(*m_device);
+    } catch (const CameraDescription::UnfinishedException&) {
+        throw;
+    } catch (const RuntimeException& problem) {
         services().logVerbose(QString("VRQ: ") + problem.what());
-        tellFailure(
-            "Failed to connect to camera",
+        throw RuntimeException(
             "The camera cannot be connected. Ensure that someone else is not connected to the camera, "
             "or try forcing the camera IP address to be on the same subnet as your network");
-    } catch (const std::exception& problem) {
-        tellFailure("Failed to communicate with camera.", problem.what());
     }
-    return currentCamera();
 }
 
 GenicamCameraHandle GigeCameraManager::reconnectCamera(const QString& identifier, const void* settings) {
@@ -133,7 +113,7 @@ void GigeCameraManager::reconnect(const QString& identifier, bool addressChanged
     applySettings(identifier, nullptr, addressChanged);
 }
 
-std::shared_ptr<GigeCamera> GigeCameraManager::makeCamera(const gige_device_info_t& device) {
+std::shared_ptr<GigeCamera> GigeCameraManager::openCamera(const gige_device_info_t& device) {
     if (m_port && m_port->connection() == device.connection)
         m_port->reopen();
     else
@@ -146,7 +126,7 @@ std::shared_ptr<GigeCamera> GigeCameraManager::makeCamera(const gige_device_info
         [this] {
             // Otherwise it is connected anew already.
             if (camera() && m_port->isClosed())
-                onStartReconnectThread(m_identifier, false);
+                onStartReconnectThread(wantedCamera(), false);
         },
         Qt::QueuedConnection);
     std::unique_ptr<GenApi::NodeMap> nodes = awaitServingEvents([&] {
@@ -164,13 +144,7 @@ std::shared_ptr<GigeCamera> GigeCameraManager::makeCamera(const gige_device_info
 }
 
 void GigeCameraManager::release() {
-    std::unique_lock lock(m_mutex);
-    const std::shared_ptr<GigeCamera> camera = std::exchange(m_camera, nullptr);
-    lock.unlock();
-    m_isLost = true;
-    if (camera)
-        camera->disconnect();
-    unregisterCameraInUse(std::exchange(m_identifier, {}));
+    TransportManager::release();
     m_device.reset();
 }
 
@@ -200,15 +174,7 @@ void GigeCameraManager::settingsDialogCreated(bool created) {
 // What is known of the camera
 
 std::shared_ptr<GigeCamera> GigeCameraManager::camera() const {
-    const std::lock_guard lock(m_mutex);
-    return m_camera;
-}
-
-GenicamCameraHandle GigeCameraManager::currentCamera(void* settings) const {
-    const std::lock_guard lock(m_mutex);
-    if (settings)
-        *static_cast<GigeConfig*>(settings) = m_settings;
-    return m_camera;
+    return std::static_pointer_cast<GigeCamera>(currentCamera());
 }
 
 QString GigeCameraManager::currentIdentifier(Description* description) const {
@@ -220,20 +186,10 @@ QString GigeCameraManager::currentIdentifier(Description* description) const {
                         m_device->connection.camera.toString(),
                         m_device->connection.interfaceAddress.toString(),
                         QString("%1.%2").arg(m_device->versionMajor).arg(m_device->versionMinor)};
-    return m_identifier.isEmpty() ? QString(services().config().cameraIdentifier) : m_identifier;
-}
-
-QString GigeCameraManager::displayName(const QString& name) {
-    if (!name.isEmpty())
-        m_displayName = name;
-    return m_displayName;
+    return wantedCamera().isEmpty() ? QString(services().config().cameraIdentifier) : wantedCamera();
 }
 
 // Acquisition
-
-bool GigeCameraManager::canStartStreaming() const {
-    return camera() && !m_isLost;
-}
 
 GenicamCameraHandle GigeCameraManager::cameraToArm() {
     const auto current = camera();

@@ -1,10 +1,9 @@
 #pragma once
 
-#include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_discovery.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_port.h"
+#include "supplementary/devicedrivers/genicam/transport_manager.h"
 
-#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -14,7 +13,7 @@ class GigeCamera;
 
 /// The GigE Vision cameras on the network, and the one of them that a device uses. A camera's
 /// identifier is its hardware address as a decimal number.
-class GigeCameraManager : public GenicamCameraManager {
+class GigeCameraManager : public TransportManager {
     Q_OBJECT
 
 public:
@@ -25,11 +24,8 @@ public:
     QStringList deviceList(QStringList* displayNames = nullptr) override;
     Identity identity(const QString& identifier) override;
 
-    GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
-    GenicamCameraHandle currentCamera(void* settings = nullptr) const override;
     QString currentIdentifier(Description* description = nullptr) const override;
-    QString displayName(const QString& name) override;
 
     void forceIP(const QString& address, const QString& subnet, std::uint64_t key) override;
     void multicast(const QString& address, const QString& port) override;
@@ -38,7 +34,6 @@ public:
     void settingsDialogCreated(bool created) override;
     bool isGigeVision() const override { return true; }
 
-    bool canStartStreaming() const override;
     void reconnect(const QString& identifier, bool addressChanged) override;
 
 public slots:
@@ -65,9 +60,10 @@ private:
                        const QHostAddress& subnet);
 
     // The connection
-    void takeSettings(const GigeConfig* settings);
-    void release();
-    std::shared_ptr<GigeCamera> makeCamera(const gige_device_info_t& device);
+    GigeConfig* takeSettings(const void* settings) override;
+    GenicamCameraHandle makeCamera(const QString& identifier) override;
+    std::shared_ptr<GigeCamera> openCamera(const gige_device_info_t& device);
+    void release() override;
     std::shared_ptr<GigeCamera> camera() const;
     GenicamCameraHandle cameraToArm() override;
 
@@ -78,19 +74,14 @@ private:
     bool isMulticastAllowed(const QHostAddress& address, int port) const;
 
     // The main thread's own.
-    QString m_identifier;
-    QString m_displayName;
+    /// In force; other cameras look into it.
+    GigeConfig m_settings;
     std::optional<gige_device_info_t> m_device;
     /// Stays for the next connection: the camera knows by it who controls it.
     std::shared_ptr<GigePort> m_port;
     bool m_isAddressWarningTold = false;
 
-    std::atomic<bool> m_isLost = true;
-
     mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
-    std::shared_ptr<GigeCamera> m_camera;
-    /// In force; other cameras look into it, in the main thread.
-    GigeConfig m_settings;
+    /// Guarded by `m_mutex`.
     Devices m_devices;
 };

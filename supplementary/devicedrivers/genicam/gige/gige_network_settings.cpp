@@ -41,9 +41,9 @@ void assignMulticastPlace(GigeConfig& settings, const std::map<QString, GigeConf
 } // namespace
 
 /// What is stored holds for the addresses: they are changed there first.
-void GigeCameraManager::takeSettings(const GigeConfig* settings) {
+GigeConfig* GigeCameraManager::takeSettings(const void* given) {
     GigeConfig& stored = storedSettings();
-    if (settings) {
+    if (const auto* const settings = static_cast<const GigeConfig*>(given)) {
         stored.accessMode = settings->accessMode;
         stored.packetSize = settings->packetSize;
         stored.logFrameDrops = settings->logFrameDrops;
@@ -51,8 +51,8 @@ void GigeCameraManager::takeSettings(const GigeConfig* settings) {
     }
     if (stored.multicastPort == -1)
         assignMulticastPlace(stored, camerasInUse(false));
-    const std::lock_guard lock(m_mutex);
     m_settings = stored;
+    return &m_settings;
 }
 
 void GigeCameraManager::applySettings(const QString& identifier, const GigeConfig* settings,

@@ -30,9 +30,7 @@ public:
     void stopAcquisition() override;
     /// After a stall. Raises what hinders the camera; does nothing when it isn't armed any more.
     void restartAcquisition();
-
-    /// Lets go of the camera, which others may still hold.
-    void disconnect();
+    void disconnect() override;
 
 signals:
     /// No pictures come any more: it is lost, or its acquisition must start anew.

@@ -11,7 +11,7 @@
 #include <utility>
 
 U3VCameraManager::U3VCameraManager(CameraServices& services)
-    : GenicamCameraManager(services), m_devices(services) {}
+    : TransportManager(services), m_devices(services) {}
 
 U3VCameraManager::~U3VCameraManager() {
     release();
@@ -28,39 +28,13 @@ GenicamCameraManager::Identity U3VCameraManager::identity(const QString& identif
 
 // The connection
 
-GenicamCameraHandle U3VCameraManager::connectCamera(const QString& identifier, const void* settings) {
-    const Exchange exchange(*this);
-    release();
-    if (identifier.isEmpty())
-        return {};
-    if (isCameraInUse(identifier)) {
-        tellFailure("Failed to connect to camera", "Another camera of this program uses it already.");
-        return {};
-    }
-    registerCameraInUse(identifier, nullptr);
-    m_identifier = identifier;
-    {
-        const std::lock_guard lock(m_mutex);
-        m_settings = settings ? *static_cast<const U3VConfig*>(settings) : services().config().usb3;
-    }
-    try {
-        const std::shared_ptr<U3VCamera> camera = makeCamera(identifier);
-        displayName(camera->device()->label());
-        setConfigText(services().config().cameraIdentifier, identifier.toStdString());
-        setConfigText(services().config().displayName, m_displayName.toStdString());
-        forgetFailure();
-        m_isLost = false;
-        const std::lock_guard lock(m_mutex);
-        m_camera = camera;
-    } catch (const std::exception& problem) {
-        services().logVerbose(QString("VRQ: U3VCamera : Connect : Catch2(%1)").arg(problem.what()));
-        release();
-        tellFailure("Failed to connect to camera", problem.what());
-    }
-    return currentCamera();
+GigeConfig* U3VCameraManager::takeSettings(const void* settings) {
+    if (settings)
+        services().config().usb3 = *static_cast<const U3VConfig*>(settings);
+    return nullptr;
 }
 
-std::shared_ptr<U3VCamera> U3VCameraManager::makeCamera(const QString& identifier) {
+GenicamCameraHandle U3VCameraManager::makeCamera(const QString& identifier) {
     const auto logStep = [this](const char* step) {
         services().logVerbose(QString("VRQ: U3VCamera : Connect : ") + step);
     };
@@ -79,22 +53,18 @@ std::shared_ptr<U3VCamera> U3VCameraManager::makeCamera(const QString& identifie
         return CameraDescription::loadUsb3(port, services());
     });
     logStep("Retrieved Genicam file from camera.");
-    auto camera = std::make_shared<U3VCamera>(port, std::move(nodes), m_settings, services());
+    auto camera = std::make_shared<U3VCamera>(port, std::move(nodes), services().config().usb3, services());
     logStep("stream connected.");
     connect(camera.get(), &U3VCamera::sigStartReconnect, this,
             [this, identifier] { onStartReconnectThread(identifier, false); });
+    storeName(port->device()->label());
     return camera;
 }
 
 void U3VCameraManager::release() {
-    std::unique_lock lock(m_mutex);
-    const std::shared_ptr<U3VCamera> camera = std::exchange(m_camera, nullptr);
-    lock.unlock();
-    if (camera)
-        camera->disconnect();
+    TransportManager::release();
     if (m_restart.valid())
         m_restart.wait();
-    unregisterCameraInUse(std::exchange(m_identifier, {}));
 }
 
 // What the user has changed
@@ -180,7 +150,7 @@ void U3VCameraManager::forceReconnection(const QString& identifier) {
 }
 
 void U3VCameraManager::onForceReconnection() {
-    onStartReconnectThread(m_identifier, false);
+    onStartReconnectThread(wantedCamera(), false);
 }
 
 // The halt of the stream
@@ -220,31 +190,17 @@ void U3VCameraManager::onGetHaltStatus(QString identifier) {
 // What is known of the camera
 
 std::shared_ptr<U3VCamera> U3VCameraManager::camera() const {
-    const std::lock_guard lock(m_mutex);
-    return m_camera;
-}
-
-GenicamCameraHandle U3VCameraManager::currentCamera(void* settings) const {
-    const std::lock_guard lock(m_mutex);
-    if (settings)
-        *static_cast<U3VConfig*>(settings) = m_settings;
-    return m_camera;
+    return std::static_pointer_cast<U3VCamera>(currentCamera());
 }
 
 QString U3VCameraManager::currentIdentifier(Description* description) const {
     const QString identifier =
-        m_identifier.isEmpty() ? QString(services().config().cameraIdentifier) : m_identifier;
+        wantedCamera().isEmpty() ? QString(services().config().cameraIdentifier) : wantedCamera();
     const auto current = camera();
     const auto device = current ? current->device() : m_devices.device(identifier);
     if (description && device)
         *description = {device->manufacturer, device->model, {}, "Serial: " + device->serial};
     return identifier;
-}
-
-QString U3VCameraManager::displayName(const QString& name) {
-    if (!name.isEmpty())
-        m_displayName = name;
-    return m_displayName;
 }
 
 int U3VCameraManager::cameraBufferSize() const {
@@ -266,5 +222,5 @@ int U3VCameraManager::cameraBufferSize() const {
 
 bool U3VCameraManager::canStartStreaming() const {
     const auto current = camera();
-    return current && !m_isLost && current->device()->isConnected();
+    return current && TransportManager::canStartStreaming() && current->device()->isConnected();
 }

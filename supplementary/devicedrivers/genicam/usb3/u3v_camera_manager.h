@@ -1,18 +1,16 @@
 #pragma once
 
-#include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
+#include "supplementary/devicedrivers/genicam/transport_manager.h"
 #include "supplementary/devicedrivers/genicam/usb3/usb_device_manager.h"
 
-#include <atomic>
 #include <future>
 #include <memory>
-#include <mutex>
 
 class U3VCamera;
 
 /// The USB3 Vision cameras that are plugged in, and the one of them that a device uses. A camera's
 /// identifier is its serial number.
-class U3VCameraManager : public GenicamCameraManager {
+class U3VCameraManager : public TransportManager {
     Q_OBJECT
 
 public:
@@ -22,11 +20,8 @@ public:
     QStringList deviceList(QStringList* displayNames = nullptr) override;
     Identity identity(const QString& identifier) override;
 
-    GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
-    GenicamCameraHandle currentCamera(void* settings = nullptr) const override;
     QString currentIdentifier(Description* description = nullptr) const override;
-    QString displayName(const QString& name) override;
 
     void forceIP(const QString&, const QString&, std::uint64_t) override {}
     void multicast(const QString&, const QString&) override {}
@@ -55,8 +50,9 @@ public slots:
 
 private:
     std::shared_ptr<U3VCamera> camera() const;
-    std::shared_ptr<U3VCamera> makeCamera(const QString& identifier);
-    void release();
+    GenicamCameraHandle makeCamera(const QString& identifier) override;
+    GigeConfig* takeSettings(const void* settings) override;
+    void release() override;
     void restart(const std::shared_ptr<U3VCamera>& camera);
     void setLost();
     void requestHalt(const QString& identifier, std::uint8_t request, const QString& done,
@@ -66,18 +62,6 @@ private:
 
     USBDeviceManager m_devices;
 
-    // The main thread's own.
-    QString m_identifier;
-    QString m_displayName;
-    /// A new start of the acquisition, in a thread of its own.
+    /// A new start of the acquisition, in a thread of its own. The main thread's.
     std::future<void> m_restart;
-
-    /// It must be connected anew, even if its device is there.
-    std::atomic<bool> m_isLost = false;
-
-    mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
-    std::shared_ptr<U3VCamera> m_camera;
-    /// In force.
-    U3VConfig m_settings;
 };

@@ -1,6 +1,7 @@
 #include "supplementary/devicedrivers/rtspcam/reception/h264_frames.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 namespace Rtp {
@@ -21,6 +22,24 @@ enum UnitType {
 constexpr std::uint8_t typeBits = 0x1f, startBit = 0x80, endBit = 0x40;
 
 const QByteArray startCode("\0\0\0\1", 4);
+
+bool isSlice(std::uint8_t header) {
+    const int type = header & typeBits;
+    return type == Slice || type == KeyFrameSlice;
+}
+
+Bytes bytesOf(const QByteArray& array) {
+    return {reinterpret_cast<const std::uint8_t*>(array.constData()), std::size_t(array.size())};
+}
+
+/// The set has the number and 1, up to 256, behind as many zero bits as that has digits after its first.
+std::uint32_t numberOf(Bytes pictureSet) {
+    std::uint32_t bits = 0;
+    for (std::size_t i = 1; i <= sizeof bits; ++i)
+        bits = bits << 8 | (i < pictureSet.size() ? pictureSet[i] : 0);
+    const int zeros = std::min(std::countl_zero(bits), 8);
+    return (bits >> (31 - 2 * zeros)) - 1;
+}
 
 /// Whether a unit of information says that pictures are right from here on, or soon after.
 bool isRecoveryPoint(Bytes unit) {
@@ -53,7 +72,7 @@ void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
     m_timestamp = packet.timestamp;
     // Without its middle, the rest of a slice only does harm.
     if (packet.followsGap)
-        m_isSliceOpen = false;
+        leaveFragments();
 
     if (!packet.payload.empty())
         switch (packet.payload[0] & typeBits) {
@@ -64,10 +83,27 @@ void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
             addAggregate(packet.payload.subspan(1));
             break;
         default:
-            addUnit(packet.payload);
+            addUnits(packet.payload);
         }
     if (packet.marker)
         finish(frames);
+}
+
+void H264Frames::addUnits(Bytes units) {
+    constexpr std::uint8_t code[] = {0, 0, 1};
+    // Slices are long, and nothing else comes behind one.
+    if (isSlice(units[0]))
+        return addUnit(units);
+    while (!units.empty()) {
+        const auto next = std::ranges::search(units, code);
+        Bytes unit(units.begin(), next.begin());
+        // Most codes have a fourth byte.
+        if (!next.empty() && !unit.empty() && unit.back() == 0)
+            unit = unit.first(unit.size() - 1);
+        if (!unit.empty())
+            addUnit(unit);
+        units = Bytes(next.end(), units.end());
+    }
 }
 
 void H264Frames::addUnit(Bytes unit) {
@@ -78,7 +114,12 @@ void H264Frames::addUnit(Bytes unit) {
         append(m_recoveryPoint = startCode, unit);
     else if (beginSlice(unit[0]))
         appendToSlice(unit.subspan(1));
+    leaveFragments();
+}
+
+void H264Frames::leaveFragments() {
     m_isSliceOpen = false;
+    m_openUnit.clear();
 }
 
 void H264Frames::addAggregate(Bytes units) {
@@ -87,7 +128,7 @@ void H264Frames::addAggregate(Bytes units) {
         units = units.subspan(2);
         if (size == 0 || size > units.size())
             return;
-        addUnit(units.first(size));
+        addUnits(units.first(size));
         units = units.subspan(size);
     }
 }
@@ -95,20 +136,33 @@ void H264Frames::addAggregate(Bytes units) {
 void H264Frames::addFragment(Bytes fragment) {
     if (fragment.size() < 2)
         return;
-    const std::uint8_t header = fragment[1];
-    if (header & startBit)
-        m_isSliceOpen = beginSlice((fragment[0] & ~typeBits) | (header & typeBits));
+    const std::uint8_t header = fragment[1], unitHeader = (fragment[0] & ~typeBits) | (header & typeBits);
+    if (header & startBit) {
+        leaveFragments();
+        m_isSliceOpen = beginSlice(unitHeader);
+        if (!m_isSliceOpen)
+            m_openUnit = QByteArray(1, char(unitHeader));
+    }
     if (m_isSliceOpen)
         appendToSlice(fragment.subspan(2));
-    if (header & endBit)
-        m_isSliceOpen = false;
+    else if (!m_openUnit.isEmpty())
+        append(m_openUnit, fragment.subspan(2));
+    if (m_openUnit.size() > sizeLimit) {
+        m_isTooLarge = true;
+        m_openUnit.clear();
+    }
+    if (header & endBit) {
+        const QByteArray units = std::exchange(m_openUnit, {});
+        if (!units.isEmpty())
+            addUnits(bytesOf(units));
+        leaveFragments();
+    }
 }
 
 bool H264Frames::beginSlice(std::uint8_t header) {
-    const int type = header & typeBits;
-    if (type != Slice && type != KeyFrameSlice)
+    if (!isSlice(header))
         return false;
-    m_isKeyFrame |= m_allKeyFrames || type == KeyFrameSlice || !m_recoveryPoint.isEmpty();
+    m_isKeyFrame |= m_allKeyFrames || (header & typeBits) == KeyFrameSlice || !m_recoveryPoint.isEmpty();
     m_payload += std::exchange(m_recoveryPoint, {});
     const std::uint8_t beginning[] = {0, 0, 0, 1, header};
     appendToSlice(beginning);
@@ -123,19 +177,23 @@ void H264Frames::appendToSlice(Bytes bytes) {
 }
 
 void H264Frames::storeParameterSet(Bytes unit) {
-    QByteArray bytes = startCode;
-    append(bytes, unit);
-    bytes += startCode;
-    ((unit[0] & typeBits) == SequenceSet ? m_receivedA : m_receivedB) = bytes.toBase64();
-    if (!m_receivedA.isEmpty() && !m_receivedB.isEmpty()) {
-        m_partA = m_receivedA;
-        m_partB = m_receivedB;
-    }
+    constexpr std::size_t largestSet = 4096;
+    if (unit.size() > largestSet)
+        return;
+    QByteArray& place = (unit[0] & typeBits) == SequenceSet ? m_receivedA : m_pictureSets[numberOf(unit)];
+    append(place = startCode, unit);
+    if (m_receivedA.isEmpty() || m_pictureSets.empty())
+        return;
+    QByteArray pictureSets;
+    for (const auto& [number, set] : m_pictureSets)
+        pictureSets += set;
+    m_partA = (m_receivedA + startCode).toBase64();
+    m_partB = (pictureSets + startCode).toBase64();
 }
 
 void H264Frames::finish(std::vector<Frame>& frames) {
     Frame frame{std::exchange(m_payload, {}), std::exchange(m_isKeyFrame, false)};
-    m_isSliceOpen = false;
+    leaveFragments();
     m_recoveryPoint.clear();
     // What follows needs the dropped one, up to the next key frame.
     if (std::exchange(m_isTooLarge, false))

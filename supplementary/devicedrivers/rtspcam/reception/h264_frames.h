@@ -2,6 +2,7 @@
 
 #include "supplementary/devicedrivers/rtspcam/reception/frame_builder.h"
 
+#include <map>
 #include <optional>
 
 namespace Rtp {
@@ -16,9 +17,13 @@ public:
     const char* problem() const override;
 
 private:
+    /// Some cameras send a key frame and its parameter sets as one unit, with start codes in it.
+    void addUnits(Bytes units);
     void addUnit(Bytes unit);
     void addAggregate(Bytes units);
     void addFragment(Bytes fragment);
+    /// What belongs to the one whose fragments came last is left out from now on.
+    void leaveFragments();
     /// False for what isn't part of a picture.
     bool beginSlice(std::uint8_t header);
     void appendToSlice(Bytes bytes);
@@ -28,7 +33,9 @@ private:
     const bool m_allKeyFrames;
     /// As records store them, from the stream's description until the stream itself has brought both.
     QByteArray m_partA, m_partB;
-    QByteArray m_receivedA, m_receivedB;
+    QByteArray m_receivedA;
+    /// By their numbers: a picture names the one that it needs.
+    std::map<std::uint32_t, QByteArray> m_pictureSets;
     /// Every picture since a key frame was handed over: the next one can be decoded.
     bool m_isFollowed = false;
     /// When the first picture came that nothing can be done with until a key frame comes.
@@ -43,6 +50,8 @@ private:
     bool m_isTooLarge = false;
     /// More fragments of its last slice are to come, and none was missed.
     bool m_isSliceOpen = false;
+    /// What has come of another unit than a slice, under the same conditions.
+    QByteArray m_openUnit;
 };
 
 } // namespace Rtp

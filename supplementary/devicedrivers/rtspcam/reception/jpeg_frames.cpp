@@ -2,9 +2,21 @@
 
 #include "supplementary/devicedrivers/rtspcam/reception/jpeg_headers.h"
 
+#include <tuple>
 #include <utility>
 
 namespace Rtp {
+
+namespace {
+
+/// Sizes above 2,040 pixels, of which some cameras send the last 8 bits: so they look like sizes that
+/// no camera has.
+constexpr struct {
+    int sentWidth, sentHeight, width, height;
+} largeSizes[] = {
+    {512, 1440, 2560, 1440}, {512, 1920, 2560, 1920}, {256, 1296, 2304, 1296}, {1792, 112, 3840, 2160}};
+
+} // namespace
 
 void JpegFrames::add(const Packet& packet, std::vector<Frame>& frames) {
     m_isWhole = readJpegFrame(packet);
@@ -28,7 +40,11 @@ bool JpegFrames::readJpegFrame(const Packet& packet) {
     if (data.size() < mainHeader)
         return false;
     const std::size_t offset = data[1] << 16 | bigEndian16(&data[2]);
-    const int type = data[4], quality = data[5], width = data[6] * 8, height = data[7] * 8;
+    const int type = data[4], quality = data[5];
+    int width = data[6] * 8, height = data[7] * 8;
+    for (const auto& size : largeSizes)
+        if (width == size.sentWidth && height == size.sentHeight)
+            std::tie(width, height) = std::tie(size.width, size.height);
     data = data.subspan(mainHeader);
 
     int restartInterval = 0;

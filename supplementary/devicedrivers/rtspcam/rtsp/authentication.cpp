@@ -28,7 +28,7 @@ QByteArray quoted(QByteArray text) {
 /// A header may hold several, and their parameters come in any order.
 std::vector<Challenge> challengesOf(const RtspParser& refusal) {
     static const QRegularExpression parameter(
-        R"re((?:([\w-]+)\s+)?([\w-]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s,"]*)))re");
+        R"re((?<![\w-])(?:([\w-]+)\s+)?([\w-]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s,"]*)))re");
     std::vector<Challenge> challenges;
     for (const QByteArray& header : refusal.headers("WWW-Authenticate")) {
         auto matches = parameter.globalMatch(QString::fromUtf8(header));

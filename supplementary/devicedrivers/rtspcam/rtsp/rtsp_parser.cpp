@@ -35,7 +35,7 @@ RtspParser::RtspParser(const QByteArray& answer) {
         readHeader(line);
     m_body = answer.mid(position);
     const QList<QByteArray> types = headers("Content-Type");
-    if (!types.isEmpty() && types.last().split(';').first().trimmed().toLower() == "application/sdp")
+    if (types.isEmpty() || types.last().split(';').first().trimmed().toLower() == "application/sdp")
         readSdp();
 }
 

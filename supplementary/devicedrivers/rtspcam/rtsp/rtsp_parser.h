@@ -23,7 +23,7 @@ public:
     int statusCode() const { return m_statusCode; }
     const QByteArray& reasonPhrase() const { return m_reasonPhrase; }
     const QByteArray& body() const { return m_body; }
-    /// Empty unless the body is a stream's description.
+    /// Empty unless the body is a stream's description, or of no type.
     const std::vector<SdpLine>& sdp() const { return m_sdp; }
 
     /// Of all headers with this name, in any case.

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int longestMessage = 1 << 20;
+constexpr int longestMessage = 64 * 1024;
 
 /// Where the body begins; -1: the headers aren't whole yet.
 int headersEnd(const QByteArray& message) {

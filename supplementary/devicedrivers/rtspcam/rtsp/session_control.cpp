@@ -31,23 +31,25 @@ QByteArray transportHeader(int clientPort) {
     return "RTP/AVP;unicast;client_port=" + port + '-' + port;
 }
 
-/// The two parameter sets in a stream's description, as records store them; both or none.
+/// The parameter sets in a stream's description, as records store them: that of the sequence, and those of
+/// pictures; both or none.
 std::pair<QByteArray, QByteArray> parseSpropParameterSets(const QByteArray& description) {
     const QByteArray name = "sprop-parameter-sets=";
     const int start = description.indexOf(name);
     if (start < 0)
         return {};
-    const auto setAt = [&](int begin) {
-        int end = begin;
-        while (end < description.size() && !std::strchr(";, \r\n", description[end]))
-            ++end;
-        return description.mid(begin, end - begin);
-    };
-    const int firstStart = start + name.size();
-    const QByteArray first = setAt(firstStart), second = setAt(firstStart + first.size() + 1);
-    if (description.mid(firstStart + first.size(), 1) != "," || first.isEmpty() || second.isEmpty())
+    const QByteArray text = description.mid(start + name.size());
+    QList<QByteArray> sets = text.left(int(std::strcspn(text, "; \r\n"))).split(',');
+    sets.removeAll("");
+    if (sets.size() < 2)
         return {};
-    return {first + '\0', second + '\0'};
+    const QByteArray first = sets.takeFirst();
+    QByteArray others = sets.takeFirst();
+    for (const QByteArray& another : sets)
+        others =
+            (QByteArray::fromBase64(others) + QByteArray("\0\0\0\1", 4) + QByteArray::fromBase64(another))
+                .toBase64();
+    return {first + '\0', others + '\0'};
 }
 
 /// The value of an item of a Transport header, up to a port range's dash.
@@ -170,6 +172,8 @@ void SessionControl::readTransport(const QByteArray& transport) {
     m_transport = {.senders = {m_connection.address()},
                    .senderPort = serverPort,
                    .clientPort = portOf(transportItem(items, "client_port"))};
+    if (m_transport.clientPort == 0)
+        m_transport.clientPort = portOf(transportItem(items, "port")); // of a group
     bool isNumber = false;
     const std::uint32_t number = transportItem(items, "ssrc").value_or("").trimmed().toUInt(&isNumber, 16);
     if (isNumber)
@@ -188,8 +192,6 @@ void SessionControl::readTransport(const QByteArray& transport) {
     }
     if (m_transport.clientPort == 0)
         Common::raise("Invalid transport specification: optPort = 0");
-    if (serverPort == 0)
-        Common::raise("Invalid transport specification: optServerPort = 0");
 }
 
 void SessionControl::playStream() {

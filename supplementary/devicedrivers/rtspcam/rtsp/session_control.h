@@ -21,6 +21,7 @@ struct RtspTransport {
     /// Where its packets come from: the camera's address as we know it, and as the camera knows it.
     /// Behind a router these differ.
     QList<QHostAddress> senders;
+    /// 0 where the camera doesn't name it.
     int senderPort = 0;
     /// The number that all its packets carry, where the camera names it.
     std::optional<std::uint32_t> source = {};

@@ -121,7 +121,7 @@ TEST_F(ExportFilterWrapperTest, TellsWhyAModuleCannotBeUsed) {
 TEST_F(ExportFilterWrapperTest, KeepsSettingsForEachUse) {
     const QByteArray block("\0\0\0\f\0\1\0\0\0\5\0\0\0P\0\0\0\1", 18);
     fakeExportFilter.settings = block;
-    open(Operation::Export, "my tiff").reset();
+    open(Operation::Export, "my tiff")->saveSettings();
     ConfigurationFile::waitUntilStored();
     QFile file(Application::configurationFilePath());
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
@@ -149,13 +149,18 @@ TEST_F(ExportFilterWrapperTest, SavesSettingsWhenTheyChangeUnlessItServesNoOpera
     EXPECT_EQ(stored(), "changed");
 }
 
-TEST_F(ExportFilterWrapperTest, LeavesNewerSettingsOfAnotherOneAlone) {
-    auto former = open(Operation::Record);
-    fakeExportFilter.settings = "new";
-    open(Operation::Record)->filter()->setSetting("Level", 3);
-    fakeExportFilter.settings = "old";
-    former.reset();
-    EXPECT_EQ(storedSetting("Record - fake export filter/Settings").toByteArray(), "new");
+TEST_F(ExportFilterWrapperTest, StoresSettingsAtItsEndOnlyIfAFormHasShownThem) {
+    for (const bool isShown : {false, true}) {
+        auto former = open(Operation::Record);
+        if (isShown)
+            former->createSettingsWidget();
+        fakeExportFilter.settings = "new";
+        open(Operation::Record)->filter()->setSetting("Level", 3);
+        fakeExportFilter.settings = "old";
+        former.reset();
+        EXPECT_EQ(storedSetting("Record - fake export filter/Settings").toByteArray(),
+                  isShown ? "old" : "new");
+    }
 }
 
 TEST_F(ExportFilterWrapperTest, ReportsSettingsThatCannotBeSaved) {

@@ -528,7 +528,7 @@ TEST_F(RecordingControl, AStopWhileACameraRefusesIsForgotten) {
             operations->stop(false);
     };
     operations->startRecording();
-    EXPECT_FALSE(operations->isRecording(0));
+    EXPECT_TRUE(awaitEnd());
     driver(5).during = nullptr;
     driver(5).arms = true;
     operations->startRecording();

@@ -105,6 +105,39 @@ TEST_F(WebcamFrames, ComeInEverySize) {
     }
 }
 
+/// Grabbers send two fields, one behind the other; others a smaller picture than they have announced.
+TEST_F(WebcamFrames, HaveTheAnnouncedSizeHoweverTheyAreCompressed) {
+    const auto jpeg = [](int width, int height, std::uint64_t number) {
+        return clipPicture(V4L2_PIX_FMT_MJPEG, width, height, number);
+    };
+    const std::function<Bytes(std::uint64_t)> compressions[] = {
+        [&](std::uint64_t number) {
+            Bytes picture = jpeg(640, 240, number);
+            const Bytes field = picture;
+            picture.insert(picture.end(), field.begin(), field.end());
+            return picture;
+        },
+        [&](std::uint64_t number) { return jpeg(320, 240, number); },
+        [&](std::uint64_t number) { return jpeg(640, 400, number); },
+    };
+    for (const auto& compressed : compressions) {
+        SCOPED_TRACE(&compressed - compressions);
+        const auto other = std::make_shared<SimulatedWebcam>();
+        other->modes = {{V4L2_PIX_FMT_MJPEG, 640, 480, 100}};
+        other->isOnDemand = true;
+        other->picture = [&](const auto&, std::uint64_t number) { return compressed(number); };
+        plug(0, other);
+        const DeviceHandle device = open({});
+        ASSERT_TRUE(device->prepareRecord(false));
+        other->send(6);
+        for (int number = 1; number < 6; ++number) {
+            const Common::FrameHandle frame = device->recordFrame(false);
+            ASSERT_TRUE(frame);
+            EXPECT_EQ(clipNumber(*frame), number);
+        }
+    }
+}
+
 TEST_F(WebcamFrames, GoOnAfterAFaultyTransfer) {
     webcam->isOnDemand = true;
     const DeviceHandle device = open({});
@@ -116,6 +149,45 @@ TEST_F(WebcamFrames, GoOnAfterAFaultyTransfer) {
     EXPECT_THAT(messages, ElementsAre(HasSubstr("A transfer from the device has failed.")));
     webcam->send(1);
     EXPECT_TRUE(device->recordFrame(false));
+}
+
+/// FFmpeg reads on behind a picture, where its buffer ends.
+TEST_F(WebcamFrames, EndWithTheirMemory) {
+    const struct {
+        int pixelType;
+        SimulatedWebcam::Mode mode;
+    } cases[] = {{0, {V4L2_PIX_FMT_YUYV, 1224, 1024, 100}},
+                 {4, {V4L2_PIX_FMT_BGR24, 640, 480, 100}},
+                 {5, {V4L2_PIX_FMT_BGR24, 640, 480, 100}}};
+    for (const auto& [pixelType, mode] : cases) {
+        webcam->modes = {mode};
+        webcam->picture = [](const auto&, auto) { return Bytes(3 * 1224 * 1024, 90); };
+        const DeviceHandle device = open({.pixelType = pixelType});
+        ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
+        EXPECT_TRUE(device->recordFrame(true));
+    }
+}
+
+/// Nothing tells of it, as there was no buffer that could come back as faulty.
+TEST_F(WebcamFrames, GoOnAfterATransferHasFailedWhileNobodyFetchedThem) {
+    webcam->isOnDemand = true;
+    const DeviceHandle device = open({.timeout = 4000});
+    ASSERT_TRUE(device->prepareRecord(false));
+    webcam->send(8);
+    webcam->fail();
+    for (int i = 0; i < 7; ++i)
+        ASSERT_TRUE(device->recordFrame(false));
+    EXPECT_FALSE(device->recordFrame(false));
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("A transfer from the device has failed.")));
+    for (int i = 0; i < 8; ++i)
+        ASSERT_TRUE(device->recordFrame(false));
+
+    // One that waits for a trigger isn't started anew: that would cost a picture.
+    messages.clear();
+    webcam->send(1);
+    ASSERT_TRUE(device->recordFrame(false));
+    EXPECT_FALSE(device->recordFrame(false));
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("Timeout waiting for a frame")));
 }
 
 /// While those before are still being decoded.

@@ -291,6 +291,14 @@ TEST_F(WebcamSettings, NameWhatCanBeChosen) {
     open({.pixelType = 9});
 }
 
+TEST_F(WebcamSettings, TakeTheLargestSizeWhereOnlyItsH264HasThePresentOne) {
+    webcam->modes = {{V4L2_PIX_FMT_H264, 3840, 2160, 30},
+                     {V4L2_PIX_FMT_MJPEG, 1280, 720, 30},
+                     {V4L2_PIX_FMT_MJPEG, 1920, 1080, 30},
+                     {V4L2_PIX_FMT_MJPEG, 640, 480, 30}};
+    EXPECT_EQ(open({})->dataType()->toString(), "BGR24 1920x1080");
+}
+
 TEST_F(WebcamSettings, FollowWhatOtherProgramsMakeOfTheDevice) {
     webcam->listsSizes = false;
     const DeviceHandle device = open({});

@@ -1,6 +1,7 @@
 #include "application/engine/hosting/streaming_device.h"
 #include "interfaces/compressed_frame.h"
 #include "supplementary/devicedrivers/rtspcam/camera_config.h"
+#include "supplementary/devicedrivers/rtspcam/password_store.h"
 #include "supplementary/devicedrivers/rtspcam/rtsp/session_control.h"
 #include "tests/log_lines.h"
 #include "tests/network_camera.h"
@@ -276,9 +277,13 @@ TEST_F(TheDriver, StartsAgainAfterAShortRecording) {
 }
 
 TEST_F(TheDriver, GoesOnWhenItsCameraIsBack) {
-    TestNetworkCamera camera;
-    const DeviceHandle device = open(camera.url());
-    ASSERT_TRUE(device->prepareRecord(false));
+    TestNetworkCamera camera({"--password", "pw"});
+    const QByteArray host = CameraUrl(camera.url()).hostPart();
+    PasswordStore().setPassword("viewer", host, "pw");
+    const DeviceHandle device = open(camera.url("viewer"));
+    ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+    // As when the keyring is locked with the screen.
+    PasswordStore().setPassword("viewer", host, "");
     Common::FrameHandle frame;
     auto record = nextRecord(*device, frame);
     ASSERT_TRUE(record);
@@ -346,6 +351,27 @@ TEST_F(TheDriver, BlamesNoFirewallWhenThePicturesHaveEnded) {
     ASSERT_TRUE(waitFor(isSetUpAgain));
     std::this_thread::sleep_for(7s);
     EXPECT_THAT(messages.take(), Not(Contains(HasSubstr("firewall"))));
+}
+
+/// As over a wireless network.
+TEST_F(TheDriver, DeliversJpegPicturesThatComeAtOnce) {
+    std::atomic<int> port = 0;
+    const ScriptedCamera camera([&](const QByteArray& request) {
+        if (const int told = streamPort(request))
+            port = told;
+        return ScriptedCamera::answer(request).replace("RTP/AVP 96", "RTP/AVP 26");
+    });
+    const DeviceHandle device = open(camera.url());
+    ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+    constexpr char picture[] = {0, 0, 0, 0, 1, 50, 80, 60, 'x'};
+    SentPackets packets{.payloadType = 26};
+    QUdpSocket network;
+    for (int i = 0; i < 5; ++i, ++packets.timestamp)
+        network.writeDatagram(packets.packet(QByteArray(picture, sizeof picture), true),
+                              QHostAddress::LocalHost, std::uint16_t(port));
+    std::this_thread::sleep_for(100ms);
+    for (int i = 0; i < 5; ++i)
+        EXPECT_TRUE(device->recordFrame(false)) << i;
 }
 
 TEST_F(TheDriver, TellsEachRecordingOfLostPackets) {

@@ -60,6 +60,17 @@ TEST(ASession, GoesByTheNameThatTheCameraGivesItsStream) {
     }
 }
 
+TEST(ASession, IsAgreedWithoutTheDescriptionsType) {
+    ScriptedCamera camera([](const QByteArray& request) {
+        return ScriptedCamera::answer(request).replace("Content-Type: application/sdp\r\n", "");
+    });
+    Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
+                                 [] { return false; });
+    SessionControl control(CameraUrl(camera.url()), connection);
+    control.describeAndSetup(57003);
+    EXPECT_EQ(control.stream().payloadType, 96);
+}
+
 TEST(ASession, EndsTheOneBefore) {
     Conversation talk(usualSdp, usualTransport);
     talk.control.describeAndSetup(57003, "41");
@@ -128,13 +139,18 @@ TEST(ASession, TakesTheCamerasPicture) {
 
 TEST(ASession, FindsTheParameterSetsInTheDescription) {
     const QByteArray first = "Z0LAHtkAoD2wFqDAwNSgAAADACAAAAZR4sXJ", second = "aMuMsg==";
-    for (const char* end : {"", ";profile-level-id=42c01e", " x", ",third"}) {
+    for (const char* end : {"", ",", ";profile-level-id=42c01e", " x"}) {
         Conversation talk(usualSdp + "a=fmtp:96 sprop-parameter-sets=" + first + "," + second + end + "\r\n",
                           usualTransport);
         talk.control.describeAndSetup(57003);
         EXPECT_EQ(talk.control.stream().partA, first + '\0');
         EXPECT_EQ(talk.control.stream().partB, second + '\0');
     }
+    Conversation several(usualSdp + "a=fmtp:96 sprop-parameter-sets=" + first + "," + second + ",aEjjyA==",
+                         usualTransport);
+    several.control.describeAndSetup(57003);
+    EXPECT_EQ(QByteArray::fromBase64(several.control.stream().partB.chopped(1)).toHex(),
+              "68cb8cb2000000016848e3c8");
     for (const char* incomplete : {"Z0LA", "Z0LA,", ",Z0LA", "Z0LA;x=1,2"}) {
         Conversation talk(usualSdp + "a=fmtp:96 sprop-parameter-sets=" + incomplete, usualTransport);
         talk.control.describeAndSetup(57003);
@@ -162,8 +178,10 @@ TEST(ASession, LearnsWhereThePicturesGo) {
          6000,
          {camera},
          "239.1.2.3"},
+        {"RTP/AVP;multicast;destination=239.1.2.3;port=7000-7001;ttl=1", "", 7000, {camera}, "239.1.2.3"},
         {"RTP/AVP;unicast;server_port=6970", "", 6970, {camera}},
-        {"RTP/AVP;unicast;client_port=57003-57003", "Invalid transport specification: optServerPort = 0"},
+        {"RTP/AVP;unicast;client_port=57003-57003", "", 57003, {camera}},
+        {"RTP/AVP;unicast;client_port=57003-57003;server_port=0-1", "", 57003, {camera}},
         {"RTP/AVP;unicast", "Invalid transport specification: optPort = 0"},
         {"RTP/AVP;multicast;server_port=6970", "Invalid transport specification: optAddress = 0"},
     };
@@ -181,13 +199,16 @@ TEST(ASession, LearnsWhereThePicturesGo) {
 
 TEST(ASession, SurvivesWhateverComesBack) {
     const QByteArray noise = QByteArray::fromHex("00ff0d0a3a200a0d0a0d0a52545350");
-    const QByteArray answers[] = {noise,
-                                  "RTSP/1.0 200 OK\r\nContent-Length: -5\r\n\r\n",
-                                  "RTSP/1.0 200 OK\r\nContent-Length: 4000000000\r\n\r\n",
-                                  "RTSP/1.0 200 OK\r\nContent-Length: 99\r\n\r\nshort",
-                                  "RTSP/1.0 200 OK\r\n" + QByteArray(2 << 20, 'x'),
-                                  "RTSP/1.0 200 OK\r\n" + QByteArray(500'000, '\n') + "\r\n\r\n",
-                                  ""};
+    const QByteArray answers[] = {
+        noise,
+        "RTSP/1.0 200 OK\r\nContent-Length: -5\r\n\r\n",
+        "RTSP/1.0 200 OK\r\nContent-Length: 4000000000\r\n\r\n",
+        "RTSP/1.0 200 OK\r\nContent-Length: 99\r\n\r\nshort",
+        "RTSP/1.0 200 OK\r\n" + QByteArray(2 << 20, 'x'),
+        "RTSP/1.0 200 OK\r\n" + QByteArray(500'000, '\n') + "\r\n\r\n",
+        "RTSP/1.0 401 No\r\nWWW-Authenticate: " + QByteArray(60'000, 'x') + "\r\n\r\n",
+        "RTSP/1.0 401 No\r\nWWW-Authenticate: " + QByteArray(1 << 20, 'x') + "\r\n\r\n",
+        ""};
     for (const QByteArray& answer : answers) {
         ScriptedCamera camera([&](const QByteArray&) { return answer; });
         Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,

@@ -23,6 +23,7 @@ using namespace testing;
 namespace {
 
 constexpr char insideDesktop[] = "OSTREL_TEST_DESKTOP";
+constexpr char unlockKeyring[] = "echo secret | gnome-keyring-daemon --unlock --components=secrets";
 
 /// Fills the next dialog in and presses OK. Answers with the message that comes instead of the end.
 class Typist {
@@ -154,6 +155,20 @@ TEST(Passwords, AreTheDesktopsWhereThereIsOne) {
     if (qEnvironmentVariableIsSet(insideDesktop)) {
         keepPasswords();
         EXPECT_THAT(filesWith("changed"), IsEmpty());
+
+        // Its service ends and begins again, in the home where it was first.
+        EXPECT_EQ(QProcess::execute(
+                      "sh", {"-c", "export HOME=$XDG_RUNTIME_DIR; " + QString(unlockKeyring) + " --replace"}),
+                  0);
+        EXPECT_EQ(PasswordStore().password("anna", "10.0.0.9"), "changed");
+
+        // What is typed while it is away is newer than what it has.
+        PasswordStore away;
+        away.cancel();
+        away.setPassword("anna", "10.0.0.9", "newer");
+        EXPECT_EQ(PasswordStore().password("anna", "10.0.0.9"), "newer");
+        PasswordStore().setPassword("anna", "10.0.0.9", "newest");
+        EXPECT_EQ(PasswordStore().password("anna", "10.0.0.9"), "newest");
         return;
     }
     // This test once more, with a desktop around it.
@@ -165,8 +180,7 @@ TEST(Passwords, AreTheDesktopsWhereThereIsOne) {
     desktop.setProcessChannelMode(QProcess::MergedChannels);
     desktop.start("dbus-run-session",
                   {"--", "sh", "-c",
-                   "echo secret | gnome-keyring-daemon --unlock --components=secrets && exec \"$0\" "
-                   "--gtest_filter=Passwords.AreTheDesktops*",
+                   unlockKeyring + QString(" && exec \"$0\" --gtest_filter=Passwords.AreTheDesktops*"),
                    QCoreApplication::applicationFilePath()});
     EXPECT_TRUE(desktop.waitForFinished());
     EXPECT_EQ(desktop.exitCode(), 0) << desktop.readAll().toStdString();

@@ -23,7 +23,16 @@ void setText(std::uint8_t (&field)[size], const std::string& text) {
 }
 
 std::uint32_t bytesPerPixel(std::uint32_t pixelFormat) {
-    return pixelFormat == V4L2_PIX_FMT_MJPEG ? 0 : pixelFormat == V4L2_PIX_FMT_GREY ? 1 : 2;
+    switch (pixelFormat) {
+    case V4L2_PIX_FMT_MJPEG:
+        return 0;
+    case V4L2_PIX_FMT_GREY:
+        return 1;
+    case V4L2_PIX_FMT_BGR24:
+        return 3;
+    default:
+        return 2;
+    }
 }
 
 constexpr std::size_t pageSize = 4096;
@@ -310,7 +319,8 @@ int OpenWebcam::describeControl(v4l2_queryctrl& query) const {
 // Pictures
 
 std::size_t OpenWebcam::bufferSize() const {
-    const std::size_t size = (mode().width * 2 + m_webcam->rowPadding) * mode().height;
+    const std::uint32_t pixel = bytesPerPixel(mode().pixelFormat);
+    const std::size_t size = (mode().width * (pixel ? pixel : 2) + m_webcam->rowPadding) * mode().height;
     return (size + pageSize - 1) / pageSize * pageSize;
 }
 
@@ -327,18 +337,29 @@ int OpenWebcam::allocate(v4l2_requestbuffers& wanted) {
     m_memory = memfd_create("webcam", MFD_CLOEXEC);
     if (ftruncate(m_memory, static_cast<off_t>(m_mappedSize)) != 0)
         return ENOMEM;
-    m_pixels = static_cast<std::uint8_t*>(map(m_mappedSize, PROT_READ | PROT_WRITE, MAP_SHARED, 0));
+    m_pixels = static_cast<std::uint8_t*>(map(nullptr, m_mappedSize, PROT_READ | PROT_WRITE, MAP_SHARED, 0));
     return 0;
 }
 
-void* OpenWebcam::map(std::size_t size, int protection, int flags, off_t offset) {
-    return reinterpret_cast<void*>(syscall(SYS_mmap, nullptr, size, protection, flags, m_memory, offset));
+void* OpenWebcam::map(void* address, std::size_t size, int protection, int flags, off_t offset) {
+    const auto mapped = [](auto... arguments) {
+        return reinterpret_cast<void*>(syscall(SYS_mmap, arguments...));
+    };
+    // The page behind it is nobody's, as it may be anywhere.
+    if (!(flags & MAP_FIXED))
+        address = mapped(nullptr, size + pageSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    return mapped(address, size, protection, flags | MAP_FIXED, m_memory, offset);
 }
 
 void OpenWebcam::describeBuffer(v4l2_buffer& buffer) const {
     buffer.length = static_cast<std::uint32_t>(bufferSize());
     buffer.m.offset = static_cast<std::uint32_t>(buffer.index * bufferSize());
     buffer.flags = V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC;
+    const auto isThisOne = [&](const Filled& filled) { return filled.index == buffer.index; };
+    if (std::find(m_empty.begin(), m_empty.end(), buffer.index) != m_empty.end())
+        buffer.flags |= V4L2_BUF_FLAG_QUEUED;
+    else if (std::any_of(m_filled.begin(), m_filled.end(), isThisOne))
+        buffer.flags |= V4L2_BUF_FLAG_DONE;
 }
 
 int OpenWebcam::fetch(v4l2_buffer& buffer) {
@@ -363,7 +384,7 @@ int OpenWebcam::fetch(v4l2_buffer& buffer) {
     const std::size_t stride = row + m_webcam->rowPadding;
     if (row == 0)
         std::memcpy(pixels, picture.data(), std::min(picture.size(), bufferSize()));
-    for (std::size_t y = 0; row != 0 && (y + 1) * row <= picture.size(); ++y)
+    for (std::size_t y = 0; row != 0 && y < mode.height && (y + 1) * row <= picture.size(); ++y)
         std::memcpy(pixels + y * stride, picture.data() + y * row, row);
 
     buffer.index = filled.index;

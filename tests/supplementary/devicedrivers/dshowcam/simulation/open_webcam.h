@@ -26,7 +26,7 @@ public:
     int descriptor() const { return m_timer; }
     /// 0 or the error's number.
     int request(unsigned long code, void* argument);
-    void* map(std::size_t size, int protection, int flags, off_t offset);
+    void* map(void* address, std::size_t size, int protection, int flags, off_t offset);
     // After something has changed
     void makeUpForTime();
     void setTimer();

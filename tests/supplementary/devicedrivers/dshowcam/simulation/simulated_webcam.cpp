@@ -203,7 +203,7 @@ int ioctl(int descriptor, unsigned long code, ...) {
 
 void* mmap(void* address, std::size_t size, int protection, int flags, int descriptor, off_t offset) {
     if (OpenWebcam* const webcam = openWebcam(descriptor))
-        return webcam->map(size, protection, flags, offset);
+        return webcam->map(address, size, protection, flags, offset);
     return reinterpret_cast<void*>(syscall(SYS_mmap, address, size, protection, flags, descriptor, offset));
 }
 void* mmap64(void*, std::size_t, int, int, int, off_t) __attribute__((alias("mmap")));

@@ -1,6 +1,7 @@
 #include "tests/supplementary/devicedrivers/genicam/stub_camera/stub_camera.h"
 
 #include "common/data/video_data_type.h"
+#include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/driver/transports.h"
 #include "supplementary/devicedrivers/genicam/genicam_grabber_thread.h"
 #include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
@@ -119,7 +120,8 @@ bool StubStream::stopStreaming() {
 // The camera
 
 StubCamera::StubCamera(std::shared_ptr<StubDevice> device)
-    : m_nodes(std::make_unique<GenApi::NodeMap>(description())),
+    : m_device(device),
+      m_nodes(std::make_unique<GenApi::NodeMap>(description())),
       m_stream(std::make_shared<StubStream>(device)) {
     m_nodes->connectPort(device->port);
 }
@@ -165,12 +167,12 @@ std::shared_ptr<GenicamCameraManager> makeCameraManager(const std::string&, Came
     return std::make_shared<StubManager>(services);
 }
 
-StubManager::StubManager(CameraServices& services) : GenicamCameraManager(services) {
+StubManager::StubManager(CameraServices& services) : TransportManager(services) {
     latest = this;
 }
 
 StubManager::~StubManager() {
-    connectCamera({}, nullptr);
+    release();
 }
 
 QStringList StubManager::deviceList(QStringList* displayNames) {
@@ -184,31 +186,12 @@ QStringList StubManager::deviceList(QStringList* displayNames) {
     return identifiers;
 }
 
-GenicamCameraHandle StubManager::connectCamera(const QString& identifier, const void*) {
-    const Exchange exchange(*this);
-    endRecord();
-    const std::lock_guard lock(m_mutex);
-    unregisterCameraInUse(m_identifier);
-    m_camera.reset();
-    m_identifier.clear();
+GenicamCameraHandle StubManager::makeCamera(const QString& identifier) {
     const auto device = findDevice(identifier);
-    if (!device || isCameraInUse(identifier))
-        return {};
-    if (device->refusesConnections) {
-        tellFailure("Failed to connect to camera", "Another program uses the camera.");
-        return {};
-    }
-    forgetFailure();
-    m_camera = std::make_shared<StubCamera>(device);
-    m_identifier = identifier;
-    m_lossesBefore = device->losses;
-    registerCameraInUse(identifier, nullptr);
-    return m_camera;
-}
-
-GenicamCameraHandle StubManager::currentCamera(void*) const {
-    const std::lock_guard lock(m_mutex);
-    return m_camera;
+    if (!device || device->refusesConnections)
+        throw GenICam_3_1::RuntimeException("Another program uses the camera.");
+    m_lossesBefore = device->losses.load();
+    return std::make_shared<StubCamera>(device);
 }
 
 void StubManager::settingsDialogCreated(bool) {
@@ -224,7 +207,6 @@ void StubManager::settingsDialogCreated(bool) {
 }
 
 bool StubManager::canStartStreaming() const {
-    const std::lock_guard lock(m_mutex);
-    const auto device = findDevice(m_identifier);
-    return device && device->losses == m_lossesBefore;
+    const auto camera = std::static_pointer_cast<StubCamera>(currentCamera());
+    return camera && camera->device().isPluggedIn && camera->device().losses == m_lossesBefore;
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
 #include "supplementary/devicedrivers/genicam/genicam_stream.h"
+#include "supplementary/devicedrivers/genicam/transport_manager.h"
 #include "tests/supplementary/devicedrivers/genapi/memory_port.h"
 
 #include <atomic>
@@ -79,6 +79,7 @@ public:
     GenApi::NodeMap* nodeMap() const override { return m_nodes.get(); }
     std::shared_ptr<GenicamStream> stream() const override { return m_stream; }
     bool releaseDevice(bool) override;
+    const StubDevice& device() const { return *m_device; }
 
     bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
     bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
@@ -87,12 +88,13 @@ public:
 private:
     bool start();
 
+    const std::shared_ptr<StubDevice> m_device;
     const std::unique_ptr<GenApi::NodeMap> m_nodes;
     const std::shared_ptr<StubStream> m_stream;
     std::unique_ptr<class GenicamGrabberThread> m_grabber;
 };
 
-class StubManager : public GenicamCameraManager {
+class StubManager : public TransportManager {
 public:
     explicit StubManager(CameraServices& services);
     ~StubManager() override;
@@ -102,13 +104,10 @@ public:
 
     QStringList deviceList(QStringList* displayNames) override;
     Identity identity(const QString& identifier) override { return {{}, {}, identifier}; }
-    GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override {
         return connectCamera(identifier, settings);
     }
-    GenicamCameraHandle currentCamera(void* settings) const override;
-    QString currentIdentifier(Description*) const override { return m_identifier; }
-    QString displayName(const QString& name) override { return name; }
+    QString currentIdentifier(Description*) const override { return wantedCamera(); }
     void forceIP(const QString&, const QString&, std::uint64_t) override {}
     void multicast(const QString&, const QString&) override {}
     void forceReconnection(const QString&) override {}
@@ -123,9 +122,8 @@ public:
     int settingsChanges = 0;
 
 private:
-    mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
-    GenicamCameraHandle m_camera;
-    QString m_identifier;
-    int m_lossesBefore = 0;
+    GenicamCameraHandle makeCamera(const QString& identifier) override;
+    GigeConfig* takeSettings(const void*) override { return nullptr; }
+
+    std::atomic<int> m_lossesBefore = 0;
 };

@@ -158,9 +158,7 @@ TEST_F(Usb3Test, AppliesSettingsAndTellsTheHost) {
     U3VConfig wanted;
     wanted.transferLimit = 5;
     manager->onCameraSettingsChanged("U3V01", true, false, &wanted);
-    U3VConfig inForce;
-    EXPECT_TRUE(manager->currentCamera(&inForce));
-    EXPECT_EQ(inForce.transferLimit, 5);
+    EXPECT_TRUE(manager->currentCamera());
     EXPECT_EQ(settings.transferLimit, 5);
     EXPECT_EQ(services.reports, 1);
     bus().unplug(device);

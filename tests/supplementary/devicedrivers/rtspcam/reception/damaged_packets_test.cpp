@@ -13,6 +13,9 @@ TEST(Reception, SurvivesAnyPackets) {
         "\x41picture",
         SentPackets::bytes({0x7c, 0x85, 1, 2, 3}),
         SentPackets::bytes({0x7c, 0x45, 1, 2, 3}),
+        SentPackets::bytes({0x7c, 0x87, 1, 0, 0, 1, 0x68}),
+        SentPackets::bytes({0x7c, 0x47, 9, 0, 0, 1, 0x65, 1}),
+        SentPackets::bytes({0, 0, 0, 1, 0x67, 1, 0, 0, 1, 0x68, 2, 0, 0, 1, 0x65, 7}),
         SentPackets::bytes({0x78, 0, 2, 0x67, 1, 0, 2, 0x68, 1, 0, 3, 0x65, 1, 2}),
         SentPackets::bytes({0, 0, 0, 0, 65, 255, 80, 60, 0, 4, 0, 0, 0, 0, 0, 128}) + QByteArray(130, 9),
         SentPackets::bytes({0, 0, 0, 2, 65, 255, 80, 60, 0, 4, 0, 0, 1, 2, 3})};

@@ -104,6 +104,39 @@ TEST(H264Reception, PrefersTheParameterSetsOfTheStreamOnceBothHaveCome) {
     EXPECT_EQ(frame.partB, "AAAAAWjLjLIAAAAB");
 }
 
+TEST(H264Reception, KeepsOnePictureSetOfEachNumber) {
+    Depacketizer depacketizer(described);
+    SentPackets camera;
+    const QByteArray another = QByteArray::fromHex("6848e3c8"), newer = QByteArray::fromHex("68cb8cb3");
+    const auto frames =
+        framesOf(depacketizer, {camera.packet(sequenceSet), camera.packet(pictureSet), camera.packet(another),
+                                camera.packet(newer), camera.packet(keySlice, true)});
+    ASSERT_EQ(frames.size(), 1u);
+    EXPECT_EQ(QByteArray::fromBase64(frames[0].partB), startCode + newer + startCode + another + startCode);
+}
+
+/// With start codes in it, be it in one packet or in several.
+TEST(H264Reception, TakesAKeyFrameApartThatComesAsOneUnitWithItsParameterSets) {
+    const QByteArray shortCode = startCode.mid(1);
+    for (const QByteArray& unit : {sequenceSet + startCode + pictureSet + startCode + keySlice,
+                                   startCode + sequenceSet + startCode + pictureSet + startCode + keySlice,
+                                   shortCode + sequenceSet + shortCode + pictureSet + shortCode + keySlice})
+        for (const bool isFragmented : {false, true}) {
+            SCOPED_TRACE(testing::Message() << unit.toHex().data() << isFragmented);
+            Depacketizer depacketizer({96});
+            SentPackets camera;
+            const auto frames =
+                framesOf(depacketizer, isFragmented ? std::vector{camera.packet(fragment(unit, 0, 6)),
+                                                                  camera.packet(fragment(unit, 6, 3)),
+                                                                  camera.packet(fragment(unit, 9, 99), true)}
+                                                    : std::vector{camera.packet(unit, true)});
+            ASSERT_THAT(payloads(frames), ElementsAre(startCode + keySlice));
+            EXPECT_TRUE(frames[0].isKeyFrame);
+            EXPECT_EQ(QByteArray::fromBase64(frames[0].partA), startCode + sequenceSet + startCode);
+            EXPECT_EQ(QByteArray::fromBase64(frames[0].partB), startCode + pictureSet + startCode);
+        }
+}
+
 TEST(H264Reception, LeavesOutWhatLacksItsStart) {
     Depacketizer depacketizer(described);
     SentPackets camera;

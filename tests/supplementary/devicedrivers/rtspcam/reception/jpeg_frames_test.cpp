@@ -130,6 +130,25 @@ TEST(JpegReception, RestoresTheHeaders) {
     }
 }
 
+/// Some cameras send the last 8 bits of what is too large for a byte.
+TEST(JpegReception, KnowsLargeSizesByWhatIsLeftOfThem) {
+    const struct {
+        int width, height;
+        const char* inHeaders;
+    } cases[] = {{2560, 1440, "05a00a00"},
+                 {2560, 1920, "07800a00"},
+                 {2304, 1296, "05100900"},
+                 {3840, 2160, "08700f00"},
+                 {512, 1536, "06000200"}};
+    for (const auto& [width, height, inHeaders] : cases) {
+        Depacketizer depacketizer({Rtp::jpegPayloadType});
+        SentPackets camera{Rtp::jpegPayloadType};
+        const Picture picture{.width = width, .height = height};
+        const QByteArray payload = payloadOf(framesOf(depacketizer, picture.packets(camera)));
+        EXPECT_EQ(payload.mid(payload.indexOf("\xff\xc0") + 5, 4).toHex(), inHeaders);
+    }
+}
+
 TEST(JpegReception, GivesThePictureThatWasSent) {
     for (const int quality : {7, 50, 90})
         for (const int columnSampling : {1, 2}) {

@@ -1,0 +1,51 @@
+#include "supplementary/devicedrivers/genicam/transport_manager.h"
+
+#include "supplementary/devicedrivers/genapi/exceptions.h"
+
+#include <utility>
+
+GenicamCameraHandle TransportManager::connectCamera(const QString& identifier, const void* settings) {
+    const Exchange exchange(*this);
+    release();
+    if (identifier.isEmpty())
+        return {};
+    if (isCameraInUse(identifier)) {
+        tellFailure("Failed to connect to camera", "Another camera of this program uses it already.");
+        return {};
+    }
+    // From now on it is this device's, whether or not it can be connected yet.
+    m_identifier = identifier;
+    setConfigText(services().config().cameraIdentifier, identifier.toStdString());
+    registerCameraInUse(identifier, takeSettings(settings));
+    try {
+        const GenicamCameraHandle camera = makeCamera(identifier);
+        forgetFailure();
+        m_isLost = false;
+        const std::lock_guard lock(m_mutex);
+        m_camera = camera;
+    } catch (const GenICam_3_1::RuntimeException& problem) {
+        tellFailure("Failed to connect to camera", problem.what());
+    } catch (const std::exception& problem) {
+        tellFailure("Failed to communicate with camera.", problem.what());
+    }
+    return currentCamera();
+}
+
+void TransportManager::release() {
+    std::unique_lock lock(m_mutex);
+    const GenicamCameraHandle camera = std::exchange(m_camera, nullptr);
+    lock.unlock();
+    m_isLost = true;
+    if (camera)
+        camera->disconnect();
+    unregisterCameraInUse(std::exchange(m_identifier, {}));
+}
+
+GenicamCameraHandle TransportManager::currentCamera() const {
+    const std::lock_guard lock(m_mutex);
+    return m_camera;
+}
+
+void TransportManager::storeName(const QString& name) {
+    setConfigText(services().config().displayName, displayName(name).toStdString());
+}
