@@ -185,8 +185,7 @@ void LogFile::write(const Log::Item& item) {
         return;
     // A crash takes along what waits.
     const std::uint64_t last = m_impl->written + m_impl->items.size();
-    m_impl->isLate =
-        !m_impl->changed.wait_for(lock, writeLimit, [&] { return m_impl->written >= last; });
+    m_impl->isLate = !m_impl->changed.wait_for(lock, writeLimit, [&] { return m_impl->written >= last; });
 }
 
 } // namespace Common

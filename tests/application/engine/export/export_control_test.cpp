@@ -209,7 +209,8 @@ TEST_F(ExportControlTest, RefusesWhatCannotBeExported) {
     const ExportSettingsHandle reversed = request({2});
     reversed->startTime = RecordedFrames::timeOf(5);
     reversed->stopTime = RecordedFrames::timeOf(2);
-    EXPECT_EQ(raisedText([&] { operations->startExport(reversed); }), "The start time is later than the stop time");
+    EXPECT_EQ(raisedText([&] { operations->startExport(reversed); }),
+              "The start time is later than the stop time");
     EXPECT_THAT(announced, IsEmpty());
 
     fakeExportFilter.results.clear();
