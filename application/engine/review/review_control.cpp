@@ -69,8 +69,12 @@ void ReviewControl::start(bool applyStartFromBeginning) {
     ReviewTimeLine& timeLine = ReviewTimeLine::instance();
     ReviewManager::Span span = timeLine.span();
     const bool fromBeginning = applyStartFromBeginning && theApplication->reviewSettings().StartFromBeginning;
-    if (fromBeginning || !hasFrameAhead(span))
-        span.current = span.start;
+    try {
+        if (fromBeginning || !hasFrameAhead(span))
+            span.current = span.start;
+    } catch (const GivenUp&) {
+        return;
+    }
     if (m_clock || theApplication->recordingsManager()->activeRecordingInfo() != recording)
         return;
     m_clock = boost::make_shared<ReviewManager>(span);

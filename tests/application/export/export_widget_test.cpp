@@ -24,6 +24,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTemporaryDir>
+#include <QTimer>
 
 using namespace Ostrel;
 using namespace testing;
@@ -354,9 +355,9 @@ TEST_F(ExportWidgetTest, StartsWithoutTheEstimate) {
     reader->hold(true);
     choose("Entire Timeline");
     EXPECT_EQ(startButton()->toolTip(), "Not ready for export\nUpdating required space");
+    QTimer::singleShot(100, pane.get(), [this] { reader->hold(false); });
     startButton()->click();
     EXPECT_TRUE(theApplication->operationManager()->isExporting(0));
-    reader->hold(false);
     EXPECT_TRUE(waitFor([this] { return !program.questions.heard.isEmpty(); }));
     EXPECT_THAT(program.questions.heard.value(0).toStdString(), StartsWith("Export complete!"));
 }
