@@ -23,7 +23,7 @@ public:
     ~SpaceRequiredUpdater() override;
 
     void start();
-    /// Ends it, without a result, after the stream that it is at. `sigFinished` follows.
+    /// Ends it, without a result, after the frame that it is at.
     void stop() { m_thread.request_stop(); }
 
     struct Result {
@@ -41,7 +41,7 @@ signals:
 
 private:
     void run(const std::stop_token& stop);
-    std::uint64_t requiredBytes(const Stream& stream) const;
+    std::uint64_t requiredBytes(const Stream& stream, const std::stop_token& stop) const;
 
     const std::vector<Stream> m_streams;
     const Common::Timestamp m_start;
