@@ -144,6 +144,9 @@ void ExportSpace::leaveUpdater() {
 }
 
 void ExportSpace::onFinished() {
+    // One that was left may have told it just before.
+    if (!m_updater || !m_updater->hasFinished())
+        return;
     m_busy.stop();
     const std::unique_ptr<SpaceRequiredUpdater> updater = std::move(m_updater);
     showRequired(updater->result().bytes, updater->result().error);

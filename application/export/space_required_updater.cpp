@@ -41,6 +41,7 @@ SpaceRequiredUpdater::~SpaceRequiredUpdater() {
 void SpaceRequiredUpdater::start() {
     m_thread = std::jthread([this](const std::stop_token& stop) {
         run(stop);
+        m_hasFinished = true;
         emit sigFinished();
     });
 }

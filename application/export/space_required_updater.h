@@ -2,6 +2,7 @@
 
 #include "application/engine/cameras/camera.h"
 
+#include <atomic>
 #include <optional>
 #include <thread>
 #include <vector>
@@ -31,6 +32,7 @@ public:
         std::optional<double> bytes;
         QString error;
     };
+    bool hasFinished() const { return m_hasFinished; }
     /// Once it has finished; else this waits.
     const Result& result();
 
@@ -48,6 +50,7 @@ private:
     const Common::Timestamp m_stop;
     /// The thread's, until it has ended.
     Result m_result;
+    std::atomic<bool> m_hasFinished = false;
     std::jthread m_thread;
 };
 

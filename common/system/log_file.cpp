@@ -129,6 +129,8 @@ struct LogFile::Impl {
         if (System::createDirectory(path.parent_path()))
             open(0);
         std::unique_lock lock(mutex);
+        isOpened = true;
+        changed.notify_all();
         while (true) {
             changed.wait(lock, [this] { return !items.empty() || isEnding; });
             if (items.empty())
@@ -150,6 +152,7 @@ struct LogFile::Impl {
     // Guarded by the mutex. What waits stays in front until it is written.
     std::deque<Log::Item> items;
     std::uint64_t written = 0;
+    bool isOpened = false;
     bool isLate = false;
     bool isEnding = false;
 
@@ -164,6 +167,8 @@ LogFile::LogFile(const std::string& path, std::int32_t sizeCap, bool includeSour
     m_impl->includeSource = includeSource;
     m_impl->archive = archive;
     m_impl->end = askInBackground([impl = m_impl] { impl->run(); });
+    std::unique_lock lock(m_impl->mutex);
+    m_impl->isLate = !m_impl->changed.wait_for(lock, writeLimit, [this] { return m_impl->isOpened; });
 }
 
 LogFile::~LogFile() {

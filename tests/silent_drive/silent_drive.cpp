@@ -171,7 +171,11 @@ SilentDrive::SilentDrive(const std::string& folder) {
     drive().folder[folder.size()] = 0;
     const std::lock_guard lock(drive().mutex);
     drive().calls.clear();
-    drive().isWatched = drive().isSilent = true;
+    drive().isWatched = true;
+    // Some may be open already.
+    for (int file = 0; file < 1024; ++file)
+        opened(file, isBelow(nameOf(file).c_str()));
+    drive().isSilent = true;
 }
 
 SilentDrive::~SilentDrive() {

@@ -159,19 +159,19 @@ TEST_F(ExportControlTest, TheWindowGoesOnWhileASlowDriveTakesTheLastBytes) {
 }
 
 TEST_F(ExportControlTest, WhatADriveNeverTakesIsLeftBehind) {
-    std::atomic<bool> isGone = true;
+    std::atomic<bool> isGone = true, isWriting = false;
     fakeExportFilter.onCall = [&](const std::string& call) {
-        while (call.starts_with("writeFrame") && isGone)
+        while ((isWriting = call.starts_with("writeFrame")) && isGone)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
     addStream("Cam 1", 10);
     operations->startExport(request({1}));
+    ASSERT_TRUE(waitFor([&] { return isWriting.load(); }));
     operations->stopExport();
     ASSERT_TRUE(awaitEnd());
     EXPECT_FALSE(operations->isExporting(0));
-    EXPECT_THAT(application->messages(),
-                ElementsAre("The last export to \"" + folder.path() +
-                            "\" isn't complete yet: its drive doesn't answer."));
+    EXPECT_THAT(application.messages(), ElementsAre("The last export to \"" + folder.path() +
+                                                    "\" isn't complete yet: its drive doesn't answer."));
     // It still has the filter.
     const boost::weak_ptr<ExportFilterWrapper> former = filter;
     filter = openFilter("fake export filter");

@@ -311,7 +311,7 @@ TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
     {
         const SilentDrive drive(folder.path().toStdString());
         recordings.addEvent(at(10), true, "Event");
-        application->operationManager()->startReview(false);
+        EXPECT_THAT(recordings.activeRecordingInfo()->events, IsEmpty());
         recordings.closeActiveRecording();
         EXPECT_FALSE(recordings.openRecording("other"));
         EXPECT_FALSE(recordings.renameRecording("other", "renamed"));
