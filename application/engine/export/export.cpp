@@ -116,12 +116,17 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
 
 Export::~Export() {
     if (m_impl->writer.joinable()) {
-        m_impl->queue.abandon();
-        m_impl->receivers.close();
-        // The writer may be waiting for an answer about a file, that only this thread can bring.
-        m_impl->filter->cancelWriting();
+        letGo();
         m_impl->wait();
     }
+}
+
+void Export::letGo() {
+    m_impl->queue.abandon();
+    m_impl->receivers.close();
+    m_impl->receivers.removeAll();
+    // The writer may be waiting for an answer about a file, that only the main thread can bring.
+    m_impl->filter->cancelWriting();
 }
 
 void Export::start() {
