@@ -82,7 +82,7 @@ HandedOver handOverRecording(const Records& records, bool isLast,
             parts.push_back({record, path});
     }
     const boost::shared_ptr<Record> kept = keptInMemory(records);
-    if (parts.empty() && !kept && !records.empty())
+    if (isLast && parts.empty() && !kept && !records.empty())
         announce(Common::Log::Warning, "Nothing has been recorded.");
     const bool isStillWritten = std::ranges::any_of(parts, [&](const Part& part) {
         return std::ranges::any_of(givenUp, [&](const auto& other) {

@@ -114,6 +114,7 @@ struct Record::Impl {
     Lumetra::ExportFilter::EventMarkers markers;
     /// The files are open, and have them: later ones go there at once.
     bool areMarkersWritten = false;
+    bool hasBegun = false;
     std::uint64_t droppedFrames = 0;
     std::size_t framesAtStop = 0;
     QString recordingPath;
@@ -194,6 +195,7 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
             return;
         answer = queue.add(frame, memory, removed);
         heldFrames = queue.frameCount(camera);
+        hasBegun |= answer == RecordQueue::Answer::Taken && frame->source() != CameraFrame::Earlier;
         if (answer == RecordQueue::Answer::Lost)
             isFirstDrop = droppedFrames++ == 0;
     }
@@ -417,6 +419,15 @@ void Record::Impl::closeFiles() {
 }
 
 // What it is and does
+
+bool Record::isInMemory() const {
+    return m_impl->inMemory;
+}
+
+bool Record::hasBegun() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->hasBegun;
+}
 
 std::set<CameraKey> Record::cameras() const {
     std::set<CameraKey> keys;

@@ -47,6 +47,9 @@ public:
     /// In place of `close`, for one whose drive doesn't answer. It must live on: its thread still uses it.
     void abandon();
 
+    bool isInMemory() const;
+    /// It has taken a frame of its own: no earlier one, nor one of a pause.
+    bool hasBegun() const;
     /// Those that it is attached to.
     std::set<CameraKey> cameras() const;
     /// In memory mode it keeps them, until the frames are written out or for their review.

@@ -13,6 +13,7 @@
 #include <boost/make_shared.hpp>
 
 #include <QCoreApplication>
+#include <QScopedValueRollback>
 
 #include <algorithm>
 #include <mutex>
@@ -22,8 +23,6 @@ namespace Ostrel {
 namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
-/// H.264 cameras send a key frame more often; others may wait for a trigger.
-constexpr int handOverLimitMs = 5000;
 constexpr int renewalDelayMs = 1000;
 
 Application::RecordSettings currentSettings() {
@@ -121,7 +120,7 @@ void RecordingControl::reopenFormats() {
 // Starting
 
 bool RecordingControl::isRecording(CameraKey camera) const {
-    const bool isRunning = !m_records.empty() || !m_writeOut.isEmpty();
+    const bool isRunning = !m_records.empty() || m_writeOut.isAwaited();
     return isRunning && (camera == 0 || m_cameras.count(camera) > 0);
 }
 
@@ -156,14 +155,17 @@ void RecordingControl::start() {
     const Start start = isRefused ? Start() : createRecords();
     for (const auto& [key, camera] : m_cameras)
         m_relays[key] = boost::make_shared<FrameRelay>();
-    take(start.records);
+    m_records = start.records;
+    giveCameras({}, m_records);
+    if (!m_records.empty())
+        m_frameCounts = std::make_unique<FrameCounts>(*m_records.front());
     const auto tellRefusals = [&] {
         for (const std::string& refusal : start.refusals)
             announce(Common::Log::Error, refusal);
     };
     const bool areLive = m_live.start(keysOf(m_cameras), isRecording(0), true);
     // Somebody may have stopped it before the drivers were done: it ends as any other.
-    if (!m_writeOut.isEmpty())
+    if (m_writeOut.isAwaited())
         return;
     if (!areLive) {
         tellRefusals();
@@ -232,6 +234,7 @@ boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr
     QObject::connect(
         record->sink().get(), &FileSink::sigLeftOut, &m_manager,
         [this, created = boost::weak_ptr<Record>(record)](CameraKey camera, bool isLeftOut) {
+            goOver();
             if (std::ranges::find(m_records, created.lock()) != m_records.end() && m_cameras.count(camera))
                 m_cameras.at(camera)->setLeftOut(isLeftOut);
         },
@@ -239,14 +242,18 @@ boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr
     return record;
 }
 
-/// From now on they are the recording. The first one counts the frames.
-void RecordingControl::take(const Records& records) {
-    m_records = records;
-    m_isInMemory = currentSettings().UseMemoryRecording;
-    m_frameCounts = records.empty() ? nullptr : std::make_unique<FrameCounts>(*records.front());
-    for (const auto& record : records)
-        for (const auto& [key, relay] : m_relays)
+/// All formats of a recording begin with the same frame, behind the last one of those before.
+void RecordingControl::giveCameras(const Records& from, const Records& to) {
+    for (const auto& [key, relay] : m_relays) {
+        const auto held = relay->holdFrames();
+        for (const auto& record : from)
+            relay->removeFrameListener(record.get());
+        for (const auto& record : to) {
             record->attach(key, relay);
+            if (m_cameras.at(key)->state().isPaused())
+                record->togglePause({key});
+        }
+    }
 }
 
 void RecordingControl::announceStart() {
@@ -289,18 +296,18 @@ void RecordingControl::attach(const std::set<CameraKey>& cameras) {
 
 void RecordingControl::togglePause(const std::set<CameraKey>& cameras) {
     std::set<CameraKey> toggled;
-    for (const auto& record : m_records)
-        toggled.merge(record->togglePause(cameras));
+    for (const Records* const records : {&m_records, &m_next})
+        for (const auto& record : *records)
+            toggled.merge(record->togglePause(cameras));
     for (const CameraKey key : toggled)
         emit m_manager.sigPauseRecord(key, !m_cameras.at(key)->state().isPaused());
 }
 
 void RecordingControl::addEvent() {
     const Common::Timestamp time = Common::Timestamp::now();
+    goOver();
     // It belongs to these, whatever ends or begins while its name is typed.
-    Records records = m_records;
-    // A camera may still be on its way from one to the next.
-    records.insert(records.end(), m_former.begin(), m_former.end());
+    const Records records = m_records;
     if (records.empty())
         return;
     // Nobody types two names at once.
@@ -328,18 +335,15 @@ void RecordingControl::addEvent(const Records& records, Common::Timestamp time, 
 }
 
 void RecordingControl::onTick() {
+    goOver();
     showFrameCounts();
-    if (m_handOver.isValid() &&
-        (m_handOver.hasExpired(handOverLimitMs) ||
-         std::ranges::all_of(m_relays, [](const auto& relay) { return relay.second->isSucceeded(); })))
-        endHandOver();
     const Application::RecordSettings settings = currentSettings();
     if (m_records.empty() || settings.RecordDurationSeconds == 0 ||
         quint64(m_sinceStart.elapsed()) / 1000 < settings.RecordDurationSeconds)
         return;
     if (!settings.AutoRestartRecording)
         stop(false);
-    else if (!m_handOver.isValid() && (!m_refused.isValid() || m_refused.hasExpired(renewalDelayMs)))
+    else if (!m_isRenewing && (!m_refused.isValid() || m_refused.hasExpired(renewalDelayMs)))
         renew();
 }
 
@@ -347,6 +351,7 @@ void RecordingControl::onTick() {
 
 /// Nobody may be there to begin it again: the running one goes on until the next one does.
 void RecordingControl::renew() {
+    const QScopedValueRollback renewing(m_isRenewing, true);
     const Start next = Record::checkMemoryLimit(true, nullptr)
                            ? createRecords()
                            : Start{{}, {"The memory limit has been surpassed."}};
@@ -361,33 +366,56 @@ void RecordingControl::renew() {
         return;
     }
     m_refused.invalidate();
-
-    std::set<CameraKey> paused;
-    for (const auto& [key, camera] : m_cameras)
-        if (camera->state().isPaused())
-            paused.insert(key);
-    m_former = m_records;
-    for (const auto& [key, relay] : m_relays)
-        relay->gatherSuccessors();
-    showFrameCounts();
-    take(next.records);
-    for (const auto& record : m_records)
-        record->togglePause(paused);
-    for (const auto& [key, relay] : m_relays)
-        relay->letThemSucceed();
-    m_handOver.start();
-
-    announceStart();
+    renewStreams();
+    // Somebody may have stopped it meanwhile.
+    const bool isRunning = !m_records.empty();
+    if (isRunning)
+        giveCameras(m_next.empty() ? m_records : m_next, next.records);
+    goOver();
+    // One that has waited for its first frame until now bears the time at which it was made.
+    dropNext();
+    m_next = next.records;
+    if (!isRunning) {
+        dropNext();
+        return;
+    }
+    m_nextCounts = std::make_unique<FrameCounts>(*m_next.front());
+    m_sinceStart.start();
     tellRefusals();
 }
 
-void RecordingControl::endHandOver() {
-    m_handOver.invalidate();
+/// Some cameras send a key frame only when their stream is set up. When nobody keeps that any more, the next
+/// recording couldn't show anything.
+void RecordingControl::renewStreams() {
+    std::set<CameraKey> cameras;
     for (const auto& [key, relay] : m_relays)
-        relay->endSuccession();
-    for (const auto& record : m_former)
+        if (!relay->canBegin())
+            cameras.insert(key);
+    if (cameras.empty() || m_live.isBusy())
+        return;
+    interrupt(cameras);
+    m_live.start(cameras, true, true);
+}
+
+/// The next recording is the running one from its first frame on.
+void RecordingControl::goOver() {
+    if (std::ranges::none_of(m_next, [](const auto& record) { return record->hasBegun(); }))
+        return;
+    showFrameCounts();
+    const Records former = std::exchange(m_records, std::exchange(m_next, {}));
+    m_frameCounts = std::move(m_nextCounts);
+    for (const auto& record : former)
         record->stop(false);
-    m_writeOut.add(std::exchange(m_former, {}));
+    m_writeOut.add(former);
+    announceStart();
+}
+
+/// Its files are empty, and go without a word.
+void RecordingControl::dropNext() {
+    for (const auto& record : m_next)
+        record->stop(true);
+    if (!m_next.empty())
+        m_writeOut.add(std::exchange(m_next, {}));
 }
 
 void RecordingControl::showFrameCounts() {
@@ -407,12 +435,15 @@ void RecordingControl::showFrameCounts() {
 
 void RecordingControl::stop(bool abort) {
     if (!m_records.empty()) {
+        // From now on no frame comes any more that would make it the running one.
+        giveCameras(m_next, {});
+        goOver();
+        dropNext();
         emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
-        if (m_handOver.isValid())
-            endHandOver();
+        const QString reason = backlog();
         for (const auto& record : m_records)
             record->stop(abort);
-        m_writeOut.addLast(std::exchange(m_records, {}), backlog());
+        m_writeOut.addLast(std::exchange(m_records, {}), reason);
     }
     if (abort)
         m_writeOut.giveUp();
@@ -420,7 +451,7 @@ void RecordingControl::stop(bool abort) {
 
 /// Why there may be frames left to write.
 QString RecordingControl::backlog() const {
-    if (m_isInMemory)
+    if (m_records.front()->isInMemory())
         return "Writing out frames stored in memory to disk.";
     const QString cameras = m_cameras.size() == 1 ? m_cameras.begin()->second->name()
                                                   : QStringLiteral("%1 cameras").arg(m_cameras.size());
@@ -434,6 +465,8 @@ QString RecordingControl::backlog() const {
 /// One that can't begin costs the others nothing. One that has begun ends all: what it lacks may be
 /// what the user relies on.
 void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
+    // It may have refused its first frame.
+    goOver();
     if (std::find(m_records.begin(), m_records.end(), record) == m_records.end())
         return;
     const bool goesOn =

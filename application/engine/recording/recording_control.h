@@ -22,7 +22,8 @@ class OperationManager;
 /// its own for each chosen format. The main thread's own.
 ///
 /// A recording ends so: `stop` gives its `Record`s to the `WriteOut`, from which they come back for the
-/// registry. With automatic restart `renew` first has the next recording take over the cameras.
+/// registry. With automatic restart `renew` gives the cameras to the next recording. That is the running one
+/// from its first frame on, which may come hours later, as some cameras wait for a trigger.
 class RecordingControl {
 public:
     RecordingControl(OperationManager& manager, LiveCameras& live);
@@ -61,7 +62,7 @@ private:
     Start createRecords();
     boost::shared_ptr<Record> createRecord(const boost::shared_ptr<FileSink>& format,
                                            Common::Timestamp startTime);
-    void take(const Records& records);
+    void giveCameras(const Records& from, const Records& to);
     void announceStart();
     void giveUpStart();
     void startLater();
@@ -69,7 +70,9 @@ private:
     void addEvent(const Records& records, Common::Timestamp time, const QString& name);
 
     void renew();
-    void endHandOver();
+    void renewStreams();
+    void goOver();
+    void dropNext();
 
     void onFailure(const boost::shared_ptr<Record>& record);
     QString backlog() const;
@@ -86,23 +89,22 @@ private:
 
     /// One for each format; none: no recording takes frames.
     Records m_records;
-    /// The one before, while the next recording takes over the cameras.
-    Records m_former;
+    /// The next recording, until it has a frame.
+    Records m_next;
     /// Until all is written.
     std::map<CameraKey, CameraHandle> m_cameras;
     std::map<CameraKey, boost::shared_ptr<FrameRelay>> m_relays;
     WriteOut m_writeOut;
-    bool m_isInMemory = false;
     int m_eventCount = 0;
+    /// Since the start, or since the next recording was made.
     QElapsedTimer m_sinceStart;
-    /// Since the next recording was offered the cameras.
-    QElapsedTimer m_handOver;
+    bool m_isRenewing = false;
     /// Since the next recording couldn't begin; invalid when it could.
     QElapsedTimer m_refused;
     /// Runs as long as the recording.
     QTimer m_tick;
     struct FrameCounts;
-    std::unique_ptr<FrameCounts> m_frameCounts;
+    std::unique_ptr<FrameCounts> m_frameCounts, m_nextCounts;
 };
 
 } // namespace Ostrel

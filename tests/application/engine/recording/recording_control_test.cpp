@@ -386,6 +386,56 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     }
 }
 
+TEST_F(RecordingControl, TheNextOneBeginsWithItsFirstFrame) {
+    changeRecordSettings([](auto& record) {
+        record.RecordDurationSeconds = 1;
+        record.AutoRestartRecording = true;
+    });
+    const auto trigger = [] {
+        FakeCamera& camera = driver(3);
+        camera.awaitFetching();
+        const std::lock_guard lock(camera.mutex);
+        camera.answers = {{1, ++camera.nextValue}};
+        camera.isStopped = true;
+        camera.changed.notify_all();
+    };
+    const auto folders = [this] { return QDir(folder.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot); };
+    const auto record = [&, this] {
+        const std::size_t before = recorded(0).size();
+        trigger();
+        EXPECT_TRUE(waitFor([&] { return recorded(0).size() > before; }));
+    };
+    struct {
+        const char* then;
+        std::function<void()> act;
+        int recorded;
+    } const cases[] = {
+        {"it is stopped", [] {}, 1},
+        {"a frame comes", [&] { record(); }, 2},
+        {"it is paused", [&] { operations->togglePause({3}), trigger(), QThread::msleep(50); }, 1},
+        {"none comes for long",
+         [&] {
+             EXPECT_TRUE(waitFor(
+                 [&, now = folders()] { return folders().size() == now.size() && folders() != now; }));
+         },
+         1}};
+    driver(3).period = driver(5).period = std::chrono::microseconds(0);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.then);
+        const auto before = folders();
+        operations->startRecording();
+        record();
+        EXPECT_TRUE(waitFor([&] { return folders().size() == before.size() + 2; }));
+        c.act();
+        operations->addEvent();
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitFor([&] { return folders().size() == before.size() + c.recorded; }));
+        EXPECT_FALSE(recordings->activeRecordingKey().isEmpty());
+    }
+    EXPECT_THAT(application.messages(), Not(Contains("Nothing has been recorded.")));
+}
+
 TEST_F(RecordingControl, GoesOnUntilTheNextCanBegin) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;
