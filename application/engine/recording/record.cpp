@@ -9,6 +9,8 @@
 
 #include <boost/make_shared.hpp>
 
+#include <QDir>
+
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
@@ -124,6 +126,7 @@ struct Record::Impl {
     bool hasFailed = false;
     bool failedToBegin = false;
     bool isIncomplete = false;
+    bool isEmpty = true;
 };
 
 Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>& sink,
@@ -399,6 +402,8 @@ void Record::Impl::closeFiles() {
     } catch (...) {
         failure = Common::currentExceptionText();
     }
+    // Somebody may have deleted it meanwhile.
+    const bool isNothingThere = !sinkStarted || sink->removeEmpty() || QDir(record.recordingPath()).isEmpty();
 
     RecordQueue::Frames released;
     bool isTold = false;
@@ -406,6 +411,7 @@ void Record::Impl::closeFiles() {
         std::lock_guard lock(mutex);
         isTold = hasFailed;
         isIncomplete = !failure.empty();
+        isEmpty = isNothingThere;
         if (!keepsFrames && !failure.empty() && !queue.frames().empty()) {
             keepFrames();
             failure += stayInMemory;
@@ -480,6 +486,11 @@ int Record::queuedFrames() const {
 int Record::framesAtStop() const {
     std::lock_guard lock(m_impl->mutex);
     return int(m_impl->framesAtStop);
+}
+
+bool Record::isEmpty() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->isEmpty;
 }
 
 bool Record::isFinished() const {

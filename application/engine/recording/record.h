@@ -63,6 +63,8 @@ public:
     Common::Timestamp startTime() const;
     int queuedFrames() const;
     int framesAtStop() const;
+    /// Nothing of it lies on a drive. Known when it has finished.
+    bool isEmpty() const;
     /// It writes nothing more, and its files are closed.
     bool isFinished() const;
     /// It couldn't write, and has ended itself.

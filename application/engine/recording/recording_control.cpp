@@ -1,13 +1,13 @@
 #include "application/engine/recording/recording_control.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/cameras/live_cameras.h"
 #include "application/engine/displays.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operation_manager.h"
-#include "application/engine/recording/destination_check.h"
 #include "application/engine/settings.h"
 
 #include <boost/make_shared.hpp>
@@ -24,9 +24,15 @@ namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
 constexpr int renewalDelayMs = 1000;
+constexpr int patienceMs = 60'000;
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
+}
+
+bool goesOnByItself() {
+    const Application::RecordSettings settings = currentSettings();
+    return settings.RecordDurationSeconds != 0 && settings.AutoRestartRecording;
 }
 
 std::map<CameraKey, CameraHandle> selectedCameras() {
@@ -103,17 +109,18 @@ void RecordingControl::reopenFormats() {
             continue;
         try {
             m_openFormats += boost::make_shared<FileSink>(format, Operation::Record);
-            DestinationCheck::ask(format.destination);
         } catch (...) {
             announce(Common::Log::Error, Common::currentExceptionText());
+            continue;
         }
+        Common::askInBackground([format] {
+            const std::string problem = DestinationCheck::await(format.destination, format.format);
+            if (!problem.empty())
+                QMetaObject::invokeMethod(
+                    QCoreApplication::instance(), [problem] { announce(Common::Log::Warning, problem); },
+                    Qt::QueuedConnection);
+        });
     }
-    // All at once: one that is gone takes its time to tell.
-    for (const auto& format : qAsConst(m_openFormats))
-        if (const std::string problem =
-                DestinationCheck::await(format->settings().destination, format->format());
-            !problem.empty())
-            announce(Common::Log::Warning, problem);
     emit m_manager.sigRecordFileSinksCreated();
 }
 
@@ -131,17 +138,30 @@ void RecordingControl::start() {
         Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
     if (isRecording(0))
         Common::raiseUnlogged("Ostrel is already recording");
+    const Destinations destinations = askDrives();
+    try {
+        awaitDrive(
+            "Preparing the recording folder",
+            [destinations] {
+                for (const auto& [format, question] : destinations)
+                    if (question.valid())
+                        question.wait();
+            },
+            DestinationCheck::answerLimit);
+    } catch (const GivenUp& givenUp) {
+        if (givenUp.isWanted)
+            return;
+    }
     if (m_live.isBusy()) {
         m_live.afterwards([this] { startLater(); });
         return;
     }
+    // By another click.
+    if (isRecording(0))
+        return;
 
+    endWaiting();
     m_cameras = selectedCameras();
-    // Armed anew, such a camera begins with a key frame. Nobody's picture stops for one that is at hand.
-    std::set<CameraKey> armedAnew = theApplication->cameraManager()->liveCamerasWithDriverFlag();
-    std::erase_if(armedAnew,
-                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
-    interrupt(armedAnew);
     const Application::RecordSettings settings = currentSettings();
     if (settings.UseMemoryRecording &&
         settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)
@@ -152,23 +172,13 @@ void RecordingControl::start() {
         if (m_cameras.size() > 1 && !format->recordsSeveralCameras())
             refusing += format->format();
     const bool isRefused = !refusing.isEmpty();
-    const Start start = isRefused ? Start() : createRecords();
-    for (const auto& [key, camera] : m_cameras)
-        m_relays[key] = boost::make_shared<FrameRelay>();
-    m_records = start.records;
-    giveCameras({}, m_records);
-    if (!m_records.empty())
-        m_frameCounts = std::make_unique<FrameCounts>(*m_records.front());
-    const auto tellRefusals = [&] {
-        for (const std::string& refusal : start.refusals)
-            announce(Common::Log::Error, refusal);
-    };
-    const bool areLive = m_live.start(keysOf(m_cameras), isRecording(0), true);
+    const Start start = isRefused ? Start() : createRecords(destinations);
+    const bool areLive = begin(start);
     // Somebody may have stopped it before the drivers were done: it ends as any other.
     if (m_writeOut.isAwaited())
         return;
     if (!areLive) {
-        tellRefusals();
+        tell(start);
         giveUpStart();
         return;
     }
@@ -177,17 +187,38 @@ void RecordingControl::start() {
                  Common::text("The record format does not support recording with multiple cameras",
                               m_openFormats.size() > 1 ? ": " + refusing.join(", ").toStdString() : ""));
     if (m_records.empty()) {
-        tellRefusals();
+        tell(start);
         m_cameras.clear();
         m_relays.clear();
         // Some may have been interrupted only for the recording.
         m_live.start(Displays::instance().visibleCameras(), false);
         return;
     }
+    settle(start);
+}
+
+/// False when a camera can't begin.
+bool RecordingControl::begin(const Start& start) {
+    // Armed anew, such a camera begins with a key frame. Nobody's picture stops for one that is at hand.
+    std::set<CameraKey> armedAnew = theApplication->cameraManager()->liveCamerasWithDriverFlag();
+    std::erase_if(armedAnew,
+                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
+    interrupt(armedAnew);
+    for (const auto& [key, camera] : m_cameras)
+        m_relays[key] = boost::make_shared<FrameRelay>();
+    m_records = start.records;
+    giveCameras({}, m_records);
+    if (!m_records.empty())
+        m_frameCounts = std::make_unique<FrameCounts>(*m_records.front());
+    return m_live.start(keysOf(m_cameras), isRecording(0), true);
+}
+
+/// Its cameras are live.
+void RecordingControl::settle(const Start& start) {
     announceStart();
     attach(keysOf(m_cameras));
     // Not before: a start clears what the status line tells.
-    tellRefusals();
+    tell(start);
     // Some may have been interrupted only for the start.
     m_live.followDisplays(true);
 }
@@ -206,19 +237,39 @@ void RecordingControl::interrupt(std::set<CameraKey> cameras) {
     m_live.stop(cameras);
 }
 
-RecordingControl::Start RecordingControl::createRecords() {
+RecordingControl::Destinations RecordingControl::askDrives() const {
+    Destinations destinations;
+    for (const auto& format : m_openFormats)
+        destinations.push_back({format, {}});
+    // A recording in memory needs none to begin.
+    if (!currentSettings().UseMemoryRecording)
+        for (auto& [format, question] : destinations)
+            question = DestinationCheck::ask(format->settings().destination, format->format());
+    return destinations;
+}
+
+RecordingControl::Start RecordingControl::createRecords(const Destinations& destinations) {
     Start start;
     const Common::Timestamp startTime = Common::Timestamp::now();
-    for (const auto& format : qAsConst(m_openFormats)) {
+    for (const auto& [format, question] : destinations) {
         try {
+            // Who asks it now would wait as long once more.
+            if (!DestinationCheck::isAnswered(question))
+                Common::raiseUnlogged(DestinationCheck::silence(format->settings().destination));
             start.records.push_back(createRecord(format, startTime));
         } catch (...) {
-            start.refusals.push_back(Common::text("Unable to start recording for format '",
-                                                  format->format().toStdString(), "'. ",
-                                                  Common::currentExceptionText()));
+            start.refusals.emplace_back(format->settings(),
+                                        Common::text("Unable to start recording for format '",
+                                                     format->format().toStdString(), "'. ",
+                                                     Common::currentExceptionText()));
         }
     }
     return start;
+}
+
+void RecordingControl::tell(const Start& start) {
+    for (const auto& [format, refusal] : start.refusals)
+        announce(Common::Log::Error, refusal);
 }
 
 boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr<FileSink>& format,
@@ -269,7 +320,7 @@ void RecordingControl::giveUpStart() {
     std::string reasons;
     for (const auto& [key, camera] : m_cameras)
         if (!camera->refusal().isEmpty())
-            reasons += Common::text(' ', camera->name().toStdString(), ": ", camera->refusal().toStdString());
+            reasons += Common::text(camera->name().toStdString(), ": ", camera->refusal().toStdString(), ' ');
     const Records records = std::exchange(m_records, {});
     m_relays.clear();
     // Those that did start have done so for a recording.
@@ -280,7 +331,7 @@ void RecordingControl::giveUpStart() {
     }
     emit m_manager.sigRefreshLeftPaneButtons();
     announce(Common::Log::Error,
-             "Recording was aborted because at least one camera could not start acquisition." + reasons);
+             reasons + "Recording was aborted because at least one camera could not start acquisition.");
     m_live.followDisplays(true);
     // Last, for it may ask a question: nobody is to wait for the answer.
     cleanUpRecording(records);
@@ -337,35 +388,60 @@ void RecordingControl::addEvent(const Records& records, Common::Timestamp time, 
 void RecordingControl::onTick() {
     goOver();
     showFrameCounts();
-    const Application::RecordSettings settings = currentSettings();
-    if (m_records.empty() || settings.RecordDurationSeconds == 0 ||
-        quint64(m_sinceStart.elapsed()) / 1000 < settings.RecordDurationSeconds)
+    if (m_writeOut.isAwaited())
         return;
-    if (!settings.AutoRestartRecording)
-        stop(false);
-    else if (!m_isRenewing && (!m_refused.isValid() || m_refused.hasExpired(renewalDelayMs)))
-        renew();
+    const bool goesOn = goesOnByItself();
+    if (m_isDriveAway) {
+        // Who reviews something isn't to be disturbed.
+        goesOn && theApplication->isRecordPerspective() ? prepareNext() : endWaiting();
+        return;
+    }
+    const quint64 duration = currentSettings().RecordDurationSeconds;
+    if (duration != 0 && quint64(m_sinceStart.elapsed()) / 1000 >= duration)
+        goesOn ? prepareNext() : stop(false);
 }
 
 // The next recording by itself
 
-/// Nobody may be there to begin it again: the running one goes on until the next one does.
-void RecordingControl::renew() {
-    const QScopedValueRollback renewing(m_isRenewing, true);
-    const Start next = Record::checkMemoryLimit(true, nullptr)
-                           ? createRecords()
-                           : Start{{}, {"The memory limit has been surpassed."}};
-    const auto tellRefusals = [&] {
-        for (const std::string& refusal : next.refusals)
-            announce(Common::Log::Error, refusal);
-    };
-    if (next.records.empty()) {
-        if (!m_refused.isValid())
-            tellRefusals();
-        m_refused.start();
+/// Nobody may be there to begin it again: the running one goes on until the next one does. Its drives are
+/// asked first, without a window.
+void RecordingControl::prepareNext() {
+    if (m_asked.empty()) {
+        if (m_live.isBusy() || (m_refused.isValid() && !m_sinceAsked.hasExpired(renewalDelayMs)))
+            return;
+        m_asked = askDrives();
+        m_sinceAsked.start();
+    }
+    const bool areAnswered = std::ranges::all_of(
+        m_asked, [](const Destination& asked) { return DestinationCheck::isAnswered(asked.question); });
+    if (areAnswered ||
+        m_sinceAsked.hasExpired(std::chrono::milliseconds(DestinationCheck::answerLimit).count()))
+        renew(std::exchange(m_asked, {}));
+}
+
+void RecordingControl::renew(const Destinations& destinations) {
+    // An empty recording would begin each second.
+    if (m_isDriveAway && std::ranges::any_of(destinations, [](const Destination& asked) {
+            return asked.question.valid() && DestinationCheck::isAnswered(asked.question) &&
+                   asked.question.get().isFull;
+        })) {
+        endWaiting();
         return;
     }
-    m_refused.invalidate();
+    const Start next = Record::checkMemoryLimit(true, nullptr)
+                           ? createRecords(destinations)
+                           : Start{{}, {{{}, "The memory limit has been surpassed."}}};
+    if (isPostponed(next)) {
+        drop(next.records);
+        return;
+    }
+    if (std::exchange(m_isDriveAway, false)) {
+        // Cameras that are away join later.
+        begin(next);
+        if (!m_records.empty())
+            settle(next);
+        return;
+    }
     renewStreams();
     // Somebody may have stopped it meanwhile.
     const bool isRunning = !m_records.empty();
@@ -373,15 +449,42 @@ void RecordingControl::renew() {
         giveCameras(m_next.empty() ? m_records : m_next, next.records);
     goOver();
     // One that has waited for its first frame until now bears the time at which it was made.
-    dropNext();
-    m_next = next.records;
+    drop(std::exchange(m_next, {}));
     if (!isRunning) {
-        dropNext();
+        drop(next.records);
         return;
     }
+    m_next = next.records;
     m_nextCounts = std::make_unique<FrameCounts>(*m_next.front());
     m_sinceStart.start();
-    tellRefusals();
+    tell(next);
+}
+
+/// A drive that is away for a moment isn't to cost its format the whole next recording.
+bool RecordingControl::isPostponed(const Start& next) {
+    const bool isOneMissed = std::ranges::any_of(next.refusals, [this](const auto& refusal) {
+        return m_isDriveAway || std::ranges::any_of(m_records, [&](const auto& record) {
+                   return !record->hasFailed() && record->sink()->settings() == refusal.first;
+               });
+    });
+    const bool isPatient = !m_refused.isValid() || !m_refused.hasExpired(patienceMs);
+    if (!next.records.empty() && !(isOneMissed && isPatient)) {
+        m_refused.invalidate();
+        return false;
+    }
+    if (!m_refused.isValid()) {
+        tell(next);
+        m_refused.start();
+    }
+    return true;
+}
+
+void RecordingControl::endWaiting() {
+    m_isDriveAway = false;
+    m_tick.stop();
+    m_cameras.clear();
+    m_asked.clear();
+    m_refused.invalidate();
 }
 
 /// Some cameras send a key frame only when their stream is set up. When nobody keeps that any more, the next
@@ -410,12 +513,12 @@ void RecordingControl::goOver() {
     announceStart();
 }
 
-/// Its files are empty, and go without a word.
-void RecordingControl::dropNext() {
-    for (const auto& record : m_next)
+/// Without a frame its files are empty, and go without a word.
+void RecordingControl::drop(const Records& records) {
+    for (const auto& record : records)
         record->stop(true);
-    if (!m_next.empty())
-        m_writeOut.add(std::exchange(m_next, {}));
+    if (!records.empty())
+        m_writeOut.add(records);
 }
 
 void RecordingControl::showFrameCounts() {
@@ -434,11 +537,12 @@ void RecordingControl::showFrameCounts() {
 // Ending
 
 void RecordingControl::stop(bool abort) {
+    m_isDriveAway = false;
     if (!m_records.empty()) {
         // From now on no frame comes any more that would make it the running one.
         giveCameras(m_next, {});
         goOver();
-        dropNext();
+        drop(std::exchange(m_next, {}));
         emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
         const QString reason = backlog();
         for (const auto& record : m_records)
@@ -472,9 +576,11 @@ void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
     const bool goesOn =
         record->failedToBegin() && std::any_of(m_records.begin(), m_records.end(),
                                                [](const auto& other) { return !other->hasFailed(); });
-    if (!goesOn)
+    if (!goesOn) {
         m_manager.stop(true);
-    else if (record == m_records.front())
+        // What a format has refused at once it would refuse again.
+        m_isDriveAway = !record->failedToBegin() && goesOnByItself();
+    } else if (record == m_records.front())
         for (const auto& other : m_records)
             if (!other->hasFailed()) {
                 m_frameCounts = std::make_unique<FrameCounts>(*other);
@@ -490,14 +596,19 @@ void RecordingControl::onWritten(const Records& records, bool isLast) {
 }
 
 void RecordingControl::finish(const Records& records) {
-    m_tick.stop();
-    m_refused.invalidate();
-    const std::set<CameraKey> cameras = keysOf(std::exchange(m_cameras, {}));
+    const std::set<CameraKey> cameras = keysOf(m_cameras);
     m_relays.clear();
     showFrameCounts();
     m_frameCounts.reset();
+    if (!m_isDriveAway)
+        endWaiting();
     for (const CameraKey key : cameras)
         emit m_manager.sigStopOperation(Operation::Record, key);
+    if (m_isDriveAway) {
+        m_live.followDisplays(false);
+        onWritten(records, false);
+        return;
+    }
 
     const bool isKept = keptInMemory(records) != nullptr;
     if (!isKept)

@@ -1,3 +1,4 @@
+#include "application/engine/configuration_file.h"
 #include "application/engine/recording/destination_check.h"
 #include "common/system/raise.h"
 #include "tests/application/engine/operations_test.h"
@@ -5,6 +6,7 @@
 #include "tests/raised_text.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
 #include <QSet>
 #include <QThread>
@@ -305,6 +307,14 @@ TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
         EXPECT_TRUE(operations->isAcquiring(3));
         EXPECT_THAT(application.messages(), Not(IsEmpty()));
     };
+    // Some formats make their files at once.
+    fakeExportFilter.onCall = [this](const std::string& call) {
+        if (call.rfind("createInstances", 0) != 0)
+            return;
+        for (QDirIterator formats(folder.path(), {formatName}, QDir::Dirs, QDirIterator::Subdirectories);
+             formats.hasNext();)
+            EXPECT_TRUE(QFile(formats.next() + "/early.fake").open(QFile::WriteOnly));
+    };
     for (const bool cleansUp : {false, true}) {
         person->agrees = cleansUp;
         operations->startRecording();
@@ -312,15 +322,19 @@ TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
         // The one from the first time.
         EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
         EXPECT_EQ(application.messages().last(),
-                  "Recording was aborted because at least one camera could not start acquisition. "
-                  "Cam 5: Unable to start streaming: No link.");
+                  "Cam 5: Unable to start streaming: No link. "
+                  "Recording was aborted because at least one camera could not start acquisition.");
     }
     EXPECT_THAT(recordedFolders, IsEmpty());
-    // In memory there is no folder, and nothing to ask.
-    person->asked.clear();
-    changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
-    operations->startRecording();
-    EXPECT_THAT(person->asked, IsEmpty());
+    // Without files there is nothing to ask.
+    fakeExportFilter.onCall = nullptr;
+    for (const bool isInMemory : {false, true}) {
+        person->asked.clear();
+        changeRecordSettings([&](auto& record) { record.UseMemoryRecording = isInMemory; });
+        operations->startRecording();
+        EXPECT_THAT(person->asked, IsEmpty());
+        EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
+    }
 }
 
 TEST_F(RecordingControl, WithoutAFrameNothingIsLeft) {
@@ -453,6 +467,72 @@ TEST_F(RecordingControl, GoesOnUntilTheNextCanBegin) {
     EXPECT_TRUE(operations->isRecording(0));
 }
 
+TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
+    const QString other = folder.path() + "/other";
+    changeRecordSettings([&](auto& record) {
+        record.RecordDurationSeconds = 1;
+        record.AutoRestartRecording = true;
+        record.FileSinkSettings += format(formatName);
+        record.FileSinkSettings.back().destination = other;
+    });
+    const auto unplug = [&] {
+        EXPECT_TRUE(QFile::rename(other, other + ".away"));
+        EXPECT_TRUE(QFile(other).open(QFile::WriteOnly));
+    };
+    const auto plugIn = [&] { EXPECT_TRUE(QFile::remove(other) && QFile::rename(other + ".away", other)); };
+    const auto await = [this](const char* message) {
+        EXPECT_TRUE(waitFor([&] { return application.messages().join('\n').contains(message); }));
+    };
+    operations->startRecording();
+    recordFrames(1);
+    unplug();
+    await("Unable to start recording");
+    EXPECT_THAT(recordedFolders, IsEmpty()) << "it is in time for the next recording";
+    plugIn();
+    EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 2; }));
+
+    // It goes while it is written to.
+    std::atomic<bool> isGone = false;
+    fakeExportFilter.onCall = [&](const std::string& call) {
+        if (isGone && call.rfind("writeFrame", 0) == 0 && call.find("/other/") != std::string::npos)
+            Common::raiseUnlogged("Input/output error.");
+    };
+    unplug();
+    isGone = true;
+    await("Input/output error.");
+    EXPECT_TRUE(awaitEnd());
+    isGone = false;
+    EXPECT_FALSE(application->isReviewPerspective());
+    plugIn();
+    EXPECT_TRUE(waitFor([this] { return operations->isRecording(5); }));
+    recordFrames(1);
+
+    // Whoever turns to the review has ended it.
+    unplug();
+    isGone = true;
+    EXPECT_TRUE(awaitEnd());
+    isGone = false;
+    application->setPerspective(Application::ReviewPerspective, false);
+    QTest::qWait(200);
+    plugIn();
+    application->setPerspective(Application::RecordPerspective, false);
+    QTest::qWait(1500);
+    EXPECT_FALSE(operations->isRecording(0));
+}
+
+TEST_F(RecordingControl, NothingGoesIntoTheMountFolderOfADriveThatIsGone) {
+    operations->startRecording();
+    recordFrames(1);
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    const QString key = "Drives" + folder.path();
+    EXPECT_FALSE(ConfigurationFile().value(key).toString().isEmpty());
+    ConfigurationFile().setValue(key, folder.path());
+    operations->startRecording();
+    EXPECT_FALSE(operations->isRecording(0));
+    EXPECT_THAT(application.messages().last().toStdString(), HasSubstr("isn't there. Connect it, or choose"));
+}
+
 TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
     changeRecordSettings([&](auto& record) {
         FileSink::Settings other = format(formatName);
@@ -490,7 +570,9 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
         EXPECT_TRUE(awaitEnd());
         EXPECT_EQ(recordedFolders.size(), 1);
         EXPECT_THAT(application.messages(),
-                    Contains("The drive of the record folder \"" + other.path() + "\" doesn't answer."));
+                    Contains("Unable to start recording for format 'fake export filter'. The drive of \"" +
+                             other.path() +
+                             "\" doesn't answer. Check its cable or network, or choose another folder."));
     }
 
     // It is back, and goes while it is written to.
