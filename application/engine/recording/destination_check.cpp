@@ -75,7 +75,9 @@ bool DestinationCheck::isAnswered(const Question& question) {
     return !question.valid() || question.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
-std::string DestinationCheck::silence(const QString& folder) {
+std::string DestinationCheck::problem(const Question& question, const QString& folder) {
+    if (isAnswered(question))
+        return question.valid() ? question.get().problem : std::string();
     return Common::text("The drive of \"", folder.toStdString(),
                         "\" doesn't answer. Check its cable or network, or choose another folder.");
 }
@@ -93,9 +95,8 @@ DestinationCheck::Question DestinationCheck::ask(const QString& folder, const QS
 
 std::string DestinationCheck::await(const QString& folder, const QString& format) {
     const Question question = ask(folder, format);
-    if (question.wait_for(answerLimit) == std::future_status::ready)
-        return question.get().problem;
-    return silence(folder);
+    question.wait_for(answerLimit);
+    return problem(question, folder);
 }
 
 } // namespace Ostrel

@@ -24,9 +24,9 @@ using Question = std::shared_future<Answer>;
 Question ask(const QString& folder, const QString& format);
 /// True without a question.
 bool isAnswered(const Question& question);
-/// What is wrong with a drive that doesn't answer.
-std::string silence(const QString& folder);
-/// The problem, for a thread that may wait.
+/// What is known to be wrong. A drive that hasn't answered by now doesn't.
+std::string problem(const Question& question, const QString& folder);
+/// For a thread that may wait.
 std::string await(const QString& folder, const QString& format);
 
 } // namespace Ostrel::DestinationCheck

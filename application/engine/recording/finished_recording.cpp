@@ -91,6 +91,8 @@ HandedOver handOverRecording(const Records& records, bool isLast,
     const boost::shared_ptr<Record> kept = keptInMemory(records);
     if (isLast && parts.empty() && !kept && !records.empty())
         announce(Common::Log::Warning, "Nothing has been recorded.");
+    if (kept && (kept->hasFailed() || kept->isIncomplete()))
+        announce(Common::Log::Warning, "The recording's frames stay in memory.");
     const bool isStillWritten = std::ranges::any_of(parts, [&](const Part& part) {
         return std::ranges::any_of(givenUp, [&](const auto& other) {
             return QFileInfo(other->recordingPath()).path() == QFileInfo(part.path).path();

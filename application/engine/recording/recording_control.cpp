@@ -253,9 +253,10 @@ RecordingControl::Start RecordingControl::createRecords(const Destinations& dest
     const Common::Timestamp startTime = Common::Timestamp::now();
     for (const auto& [format, question] : destinations) {
         try {
-            // Who asks it now would wait as long once more.
-            if (!DestinationCheck::isAnswered(question))
-                Common::raiseUnlogged(DestinationCheck::silence(format->settings().destination));
+            if (const std::string problem =
+                    DestinationCheck::problem(question, format->settings().destination);
+                !problem.empty())
+                Common::raiseUnlogged(problem);
             start.records.push_back(createRecord(format, startTime));
         } catch (...) {
             start.refusals.emplace_back(format->settings(),
@@ -537,6 +538,10 @@ void RecordingControl::showFrameCounts() {
 // Ending
 
 void RecordingControl::stop(bool abort) {
+    if (!isRecording(0)) {
+        endWaiting();
+        return;
+    }
     m_isDriveAway = false;
     if (!m_records.empty()) {
         // From now on no frame comes any more that would make it the running one.

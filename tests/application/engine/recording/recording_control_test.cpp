@@ -262,17 +262,26 @@ TEST_F(RecordingControl, WarnsOfCompressionThatMemoryCannotUse) {
     }
 }
 
-TEST_F(RecordingControl, MemoryThatCantBeWrittenIsOpenedForReview) {
-    changeRecordSettings([](auto& record) {
+TEST_F(RecordingControl, MemoryThatIsWrittenNowhereIsOpenedForReview) {
+    changeRecordSettings([this](auto& record) {
         record.UseMemoryRecording = true;
         record.MemoryOnRecordStop = Application::RecordSettings::WriteToDisk;
+        record.FileSinkSettings += format(formatName);
+        record.FileSinkSettings.back().destination += "/other";
     });
-    fakeExportFilter.results["writeFrame"] = 0;
-    startRecording(30);
-    operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
-    EXPECT_EQ(recordings->activeRecordingKey(), MEMORY_RECORDING_KEY);
-    EXPECT_TRUE(application->isReviewPerspective());
+    for (const std::string refusing : {"/other/", "/"}) {
+        fakeExportFilter.onCall = [refusing](const std::string& call) {
+            if (call.rfind("writeFrame", 0) == 0 && call.find(refusing) != std::string::npos)
+                Common::raiseUnlogged("It takes no such pictures.");
+        };
+        const bool isNowhere = refusing == "/";
+        startRecording(30);
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+        EXPECT_EQ(recordings->activeRecordingKey() == MEMORY_RECORDING_KEY, isNowhere);
+        EXPECT_EQ(application->isReviewPerspective(), isNowhere);
+        EXPECT_EQ(application.messages().contains("The recording's frames stay in memory."), isNowhere);
+    }
 }
 
 TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
