@@ -181,9 +181,9 @@ void ExportControl::openOutputs(const Streams& streams) {
     for (const auto& stream : streams) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(reviewCameraKey(*stream));
         // In memory a camera may have changed it before the exported part.
-        const bool isInMemory = m_recording->reader->format() == FileSink::memoryFormat;
+        const bool mayDiffer = isNative && m_recording->reader->format() == FileSink::memoryFormat;
         const Common::FrameHandle first =
-            isInMemory ? camera->readFrameAtTime(m_request->startTime, false) : nullptr;
+            mayDiffer ? camera->readFrameAtTime(m_request->startTime, false) : nullptr;
         // Other formats get their frames decompressed.
         outputs.push_back({camera->name(),
                            first ? first->getDataType() : camera->dataType(false),
