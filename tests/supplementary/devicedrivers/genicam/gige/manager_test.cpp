@@ -158,6 +158,7 @@ TEST_F(GigeManagerTest, ACameraThatAnswersSlowlyIsntTakenForASilentOne) {
     ASSERT_TRUE(device.arm());
     EXPECT_TRUE(device.receivesPicture());
     EXPECT_THAT(services.takeMessages().filter("The camera sends no pictures."), IsEmpty());
+    peer.answersAfter = 0ms;
 }
 
 TEST_F(GigeManagerTest, PacketsAreMadeOfWholeWords) {
