@@ -9,6 +9,7 @@
 #include "tests/application/engine/stored_setting.h"
 #include "tests/application/engine/test_person.h"
 #include "tests/print_qt.h"
+#include "tests/silent_drive/silent_drive.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
@@ -34,14 +35,14 @@ struct WriteProtected : InMemory {
     bool removeEventMarker(std::uint64_t) override { return false; }
 };
 
-/// Ends its search when the main thread has served an event, or wants it to end and the drive isn't slow.
+/// Ends its search when the main thread has served an event, or wants it to end.
 struct Searched : InMemory {
     bool openForReading(const QString&) override {
         isClosed = false;
-        return waitFor([this] { return isServed || (isClosed && !isSlow); }) && !isClosed;
+        return waitFor([this] { return isServed || isClosed; }) && !isClosed;
     }
     bool closeReading() override { return isClosed = true; }
-    std::atomic<bool> isServed = false, isClosed = false, isSlow = false;
+    std::atomic<bool> isServed = false, isClosed = false;
 };
 
 /// The engine with one review directory.
@@ -260,18 +261,15 @@ TEST_F(RecordingsManagerTest, TheWindowGoesOnWhileARecordingIsSearchedForItsFram
     info->path = touch("run.vl");
     info->reader = reader;
     recordings.addRecording("run", info);
-    QTimer::singleShot(0, [&] { reader->isServed = true; });
+    QTimer::singleShot(800, [&] { reader->isServed = true; });
     EXPECT_TRUE(recordings.openRecording("run"));
     EXPECT_EQ(person->progress, "Looking for the frames of \"run.vl\" ...");
     recordings.closeActiveRecording();
     reader->isServed = false;
     person->aborts = true;
     EXPECT_FALSE(recordings.openRecording("run"));
-    reader->isSlow = true;
-    QTimer::singleShot(1000, [&] { reader->isServed = true; });
-    EXPECT_FALSE(recordings.openRecording("run"));
-    EXPECT_TRUE(reader->isServed) << "the window stood still";
     EXPECT_THAT(application.messages(), IsEmpty());
+    EXPECT_TRUE(waitFor([&] { return reader->isClosed.load(); })) << "its search goes on";
 }
 
 TEST_F(RecordingsManagerTest, RecordingThatEndsDuringTheSearchLeavesTheReaderAlone) {
@@ -302,6 +300,29 @@ TEST_F(RecordingsManagerTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
     ASSERT_FALSE(application.messages().empty());
     EXPECT_THAT(application.messages().back().toStdString(),
                 HasSubstr("Failed to open recording file \"" + path("Library/torn.vl").toStdString() + '"'));
+}
+
+TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
+    record("run.vl", {100});
+    record("other.vl", {100});
+    recordings.loadRecordings();
+    ASSERT_TRUE(recordings.openRecording("run"));
+    person->aborts = true;
+    {
+        const SilentDrive drive(folder.path().toStdString());
+        recordings.addEvent(at(10), true, "Event");
+        EXPECT_THAT(recordings.activeRecordingInfo()->events, IsEmpty());
+        recordings.closeActiveRecording();
+        EXPECT_FALSE(recordings.openRecording("other"));
+        EXPECT_FALSE(recordings.renameRecording("other", "renamed"));
+        EXPECT_THAT(listed(), IsEmpty());
+        EXPECT_THAT(SilentDrive::callsOfMainThread(), IsEmpty());
+    }
+    // What was given up has happened before the folder was searched.
+    EXPECT_TRUE(waitFor([this] { return !listed().isEmpty(); }));
+    EXPECT_THAT(listed(), ElementsAre("renamed", "run"));
+    person->aborts = false;
+    EXPECT_TRUE(recordings.openRecording("renamed"));
 }
 
 // In memory
@@ -391,6 +412,17 @@ TEST_F(RecordingsManagerTest, WhatWasJustRecordedTakesThePlaceOfOthersOfItsName)
     EXPECT_EQ(recordings.activeRecordingInfo()->path, recent);
     EXPECT_TRUE(recordings.deleteRecordings({"take"}));
     EXPECT_TRUE(QFile::exists(old));
+}
+
+TEST_F(RecordingsManagerTest, WhatASearchHasFoundWhileItGrewIsListedAnew) {
+    const QString path = touch("run.vl");
+    recordings.loadRecordings();
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("more");
+    file.close();
+    recordings.addRecording(path, recordings.recordingInfo("run")->reader, false, 0, true);
+    EXPECT_EQ(recordings.recordingInfo("run")->size, 4);
 }
 
 TEST_F(RecordingsManagerTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
