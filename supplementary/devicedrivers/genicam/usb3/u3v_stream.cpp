@@ -121,8 +121,7 @@ void U3VStream::readClock() {
     } catch (const GenICam_3_1::RefusedException&) {
         // The first picture tells it.
     }
-    constexpr double nanoseconds = 1e9;
-    m_clock = CameraClock(nanoseconds, ticks, Common::Timestamp(std::int64_t(m_services.hostTime())));
+    m_clock.compare(ticks, Common::Timestamp(std::int64_t(m_services.hostTime())));
 }
 
 /// How much comes in one go: the camera has the last word.
