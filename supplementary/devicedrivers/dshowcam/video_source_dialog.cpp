@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/dshowcam/video_source_dialog.h"
 
+#include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 #include "supplementary/devicedrivers/dshowcam/live_picture.h"
 
@@ -200,7 +201,7 @@ void VideoSourceDialog::addControls(QFormLayout& form) {
         created.editor->setObjectName(name);
         const bool hasOwnText =
             control.type == V4L2_CTRL_TYPE_BUTTON || control.type == V4L2_CTRL_TYPE_BOOLEAN;
-        form.addRow(hasOwnText ? "" : name + ":", created.editor);
+        form.addRow(CommonQt::plainLabel(hasOwnText ? "" : name + ":"), created.editor);
         m_controls.push_back(created);
     }
 }
