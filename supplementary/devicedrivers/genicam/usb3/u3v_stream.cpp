@@ -72,7 +72,6 @@ bool U3VStream::start() {
     const auto technology = U3VRegister::read<std::uint64_t>(*m_port, TechnologyRegisters);
     m_registers = U3VRegister::read<std::uint64_t>(*m_port, technology + StreamRegisters);
     set(StreamControl, 0);
-    m_device->resetStream();
     readClock();
     agreeOnTransfers();
 
