@@ -129,7 +129,7 @@ void CameraClock::followDrift(Uptime delay, Uptime arrival) {
         m_minuteBegin = arrival;
     m_shortestDelay = std::min(delay, m_shortestDelay.value_or(delay));
     const bool isMinuteOver = arrival - m_minuteBegin >= minute;
-    if (isBehindPause || isMinuteOver || (m_isUnsettled && delay < *m_usualDelay))
+    if (isBehindPause || isMinuteOver)
         correct(arrival);
     if (isMinuteOver) {
         m_shortestDelay.reset();

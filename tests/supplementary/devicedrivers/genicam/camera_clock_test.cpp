@@ -87,8 +87,10 @@ TEST(ACamerasClock, TellsWhenFramesWereTakenWhateverHappens) {
         {"a pause of 10 hours, and a late frame first",
          [](World& world) {
              world.takeFor(hour), world.now += 10 * hour;
-             world.jitter = 0.08, world.take(), world.largestError = 0;
-             world.now += 1, world.jitter = 0.002, world.takeFor(hour);
+             world.jitter = 0.08, world.take();
+             // After a minute it is known which frame was late.
+             world.now += 1, world.jitter = 0.002, world.takeFor(minute);
+             world.largestError = 0, world.takeFor(hour);
          }},
         {"a longer exposure, and the old one again",
          [](World& world) {
