@@ -83,7 +83,9 @@ struct RecordingsManager::Impl {
         QString directory;
         std::future<Found> found;
         Clock::time_point begin = Clock::now();
+        /// It was waited for in vain.
         bool isLate = false;
+        bool isTold = false;
     };
     /// By what is searched. What a silent drive owes is listed when it comes.
     std::map<QString, Search> searches;
@@ -116,7 +118,7 @@ struct RecordingsManager::Impl {
     }
 
     void search(const QString& folder);
-    Found found(const QString& searched, Clock::time_point until);
+    std::optional<Found> found(const QString& searched, Clock::time_point until);
     void listLate();
     void removeRecordingsOf(int directory);
     void onSettingsChanged();
@@ -280,7 +282,13 @@ void RecordingsManager::loadRecordings() {
         Found all;
         for (const auto& [path, folder] : m_impl->folders.all())
             if ((folder.kinds == QVector<int>{ExportDirectory}) == isForExports)
-                std::ranges::copy(m_impl->found(path, end), std::back_inserter(all));
+                if (const auto found = m_impl->found(path, end))
+                    std::ranges::copy(*found, std::back_inserter(all));
+                else
+                    // Until its drive answers, it has what it had.
+                    for (const auto& [key, recording] : former)
+                        if (recording->directoryIndex == folder.index)
+                            all.push_back(recording);
         // And one that was listed before another of its name.
         std::ranges::stable_partition(all, [&former](const auto& recording) {
             const auto known = former.find(recording->name);
@@ -291,7 +299,8 @@ void RecordingsManager::loadRecordings() {
     }
     if (!containsRecording(activeKey))
         closeActiveRecording();
-    else if (!isBusy)
+    else if (const auto known = former.find(activeKey);
+             !isBusy && (known == former.end() || known->second != activeRecordingInfo()))
         openRecording(activeKey);
     if (theApplication->isInitialized())
         emit sigRecordingMapChanged();
@@ -308,19 +317,21 @@ void RecordingsManager::Impl::search(const QString& folder) {
                         })};
 }
 
-/// Empty when the drive is late.
-Found RecordingsManager::Impl::found(const QString& searched, Clock::time_point until) {
+/// None when the drive is late.
+std::optional<Found> RecordingsManager::Impl::found(const QString& searched, Clock::time_point until) {
     const auto search = searches.find(searched);
     if (search == searches.end())
-        return {};
-    if (search->second.found.wait_until(until) != std::future_status::ready) {
+        return Found();
+    if (search->second.found.wait_until(search->second.isLate ? Clock::now() : until) !=
+        std::future_status::ready) {
+        search->second.isLate = true;
         awaitsSearches.start();
         return {};
     }
     Search ended = std::move(searches.extract(search).mapped());
     const int index = folders.indexOf(ended.directory);
     if (index < 0)
-        return {};
+        return Found();
     Found recordings = ended.found.get();
     for (const auto& recording : recordings)
         recording->directoryIndex = index;
@@ -332,13 +343,22 @@ void RecordingsManager::Impl::listLate() {
     for (const auto& [searched, search] : searches)
         late.push_back(searched);
     bool isNew = false;
-    for (const QString& searched : late)
-        for (const auto& recording : found(searched, {}))
-            isNew |= manager.addRecording(recording->name, recording);
+    for (const QString& searched : late) {
+        const std::optional<Found> recordings = found(searched, {});
+        if (!recordings)
+            continue;
+        isNew = true;
+        for (const RecordingKey& key : manager.recordingsInDirectory(folders.indexOf(searched)))
+            if (key != manager.activeRecordingKey() &&
+                std::ranges::none_of(*recordings, [&](const auto& each) { return each->name == key; }))
+                erase(key);
+        for (const auto& recording : *recordings)
+            manager.addRecording(recording->name, recording);
+    }
     if (searches.empty())
         awaitsSearches.stop();
     for (auto& [searched, search] : searches)
-        if (Clock::now() > search.begin + beforeWarning && !std::exchange(search.isLate, true))
+        if (Clock::now() > search.begin + beforeWarning && !std::exchange(search.isTold, true))
             announce(Common::Log::Warning, "The drive of the review directory \"" +
                                                search.directory.toStdString() +
                                                "\" doesn't answer. Its recordings are listed when it does.");
@@ -393,7 +413,7 @@ void RecordingsManager::addExport(const QString& path) {
                                   return describe(file.exists() ? QFileInfoList{file} : QFileInfoList(),
                                                   reader);
                               })};
-    for (const auto& recording : m_impl->found(path, Clock::now() + searchPatience))
+    for (const auto& recording : m_impl->found(path, Clock::now() + searchPatience).value_or(Found()))
         addRecording(recording->name, recording);
 }
 
@@ -676,7 +696,7 @@ void RecordingsManager::Impl::onSettingsChanged() {
         search(path);
     const Clock::time_point end = Clock::now() + searchPatience;
     for (const QString& path : changes.added)
-        for (const auto& recording : found(path, end))
+        for (const auto& recording : found(path, end).value_or(Found()))
             manager.addRecording(recording->name, recording);
     if (changes.removed.empty() && changes.added.empty())
         return;
