@@ -54,6 +54,14 @@ Found describe(const QFileInfoList& files, const boost::shared_ptr<FileSink>& re
     return found;
 }
 
+Found listedIn(const RecordingsManager::RecordingMap& recordings, int directory) {
+    Found listed;
+    for (const auto& [key, recording] : recordings)
+        if (recording->directoryIndex == directory)
+            listed.push_back(recording);
+    return listed;
+}
+
 } // namespace
 
 struct RecordingsManager::Impl {
@@ -281,14 +289,12 @@ void RecordingsManager::loadRecordings() {
     for (const bool isForExports : {false, true}) {
         Found all;
         for (const auto& [path, folder] : m_impl->folders.all())
-            if ((folder.kinds == QVector<int>{ExportDirectory}) == isForExports)
-                if (const auto found = m_impl->found(path, end))
-                    std::ranges::copy(*found, std::back_inserter(all));
-                else
-                    // Until its drive answers, it has what it had.
-                    for (const auto& [key, recording] : former)
-                        if (recording->directoryIndex == folder.index)
-                            all.push_back(recording);
+            if ((folder.kinds == QVector<int>{ExportDirectory}) == isForExports) {
+                const auto found = m_impl->found(path, end);
+                // Until its drive answers, it has what it had.
+                for (const auto& recording : found ? *found : listedIn(former, folder.index))
+                    all.push_back(recording);
+            }
         // And one that was listed before another of its name.
         std::ranges::stable_partition(all, [&former](const auto& recording) {
             const auto known = former.find(recording->name);
@@ -344,15 +350,16 @@ void RecordingsManager::Impl::listLate() {
         late.push_back(searched);
     bool isNew = false;
     for (const QString& searched : late) {
-        const std::optional<Found> recordings = found(searched, {});
-        if (!recordings)
+        const std::optional<Found> found = this->found(searched, {});
+        if (!found)
             continue;
         isNew = true;
-        for (const RecordingKey& key : manager.recordingsInDirectory(folders.indexOf(searched)))
-            if (key != manager.activeRecordingKey() &&
-                std::ranges::none_of(*recordings, [&](const auto& each) { return each->name == key; }))
-                erase(key);
-        for (const auto& recording : *recordings)
+        // One of a file alone has no index.
+        for (const auto& recording : listedIn(recordings, folders.indexOf(searched)))
+            if (recording->directoryIndex >= 0 && recording->name != manager.activeRecordingKey() &&
+                std::ranges::none_of(*found, [&](const auto& each) { return each->name == recording->name; }))
+                erase(recording->name);
+        for (const auto& recording : *found)
             manager.addRecording(recording->name, recording);
     }
     if (searches.empty())
