@@ -4,6 +4,7 @@
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/recording/destination_check.h"
 #include "application/export/export_conversion_widget.h"
 #include "application/export/export_folder.h"
 #include "application/export/export_format_options.h"
@@ -20,8 +21,6 @@
 
 #include <QComboBox>
 #include <QCoreApplication>
-#include <QDir>
-#include <QFileInfo>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -300,13 +299,12 @@ void ExportWidget::Impl::start() {
 }
 
 void ExportWidget::Impl::prepareFolder() const {
-    awaitDrive("Opening the destination folder", [path = folder->path()] {
-        const std::string name = "The destination folder \"" + path.toStdString() + '"';
-        if (!QDir().mkpath(path))
-            Common::raise(name + " can't be created.");
-        if (!QFileInfo(path).isWritable())
-            Common::raise(name + " can't be written to.");
-    });
+    const auto isUsable = [path = folder->path(), format = options->format()] {
+        return DestinationCheck::ask(path, format).get();
+    };
+    if (const auto answer = awaitDrive("Looking for the destination folder", isUsable);
+        !answer.problem.empty())
+        Common::raise(answer.problem);
 }
 
 void ExportWidget::Impl::onStopOperation(Operation operation, CameraKey camera) {

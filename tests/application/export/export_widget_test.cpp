@@ -347,7 +347,8 @@ TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
     fakeExportFilter.onCall = nullptr;
 
     chooseFolder("/proc/none");
-    EXPECT_EQ(exportAll(), "The destination folder \"/proc/none\" can't be created.");
+    EXPECT_EQ(exportAll(),
+              "Failed to find or create recording folder \"/proc/none\" for format \"fake export filter\"");
 }
 
 TEST_F(ExportWidgetTest, StartsWithoutTheEstimate) {
