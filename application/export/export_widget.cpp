@@ -21,6 +21,8 @@
 
 #include <QComboBox>
 #include <QCoreApplication>
+#include <QDir>
+#include <QFileInfo>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -299,12 +301,15 @@ void ExportWidget::Impl::start() {
 }
 
 void ExportWidget::Impl::prepareFolder() const {
-    const auto isUsable = [path = folder->path(), format = options->format()] {
-        return DestinationCheck::ask(path, format).get();
-    };
-    if (const auto answer = awaitDrive("Looking for the destination folder", isUsable);
-        !answer.problem.empty())
-        Common::raise(answer.problem);
+    awaitDrive("Opening the destination folder", [path = folder->path()] {
+        if (const std::string problem = DestinationCheck::driveProblem(path); !problem.empty())
+            Common::raise(problem);
+        const std::string name = "The destination folder \"" + path.toStdString() + '"';
+        if (!QDir().mkpath(path))
+            Common::raise(name + " can't be created.");
+        if (!QFileInfo(path).isWritable())
+            Common::raise(name + " can't be written to.");
+    });
 }
 
 void ExportWidget::Impl::onStopOperation(Operation operation, CameraKey camera) {

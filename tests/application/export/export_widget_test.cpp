@@ -347,8 +347,7 @@ TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
     fakeExportFilter.onCall = nullptr;
 
     chooseFolder("/proc/none");
-    EXPECT_EQ(exportAll(),
-              "Failed to find or create recording folder \"/proc/none\" for format \"fake export filter\"");
+    EXPECT_EQ(exportAll(), "The destination folder \"/proc/none\" can't be created.");
 }
 
 TEST_F(ExportWidgetTest, StartsWithoutTheEstimate) {
