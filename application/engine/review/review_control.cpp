@@ -137,6 +137,8 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
             ended.insert(camera);
             ends.push_back(end(camera));
         }
+        // The application may end before it does.
+        theApplication->disconnect(m_clock.get());
         leaveToItself(std::exchange(m_clock, nullptr));
     }
     // Most do at once: then nobody reads the recording any more.
