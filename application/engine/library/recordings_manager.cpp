@@ -381,11 +381,11 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         }
         if (isOpen) {
             m_impl->activate(key);
+            settle(openingOfRecording);
             return true;
         }
     } catch (...) {
-        announce(Common::Log::Error, Common::currentExceptionText());
-        emit sigOpeningFailed();
+        announce(Common::Log::Error, Common::currentExceptionText(), openingOfRecording);
     }
     m_impl->close();
     return false;
