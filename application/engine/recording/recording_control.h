@@ -41,6 +41,8 @@ public:
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
     int eventCount() const { return m_eventCount; }
+    /// None while no recording takes frames.
+    std::optional<Common::Timestamp> startTime() const;
 
     /// Opens other formats when they are chosen.
     void followSettings();
