@@ -16,6 +16,7 @@
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 namespace Common::File {
@@ -38,9 +39,29 @@ std::string sync(int descriptor) {
     // Some drives can't; a full or broken one can, and says so.
     if (::fdatasync(descriptor) != 0 && errno != EINVAL)
         return lastErrorText();
+    return isDeleted(descriptor) ? "It has been deleted" : "";
+}
+
+bool isDeleted(int descriptor) {
     struct stat status;
-    const bool isDeleted = ::fstat(descriptor, &status) == 0 && status.st_nlink == 0;
-    return isDeleted ? "It has been deleted" : "";
+    if (::fstat(descriptor, &status) == 0 && status.st_nlink == 0)
+        return true;
+    // The system follows a file that is renamed, and adds this when it goes.
+    std::error_code error;
+    std::string path = std::filesystem::read_symlink(text("/proc/self/fd/", descriptor), error);
+    constexpr std::string_view mark = " (deleted)";
+    if (!path.ends_with(mark))
+        return false;
+    path.resize(path.size() - mark.size());
+    return ::stat(path.c_str(), &status) != 0 && errno == ENOENT;
+}
+
+std::uint64_t availableSpace(int descriptor) {
+    struct statvfs status;
+    // Some network drives tell that they have 0 of 0 bytes.
+    if (::fstatvfs(descriptor, &status) != 0 || status.f_blocks == 0)
+        return std::numeric_limits<std::int64_t>::max();
+    return std::uint64_t(status.f_bavail) * status.f_frsize;
 }
 
 std::mutex& lockOf(const std::string& path) {

@@ -16,6 +16,10 @@ std::string lastErrorText();
 /// Waits until an open file is on the drive. Else tells why it isn't, also when somebody has
 /// deleted it.
 std::string sync(int descriptor);
+/// Also where the drive only hides it as long as it is open.
+bool isDeleted(int descriptor);
+/// On the drive of an open file; no limit when it can't tell.
+std::uint64_t availableSpace(int descriptor);
 /// Waits for all files of the drive that has the folder.
 std::string syncDrive(const std::string& folder);
 

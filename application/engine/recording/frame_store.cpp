@@ -1,5 +1,7 @@
 #include "application/engine/recording/frame_store.h"
 
+#include "common/data/piece_at_time.h"
+
 #include <boost/make_shared.hpp>
 
 #include <algorithm>
@@ -79,22 +81,20 @@ bool FrameStore::frameNumberAtTime(CameraKey camera, Common::Timestamp time, std
     if (found == m_streams.end())
         return false;
     const auto& [frames, stretches, position] = found->second;
-    // Several stretches may have the time: then it is the last one.
-    std::uint64_t answer = 0;
-    Common::Timestamp nearest;
-    for (std::size_t i = 0; i < stretches.size(); ++i) {
-        const auto begin = frames.begin() + std::ptrdiff_t(stretches[i]);
-        const auto end =
-            i + 1 < stretches.size() ? frames.begin() + std::ptrdiff_t(stretches[i + 1]) : frames.end();
-        const auto later = std::ranges::upper_bound(begin, end, time, {}, &Common::Frame::getTimestamp);
-        if (later == begin)
-            continue;
-        const Common::Timestamp reached = later == end ? (*(later - 1))->getTimestamp() : time;
-        if (reached >= nearest) {
-            nearest = reached;
-            answer = std::uint64_t(later - frames.begin() - 1);
-        }
-    }
+    const auto endOf = [&](std::size_t stretch) {
+        return stretch + 1 < stretches.size() ? stretches[stretch + 1] : frames.size();
+    };
+    const auto ticksAt = [&](std::size_t frame) {
+        return std::uint64_t(frames[frame]->getTimestamp().ticks());
+    };
+    const std::size_t stretch =
+        Common::pieceAtTime(stretches.size(), std::uint64_t(time.ticks()), [&](std::size_t place) {
+            return std::pair(ticksAt(stretches[place]), ticksAt(endOf(place) - 1));
+        });
+    const auto later = std::ranges::upper_bound(frames.begin() + std::ptrdiff_t(stretches[stretch]) + 1,
+                                                frames.begin() + std::ptrdiff_t(endOf(stretch)), time, {},
+                                                &Common::Frame::getTimestamp);
+    const std::uint64_t answer = std::uint64_t(later - frames.begin() - 1);
     found->second.position = answer;
     if (number)
         *number = answer;

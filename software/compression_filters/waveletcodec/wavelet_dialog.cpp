@@ -14,8 +14,8 @@ WaveletDialog::WaveletDialog(QWidget* parent, const WaveletConfig& config, Wavel
     setWindowTitle("Wavelet Compression Settings");
     m_quality->addItems({"0 - Best quality", "1", "2", "3", "4 - Default", "5", "6", "7 - Lowest quality"});
     m_quality->setCurrentIndex(config.quality < 8 ? int(config.quality) : 4);
-    m_quality->setToolTip("At 0 images are restored exactly, but for RGB colors and for samples of more "
-                          "than 10 bits, which keep their 10 highest.");
+    m_quality->setToolTip("0 keeps every value, except in RGB pictures. Of values with more than 10 bits "
+                          "it keeps the 10 highest bits.");
 
     if (m_isTransformChosen) {
         m_split->addItems({"None", "Bayer Quadrant Split"});

@@ -201,7 +201,8 @@ private:
         if (output.file->isCropped())
             report(Lumetra::GenericFilter::Information,
                    "\"" + output.path +
-                       "\" lacks the last column or row of the pictures: the codec takes even sizes alone.");
+                       "\" lacks the last column or row of the pictures: the codec takes only even widths "
+                       "and heights.");
         if (output.file->breaksLevel())
             report(Lumetra::GenericFilter::Warning,
                    "Devices of encoder level " + m_settings->value(Mp4Settings::encoderLevel).toString() +

@@ -3,8 +3,6 @@
 #include "common/system/file.h"
 #include "common/system/raise.h"
 
-#include <sys/statvfs.h>
-
 namespace Mp4 {
 
 namespace {
@@ -17,8 +15,7 @@ constexpr std::uint64_t driveReserve = 16 << 20, fileReserve = 64 << 10;
 
 void keepRoomForIndex(int file, std::uint64_t position, std::uint64_t size, std::uint64_t frames) {
     const std::uint64_t needed = size + bytesPerFrame * frames;
-    struct statvfs drive;
-    if (fstatvfs(file, &drive) == 0 && std::uint64_t(drive.f_bavail) * drive.f_frsize < driveReserve + needed)
+    if (Common::File::availableSpace(file) < driveReserve + needed)
         Common::raiseUnlogged("Drive is full.");
     if (position + fileReserve + needed > Common::File::largestSize(file))
         Common::raiseUnlogged("The file can't grow any more.");

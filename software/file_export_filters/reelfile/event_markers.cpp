@@ -11,8 +11,6 @@ using namespace FileLayout;
 
 namespace {
 
-constexpr std::uint32_t mostMarkers = markerCapacity / sizeof(Marker);
-
 std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map& all,
                                     std::uint64_t lastTime) {
     const EventMarkers::Map markers = EventMarkers::withinRecording(all, lastTime);

@@ -345,6 +345,7 @@ static_assert(sizeof(FreeRecord) == 36);
 
 inline constexpr std::uint32_t markerAreaSize = 0x40000;
 inline constexpr std::uint32_t markerCapacity = markerAreaSize - sizeof(qvEVENT_MARKER_GROUP);
+inline constexpr std::uint32_t mostMarkers = markerCapacity / sizeof(Marker);
 
 #pragma pack(pop)
 

@@ -1,5 +1,6 @@
 #include "software/file_export_filters/reelfile/frame_lookup.h"
 
+#include "common/data/piece_at_time.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 
 #include <algorithm>
@@ -22,20 +23,13 @@ std::size_t lastUpTo(const Elements& elements, std::uint64_t sought, Key key) {
     return behind == elements.begin() ? 0 : std::size_t(behind - elements.begin()) - 1;
 }
 
-/// The place of the last frame at or before the time, or of the first. Where the clock was set back, times
-/// begin anew: then the last stretch that has the time.
+/// A frame's time lasts until the next one, unless the clock was set back behind it.
 std::size_t placeAt(const std::vector<IndexEntry>& entries, std::uint64_t time) {
-    std::size_t place = 0;
-    std::uint64_t nearest = 0;
-    for (std::size_t i = 0; i < entries.size(); ++i) {
-        const std::uint64_t begin = entries[i].timestamp;
-        const std::uint64_t end = i + 1 < entries.size() ? entries[i + 1].timestamp : begin;
-        if (begin <= time && (end > time ? time : begin) >= nearest) {
-            nearest = end > time ? time : begin;
-            place = i;
-        }
-    }
-    return place;
+    return Common::pieceAtTime(entries.size(), time, [&](std::size_t place) {
+        const std::uint64_t begin = entries[place].timestamp;
+        const std::uint64_t next = place + 1 < entries.size() ? entries[place + 1].timestamp : begin;
+        return std::pair(begin, next > begin ? next - 1 : begin);
+    });
 }
 
 } // namespace
@@ -84,7 +78,7 @@ bool FrameLookup::isWhole() const {
         std::uint64_t frames = 0;
         for (const TableInfo& table : stream.index.tables) {
             if (table.firstFrame != frames || table.entryCount == 0 || table.entryCount > entriesPerTable ||
-                (checkedTables++ < mostCheckedTables && !isWhole(table)))
+                (checkedTables++ < mostCheckedTables && !isWhole(table, readTable(table))))
                 return false;
             frames += table.entryCount;
         }
@@ -92,8 +86,7 @@ bool FrameLookup::isWhole() const {
     return true;
 }
 
-bool FrameLookup::isWhole(const TableInfo& table) const {
-    const Entries entries = readTable(table);
+bool FrameLookup::isWhole(const TableInfo& table, const Entries& entries) const {
     if (entries.empty() || entries.front().timestamp != table.firstTime ||
         entries.back().timestamp != table.lastTime)
         return false;
@@ -160,11 +153,12 @@ const FrameLookup::Entries& FrameLookup::entriesOf(Stream& stream, std::size_t n
         return stream.loaded.front().entries;
     }
 
-    Entries entries = readTable(stream.index.tables[number]);
-    if (entries.empty()) {
+    const TableInfo& table = stream.index.tables[number];
+    Entries entries = readTable(table);
+    if (!isWhole(table, entries)) {
         // A stream's frames begin behind its table before them.
         const TableInfo before = number > 0 ? stream.index.tables[number - 1] : TableInfo();
-        entries = findEntries(stream.index.tables[number], stream.index.stream,
+        entries = findEntries(table, stream.index.stream,
                               number > 0 ? before.offset + before.size : DeviceDescriptionBlock::firstPlace);
     }
     if (stream.loaded.size() >= std::max<std::size_t>(mostTables / m_streams.size(), 1))
@@ -186,30 +180,19 @@ std::optional<FrameLookup::Frame> FrameLookup::byNumber(std::uint32_t streamNumb
     return Frame{number, entries[place]};
 }
 
-/// As `placeAt`. Only tables within which the clock was set back have to be read.
+/// Only tables within which the clock was set back have to be read.
 std::size_t FrameLookup::tableAt(Stream& stream, std::uint64_t time) {
-    const std::vector<TableInfo>& tables = stream.index.tables;
-    std::size_t found = 0;
-    std::uint64_t nearest = 0;
-    for (std::size_t i = 0; i < tables.size(); ++i) {
-        const std::uint64_t first = tables[i].firstTime, last = tables[i].lastTime;
-        std::uint64_t reached = std::min(time, last);
-        if (last < first) {
-            const Entries& entries = entriesOf(stream, i);
-            const std::size_t place = placeAt(entries, time);
-            if (entries.empty() || entries[place].timestamp > time)
-                continue;
-            const bool isWithin = place + 1 < entries.size() && entries[place + 1].timestamp > time;
-            reached = isWithin ? time : entries[place].timestamp;
-        } else if (first > time) {
-            continue;
-        }
-        if (reached >= nearest) {
-            nearest = reached;
-            found = i;
-        }
-    }
-    return found;
+    return Common::pieceAtTime(stream.index.tables.size(), time, [&](std::size_t number) {
+        const TableInfo& table = stream.index.tables[number];
+        if (table.firstTime <= table.lastTime)
+            return std::pair(table.firstTime, table.lastTime);
+        const Entries& entries = entriesOf(stream, number);
+        if (entries.empty())
+            return std::pair(allOnes, std::uint64_t(0));
+        const std::size_t place = placeAt(entries, time);
+        const bool isWithin = place + 1 < entries.size() && entries[place + 1].timestamp > time;
+        return std::pair(entries[place].timestamp, isWithin ? time : entries[place].timestamp);
+    });
 }
 
 std::optional<FrameLookup::Frame> FrameLookup::byTime(std::uint32_t streamNumber, std::uint64_t time) {

@@ -45,8 +45,8 @@ private:
         std::list<LoadedTable> loaded;
     };
 
-    bool isWhole(const FileLayout::TableInfo& table) const;
-    /// Empty when the table is damaged.
+    bool isWhole(const FileLayout::TableInfo& table, const Entries& entries) const;
+    /// Empty when there is no table.
     Entries readTable(const FileLayout::TableInfo& table) const;
     /// Of a damaged table, from the frames themselves, which lie between these places.
     Entries findEntries(const FileLayout::TableInfo& table, std::uint32_t stream, std::uint64_t begin) const;

@@ -2,6 +2,8 @@
 
 #include "interfaces/native_format.h"
 
+#include <QFileInfo>
+
 #include <algorithm>
 #include <vector>
 
@@ -48,7 +50,7 @@ bool KeptFrames::Place::isIn(const VideoLibraryFile& recording) const {
 }
 
 void KeptFrames::tell(const VideoLibraryFile& recording, RecordingStructure& structure) {
-    if (!m_file.open(QIODevice::ReadOnly))
+    if (!QFileInfo(m_file).isFile() || !m_file.open(QIODevice::ReadOnly))
         return;
     const QByteArray content = m_file.readAll();
     m_file.close();

@@ -2,8 +2,10 @@
 
 #include "common/system/file.h"
 #include "interfaces/native_format.h"
+#include "software/file_export_filters/reelfile/file_layout.h"
 
 #include <QDataStream>
+#include <QFileInfo>
 
 KeptMarkers::KeptMarkers(const QString& recording) : m_file(recording + Lumetra::keptMarkersExtension) {}
 
@@ -25,14 +27,15 @@ void KeptMarkers::keep(const Map& markers) {
 
 KeptMarkers::Map KeptMarkers::read() {
     Map markers;
-    if (!m_file.open(QIODevice::ReadOnly))
+    // What has come with a recording may be anything, even without an end.
+    if (!QFileInfo(m_file).isFile() || !m_file.open(QIODevice::ReadOnly))
         return markers;
     // The last one may have been cut off.
-    QDataStream stream(m_file.readAll());
+    QDataStream stream(m_file.read(1 << 20));
     m_file.close();
     quint64 time;
     QString text;
-    while ((stream >> time >> text).status() == QDataStream::Ok)
+    while (markers.size() < FileLayout::mostMarkers && (stream >> time >> text).status() == QDataStream::Ok)
         markers.emplace(time, text);
     return markers;
 }

@@ -12,7 +12,6 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 
 VideoLibraryFile::~VideoLibraryFile() {
@@ -65,13 +64,6 @@ std::uint64_t VideoLibraryFile::size() const {
     return std::uint64_t(status.st_size);
 }
 
-std::uint64_t VideoLibraryFile::availableSpace() const {
-    struct statvfs status;
-    if (::fstatvfs(m_descriptor, &status) != 0)
-        return std::numeric_limits<std::int64_t>::max();
-    return std::uint64_t(status.f_bavail) * status.f_frsize;
-}
-
 bool VideoLibraryFile::read(std::uint64_t position, void* data, std::uint64_t size) const {
     if (m_isCancelled) {
         errno = ECANCELED;
@@ -115,7 +107,8 @@ void VideoLibraryFile::write(std::uint64_t position, const void* data, std::uint
         const int error = count == 0 ? ENOSPC : errno;
         if (error == EINTR)
             continue;
-        if (error == EINVAL && m_isDirect)
+        // Network folders that the desktop has opened answer with the second.
+        if ((error == EINVAL || error == ENOTSUP) && m_isDirect)
             setDirect(false);
         else if (longest > FileLayout::blockUnit)
             longest = FileLayout::roundUp(std::min(longest, size) / 2);
@@ -158,11 +151,6 @@ void VideoLibraryFile::startSync() {
 void VideoLibraryFile::sync() {
     if (const std::string reason = Common::File::sync(m_descriptor); !reason.empty())
         fail("write", reason);
-}
-
-bool VideoLibraryFile::isDeleted() const {
-    struct stat status;
-    return ::fstat(m_descriptor, &status) == 0 && status.st_nlink == 0;
 }
 
 void VideoLibraryFile::cutAt(std::uint64_t size) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "common/system/file.h"
+
 #include <QString>
 
 #include <atomic>
@@ -31,7 +33,7 @@ public:
     int descriptor() const { return m_descriptor; }
     std::uint64_t size() const;
     /// Of the drive; no limit when it can't tell.
-    std::uint64_t availableSpace() const;
+    std::uint64_t availableSpace() const { return Common::File::availableSpace(m_descriptor); }
 
     /// From any thread: from now on all reading fails, so that a long search ends.
     void cancelReading() { m_isCancelled = true; }
@@ -65,7 +67,7 @@ public:
     void startSync();
     /// Waits until all is on the drive. Raises also when somebody has deleted the file.
     void sync();
-    bool isDeleted() const;
+    bool isDeleted() const { return Common::File::isDeleted(m_descriptor); }
     void cutAt(std::uint64_t size);
     void remove();
 

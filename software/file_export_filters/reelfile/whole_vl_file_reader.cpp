@@ -55,19 +55,19 @@ bool WholeVLFileReader::open() {
 void WholeVLFileReader::load(const VLFileHeader& header) {
     const auto movie = std::make_unique<MovieBlock>();
     if (!m_file.read(header.movieBlock, *movie) || !m_file.read(movie->record.sceneBlock, *m_scene))
-        raiseDamaged("Its headers are not whole.");
+        raiseDamaged("Its headers are incomplete.");
     m_scene->head.offset = movie->record.sceneBlock;
     m_descriptions =
         RecordingStructure::readStreams(m_file, header.firstDescriptionBlock, header.streamCount);
 
     const DeviceRecord& recording = m_scene->record;
     if (!m_lookup.load(recording.masterIndex))
-        raiseDamaged("Its index is not whole.");
+        raiseDamaged("Its index is incomplete.");
     const auto entry = std::make_unique<StreamEntry>();
     for (std::uint32_t number = 0; number < recording.streamCount; ++number) {
         if (!m_file.read(recording.firstStreamEntry + number * sizeof *entry, *entry) ||
             entry->tag != StreamEntry().tag)
-            raiseDamaged("Its cameras' entries are not whole.");
+            raiseDamaged("Its cameras' entries are incomplete.");
         addStream(*entry);
     }
     m_markers.load(m_file, *m_scene);
@@ -79,7 +79,7 @@ void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount) {
     if (!m_descriptions.empty() && m_descriptions.size() == streamCount)
         structure = findWholeFrames(m_file, m_descriptions);
     if (!structure)
-        raiseDamaged("It was never closed and has no whole frame.");
+        raiseDamaged("It was never closed and has no complete frame.");
     m_warning = Common::text("Recording \"", m_file.path().toStdString(),
                              "\" was never closed. It ends with the last frame that reached the drive.");
     try {

@@ -50,9 +50,10 @@ int ignoreWarning(TIFF*, void*, const char*, const char*, va_list) {
 /// The time of the image, cut to the second, and what lies behind the second.
 void setTime(TIFF* tiff, Common::Timestamp time) {
     const Common::Timestamp second = time - time.ticks() % Common::Timestamp::ticksPerSecond;
-    const Bastra::String text = second.toUtcString(0);
+    std::string text = second.toUtcString(0).c_str();
     if (text.empty())
         return;
+    std::ranges::replace(text, '-', ':'); // also in the date, as the format has it
     TIFFSetField(tiff, TIFFTAG_DATETIME, text.c_str());
 
     // The library knows this tag only from cameras' files, and forgets it after each page.

@@ -9,14 +9,26 @@
 #include <cstring>
 #include <thread>
 
+#include <sys/stat.h>
 #include <sys/syscall.h>
+#include <unistd.h>
 
 namespace {
 
 /// Why the drive loses what the next sync should bring to it, or 0. The system tells that once.
 std::atomic<int> loss = 0;
 
+/// As where a deleted file is only hidden while it is open.
+std::atomic<bool> hidesDeletedFiles = false;
+
 } // namespace
+
+extern "C" __attribute__((visibility("default"))) int fstat(int file, struct stat* status) noexcept {
+    const int result = int(syscall(SYS_fstat, file, status));
+    if (hidesDeletedFiles)
+        status->st_nlink = 1;
+    return result;
+}
 
 extern "C" __attribute__((visibility("default"))) int fdatasync(int file) {
     const int reason = loss.exchange(0);
@@ -39,6 +51,20 @@ TEST_F(ExportFilterTest, TellsOfALossThatShowsWhileTheFileIsClosed) {
         EXPECT_FALSE(file.finish());
         EXPECT_EQ(file.errorString(), strerrordesc_np(reason));
     }
+}
+
+TEST_F(ExportFilterTest, TellsThatAFileWasDeletedMeanwhile) {
+    for (const bool isHidden : {false, true}) {
+        hidesDeletedFiles = isHidden;
+        OutputFile file;
+        ASSERT_TRUE(file.openForFrames(path("frames")) && file.write("frame", 5));
+        ASSERT_TRUE(QFile::rename(path("frames"), path("renamed")));
+        EXPECT_TRUE(file.write("frame", 5));
+        ASSERT_TRUE(QFile::remove(path("renamed")));
+        EXPECT_FALSE(file.finish());
+        EXPECT_EQ(file.errorString(), "It has been deleted");
+    }
+    hidesDeletedFiles = false;
 }
 
 } // namespace

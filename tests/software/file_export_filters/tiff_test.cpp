@@ -81,7 +81,7 @@ TEST_F(TiffFilter, DescribesEachPage) {
         EXPECT_EQ(written[i].subfileType, 2u);
         EXPECT_EQ(written[i].number, i);
         EXPECT_EQ(written[i].total, 0);
-        EXPECT_EQ(written[i].dateTime, "2024-05-17 08:30:00");
+        EXPECT_EQ(written[i].dateTime, "2024:05:17 08:30:00");
         EXPECT_EQ(written[i].subSecTime, subSecTimes[i]);
         EXPECT_EQ(written[i].pixels, QByteArray(307'200, 1));
     }

@@ -225,7 +225,7 @@ TEST_F(ReelfileTest, AFileWithoutAWholeFrameStaysAsItIs) {
     EXPECT_FALSE(filter->openForReading(file));
     EXPECT_EQ(read(file), before);
     EXPECT_EQ(reports, QStringList("0 Ostrel Video Library: Failed to open recording \"" + file +
-                                   "\". It was never closed and has no whole frame."));
+                                   "\". It was never closed and has no complete frame."));
 }
 
 TEST_F(ReelfileTest, AFullDiskKeepsWhatReachedIt) {
@@ -374,6 +374,20 @@ TEST_F(ReelfileTest, ADamagedIndexLosesNoFrame) {
         EXPECT_TRUE(filter->closeReading());
         EXPECT_TRUE(read(file) == damaged);
     }
+}
+
+/// When the recording is opened, only its first tables are looked at.
+TEST_F(ReelfileTest, ADamagedTableOfAVeryLongRecordingLosesNoFrame) {
+    constexpr unsigned cameras = 250; // with a table each
+    ASSERT_TRUE(start(cameras));
+    for (unsigned camera = 0; camera < cameras; ++camera)
+        ASSERT_TRUE(write(0, 2, camera));
+    ASSERT_TRUE(filter->clearInstances());
+    const int lastTable = read(file).lastIndexOf(QByteArray::fromHex("B8C2511621E22917"));
+    constexpr int tableHead = 44, entrySize = 20;
+    overwrite(file, uint64_t(lastTable + tableHead + entrySize + 1), "x");
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(2, cameras - 1);
 }
 
 TEST_F(ReelfileTest, ADamagedTableAndAFrameCostOnlyThose) {

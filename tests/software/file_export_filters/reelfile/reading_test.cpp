@@ -11,6 +11,8 @@
 #include <future>
 #include <thread>
 
+#include <sys/stat.h>
+
 namespace {
 
 using std::uint64_t;
@@ -231,6 +233,29 @@ TEST_F(ReelfileTest, ACrashCostsNoMarkerOfAPause) {
         EXPECT_TRUE(filter->eventMarkers(markers));
         EXPECT_EQ(markers, (Markers{{firstTime + 1, "a"}, {firstTime + 2 * interval, "b"}}));
     }
+}
+
+/// Of what has come with a recording nothing may keep it from opening.
+TEST_F(ReelfileTest, OpensBesideStrangeFiles) {
+    ASSERT_TRUE(record(3));
+    for (const QString& name : {file + Lumetra::keptMarkersExtension, file + Lumetra::keptFramesExtension}) {
+        ASSERT_EQ(mkfifo(name.toLocal8Bit(), 0600), 0);
+        ASSERT_TRUE(QFile::resize(file, framesBegin + 2 * 8192)); // it has to look for the frames
+        ASSERT_TRUE(filter->openForReading(file));
+        expectFrames(2);
+        ASSERT_TRUE(QFile::remove(name));
+    }
+    {
+        QFile kept(file + Lumetra::keptMarkersExtension);
+        ASSERT_TRUE(kept.open(QIODevice::WriteOnly));
+        QDataStream stream(&kept);
+        for (uint64_t i = 0; i < 40'000; ++i)
+            stream << quint64(firstTime + 9 * interval + i) << QString();
+    }
+    ASSERT_TRUE(filter->openForReading(file));
+    Markers markers;
+    EXPECT_TRUE(filter->eventMarkers(markers));
+    EXPECT_EQ(markers.size(), 1191u);
 }
 
 /// Closes a recording as soon as it hears of it.

@@ -3,8 +3,11 @@
 #include "application/engine/hosting/export_filter_manager.h"
 #include "tests/wait_for.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <dlfcn.h>
 #include <thread>
@@ -13,6 +16,8 @@ namespace {
 
 /// The room that the drive says to have for a recording in all; 0 for the truth.
 std::atomic<std::uint64_t> spaceOfDrive = 0;
+/// As some network folders: it has 0 of 0 bytes, and wants all through the system's cache.
+std::atomic<bool> isNetworkFolder = false;
 
 } // namespace
 
@@ -26,7 +31,18 @@ extern "C" __attribute__((visibility("default"))) int fstatvfs(int descriptor,
         const std::uint64_t used = std::min<std::uint64_t>(std::uint64_t(file.st_size), spaceOfDrive);
         status->f_bavail = (spaceOfDrive - used) / status->f_frsize;
     }
+    if (isNetworkFolder)
+        status->f_blocks = status->f_bavail = 0;
     return result;
+}
+
+extern "C" __attribute__((visibility("default"))) ssize_t pwrite(int descriptor, const void* data,
+                                                                 size_t size, off_t position) {
+    if (isNetworkFolder && (fcntl(descriptor, F_GETFL) & O_DIRECT) != 0) {
+        errno = ENOTSUP;
+        return -1;
+    }
+    return syscall(SYS_pwrite64, descriptor, data, size, position);
 }
 
 namespace {
@@ -176,6 +192,15 @@ TEST_F(ReelfileTest, AFullDriveRaisesAndKeepsTheFrames) {
     spaceOfDrive = 0;
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(1);
+}
+
+TEST_F(ReelfileTest, RecordsToNetworkFolders) {
+    isNetworkFolder = true;
+    EXPECT_TRUE(record(10));
+    isNetworkFolder = false;
+    EXPECT_EQ(reports, QStringList());
+    ASSERT_TRUE(filter->openForReading(file));
+    expectFrames(10);
 }
 
 /// As on the FAT32 of memory sticks.
