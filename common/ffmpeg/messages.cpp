@@ -27,7 +27,8 @@ void writeMessage(void* source, int level, const char* format, va_list values) {
 } // namespace
 
 void logMessagesOfFfmpeg() {
-    av_log_set_callback(writeMessage);
+    // Once: a program that links us may want them itself.
+    [[maybe_unused]] static const bool isTaken = (av_log_set_callback(writeMessage), true);
 }
 
 } // namespace Common

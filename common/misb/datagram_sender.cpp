@@ -18,7 +18,8 @@ void DatagramSender::open(const char* localAddress, const char* destinationAddre
     socket.set_option(ip::udp::socket::reuse_address(true));
     if (destination.address().is_multicast()) {
         constexpr int routersOnTheWay = 64;
-        socket.set_option(ip::multicast::outbound_interface(local.to_v4()));
+        m_interface = local.to_v4();
+        socket.set_option(ip::multicast::outbound_interface(m_interface));
         socket.set_option(ip::multicast::hops(routersOnTheWay));
     }
     m_socket = std::move(socket);
@@ -26,6 +27,14 @@ void DatagramSender::open(const char* localAddress, const char* destinationAddre
 }
 
 void DatagramSender::send(const Common::ByteArray& datagram) {
-    if (isOpen())
-        m_socket.send_to(buffer(datagram.data(), datagram.size()), m_destination);
+    if (!isOpen())
+        return;
+    const const_buffer bytes(datagram.data(), datagram.size());
+    boost::system::error_code error;
+    m_socket.send_to(bytes, m_destination, 0, error);
+    if (!error)
+        return;
+    // A network adapter that was away is another one to the system.
+    m_socket.set_option(ip::multicast::outbound_interface(m_interface), error);
+    m_socket.send_to(bytes, m_destination);
 }

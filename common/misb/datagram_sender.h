@@ -21,4 +21,5 @@ private:
     boost::asio::io_context m_context;
     boost::asio::ip::udp::socket m_socket{m_context};
     boost::asio::ip::udp::endpoint m_destination;
+    boost::asio::ip::address_v4 m_interface; ///< for a group
 };

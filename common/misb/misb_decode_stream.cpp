@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 using namespace boost::asio;
 
@@ -24,6 +25,15 @@ void attempt(const char* name, Step step) {
                        Common::text("MISB: MISBDecodeStream ( Socket.", name, " = ", error.what(), ")"));
         throw;
     }
+}
+
+/// Joins or leaves it, on the interface of the local address.
+template <typename Change>
+void changeGroup(ip::udp::socket& socket, const ip::address& group, const ip::address& local) {
+    if (group.is_v4())
+        socket.set_option(Change(group.to_v4(), local.to_v4()));
+    else
+        socket.set_option(Change(group.to_v6(), group.to_v6().scope_id()));
 }
 
 } // namespace
@@ -58,13 +68,27 @@ void MISBDecodeStream::open(const char* bindAddress, int port, const char* group
     // Several receivers share a group. Of other datagrams, the latest one would get all.
     m_socket.set_option(socket_base::reuse_address(group.is_multicast()));
     attempt("bind", [&] { m_socket.bind({group.is_multicast() ? group : local, std::uint16_t(port)}); });
-    if (group.is_multicast())
-        attempt("set_option(join)", [&] {
-            if (group.is_v4())
-                m_socket.set_option(ip::multicast::join_group(group.to_v4(), local.to_v4()));
-            else
-                m_socket.set_option(ip::multicast::join_group(group.to_v6(), group.to_v6().scope_id()));
-        });
+    if (!group.is_multicast())
+        return;
+    attempt("set_option(join)", [&] { changeGroup<ip::multicast::join_group>(m_socket, group, local); });
+    watchGroup(group, local);
+}
+
+/// When a network adapter goes, the system forgets the group, and doesn't join it again when the adapter is
+/// back.
+void MISBDecodeStream::watchGroup(const ip::address& group, const ip::address& local) {
+    m_watch.expires_after(std::chrono::seconds(2));
+    m_watch.async_wait([this, group, local](boost::system::error_code) {
+        if (!std::exchange(m_hasReceived, false))
+            for (const auto change :
+                 {changeGroup<ip::multicast::leave_group>, changeGroup<ip::multicast::join_group>})
+                try {
+                    change(m_socket, group, local);
+                } catch (const boost::system::system_error&) {
+                    // It was forgotten, or the adapter is still away.
+                }
+        watchGroup(group, local);
+    });
 }
 
 void MISBDecodeStream::receive() {
@@ -73,6 +97,7 @@ void MISBDecodeStream::receive() {
             Common::report(Common::Log::Error, "The stream isn't received any more. " + error.message());
             return;
         }
+        m_hasReceived = true;
         try {
             readDatagram(size);
         } catch (...) {
@@ -94,21 +119,20 @@ void MISBDecodeStream::readDatagram(std::size_t size) {
         const int pid = (packet[1] & 0x1F) << 8 | packet[2];
         if (pid == associationPid)
             m_hasPrograms = true;
-        else if (PESDecode* const decoder = m_hasPrograms ? wantedDecoder(pid) : nullptr)
+        else if (PESDecode* const decoder = m_hasPrograms ? wantedDecoder(pid, packet) : nullptr)
             decoder->push(packet);
     }
     std::copy(m_datagram.begin(), end, m_previousDatagram.begin());
     m_previousSize = size;
 }
 
-/// Metadata aren't given on.
-PESDecode* MISBDecodeStream::wantedDecoder(int pid) {
+PESDecode* MISBDecodeStream::wantedDecoder(int pid, const std::uint8_t* packet) {
     const std::lock_guard lock(m_mutex);
     const auto found = m_streams.find(pid);
-    if (found == m_streams.end() || found->second.timesEnabled == 0 || isMetadataId(pid))
+    if (found == m_streams.end() || found->second.timesEnabled == 0)
         return nullptr;
     std::unique_ptr<PESDecode>& decoder = found->second.decoder;
-    if (!decoder)
+    if (!decoder && PESDecode::beginsPicture(packet))
         decoder =
             std::make_unique<PESDecode>(pid, m_settings, m_decodes, [this, pid](DecoderFrameInfo frame) {
                 pushFrame(pid, std::move(frame));

@@ -4,6 +4,7 @@
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/udp.hpp>
+#include <boost/asio/steady_timer.hpp>
 
 #include <array>
 #include <deque>
@@ -39,20 +40,24 @@ private:
     };
 
     void open(const char* bindAddress, int port, const char* groupAddress);
+    void watchGroup(const boost::asio::ip::address& group, const boost::asio::ip::address& local);
     void receive();
     void readDatagram(std::size_t size);
-    PESDecode* wantedDecoder(int pid);
+    /// Null also until a picture begins in that packet.
+    PESDecode* wantedDecoder(int pid, const std::uint8_t* packet);
     DecoderFrameInfo& oldestFrame(int id);
 
     const DecoderSettings m_settings = DecoderSettings::read();
     const bool m_decodes;
     boost::asio::io_context m_context;
     boost::asio::ip::udp::socket m_socket{m_context};
+    boost::asio::steady_timer m_watch{m_context};
 
     // Of the receiving thread.
     std::array<std::uint8_t, 65536> m_datagram, m_previousDatagram;
     std::size_t m_previousSize = 0;
     bool m_hasPrograms = false;
+    bool m_hasReceived = false; ///< since the watch looked last
 
     std::mutex m_mutex; ///< guards the streams; only the receiving thread gives packets to their decoders
     std::map<int, Stream> m_streams;

@@ -9,6 +9,24 @@
 
 using Common::VideoFormat;
 
+namespace {
+
+/// Metadata travel in cells: without their heads, receivers take the first bytes for one. Nothing when the
+/// caller has made one, or there is no room for its size.
+Common::ByteArray metadataCell(std::uint8_t& counter, const std::uint8_t* data, int size) {
+    constexpr std::uint8_t metadataKey[] = {0x06, 0x0E, 0x2B, 0x34};
+    Common::ByteArray cell;
+    if (size < int(sizeof metadataKey) || size > 0xFFFF ||
+        !std::equal(std::begin(metadataKey), std::end(metadataKey), data))
+        return cell;
+    const std::uint8_t head[] = {0, counter++, 0xDF, std::uint8_t(size >> 8), std::uint8_t(size)};
+    cell.append(head, sizeof head);
+    cell.append(data, std::size_t(size));
+    return cell;
+}
+
+} // namespace
+
 boost::shared_ptr<iMISBEncoder> qvCreateMISBEncoder() {
     return boost::make_shared<MISBEncoder>();
 }
@@ -25,9 +43,18 @@ bool MISBEncoder::addStream(int id, int streamType, bool encode, int width, int 
     if (id <= associationPid || id >= nullPid)
         return false;
     const std::lock_guard lock(m_mutex);
-    m_streams.insert_or_assign(id, MISBExtraInfo{streamType, encode, width, height});
+    const auto added = m_streams.insert_or_assign(id, MISBExtraInfo{streamType, encode, width, height}).first;
+    // At once: many receivers look for streams only in the first tables that they get.
+    announce(id, added->second);
     m_streams.try_emplace(companionId(id), MISBExtraInfo{metadataStreamType});
     return true;
+}
+
+void MISBEncoder::announce(int id, MISBExtraInfo& stream) {
+    // The engine leaves out the last column or row of an odd size.
+    const int odd = stream.encode ? 1 : 0;
+    m_multiplexer.addProgramStream(id, stream.streamType, stream.width & ~odd, stream.height & ~odd);
+    stream.isAnnounced = true;
 }
 
 std::unique_ptr<CompEngine> MISBEncoder::makeEngine(int id, const MISBExtraInfo& stream, int size,
@@ -39,8 +66,11 @@ std::unique_ptr<CompEngine> MISBEncoder::makeEngine(int id, const MISBExtraInfo&
     EncoderSettings settings;
     engine->getDefaultSettings(&settings);
     settings.frameRate = frameRate >= 1 ? int(frameRate) : 30;
+    // Who joins later sees nothing before the next key frame: at least one comes every 2 s.
     if (intraOnly)
         settings.gopPicSize = 1;
+    else if (frameRate > 0)
+        settings.gopPicSize = int(std::clamp(2 * frameRate, 1., double(settings.gopPicSize)));
     // Receivers take luma without colours as gray levels, from 0 to 255.
     settings.chromaMode = stream.colour ? 1 : 0;
     settings.qvbrQuality = quality;
@@ -64,22 +94,23 @@ int MISBEncoder::sendFrame(int id, bool colour, const std::uint8_t* data, int si
     if (found == m_streams.end())
         return 0;
     MISBExtraInfo& stream = found->second;
-    if (!stream.isReady) {
+    if (!stream.isAnnounced)
+        announce(id, stream);
+    if (stream.encode && !stream.engine) {
         stream.colour = colour;
-        if (stream.encode) {
-            stream.engine = makeEngine(id, stream, size, quality, frameRate, intraOnly, bitRate);
-            if (!stream.engine)
-                return 0;
-        }
-        // The engine leaves out the last column or row of an odd size.
-        const int odd = stream.encode ? 1 : 0;
-        m_multiplexer.addProgramStream(id, stream.streamType, stream.width & ~odd, stream.height & ~odd);
-        stream.isReady = true;
+        stream.engine = makeEngine(id, stream, size, quality, frameRate, intraOnly, bitRate);
+        if (!stream.engine)
+            return 0;
     }
     if (!m_sender.isOpen() || !data)
         return 0;
-    if (!stream.encode)
-        return m_multiplexer.sendAccessUnit(id, colour, data, size, intraOnly, timestamp);
+    if (!stream.encode) {
+        const Common::ByteArray cell = stream.streamType == metadataStreamType
+                                           ? metadataCell(stream.cells, data, size)
+                                           : Common::ByteArray();
+        return m_multiplexer.sendAccessUnit(id, colour, cell.empty() ? data : cell.data(),
+                                            cell.empty() ? size : int(cell.size()), intraOnly, timestamp);
+    }
     if (!compress(stream, data, size, timestamp))
         return 0;
     return m_multiplexer.sendAccessUnit(id, colour, stream.engine->encodedData(),
@@ -112,10 +143,8 @@ bool MISBEncoder::compress(MISBExtraInfo& stream, const std::uint8_t* data, int 
     }
     bool isDeviceLost = false;
     const bool isCompressed = stream.engine->compress(luma, chroma, nullptr, 0, false, &isDeviceLost);
-    if (isDeviceLost) {
+    if (isDeviceLost)
         stream.engine.reset(); // the next picture makes another one
-        stream.isReady = false;
-    }
     return isCompressed;
 }
 

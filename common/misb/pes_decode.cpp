@@ -17,6 +17,22 @@ constexpr int nextContinuity(int continuity) {
     return (continuity + 1) % 16;
 }
 
+constexpr int isFirst = 0x40, hasContent = 0x10, hasAdaptation = 0x20; // in the head
+
+std::span<const std::uint8_t> contentOf(const std::uint8_t* packet) {
+    const std::size_t head = packetHead + (packet[3] & hasAdaptation ? 1 + packet[4] : 0);
+    if (!(packet[3] & hasContent) || head > transportPacketSize)
+        return {};
+    return {packet + head, transportPacketSize - head};
+}
+
+/// As our own sender leaves only the last packet of a picture, unless that is just full. Each datagram's
+/// first one has some data there.
+bool isFilledUp(const std::uint8_t* packet) {
+    constexpr int dataSize = 7, hasPrivateData = 0x02;
+    return packet[3] & hasAdaptation && !(packet[4] == dataSize && packet[5] == hasPrivateData);
+}
+
 /// In 100 ns. The header has it in 90 kHz, with marks in between.
 std::uint64_t readTime(const std::uint8_t* bytes) {
     const std::uint64_t time = std::uint64_t(bytes[0] & 0x0E) << 29 | std::uint64_t(bytes[1]) << 22 |
@@ -61,6 +77,7 @@ std::optional<H264MISBPacket> readPacket(std::span<const std::uint8_t> content) 
         packet.width = data.width;
         packet.height = data.height;
         packet.frameIndex = data.counter;
+        packet.isFromOurSender = true;
     }
     return packet;
 }
@@ -90,17 +107,21 @@ void PESDecode::log(const Parts&... parts) const {
         Common::report(Common::Log::Information, Common::text("QVMISB:", parts...));
 }
 
+bool PESDecode::beginsPicture(const std::uint8_t* packet) {
+    const Bytes content = contentOf(packet);
+    return packet[1] & isFirst && content.size() >= pesHead && content[0] == 0 && content[1] == 0 &&
+           content[2] == 1 && (content[3] & 0xF0) == 0xE0;
+}
+
 void PESDecode::push(const std::uint8_t* packet) {
-    constexpr int isFirst = 0x40, hasContent = 0x10, hasAdaptation = 0x20;
-    const std::size_t head = packetHead + (packet[3] & hasAdaptation ? 1 + packet[4] : 0);
-    if (!(packet[3] & hasContent) || head > transportPacketSize)
+    const Bytes content = contentOf(packet);
+    if (content.empty())
         return;
-    const Bytes content(packet + head, transportPacketSize - head);
     const int continuity = packet[3] & 0x0F;
     if (packet[1] & isFirst)
         start(content, continuity);
     else
-        append(content, continuity);
+        append(content, continuity, isFilledUp(packet));
 }
 
 void PESDecode::start(Bytes content, int continuity) {
@@ -121,7 +142,7 @@ void PESDecode::start(Bytes content, int continuity) {
         finish();
 }
 
-void PESDecode::append(Bytes content, int continuity) {
+void PESDecode::append(Bytes content, int continuity, bool isFilledUp) {
     const char* const unbound = m_isUnbound ? "Yes" : "No";
     if (!m_packet) {
         if (!std::exchange(m_hasToldLoss, true))
@@ -140,7 +161,8 @@ void PESDecode::append(Bytes content, int continuity) {
     if (!m_packet->isValid)
         return;
     m_packet->payload.append(content.data(), content.size());
-    if (!m_isUnbound && m_packet->payload.size() >= m_packet->expectedSize)
+    if (m_isUnbound ? isFilledUp && m_packet->isFromOurSender
+                    : m_packet->payload.size() >= m_packet->expectedSize)
         finish();
 }
 

@@ -25,6 +25,9 @@ public:
     /// Without `decodes`, payloads are given on as they come.
     PESDecode(int id, const DecoderSettings& settings, bool decodes, Receiver receiver);
 
+    /// Whether a stream's transport packet is the first one of a picture. Metadata aren't given on.
+    static bool beginsPicture(const std::uint8_t* packet);
+
     /// The stream's next transport packet.
     void push(const std::uint8_t* packet);
     /// Any thread may ask.
@@ -34,7 +37,7 @@ private:
     using Bytes = std::span<const std::uint8_t>;
 
     void start(Bytes content, int continuity);
-    void append(Bytes content, int continuity);
+    void append(Bytes content, int continuity, bool isFilledUp);
     void finish();
     void deliver(const H264MISBPacket& packet);
     std::optional<DecoderFrameInfo> open(const H264MISBPacket& packet);

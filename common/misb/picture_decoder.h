@@ -19,6 +19,7 @@ struct H264MISBPacket {
     std::uint64_t timestamp = 0; ///< in 100 ns
     int frameIndex = 0;
     int continuity = 0; ///< of the next transport packet
+    bool isFromOurSender = false;
     bool isValid = true;
 };
 

@@ -9,6 +9,13 @@
 // holds nothing but the shared pointer that a factory gives it. The order of the virtual
 // functions and the layout of `EncoderSettings` are what clients were built with: never
 // change them. No function lets an exception out, unless it says so.
+//
+// A client that asks for an `errorText` also compiles common/bastra/string.cpp.
+//
+// A stream's id is its PID, and its hundreds are the program: 101 is in the first one. Its type is
+// 0x1B for H.264 pictures, 0x15 for metadata. Each stream gets another one for its metadata, whose id
+// lies as far below the hundred: 101 has 99, which is in another program. Who wants them in the same one
+// adds a stream for them, as 180. The receiver gives on pictures, no metadata.
 
 #define QVMISB_API [[gnu::visibility("default")]]
 

@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <fstream>
 #include <mutex>
+#include <stdexcept>
 #include <system_error>
 
 namespace Common {
@@ -94,7 +95,15 @@ struct Settings::ImplIni : Backend {
         const std::lock_guard lock(filesMutex);
         const auto& parameters = m_file->content.sections[path()].parameters;
         const auto found = parameters.find(key);
-        return found == parameters.end() ? fallback : converted(found->second.value, fallback);
+        if (found == parameters.end())
+            return fallback;
+        try {
+            return converted(found->second.value, fallback);
+        } catch (const boost::bad_lexical_cast&) {
+            // Other programs link us, and know no exceptions but the standard ones.
+            throw std::runtime_error(text("\"", m_path, "\" has \"", found->second.value, "\" for \"", key,
+                                          "\" in [", path(), "], where a number belongs."));
+        }
     }
 
 private:

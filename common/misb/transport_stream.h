@@ -28,10 +28,6 @@ constexpr std::uint16_t makeStreamId(int program, int index) {
     return std::uint16_t(std::uint32_t(program) * 100 + std::uint32_t(index));
 }
 
-constexpr bool isMetadataId(int id) {
-    return id % 100 >= 80;
-}
-
 /// The stream of the metadata that belong to a stream's pictures.
 constexpr int companionId(int id) {
     const int program = id / 100;

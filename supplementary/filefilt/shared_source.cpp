@@ -83,7 +83,13 @@ std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
 
 void SharedSource::start() {
     openInfo();
-    std::unique_ptr<Connection> connection = connect();
+    std::unique_ptr<Connection> connection;
+    try {
+        connection = connect();
+    } catch (...) {
+        m_info.reset(); // others may be its reader
+        throw;
+    }
     const std::lock_guard lock(m_mutex);
     m_connection = std::move(connection);
     m_count = 0;

@@ -1,15 +1,13 @@
 #include "application/engine/library/open_recording.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/recording/file_sink.h"
 #include "application/engine/settings.h"
 
-#include <QCoreApplication>
 #include <QFileInfo>
-
-#include <future>
 
 namespace Ostrel {
 
@@ -34,46 +32,36 @@ void describe(RecordingInfo& recording) {
         recording.events.emplace(Common::Timestamp(std::int64_t(time)), name);
 }
 
-/// One that was never closed may have to be searched for its frames: the window goes on meanwhile. Empty
-/// when the user gives that up.
-std::optional<bool> openServingEvents(FileSink& reader, const QString& path) {
-    std::future<bool> isOpen =
-        std::async(std::launch::async, [&reader, &path] { return reader.openForReading(path); });
-    if (isOpen.wait_for(std::chrono::milliseconds(500)) == std::future_status::ready)
-        return isOpen.get();
-    const auto progress = Questions::instance().showProgress(QCoreApplication::applicationName(), "Cancel");
-    progress->update("Looking for the frames of \"" + QFileInfo(path).fileName() + "\" ...", 0, 0);
-    bool isGivenUp = false;
-    while (isOpen.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
-        QCoreApplication::processEvents();
-        if (progress->isCancelled()) {
-            // Its drive may take its time all the same.
-            reader.closeReading();
-            isGivenUp = true;
-        }
-    }
-    return isGivenUp ? std::nullopt : std::optional(isOpen.get());
-}
-
 } // namespace
 
-bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
-    if (const auto former = std::exchange(m_recording, nullptr))
-        former->reader->closeReading();
-
-    FileSink& reader = *recording->reader;
-    const std::string path = recording->path.toStdString();
-    // One in memory has none.
-    if (!recording->path.isEmpty() && !QFile::exists(recording->path))
-        Common::raiseUnlogged("Failed to open recording file.\n\nFile does not exist.");
-    if (!reader.supportsReview())
-        Common::raiseUnlogged("Can't open recording file:\n\n" + path +
+void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
+    letGo();
+    // The former one may still wait for its drive.
+    if (const auto reader = recording->reader->another())
+        recording->reader = reader;
+    const boost::shared_ptr<FileSink> reader = recording->reader;
+    const QString path = recording->path;
+    if (!reader->supportsReview())
+        Common::raiseUnlogged("Can't open recording file:\n\n" + path.toStdString() +
                               "\n\nReview is not supported for this file type.");
-    const std::optional<bool> isOpen = openServingEvents(reader, recording->path);
-    if (!isOpen)
-        return false;
-    if (!*isOpen)
-        Common::raiseUnlogged("Failed to open recording file \"" + path + "\"");
+    // One that was never closed may have to be searched for its frames.
+    const QString what = "Looking for the frames of \"" + QFileInfo(path).fileName() + '"';
+    const auto isClosed = path == m_closedPath ? m_isClosed : std::shared_future<void>();
+    try {
+        awaitDrive(what, [reader, path, isClosed] {
+            if (isClosed.valid())
+                isClosed.wait();
+            // One in memory has none.
+            if (!path.isEmpty() && !QFile::exists(path))
+                Common::raiseUnlogged("Failed to open recording file.\n\nFile does not exist.");
+            if (!reader->openForReading(path))
+                Common::raiseUnlogged("Failed to open recording file \"" + path.toStdString() + "\"");
+        });
+    } catch (const GivenUp&) {
+        // That ends its search.
+        Common::askInBackground([reader] { reader->closeReading(); });
+        throw;
+    }
     m_recording = recording;
     if (recording->start == Common::Timestamp())
         describe(*recording);
@@ -83,13 +71,23 @@ bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     if (recording->cameraData)
         for (const auto& stream : *recording->cameraData)
             cameras.addReviewCamera(stream, recording->reader);
-    return true;
 }
 
 void OpenRecording::close() {
-    if (const auto closed = std::exchange(m_recording, nullptr))
-        closed->reader->closeReading();
+    letGo();
     theApplication->cameraManager()->clearReviewCameras();
+}
+
+void OpenRecording::letGo() {
+    const auto closed = std::exchange(m_recording, nullptr);
+    if (!closed)
+        return;
+    if (closed->path.isEmpty()) {
+        closed->reader->closeReading();
+        return;
+    }
+    m_closedPath = closed->path;
+    m_isClosed = Common::askInBackground([reader = closed->reader] { reader->closeReading(); }).share();
 }
 
 // Event markers

@@ -2,6 +2,7 @@
 
 #include "application/engine/recording_info.h"
 
+#include <future>
 #include <optional>
 
 namespace Ostrel {
@@ -10,9 +11,9 @@ namespace Ostrel {
 /// the event markers. The main thread's own.
 class OpenRecording {
 public:
-    /// In place of the one that was open. Raises when it can't be, and answers false when the user gives up
-    /// waiting; `close` clears up then.
-    bool open(const boost::shared_ptr<RecordingInfo>& recording);
+    /// In place of the one that was open. Raises when it can't be, or the user gives up waiting; `close`
+    /// clears up then.
+    void open(const boost::shared_ptr<RecordingInfo>& recording);
     void close();
     bool isOpen() const { return m_recording != nullptr; }
 
@@ -24,7 +25,12 @@ public:
     std::optional<QString> eventName(Common::Timestamp time) const;
 
 private:
+    void letGo();
+
     boost::shared_ptr<RecordingInfo> m_recording;
+    /// The one that was open last: its file is free with the answer.
+    QString m_closedPath;
+    std::shared_future<void> m_isClosed;
 };
 
 } // namespace Ostrel

@@ -1,6 +1,7 @@
 #include "application/engine/library/recordings_manager.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/configuration_file.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/library/open_recording.h"
@@ -364,7 +365,7 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         return false;
     if (key == active && m_impl->isNeeded())
         return true;
-    // One that has just ended would take the reader away, which all of its format share.
+    // One that has just ended would take its place.
     if (m_impl->isOpening)
         return false;
     if (!m_impl->mayChange("Another recording can't be opened"))
@@ -374,16 +375,15 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         m_impl->dropMemoryRecording();
     const WaitCursor wait;
     try {
-        bool isOpen = false;
         {
             const QScopedValueRollback opening(m_impl->isOpening, true);
-            isOpen = m_impl->openRecording.open(recording);
+            m_impl->openRecording.open(recording);
         }
-        if (isOpen) {
-            m_impl->activate(key);
-            settle(openingOfRecording);
-            return true;
-        }
+        m_impl->activate(key);
+        settle(openingOfRecording);
+        return true;
+    } catch (const GivenUp&) {
+        // Without a limit only the user does that.
     } catch (...) {
         announce(Common::Log::Error, Common::currentExceptionText(), openingOfRecording);
     }

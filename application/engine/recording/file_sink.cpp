@@ -434,6 +434,10 @@ bool FileSink::supportsReview() {
     return m_impl->filter && m_impl->filter->supportsReview();
 }
 
+boost::shared_ptr<FileSink> FileSink::another() const {
+    return m_impl->filter ? boost::make_shared<FileSink>(m_impl->settings, Operation::Review) : nullptr;
+}
+
 bool FileSink::openForReading(const QString& path) {
     m_impl->isReading = m_impl->filter != nullptr; // so that `closeReading` ends this
     return m_impl->isReading = m_impl->filter && m_impl->filter->openForReading(path);

@@ -85,6 +85,8 @@ public:
     // Reading; false or empty unless a recording is open
 
     virtual bool supportsReview();
+    /// One more reader of the format, as this one may be waiting for a drive. None of what lies in memory.
+    boost::shared_ptr<FileSink> another() const;
     /// May take its time with a damaged recording. `closeReading` ends that from another thread.
     virtual bool openForReading(const QString& path);
     virtual bool closeReading();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 extern "C" {
 #include <libavcodec/packet.h>
@@ -14,24 +15,29 @@ std::int64_t FilmTimes::parts(double ticks) const {
 }
 
 void FilmTimes::add(Common::Timestamp taken) {
-    constexpr double second = Common::Timestamp::ticksPerSecond, hour = 3600 * second; // players know no more
-    const double distance = m_count > 0 ? double(taken - m_taken) : 0;
-    const double longest = std::clamp(5 * std::max(m_usual, m_last), second, hour);
-    std::int64_t time = 0;
-    if (m_count > 0 && distance == 0 && m_last > 0) {
-        // Some clocks take long steps: pictures that share one are spread over it.
-        time = m_times.back() + (parts(m_time + m_last) - m_times.back()) / 2;
-    } else if (m_count > 0) {
+    const double distance = double(taken - std::exchange(m_taken, taken));
+    if (m_count++ == 0) {
+        m_times.push_back(0);
+        return;
+    }
+    std::int64_t time;
+    if (distance == 0 && m_step > 0) {
+        // Some clocks take long steps: pictures that share a time are spread over the next one.
+        time = m_times.back() + (parts(m_time + m_step) - m_times.back()) / 2;
+    } else {
+        constexpr double second = Common::Timestamp::ticksPerSecond, hour = 3600 * second;
+        const double longest = std::clamp(5 * std::max(m_usual, m_last), second, hour);
         // Pauses, a clock that was set back, and one that has stood still from the beginning.
         const bool isUnknown = distance > longest || distance <= 0;
-        m_time += isUnknown ? m_usual : distance;
+        const double step = isUnknown ? m_usual : distance;
+        m_time += step;
         time = parts(m_time);
+        if (distance > 0) {
+            m_last = distance;
+            m_step = step;
+        }
     }
-    if (distance > 0)
-        m_last = distance;
-    m_times.push_back(m_count > 0 ? std::max(time, m_times.back() + 1) : 0);
-    m_taken = taken;
-    ++m_count;
+    m_times.push_back(std::max(time, m_times.back() + 1));
 }
 
 std::int64_t FilmTimes::timeOf(std::int64_t picture) const {

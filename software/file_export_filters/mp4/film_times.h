@@ -27,10 +27,11 @@ private:
     std::int64_t timeOf(std::int64_t picture) const;
 
     const int m_partsPerSecond;
-    // In ticks: from one picture to the next, as they usually come and as they came last, and how long the
-    // film is without its last one.
+    // In ticks, from one picture to the next: as they usually come, as the last ones came whose times
+    // differ, and as the film shows those.
     const double m_usual;
-    double m_last = 0, m_time = 0;
+    double m_last = 0, m_step = 0;
+    double m_time = 0; ///< of the latest picture in the film, by the clock
     Common::Timestamp m_taken;
 
     std::int64_t m_count = 0, m_packets = 0;

@@ -21,8 +21,8 @@ PylonCameraRegistry::~PylonCameraRegistry() = default;
 
 // The cameras there are
 
-QStringList PylonCameraRegistry::deviceList(QStringList* displayNames) {
-    Pylon::DeviceInfoList devices = m_factory.EnumerateDevices();
+QStringList PylonCameraRegistry::deviceList(QStringList* displayNames, const Search& search) {
+    Pylon::DeviceInfoList devices = m_factory.EnumerateDevices(search);
     QStringList serials;
     for (const Pylon::CDeviceInfo& device : devices) {
         serials.append(device.GetSerialNumber());
@@ -60,7 +60,7 @@ GenicamCameraHandle PylonCameraRegistry::connectCamera(const QString& identifier
     if (identifier.isEmpty())
         return {};
     if (!find(identifier))
-        deviceList();
+        deviceList(nullptr, {.wanted = identifier});
     const auto info = find(identifier);
     if (!info || info->isInUse())
         return {};

@@ -17,7 +17,8 @@ public:
     explicit PylonCameraRegistry(CameraServices& services);
     ~PylonCameraRegistry() override;
 
-    QStringList deviceList(QStringList* displayNames = nullptr) override;
+    using GenicamCameraManager::deviceList;
+    QStringList deviceList(QStringList* displayNames, const Search& search) override;
     Identity identity(const QString& identifier) override;
     bool isInUse(const QString& identifier) const override;
     bool isPylon() const override { return true; }

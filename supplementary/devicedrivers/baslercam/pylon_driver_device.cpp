@@ -97,10 +97,11 @@ QList<QWidget*> PylonDriverDevice::addSettings(QFormLayout& form) {
 // The camera
 
 bool PylonDriverDevice::checkForNewCameras() {
-    if (!manager().deviceList().isEmpty())
+    if (!anyCameras().isEmpty())
         return true;
     const Problem problem = missingCameraProblem();
-    host().tell(Common::Log::Warning, problem.title, problem.text);
+    // For the log alone: a box tells the person.
+    host().tell(Common::Log::Information, problem.title, problem.text);
     throw Problem{problem.text + '!', "Warning"};
 }
 

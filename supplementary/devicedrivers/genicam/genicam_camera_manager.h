@@ -33,9 +33,17 @@ public:
 
     // The cameras there are
 
+    struct Search {
+        /// The identifier or serial number of a camera: once that one has answered, the others aren't waited
+        /// for. Empty: all are looked for.
+        QString wanted{};
+        /// Nor are cameras that take their time to answer.
+        bool isHasty = false;
+    };
     /// Their identifiers, and on request the names that people know them by, in the same order. From
     /// any thread.
-    virtual QStringList deviceList(QStringList* displayNames = nullptr) = 0;
+    virtual QStringList deviceList(QStringList* displayNames, const Search& search) = 0;
+    QStringList deviceList(QStringList* displayNames = nullptr) { return deviceList(displayNames, {}); }
     struct Identity {
         QString manufacturer, model, serial;
     };

@@ -8,7 +8,10 @@
 
 #include <QProcess>
 
+#include <future>
 #include <random>
+
+#include <sched.h>
 
 using namespace std::chrono_literals;
 
@@ -99,7 +102,7 @@ TEST_F(MisbDecoder, ShowsWhatIsSent) {
 TEST_F(MisbDecoder, ShowsOtherSendersPictures) {
     const QString ffmpeg =
         "ffmpeg -loglevel error -re -f lavfi -i color=c=0xC81E28:s=%1x%2:r=25 -pix_fmt yuv420p "
-        "-colorspace smpte170m -c:v libx264 -g 12 -bf %3 -f mpegts "
+        "-colorspace smpte170m -c:v libx264 -g 12 -bf %3 -f mpegts -mpegts_start_pid 285 "
         "udp://127.0.0.1:%4?pkt_size=1316";
     const QString gstreamer =
         "gst-launch-1.0 -q videotestsrc is-live=true pattern=solid-color "
@@ -109,8 +112,8 @@ TEST_F(MisbDecoder, ShowsOtherSendersPictures) {
     const struct {
         const QString& command;
         int id, width, height, bPictures;
-    } cases[] = {{ffmpeg, 256, 1280, 720, 0},
-                 {ffmpeg, 256, 1000, 600, 2},
+    } cases[] = {{ffmpeg, 285, 1280, 720, 0},
+                 {ffmpeg, 285, 1000, 600, 2},
                  {gstreamer, 65, 1280, 720, 0},
                  {gstreamer, 65, 1000, 600, 2}};
     for (const auto& [command, id, width, height, bPictures] : cases) {
@@ -182,6 +185,40 @@ TEST_F(MisbDecoder, ListensToGroups) {
     EXPECT_EQ(size, 2);
 }
 
+TEST_F(MisbDecoder, GoesOnWhenTheNetworkAdapterIsBack) {
+    // The thread has a network of its own, as have those that it starts.
+    std::async(std::launch::async, [&] {
+        const auto run = [](const char* command) { return std::system(command) == 0; };
+        const auto plugIn = [&] {
+            return run("ip link add ve0 type veth peer name ve1 && ip address add 10.78.0.1/24 dev ve0 && "
+                       "ip link set ve0 up && ip link set ve1 up");
+        };
+        if (unshare(CLONE_NEWNET) != 0)
+            GTEST_SKIP() << "Only root can make a network.";
+        ASSERT_TRUE(plugIn());
+        ASSERT_TRUE(decoder.start("10.78.0.1", port, "239.255.7.9", 0, false)) << error();
+        decoder.setDecoding(101, true);
+        MISBEncoder encoder;
+        encoder.open("10.78.0.1", 0, "239.255.7.9", port);
+        encoder.addStream(101, video, false, 0, 0);
+        std::uint8_t payload = 0;
+        const auto arrives = [&] {
+            ++payload;
+            return waitFor([&] {
+                encoder.sendFrame(101, false, &payload, 1, someTime, 0, 0, false, 0);
+                const std::optional<Picture> received = take(101);
+                return received && received->bytes[0] == payload;
+            });
+        };
+        EXPECT_TRUE(arrives());
+        ASSERT_TRUE(run("ip link delete ve0"));
+        EXPECT_THROW(encoder.sendFrame(101, false, &payload, 1, someTime, 0, 0, false, 0),
+                     boost::system::system_error);
+        ASSERT_TRUE(plugIn());
+        EXPECT_TRUE(arrives());
+    }).get();
+}
+
 /// The latest three, with the one that somebody has looked at.
 TEST_F(MisbDecoder, KeepsTheLatestFrames) {
     MISBDecodeStream stream("127.0.0.1", port, "127.0.0.1", false);
@@ -225,7 +262,7 @@ TEST_F(MisbDecoder, TellsWhyItDoesNotStart) {
 
     data.write("[Decoder]\nBitStreamSize=large\n");
     EXPECT_FALSE(start());
-    EXPECT_NE(error().find("lexical cast"), std::string::npos) << error();
+    EXPECT_NE(error().find("\"large\" for \"BitStreamSize\""), std::string::npos) << error();
     data.write("[Decoder]\nBitStreamSize=1000\n");
     EXPECT_TRUE(start()) << error();
     EXPECT_FALSE(start());

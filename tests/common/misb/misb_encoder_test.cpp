@@ -1,4 +1,5 @@
 #include "common/misb/misb_encoder.h"
+#include "common/misb/nal_units.h"
 #include "common/misb/transport_stream.h"
 #include "tests/common/misb/loopback_receiver.h"
 #include "tests/log_lines.h"
@@ -79,7 +80,10 @@ TEST_F(MisbEncoder, SendsPicturesThatAnybodyDecodes) {
 /// Whatever their ids: the tables have to find PIDs beside them.
 TEST_F(MisbEncoder, SendsStreamsThatPlayersFind) {
     open();
-    const std::vector<std::uint8_t> picture(320 * 240, 100), metadata(40, 7);
+    const std::vector<std::uint8_t> picture(320 * 240, 100);
+    std::vector<std::uint8_t> metadata(40, 7);
+    constexpr std::uint8_t key[] = {0x06, 0x0E, 0x2B, 0x34};
+    std::ranges::copy(key, metadata.begin());
     for (const int id : {17, 101, 300, 8190})
         encoder.addStream(id, video, true, 320, 240);
     QTemporaryFile file;
@@ -110,6 +114,36 @@ TEST_F(MisbEncoder, SendsStreamsThatPlayersFind) {
                            testing::Pair(17, AV_CODEC_ID_H264), testing::Pair(99, AV_CODEC_ID_SMPTE_KLV),
                            testing::Pair(101, AV_CODEC_ID_H264), testing::Pair(300, AV_CODEC_ID_H264),
                            testing::Pair(8190, AV_CODEC_ID_H264)));
+    const Common::AvPointer<AVPacket> packet(av_packet_alloc());
+    do {
+        av_packet_unref(packet.get());
+        ASSERT_EQ(av_read_frame(player.get(), packet.get()), 0);
+    } while (player->streams[packet->stream_index]->id != 99);
+    EXPECT_EQ(std::vector(packet->data, packet->data + packet->size), metadata);
+}
+
+/// Players take the streams of the first tables, and look for no others.
+TEST_F(MisbEncoder, AnnouncesStreamsBeforeTheirFirstPictures) {
+    open();
+    for (const int id : {101, 102})
+        encoder.addStream(id, video, false, 320, 240);
+    send(101, {7});
+    const ByteArray table = received(receiver, 100);
+    const std::uint8_t second[] = {video, 0, 102};
+    EXPECT_NE(std::search(table.data(), table.data() + table.size(), std::begin(second), std::end(second)),
+              table.data() + table.size());
+}
+
+TEST_F(MisbEncoder, ShowsWhoJoinsAPictureWithinTwoSeconds) {
+    open();
+    encoder.addStream(101, video, true, 320, 240);
+    std::string keyFrames;
+    for (int n = 0; n < 9; ++n) {
+        send(101, std::vector<std::uint8_t>(320 * 240, 100), false, false, 5000, 2);
+        const ByteArray pes = received(receiver, 101);
+        keyFrames += nalUnit(pes.data(), pes.size(), SequenceParameterSet).empty() ? '-' : 'K';
+    }
+    EXPECT_EQ(keyFrames, "K---K---K");
 }
 
 /// A key frame that is too large for the multiplexer would take all pictures up to the next one along.

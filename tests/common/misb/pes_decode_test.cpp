@@ -70,6 +70,18 @@ TEST_F(PesDecode, GivesOnWholePayloadsOnly) {
     EXPECT_THAT(sizes(1), testing::ElementsAre(100, 150, 10'000, 100'000, 149'000, 100'004, 1));
 }
 
+/// Though their headers don't tell how large they are, and the next one may take its time.
+TEST_F(PesDecode, GivesLargePayloadsOnAtOnce) {
+    for (std::size_t size = 65'600; size < 65'600 + 184; ++size) {
+        SCOPED_TRACE(size);
+        const std::vector<ByteArray> all = packets(size);
+        for (const ByteArray& packet : all)
+            decoder.push(packet.data());
+        if (size != 65'630) // its last packet is just full: there is nothing to know it by
+            sizes(size);
+    }
+}
+
 /// They may come at any time and aren't counted.
 TEST_F(PesDecode, PassesOverPacketsWithoutContent) {
     for (const ByteArray& packet : packets(1000)) {

@@ -2,9 +2,7 @@
 #include "tests/common/misb/program_data.h"
 #include "tests/raised_text.h"
 
-#include <gtest/gtest.h>
-
-#include <boost/lexical_cast.hpp>
+#include <gmock/gmock.h>
 
 using Common::Settings;
 
@@ -44,7 +42,9 @@ TEST_F(MisbSettings, ReadsValues) {
     EXPECT_EQ(value("Decoder", "BitStreamSize", 1u), 5u);
     EXPECT_EQ(value("Decoder", "Minus", 1u), 4294967295u);
     EXPECT_EQ(value("Decoder", "Minus", 1), -1);
-    EXPECT_THROW(value("Decoder", "Commented", 1u), boost::bad_lexical_cast);
+    EXPECT_THAT([&] { value("Decoder", "Commented", 1u); },
+                testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr(
+                    "misb.ini\" has \"5 ;x\" for \"Commented\" in [Decoder], where a number belongs.")));
     EXPECT_EQ(value("Decoder", "Large", std::uint64_t(0)), 18446744073709551615u);
     EXPECT_EQ(value("Decoder", "Double", Bastra::String()), " a b ");
     EXPECT_EQ(value("Decoder", "Single", Bastra::String()), "it\\'s");

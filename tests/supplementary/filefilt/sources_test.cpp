@@ -112,6 +112,17 @@ TEST_F(SharedMemorySources, PicturesAreStraightAndUpright) {
     }
 }
 
+TEST_F(SharedMemorySources, AReaderThatFailsLeavesThePicturesToOthers) {
+    Pipeline failing(videoToSink), other(videoToSink);
+    {
+        const OtherProgram program("AVI", OtherProgram::pictures(0, 0, 0, 0), 32);
+        EXPECT_FALSE(failing.play());
+    }
+    const OtherProgram program("AVI", OtherProgram::pictures(8, 4, 1, 10), 32);
+    ASSERT_TRUE(other.play());
+    expectToArrive(std::string(32, 'a'), program, other, 0, "GRAY8");
+}
+
 TEST_F(SharedMemorySources, AProgramThatBeginsAnewIsFollowed) {
     Pipeline pipeline(videoToSink);
     const struct {

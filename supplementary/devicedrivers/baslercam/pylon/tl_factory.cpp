@@ -2,10 +2,10 @@
 
 namespace Pylon {
 
-DeviceInfoList CTlFactory::EnumerateDevices() const {
+DeviceInfoList CTlFactory::EnumerateDevices(const GenicamCameraManager::Search& search) const {
     DeviceInfoList devices;
     for (const auto& transport : m_transports)
-        for (const QString& identifier : transport->deviceList())
+        for (const QString& identifier : transport->deviceList(nullptr, search))
             devices.emplace_back(transport, identifier);
     return devices;
 }

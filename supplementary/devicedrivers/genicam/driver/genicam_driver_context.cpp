@@ -23,6 +23,19 @@ namespace {
 
 constexpr FrameFormat defaultFormat{{0x01080001, Common::VideoFormat::Monochrome, 8}, 640, 480};
 
+/// None: the program has no such pictures.
+std::optional<FrameFormat> formatOf(const GenicamCamera& camera) {
+    constexpr auto largest = std::numeric_limits<std::int32_t>::max();
+    const auto orDefault = [](std::int64_t value, std::uint32_t usual) {
+        return value > 0 && value <= largest ? std::uint32_t(value) : usual;
+    };
+    const std::uint32_t width = orDefault(camera.width(), defaultFormat.width);
+    const std::uint32_t height = orDefault(camera.height(), defaultFormat.height);
+    const GenicamPixelFormat* const pixels = findPixelFormat(camera.pixelFormat());
+    const FrameFormat format{pixels ? *pixels : defaultFormat.pixels, width, height};
+    return pixels && format.size() <= largest ? std::optional(format) : std::nullopt;
+}
+
 } // namespace
 
 GenicamDriverContext::GenicamDriverContext(const DeviceDriver::Host& host, MakeManager makeManager)
@@ -33,7 +46,10 @@ GenicamDriverContext::GenicamDriverContext(const DeviceDriver::Host& host, MakeM
       m_format(defaultFormat),
       m_manager(m_makeManager(*this)),
       m_search({.missingCamera = [this] { return missingCamera(); },
-                .findCameras = [this] { return m_manager->deviceList(); },
+                .findCamera =
+                    [this](const QString& identifier) {
+                        return m_manager->deviceList(nullptr, {.wanted = identifier}).contains(identifier);
+                    },
                 .connectCamera =
                     [this] {
                         bool isConnected = false;
@@ -64,13 +80,13 @@ bool GenicamDriverContext::open(const DeviceDriver::Opening& opening) {
         loadStartupUserSet();
     }
 
-    const bool isUsable = readFormat();
+    const CameraState camera = askCamera();
     m_format.describe(opening.info);
-    if (!isUsable)
+    if (camera.isUnusable())
         tellUnusableFormat();
-    else if (m_formatState == FormatState::Unknown && isCameraChosen())
+    else if (!camera.isThere && isCameraChosen())
         tellMissingCamera(Error);
-    if (isUsable && m_isNew && host().needsConversionEntries())
+    if (camera.format && m_isNew && host().needsConversionEntries())
         describeLegacyConversion(m_format, host().programFolder(), opening);
 
     m_isNew = false;
@@ -108,7 +124,7 @@ void GenicamDriverContext::setConfig(const void* block) {
 }
 
 bool GenicamDriverContext::reportConfiguration(bool renewWidget) {
-    if (!readFormat()) {
+    if (askCamera().isUnusable()) {
         tellUnusableFormat();
         return false;
     }
@@ -125,14 +141,33 @@ bool GenicamDriverContext::reportConfiguration(bool renewWidget) {
 
 // The camera
 
-bool GenicamDriverContext::isCameraThere() const {
-    return m_manager->currentCamera() && m_manager->canStartStreaming();
+GenicamDriverContext::CameraState GenicamDriverContext::cameraState() const {
+    if (m_lastState.isThere && !(m_manager->currentCamera() && m_manager->canStartStreaming()))
+        return {.reason = m_manager->failure()};
+    return m_lastState;
+}
+
+GenicamDriverContext::CameraState GenicamDriverContext::askCamera() {
+    const GenicamCameraHandle camera = m_manager->currentCamera();
+    try {
+        m_lastState = camera ? CameraState{.isThere = true, .format = formatOf(*camera)}
+                             : CameraState{.reason = m_manager->failure()};
+        if (camera)
+            m_lastAnswer = std::chrono::steady_clock::now();
+        m_format = m_lastState.format.value_or(m_format);
+    } catch (const std::exception& problem) {
+        // It may have just begun to answer: it is looked for until it can tell.
+        m_lastState = {.reason = problem.what()};
+        tellLoss();
+    }
+    return cameraState();
 }
 
 void GenicamDriverContext::connectConfiguredCamera() {
     const QString identifier = m_config.cameraIdentifier;
     logVerbose("Connecting Configured Camera");
-    const QStringList cameras = m_manager->deviceList();
+    // The program waits for it: whoever takes longer is looked for afterwards.
+    const QStringList cameras = m_manager->deviceList(nullptr, {.wanted = identifier, .isHasty = true});
     logVerbose("Passed discover: Connecting Configured Camera");
     if (!identifier.isEmpty() && !cameras.contains(identifier)) {
         logVerbose("Couldn't find camera in device list: Connecting Configured Camera");
@@ -162,8 +197,13 @@ void GenicamDriverContext::loadStartupUserSet() {
     }
 }
 
+QStringList GenicamDriverContext::anyCameras() const {
+    const QStringList quick = m_manager->deviceList(nullptr, {.isHasty = true});
+    return quick.isEmpty() ? m_manager->deviceList() : quick;
+}
+
 bool GenicamDriverContext::checkForNewCameras() {
-    QStringList cameras = m_manager->deviceList();
+    QStringList cameras = anyCameras();
     const auto isInUse = [this](const QString& camera) { return m_manager->isInUse(camera); };
     if (m_manager->isUsb3Vision() && std::all_of(cameras.begin(), cameras.end(), isInUse)) {
         const UsbSetup setup = offerUsbSetup();
@@ -171,7 +211,7 @@ bool GenicamDriverContext::checkForNewCameras() {
             return false;
         if (setup == UsbSetup::Done) {
             m_manager = m_makeManager(*this);
-            cameras = m_manager->deviceList();
+            cameras = anyCameras();
         }
     }
     if (cameras.isEmpty())
@@ -205,9 +245,10 @@ bool GenicamDriverContext::chooseCamera() {
 }
 
 int GenicamDriverContext::showDialog(QWidget*, StreamingDeviceInfo& info) {
-    const bool isUsable = chooseCamera() && readFormat();
+    const bool isAccepted = chooseCamera();
+    const bool isUnusable = askCamera().isUnusable();
     m_format.describe(info);
-    return isUsable;
+    return isAccepted && !isUnusable;
 }
 
 QWidget* GenicamDriverContext::embedDialog(bool /*recreate*/) {
@@ -223,23 +264,20 @@ QWidget* GenicamDriverContext::embedDialog(bool /*recreate*/) {
 
 QString GenicamDriverContext::missingCamera() const {
     const bool isLookedFor = m_isOpen && !m_isDialogShown && !m_manager->isExchangingCamera();
-    return isLookedFor && !isCameraThere() ? m_config.cameraIdentifier : QString();
+    return isLookedFor && !cameraState().isThere ? m_config.cameraIdentifier : QString();
 }
 
 void GenicamDriverContext::tellLoss() {
     if (missingCamera().isEmpty() || std::exchange(m_isLossTold, true))
         return;
     logToHost(Warning, QString::fromStdString(host().cameraName()) + ':',
-              "The camera doesn't answer any more. As soon as it is back, it is connected again.");
+              "The camera doesn't answer any more. It is connected again as soon as it is back.");
 }
 
 bool GenicamDriverContext::connectMissingCamera() {
     m_manager->connectCamera(m_config.cameraIdentifier, nullptr);
     const auto lastAnswer = m_lastAnswer;
-    // It may be there and not yet itself.
-    if (isCameraThere())
-        readFormat();
-    if (!isCameraThere())
+    if (!askCamera().isThere)
         return false;
     // What the user has changed since outlives a short loss of the network.
     const bool hadPower = lastAnswer && hasHadPowerSince(*lastAnswer);
@@ -248,11 +286,10 @@ bool GenicamDriverContext::connectMissingCamera() {
     const bool isChanged = !hadPower && m_config.startupUserSet == -1;
     // As grave as the loss, in whose place the host shows it.
     if (std::exchange(m_isLossTold, false))
-        logToHost(
-            Warning, QString::fromStdString(host().cameraName()) + ':',
-            isChanged
-                ? "The camera is back. If it was without power, it has the settings that it starts with."
-                : "The camera is back.");
+        logToHost(Warning, QString::fromStdString(host().cameraName()) + ':',
+                  isChanged
+                      ? "The camera is back. If it was switched off, it has its start-up settings again."
+                      : "The camera is back.");
     reportConfiguration(true);
     return true;
 }
@@ -271,42 +308,6 @@ bool GenicamDriverContext::hasHadPowerSince(std::chrono::steady_clock::time_poin
 
 // The format
 
-bool GenicamDriverContext::readFormat() {
-    GenicamCameraHandle camera = m_manager->currentCamera();
-    if (!camera)
-        return true;
-    std::int64_t width, height, pixelFormat;
-    try {
-        if (camera->width() == 0 || camera->height() == 0)
-            camera = m_manager->connectCamera(m_config.cameraIdentifier, nullptr);
-        if (!camera)
-            return true;
-        width = camera->width();
-        height = camera->height();
-        pixelFormat = camera->pixelFormat();
-    } catch (const std::exception& problem) {
-        // It may have just begun to answer: it is looked for until it can tell.
-        m_formatProblem = problem.what();
-        m_manager->connectCamera({}, nullptr);
-        tellLoss();
-        return true;
-    }
-    m_formatProblem.clear();
-    m_lastAnswer = std::chrono::steady_clock::now();
-
-    const auto orDefault = [](std::int64_t value, std::uint32_t usual) {
-        return value > 0 && value <= std::numeric_limits<std::int32_t>::max() ? std::uint32_t(value) : usual;
-    };
-    const GenicamPixelFormat* const pixels = findPixelFormat(pixelFormat);
-    const FrameFormat format{pixels ? *pixels : defaultFormat.pixels, orDefault(width, defaultFormat.width),
-                             orDefault(height, defaultFormat.height)};
-    const bool isUsable = pixels && format.size() <= std::numeric_limits<std::int32_t>::max();
-    m_formatState = isUsable ? FormatState::Usable : FormatState::Unusable;
-    if (isUsable)
-        m_format = format;
-    return isUsable;
-}
-
 void GenicamDriverContext::tellUnusableFormat() {
     logToHost(Warning, "Invalid pixel format or resolution.",
               "The current pixel format or resolution cannot be used in this application.");
@@ -320,13 +321,8 @@ void GenicamDriverContext::tellRefusal(Severity severity, const QString& title, 
         logToHost(severity, title, text);
 }
 
-/// Empty: nobody knows.
-QString GenicamDriverContext::reasonOfAbsence() const {
-    return m_formatProblem.isEmpty() ? m_manager->failure() : m_formatProblem;
-}
-
 Problem GenicamDriverContext::missingCameraProblem() const {
-    const QString reason = reasonOfAbsence();
+    const QString reason = cameraState().reason;
     return {reason.isEmpty() ? "Cannot find the camera.  Check the camera connection." : reason.toStdString(),
             "Unable to initialize camera"};
 }
@@ -343,14 +339,14 @@ Problem GenicamDriverContext::tellMissingCamera(Severity severity) {
 /// The camera may have changed its pictures: along with another feature, or for another program. In the
 /// buffers for those before they would be damaged, or never whole.
 void GenicamDriverContext::checkFormat() {
-    const GenicamCameraHandle camera = m_manager->currentCamera();
-    if (!camera || !isCameraThere() || m_manager->isExchangingCamera())
+    if (!cameraState().isThere || m_manager->isExchangingCamera())
         return;
+    const GenicamCameraHandle camera = m_manager->currentCamera();
     for (const char* const name : {"Width", "Height", "PixelFormat"})
         if (GenApi::INode* const node = camera->nodeMap()->GetNode(name))
             node->InvalidateNode();
     const FrameFormat before = m_format;
-    readFormat();
+    askCamera();
     if (m_format == before)
         return;
     // The host sees that, and arms it at once with buffers for the new ones.
@@ -363,10 +359,16 @@ void GenicamDriverContext::checkFormat() {
 void GenicamDriverContext::checkReadiness() {
     if (!isCameraChosen())
         throw Problem{DeviceDriver::noCameraSelected};
-    if (m_formatState == FormatState::Unusable)
-        throw Problem{"The camera cannot start streaming because it has an invalid pixel format."};
-    if (m_formatState == FormatState::Unknown)
+    const CameraState camera = cameraState();
+    if (!camera.isThere && !m_lastAnswer)
         throw tellMissingCamera(Warning);
+    if (!camera.isThere || m_manager->isExchangingCamera())
+        throw Problem{camera.reason.isEmpty()
+                          ? "The camera cannot start streaming because it is not connected. Press the "
+                            "Reconnect/Rescan button to try and reconnect to the camera."
+                          : camera.reason.toStdString()};
+    if (!camera.format)
+        throw Problem{"The camera cannot start streaming because it has an invalid pixel format."};
     if (const std::uint32_t multiple = m_format.missedWidthMultiple()) {
         const QString text =
             QString("In order to use the selected packed format, the image width must be a multiple of %1.")
@@ -377,13 +379,6 @@ void GenicamDriverContext::checkReadiness() {
     if (m_manager->networkSettingsPending())
         logToHost(Warning, "Unsaved camera settings.",
                   "There are still unsaved camera settings; camera is streaming without changes");
-    if (isCameraThere() && !m_manager->isExchangingCamera())
-        return;
-    const QString reason = reasonOfAbsence();
-    throw Problem{reason.isEmpty()
-                      ? "The camera cannot start streaming because it is not connected. Press the "
-                        "Reconnect/Rescan button to try and reconnect to the camera."
-                      : reason.toStdString()};
 }
 
 template <typename Prepare>

@@ -72,6 +72,8 @@ protected:
     GenicamCameraManager& manager() const { return *m_manager; }
     const FrameFormat& format() const { return m_format; }
 
+    /// All that are quick to answer, else all.
+    QStringList anyCameras() const;
     /// Throws why there is nothing to choose from. False: the user knows it already.
     virtual bool checkForNewCameras();
     virtual DeviceDriver::Problem missingCameraProblem() const;
@@ -80,11 +82,22 @@ protected:
 
 private:
     static constexpr int hostBufferCount = 10;
-    enum class FormatState { Unknown, Unusable, Usable };
+    /// What there is of the camera.
+    struct CameraState {
+        bool isThere = false;
+        /// Why it isn't; empty: nobody knows.
+        QString reason{};
+        /// None: its pictures can't be used.
+        std::optional<FrameFormat> format{};
+
+        bool isUnusable() const { return isThere && !format; }
+    };
 
     // The camera
     bool isCameraChosen() const { return *m_config.cameraIdentifier != 0; }
-    bool isCameraThere() const;
+    CameraState cameraState() const;
+    /// Has it tell what it delivers now.
+    CameraState askCamera();
     void connectConfiguredCamera();
     void loadStartupUserSet();
     /// False: the user cancelled.
@@ -97,12 +110,7 @@ private:
     void tellLoss();
     void callGuarded(const std::function<void()>& function) noexcept;
 
-    /// What the camera delivers now. False: that can't be used. A camera that can't tell is let go, to be
-    /// looked for.
-    bool readFormat();
     void tellUnusableFormat();
-
-    QString reasonOfAbsence() const;
     void tellRefusal(Severity severity, const QString& title, const QString& text);
     DeviceDriver::Problem tellMissingCamera(Severity severity);
     void checkFormat();
@@ -121,10 +129,9 @@ private:
     GenicamConfigBlock m_config;
     /// As the host knows it.
     FrameFormat m_format;
-    FormatState m_formatState = FormatState::Unknown;
-    /// Why the camera was let go; empty: it has told its format.
-    QString m_formatProblem;
-    /// When it told it last.
+    /// As the camera was asked last: it may be lost by now.
+    CameraState m_lastState;
+    /// When it told its format last.
     std::optional<std::chrono::steady_clock::time_point> m_lastAnswer;
     bool m_isNew = false;
     bool m_isDialogShown = false;

@@ -33,21 +33,21 @@ void MissingCameraSearch::look() {
     const QString identifier = m_owner.missingCamera();
     if (identifier.isEmpty() || m_search.valid())
         return;
-    m_search = std::async(std::launch::async, [this, identifier]() -> QStringList {
-        QStringList found;
+    m_search = std::async(std::launch::async, [this, identifier] {
+        bool isFound = false;
         try {
-            found = m_owner.findCameras();
+            isFound = m_owner.findCamera(identifier);
         } catch (...) {
             // The network may be gone, too: it is looked for again.
         }
         QMetaObject::invokeMethod(
             &m_timer, [this, identifier] { takeResult(identifier); }, Qt::QueuedConnection);
-        return found;
+        return isFound;
     });
 }
 
 void MissingCameraSearch::takeResult(const QString& identifier) {
-    const bool isFound = m_search.get().contains(identifier);
+    const bool isFound = m_search.get();
     // It may have been stopped, or the user may have connected a camera meanwhile.
     if (!m_timer.isActive() || m_owner.missingCamera() != identifier)
         return;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QStringList>
+#include <QString>
 #include <QTimer>
 
 #include <functional>
@@ -13,8 +13,8 @@ public:
     struct Owner {
         /// Its identifier; empty while none is missing.
         std::function<QString()> missingCamera;
-        /// The cameras that are there. From any thread.
-        std::function<QStringList()> findCameras;
+        /// False: it isn't there. From any thread.
+        std::function<bool(const QString& identifier)> findCamera;
         /// False: not this time.
         std::function<bool()> connectCamera;
     };
@@ -32,5 +32,5 @@ private:
 
     const Owner m_owner;
     QTimer m_timer;
-    std::future<QStringList> m_search;
+    std::future<bool> m_search;
 };

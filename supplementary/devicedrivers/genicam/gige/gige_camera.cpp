@@ -3,7 +3,7 @@
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 
 GigeCamera::GigeCamera(std::shared_ptr<GigePort> port, std::unique_ptr<GigeControl> control,
-                       std::unique_ptr<GenApi::NodeMap> nodes, std::shared_ptr<GenicamStream> stream)
+                       std::unique_ptr<GenApi::NodeMap> nodes, std::shared_ptr<GigeStream> stream)
     : m_port(std::move(port)),
       m_nodes(std::move(nodes)),
       m_stream(std::move(stream)),
@@ -47,6 +47,7 @@ bool GigeCamera::startGrabber() {
             return false;
         }
         startAcquisition();
+        m_stream->expectPictures();
     } catch (...) {
         stopAcquisition();
         throw;

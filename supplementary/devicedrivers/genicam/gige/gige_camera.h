@@ -2,9 +2,9 @@
 
 #include "supplementary/devicedrivers/genicam/genicam_camera.h"
 #include "supplementary/devicedrivers/genicam/genicam_grabber_thread.h"
-#include "supplementary/devicedrivers/genicam/genicam_stream.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_control.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_port.h"
+#include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
 
 #include <memory>
 
@@ -14,7 +14,7 @@ class GigeCamera : public GenicamCamera {
 
 public:
     GigeCamera(std::shared_ptr<GigePort> port, std::unique_ptr<GigeControl> control,
-               std::unique_ptr<GenApi::NodeMap> nodes, std::shared_ptr<GenicamStream> stream);
+               std::unique_ptr<GenApi::NodeMap> nodes, std::shared_ptr<GigeStream> stream);
     ~GigeCamera() override;
 
     GenApi::NodeMap* nodeMap() const override { return m_nodes.get(); }
@@ -38,7 +38,7 @@ private:
 
     const std::shared_ptr<GigePort> m_port;
     const std::unique_ptr<GenApi::NodeMap> m_nodes;
-    const std::shared_ptr<GenicamStream> m_stream;
+    const std::shared_ptr<GigeStream> m_stream;
     std::unique_ptr<GigeControl> m_control;
     std::unique_ptr<GenicamGrabberThread> m_grabber;
 };

@@ -25,6 +25,10 @@ QString nameOf(const gige_device_info_t& device) {
     return device.model + ' ' + macAddressText(device.key);
 }
 
+QString serialOf(const gige_device_info_t& device) {
+    return device.serial.isEmpty() ? macAddressText(device.key) : device.serial;
+}
+
 /// What to do when the camera's cable has no address at this computer's end.
 std::string missingAddress(const gige_device_info_t& device) {
     constexpr std::uint32_t lastPart = 0xFF;
@@ -39,14 +43,24 @@ std::string missingAddress(const gige_device_info_t& device) {
 
 } // namespace
 
-GigeCameraManager::Devices GigeCameraManager::search() {
-    Devices devices = awaitServingEvents(GigeDiscovery::findCameras);
+GigeCameraManager::Devices GigeCameraManager::search(const Search& search) {
+    const auto isWanted = [&](const gige_device_info_t& device) {
+        return search.wanted == QString::number(device.key) || search.wanted == serialOf(device);
+    };
+    bool isCutShort = false;
+    Devices devices = awaitServingEvents([&] {
+        return GigeDiscovery::findCameras(search.isHasty, [&](const gige_device_info_t& device) {
+            return isCutShort = isCutShort || isWanted(device);
+        });
+    });
     const std::lock_guard lock(m_mutex);
+    if (isCutShort)
+        devices.merge(m_devices);
     return m_devices = std::move(devices);
 }
 
-QStringList GigeCameraManager::deviceList(QStringList* displayNames) {
-    const Devices devices = search();
+QStringList GigeCameraManager::deviceList(QStringList* displayNames, const Search& search) {
+    const Devices devices = this->search(search);
     QStringList identifiers, names;
     for (const bool isReachable : {true, false})
         for (const auto& [key, device] : devices)
@@ -66,7 +80,7 @@ std::optional<gige_device_info_t> GigeCameraManager::findDevice(const QString& i
         if (const auto known = m_devices.find(key); known != m_devices.end())
             return known->second;
     }
-    const Devices devices = search();
+    const Devices devices = search({.wanted = identifier});
     const auto found = devices.find(key);
     return found != devices.end() ? std::optional(found->second) : std::nullopt;
 }
@@ -77,8 +91,7 @@ GenicamCameraManager::Identity GigeCameraManager::identity(const QString& identi
     if (found == m_devices.end())
         return {};
     const gige_device_info_t& device = found->second;
-    return {device.manufacturer, device.model,
-            device.serial.isEmpty() ? macAddressText(device.key) : device.serial};
+    return {device.manufacturer, device.model, serialOf(device)};
 }
 
 // The connection

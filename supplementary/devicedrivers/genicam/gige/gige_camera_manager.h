@@ -21,7 +21,8 @@ public:
     ~GigeCameraManager() override;
 
     /// Those that can't be reached with their present address come last.
-    QStringList deviceList(QStringList* displayNames = nullptr) override;
+    using GenicamCameraManager::deviceList;
+    QStringList deviceList(QStringList* displayNames, const Search& search) override;
     Identity identity(const QString& identifier) override;
 
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
@@ -53,7 +54,7 @@ private:
     using Devices = std::map<std::uint64_t, gige_device_info_t>;
 
     // Where the cameras are
-    Devices search();
+    Devices search(const Search& search);
     std::optional<gige_device_info_t> findDevice(const QString& identifier);
     void applyForcedAddress(const QString& identifier);
     void changeAddress(const gige_device_info_t& device, const QHostAddress& address,

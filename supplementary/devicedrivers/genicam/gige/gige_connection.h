@@ -14,6 +14,8 @@ struct GigeConnection {
     QString interfaceName;
     /// Such as "00:1B:21:0A:0B:0C".
     QString interfaceHardwareAddress;
+    /// Another one whenever the adapter was plugged in: sockets of the one before reach nobody.
+    int interfaceIndex = 0;
 
     bool operator==(const GigeConnection&) const = default;
 };

@@ -19,7 +19,9 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr milliseconds longestSilence{100}, longestSearch{2000};
+constexpr milliseconds longestSilence{100}, longestHaste{2000};
+/// With what the answer needs on its way.
+constexpr milliseconds slowestAnswer{1100};
 
 bool isUsable(const QNetworkInterface& interface) {
     const auto flags = interface.flags();
@@ -73,6 +75,7 @@ private:
             camera.connection.interfaceAddress = (camera.isReachable ? *shared : m_addresses.first()).ip();
         camera.connection.interfaceName = m_interface.name();
         camera.connection.interfaceHardwareAddress = m_interface.hardwareAddress();
+        camera.connection.interfaceIndex = m_interface.index();
     }
 
     const QNetworkInterface m_interface;
@@ -84,7 +87,8 @@ private:
 
 namespace GigeDiscovery {
 
-std::map<std::uint64_t, gige_device_info_t> findCameras() {
+std::map<std::uint64_t, gige_device_info_t>
+findCameras(bool isHasty, const std::function<bool(const gige_device_info_t&)>& isWanted) {
     const Gvcp::Request search = Gvcp::request(Gvcp::Discovery, {});
     std::vector<Listener> listeners;
     std::vector<pollfd> readable;
@@ -101,23 +105,26 @@ std::map<std::uint64_t, gige_device_info_t> findCameras() {
 
     std::map<std::uint64_t, gige_device_info_t> cameras;
     const auto begin = DatagramSocket::Clock::now();
-    auto end = begin + longestSilence;
+    auto end = begin + (isHasty ? longestSilence : slowestAnswer);
     const auto take = [&](const gige_device_info_t& camera) {
         const auto [place, isNew] = cameras.try_emplace(camera.key, camera);
         // One that answers again and again doesn't prolong it.
-        if (isNew)
-            end = std::min(DatagramSocket::Clock::now() + longestSilence, begin + longestSearch);
+        if (isNew && isHasty)
+            end = std::min(DatagramSocket::Clock::now() + longestSilence, begin + longestHaste);
         gige_device_info_t& known = place->second;
         // One that several interfaces hear counts where it can be reached.
         if (!known.isReachable)
             known = camera;
+        if (known.isReachable && isWanted(known))
+            end = begin;
     };
-    while (poll(readable.data(), readable.size(), int(longestSilence.count())) > 0) {
+    for (;;) {
+        const auto left = std::chrono::ceil<milliseconds>(end - DatagramSocket::Clock::now());
+        // What else comes to these ports doesn't prolong it either.
+        if (left.count() <= 0 || poll(readable.data(), readable.size(), int(left.count())) == 0)
+            break;
         for (Listener& listener : listeners)
             listener.hear(search, take);
-        // Nor does what else comes to these ports.
-        if (DatagramSocket::Clock::now() >= end)
-            break;
     }
     return cameras;
 }

@@ -7,6 +7,7 @@
 #include <QString>
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <optional>
 
@@ -30,8 +31,11 @@ struct gige_device_info_t {
 
 namespace GigeDiscovery {
 
-/// Asks on every network interface, and listens until no further camera has answered for 100 ms.
-std::map<std::uint64_t, gige_device_info_t> findCameras();
+/// Asks on every network interface. Cameras may take a second to answer, so that not all do it at once: for
+/// so long it listens, or until the wanted one has answered. In haste, until no further one has answered for
+/// 100 ms.
+std::map<std::uint64_t, gige_device_info_t>
+findCameras(bool isHasty, const std::function<bool(const gige_device_info_t&)>& isWanted);
 
 /// Gives the camera another address until its power goes; an empty one: that of its own settings.
 void forceAddress(const gige_device_info_t& camera, const QHostAddress& address, const QHostAddress& subnet);

@@ -102,7 +102,7 @@ void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QH
         }
         const auto end = std::chrono::steady_clock::now() + longestRestart;
         for (;;) {
-            Devices found = GigeDiscovery::findCameras();
+            Devices found = GigeDiscovery::findCameras(true, [](const auto&) { return false; });
             const auto camera = found.find(device.key);
             const bool isBack = camera != found.end() &&
                                 (address.toIPv4Address() == 0 || camera->second.connection.camera == address);
@@ -135,11 +135,10 @@ void GigeCameraManager::applyForcedAddress(const QString& identifier) {
     const auto device = isForced ? findDevice(identifier) : std::nullopt;
     if (!device || device->connection.camera == address)
         return;
-    std::unique_lock lock(m_mutex);
-    const bool isTaken = std::any_of(m_devices.begin(), m_devices.end(), [&](const auto& other) {
+    const Devices devices = search({});
+    const bool isTaken = std::any_of(devices.begin(), devices.end(), [&](const auto& other) {
         return other.second.connection.camera == address;
     });
-    lock.unlock();
     // With such an address the camera is found no more, and its neighbours may be lost, too.
     const char* const refusal = isTaken ? "The selected static IP Address is being used for another camera."
                                 : QNetworkInterface::allAddresses().contains(address)

@@ -19,6 +19,7 @@ namespace {
 constexpr int wordSize = 4;
 /// Cameras take whole words, and so many bytes in one datagram.
 constexpr std::uint64_t largestPiece = 256;
+constexpr int hastyAttempts = 2;
 
 /// The words in which some bytes lie.
 struct Words {
@@ -111,7 +112,11 @@ QByteArray GigePort::ask(Gvcp::Command command, const QByteArray& payload, int a
     m_isWaitEnded = false;
     const Gvcp::Request request = Gvcp::request(command, payload);
     const auto last = Clock::now() + AnswerLimit::command;
-    for (int attempt = 0; attempt < attempts && !m_isClosed && Clock::now() < last; ++attempt) {
+    // Somebody waits for the end of this one, too, though the camera may allow itself seconds.
+    const auto isInVain = [&](int attempt) {
+        return m_isClosed || (m_isInHaste && attempt >= hastyAttempts);
+    };
+    for (int attempt = 0; attempt < attempts && !isInVain(attempt) && Clock::now() < last; ++attempt) {
         m_socket.send(request.datagram);
         if (m_isInHaste && m_isGivenUp)
             break;

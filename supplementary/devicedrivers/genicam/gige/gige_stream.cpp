@@ -1,15 +1,12 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
 
 #include "common/system/wake_up.h"
-#include "supplementary/devicedrivers/common/lost_frames.h"
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/gige/gev_filter_interface_wrapper.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
 #include "supplementary/devicedrivers/genicam/gige/image_assembler.h"
+#include "supplementary/devicedrivers/genicam/gige/stream_report.h"
 #include "supplementary/devicedrivers/genicam/gige/stream_socket.h"
-
-#include <QCoreApplication>
-#include <QNetworkInterface>
 
 #include <algorithm>
 #include <atomic>
@@ -20,18 +17,6 @@
 #include <utility>
 
 using namespace std::chrono_literals;
-
-/// Every camera's socket gets the same: one word about it is enough.
-inline __attribute__((visibility("default"))) std::atomic<bool> isSmallBufferTold = false;
-
-namespace {
-
-/// Gives cameras room, and a way through a firewall.
-QString setupCommand() {
-    return "sudo \"" + QCoreApplication::applicationDirPath() + "/FilterDriver/netfiltersetup\" /Install";
-}
-
-} // namespace
 
 struct GigeStream::Impl : ImageAssembler::Receiver {
     using Clock = std::chrono::steady_clock;
@@ -55,14 +40,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     std::chrono::milliseconds filterPatience() const;
     bool awaitFilter(std::chrono::milliseconds waited);
     void receiveFromFilter();
-    bool isSilent() const;
-    void reportFilter();
-    void reportSilence();
-    void reportIncompleteness();
-    int largestPacket() const;
-    void reportLoss();
-    void tellLoss(const DeviceDriver::Problem& loss);
-    void reportFilterRate();
+    bool isSilent();
 
     GigeStream& stream;
     const std::shared_ptr<GenApi::Port> port;
@@ -77,11 +55,12 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     bool isSending = false;
     /// What was asked for, then what the camera says.
     std::atomic<std::size_t> packetSize = 0;
+    /// The camera was told to send.
+    std::atomic<bool> isExpected = false;
 
     // Set by `start`, which the thread that starts the camera waits for
 
     GigeConfig settings;
-    QString cameraName;
     std::uint16_t streamPort = 0;
 
     // The receiving thread's own
@@ -89,6 +68,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     /// Guarded by `socketMutex` where it ends, and for other threads.
     std::optional<StreamSocket> socket;
     std::mutex socketMutex;
+    StreamReport report{connection, socket, packetSize, services};
     std::optional<ImageAssembler> images;
     /// In hand-over mode: of the image that is being received.
     Common::BufferHandle buffer;
@@ -96,23 +76,12 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     std::vector<std::uint8_t> paddedImage;
     RowPadding padding;
     std::uint64_t lastTime = 0;
-    std::uint64_t lostImages = 0;
-    /// Of these, whole ones that the host had no memory for.
-    std::uint64_t discardedImages = 0;
-    bool isSlowHostTold = false;
     /// None: packets have come, or nothing more can be done about it.
     std::optional<Clock::time_point> silentSince;
-    /// Images have come since then, but none that was whole.
-    std::optional<Clock::time_point> incompleteSince;
-    bool isSilenceTold = false, isIncompletenessTold = false;
     /// While it is asked, too, or instead of the socket.
     std::optional<GEVFilterInterfaceWrapper> filter;
-    Clock::time_point filterSince;
     /// The socket has, while the filter owed an answer.
     bool hasSocketHeard = false;
-    bool isFilterMissing = false;
-    bool isFilterTold = false;
-    bool isDeafFilterTold = false;
 };
 
 GigeStream::GigeStream(std::shared_ptr<GenApi::Port> port, const GigeConnection& connection,
@@ -131,7 +100,8 @@ bool GigeStream::startStreaming() {
     m_impl->isSending = true;
     GigeRegister::write(port, GigeRegister::StreamDestination, m_impl->destination().toIPv4Address());
     try {
-        GigeRegister::write(port, GigeRegister::StreamPacketSize, m_impl->settings.packetSize);
+        // Many cameras refuse what isn't made of whole words.
+        GigeRegister::write(port, GigeRegister::StreamPacketSize, m_impl->settings.packetSize & ~3u);
     } catch (const GenICam_3_1::RefusedException&) {
         // It keeps to its own.
     }
@@ -157,6 +127,10 @@ void GigeStream::Impl::greetCamera() {
     } catch (const GenICam_3_1::RuntimeException&) {
         // Not every camera tells it.
     }
+}
+
+void GigeStream::expectPictures() {
+    m_impl->isExpected = true;
 }
 
 bool GigeStream::stopStreaming() {
@@ -189,14 +163,13 @@ bool GigeStream::start() {
     impl.isStopped = false;
     impl.stopped.reset();
     impl.settings = impl.services.config().gige;
-    impl.cameraName = impl.services.config().displayName;
     impl.packetSize = impl.settings.packetSize;
     impl.openSocket();
+    impl.report.begin(impl.settings, impl.services.config().displayName);
     impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize,
                         isHandOverMode() && handOver().includesIncomplete);
-    impl.lostImages = impl.discardedImages = impl.lastTime = 0;
-    impl.incompleteSince.reset();
-    impl.isSlowHostTold = impl.isSilenceTold = impl.isIncompletenessTold = false;
+    impl.lastTime = 0;
+    impl.isExpected = false;
     impl.silentSince = Impl::Clock::now();
     return true;
 }
@@ -211,14 +184,6 @@ void GigeStream::Impl::openSocket() {
     else
         socket.emplace(connection);
     streamPort = socket->port();
-    const int granted = socket->grantedBuffer();
-    if (granted < StreamSocket::wantedBuffer && !isSmallBufferTold.exchange(true))
-        services.logToHost(
-            CameraServices::Warning, "Camera pictures may get lost while the computer is busy.",
-            QString("The system lets only %1 bytes of them wait. An administrator cures that with: "
-                    "%2")
-                .arg(granted)
-                .arg(setupCommand()));
 }
 
 bool GigeStream::processPackets() {
@@ -252,18 +217,17 @@ void GigeStream::Impl::receiveFromSocket() {
 
 /// A firewall may hold back from the socket what the filter still sees. It costs twice as much.
 void GigeStream::Impl::askFilter() {
-    silentSince = filterSince = Clock::now();
+    silentSince = Clock::now();
+    report.onFilterAsked();
     hasSocketHeard = false;
     filter.emplace(connection.interfaceHardwareAddress, connection.interfaceName,
                    [this](std::chrono::milliseconds waited) { return awaitFilter(waited); });
-    isFilterMissing = filter->status() == GEVFilterInterfaceWrapper::NoService;
-    if (filter->status() == GEVFilterInterfaceWrapper::Ready) {
-        filter->addFilter(connection.camera, destination(), streamPort);
-    } else {
-        filter.reset();
-        if (silentSince)
-            reportSilence();
-    }
+    const GEVFilterInterfaceWrapper::Status status = filter->status();
+    if (status == GEVFilterInterfaceWrapper::Ready)
+        return filter->addFilter(connection.camera, destination(), streamPort);
+    filter.reset();
+    if (std::exchange(silentSince, std::nullopt))
+        report.onSilence(status == GEVFilterInterfaceWrapper::NoService);
 }
 
 std::chrono::milliseconds GigeStream::Impl::filterPatience() const {
@@ -288,10 +252,8 @@ bool GigeStream::Impl::awaitFilter(std::chrono::milliseconds waited) {
         return true;
     if (isStopped)
         silentSince.reset();
-    else if (!std::exchange(isDeafFilterTold, true))
-        services.logToHost(CameraServices::Warning, "The packet filter doesn't answer.",
-                           "Pictures that a firewall holds back are lost. An administrator restarts the "
-                           "filter with: sudo systemctl restart ostrel-netfilter");
+    else
+        report.onFilterSilence();
     return false;
 }
 
@@ -309,16 +271,18 @@ void GigeStream::Impl::receiveFromFilter() {
         silentSince.reset();
         filter.reset();
     } else if (filter->receivedBytes() != 0) {
-        reportFilter();
+        report.onFilterHeard();
     } else if (isSilent()) {
-        reportSilence();
+        silentSince.reset();
+        report.onSilence(false);
     }
 }
 
 bool GigeStream::stop() {
     m_impl->images->finish();
-    m_impl->reportLoss();
-    m_impl->reportFilterRate();
+    m_impl->report.end();
+    if (m_impl->filter)
+        m_impl->report.onFilterEnd(m_impl->filter->receivedBytes());
     m_impl->filter.reset();
     m_impl->buffer.reset();
     const std::lock_guard lock(m_impl->socketMutex);
@@ -349,12 +313,13 @@ void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t came
     using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, Common::Timestamp::ticksPerSecond>>;
     const auto age = std::chrono::duration_cast<Ticks>(std::chrono::system_clock::now() - arrival);
     std::uint64_t time = services.hostTime() - std::uint64_t(std::max<std::int64_t>(age.count(), 0));
-    // Two clocks are read one after the other; only where somebody sets them the time goes back.
-    if (time < lastTime && lastTime - time < Common::Timestamp::ticksPerSecond)
-        time = lastTime;
+    // Two clocks are read one after the other, and the computer's may be set back a little. No two pictures
+    // have one time: the later one couldn't be found by it.
+    if (time <= lastTime && lastTime - time < Common::Timestamp::ticksPerSecond)
+        time = lastTime + 1;
     lastTime = time;
     if (isWhole)
-        incompleteSince.reset();
+        report.onWholeImage();
     if (padding.size() != 0)
         padding.remove(paddedImage.data(), nextBuffer(), std::size_t(stream.bufferSize()));
     if (stream.isHandOverMode())
@@ -367,116 +332,27 @@ void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks, b
     const auto frame = Common::Frame::create(stream.dataType()->clone(), std::exchange(buffer, nullptr),
                                              Common::Timestamp(std::int64_t(time)), 0);
     if (!stream.pushHandedOver({frame, cameraTicks, isWhole}, services.isMemoryAvailable())) {
-        loseImages(1);
-        ++discardedImages;
+        stream.countLostFrames(1);
+        report.onDiscardedImage();
     }
 }
 
 void GigeStream::Impl::fillNextBuffer(std::uint64_t time) {
     stream.pushFilled(time);
-    if (stream.advanceRing() && !std::exchange(isSlowHostTold, true))
-        stream.sendLogMessage(
-            CameraServices::Warning, "Possible frame drop detected",
-            "It looks like the camera cannot keep up. This could be because of disk drives that are too "
-            "slow, or because the data rate of the camera is too fast.");
+    if (stream.advanceRing())
+        report.onSlowHost();
 }
-
-// What goes wrong
 
 void GigeStream::Impl::loseImages(std::uint64_t count) {
-    if (lostImages == 0 && settings.logFrameDrops)
-        tellLoss(DeviceDriver::frameLost());
-    lostImages += count;
     stream.countLostFrames(count);
-    if (!incompleteSince)
-        incompleteSince = Clock::now();
-    reportIncompleteness();
+    report.onLostImages(count);
 }
 
-void GigeStream::Impl::reportLoss() {
-    if (lostImages == 0 || !settings.logFrameDrops)
-        return;
-    QStringList reasons;
-    if (discardedImages != 0)
-        reasons += QString("There was no memory left for %1 of them.").arg(discardedImages);
-    if (const std::uint32_t packets = socket->lostPackets())
-        reasons += QString("This computer was too busy to take %1 packets.").arg(packets);
-    else if (discardedImages < lostImages)
-        reasons += "Their packets were lost on the network.";
-    tellLoss(DeviceDriver::framesLost(lostImages, reasons.join(' ').toStdString()));
-}
+// Silence
 
-void GigeStream::Impl::tellLoss(const DeviceDriver::Problem& loss) {
-    services.logToHost(CameraServices::Warning, QString::fromStdString(loss.title),
-                       QString::fromStdString(loss.text));
-}
-
-/// Until their pictures come people don't wait longer for a reason.
-constexpr auto patience = 2s;
-
-int GigeStream::Impl::largestPacket() const {
-    return QNetworkInterface::interfaceFromName(connection.interfaceName).maximumTransmissionUnit();
-}
-
-void GigeStream::Impl::reportIncompleteness() {
-    if (Clock::now() - *incompleteSince < patience || std::exchange(isIncompletenessTold, true))
-        return;
-    QString reason = "Packets get lost on the network: a cable, a switch or a camera that sends too fast may "
-                     "be at fault.";
-    if (const int largest = largestPacket(); std::size_t(largest) < packetSize)
-        reason =
-            QString("Its packets have %1 bytes, \"%2\" takes up to %3: choose a smaller \"Packet Size\".")
-                .arg(packetSize)
-                .arg(connection.interfaceName)
-                .arg(largest);
-    else if (const std::uint32_t packets = socket->lostPackets())
-        reason = QString("This computer was too busy to take %1 packets.").arg(packets);
-    services.logToHost(CameraServices::Warning, "None of the camera's pictures is complete.", reason);
-}
-
-bool GigeStream::Impl::isSilent() const {
-    return silentSince && Clock::now() - *silentSince >= patience;
-}
-
-void GigeStream::Impl::reportFilter() {
-    if (!std::exchange(isFilterTold, true))
-        services.logToHost(CameraServices::Warning, "A firewall holds back the camera's pictures.",
-                           QString("They come through the packet filter, which takes twice the processor "
-                                   "time, until the firewall lets in UDP port %1 from \"%2\" (%3).")
-                               .arg(streamPort)
-                               .arg(cameraName, connection.camera.toString()));
-}
-
-void GigeStream::Impl::reportSilence() {
-    silentSince.reset();
-    if (std::exchange(isSilenceTold, true))
-        return;
-    if (settings.accessMode == GigeConfig::ReadOnly && !settings.multicastEnabled)
-        return services.logToHost(
-            CameraServices::Warning, "The camera sends no pictures.",
-            "With \"Read Only\" this computer may not start it, and without multicast its pictures go to the "
-            "computer that controls it alone.");
-    QString text =
-        QString(
-            "Unless it waits for a trigger or exposes for long, its packets may be too large for the "
-            "network, or a firewall "
-            "holds them back. They have %1 bytes, \"%2\" takes up to %3, and they should come to port %4.")
-            .arg(packetSize)
-            .arg(connection.interfaceName)
-            .arg(largestPacket())
-            .arg(streamPort);
-    if (isFilterMissing)
-        text += " An administrator gets them through a firewall with: " + setupCommand();
-    services.logToHost(CameraServices::Warning, "The camera sends no pictures.", text);
-}
-
-void GigeStream::Impl::reportFilterRate() {
-    if (!filter)
-        return;
-    const double megabytes = double(filter->receivedBytes()) / (1 << 20);
-    const double seconds = std::chrono::duration<double>(Clock::now() - filterSince).count();
-    services.logVerbose(QString("Camera has read %1 MB in %2 seconds for a data rate of %3 MB/s")
-                            .arg(megabytes, 0, 'f', 2)
-                            .arg(seconds, 0, 'f', 2)
-                            .arg(megabytes / seconds, 0, 'f', 2));
+bool GigeStream::Impl::isSilent() {
+    // A slow camera takes seconds until it is told all that it needs.
+    if (silentSince && !isExpected)
+        silentSince = Clock::now();
+    return silentSince && Clock::now() - *silentSince >= StreamReport::patience;
 }

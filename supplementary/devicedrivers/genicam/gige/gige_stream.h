@@ -27,6 +27,8 @@ public:
 
     /// Tells the camera where to send, and in which packets.
     bool startStreaming() override;
+    /// Whoever makes the camera begin has done so: from now on its silence counts.
+    void expectPictures();
     bool stopStreaming() override;
 
     void abort() override;

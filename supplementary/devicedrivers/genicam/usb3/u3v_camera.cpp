@@ -128,7 +128,6 @@ void U3VCamera::restartAcquisition() {
     const auto isOver = [this, run = m_run] { return m_run != run; };
     if (m_runChanged.wait_for(lock, std::chrono::milliseconds(m_settings.stallRecoveryDelay), isOver))
         return;
-    device()->clearHalt();
     beginAcquisition([this] { m_stream->start(); });
 }
 

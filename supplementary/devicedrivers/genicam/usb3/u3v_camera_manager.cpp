@@ -17,7 +17,7 @@ U3VCameraManager::~U3VCameraManager() {
     release();
 }
 
-QStringList U3VCameraManager::deviceList(QStringList* displayNames) {
+QStringList U3VCameraManager::deviceList(QStringList* displayNames, const Search& /*search*/) {
     return awaitServingEvents([&] { return m_devices.enumerateDeviceList(displayNames); });
 }
 

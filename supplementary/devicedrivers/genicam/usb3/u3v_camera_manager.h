@@ -17,7 +17,8 @@ public:
     explicit U3VCameraManager(CameraServices& services);
     ~U3VCameraManager() override;
 
-    QStringList deviceList(QStringList* displayNames = nullptr) override;
+    using GenicamCameraManager::deviceList;
+    QStringList deviceList(QStringList* displayNames, const Search& search) override;
     Identity identity(const QString& identifier) override;
 
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;

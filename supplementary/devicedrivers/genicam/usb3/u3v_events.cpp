@@ -15,10 +15,11 @@ U3VEvents::U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes, Came
       m_nodes(nodes),
       m_services(services),
       m_transfer(libusb_alloc_transfer(0), libusb_free_transfer) {
-    constexpr std::uint32_t hasEvents = 1 << 1, smallest = 1024, sensible = 1 << 20;
+    constexpr std::uint64_t hasEvents = 1 << 1;
+    constexpr std::uint32_t smallest = 1024, sensible = 1 << 20;
     const std::shared_ptr<USBDevice>& device = m_port->device();
     const auto technology = U3VRegister::read<std::uint64_t>(*m_port, TechnologyRegisters);
-    if (!(U3VRegister::read<std::uint32_t>(*m_port, technology + ProtocolCapability) & hasEvents) ||
+    if (!(U3VRegister::read<std::uint64_t>(*m_port, technology + ProtocolCapability) & hasEvents) ||
         !device->endpoints().event || !m_transfer)
         return;
     m_registers = U3VRegister::read<std::uint64_t>(*m_port, technology + EventRegisters);
@@ -95,6 +96,9 @@ void U3VEvents::tellMessages() {
     constexpr int headerSize = 24, idOffset = 14;
     QThread::currentThread()->setObjectName("U3V Event Grabber Thread");
     std::unique_lock lock(m_mutex);
+    // Closed at once, nobody would wait for its end.
+    if (m_isStopping)
+        return;
     submit();
     for (;;) {
         m_changed.wait(lock, [this] { return m_isStopping || !m_isInFlight; });

@@ -7,6 +7,7 @@
 
 #include <boost/make_shared.hpp>
 
+#include <algorithm>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -21,6 +22,12 @@ void checkPictureSize(std::uint64_t size) {
     if (size == 0 || size > std::numeric_limits<std::int32_t>::max())
         throw GenICam_3_1::LogicalErrorException("The camera can't send pictures of " + std::to_string(size) +
                                                  " bytes.");
+}
+
+/// For a leader or a trailer.
+std::uint32_t leastRoom(bool isSet, int size) {
+    constexpr std::uint32_t usual = 1024;
+    return isSet && size > 0 ? std::uint32_t(size) : usual;
 }
 
 } // namespace
@@ -65,6 +72,7 @@ bool U3VStream::start() {
     const auto technology = U3VRegister::read<std::uint64_t>(*m_port, TechnologyRegisters);
     m_registers = U3VRegister::read<std::uint64_t>(*m_port, technology + StreamRegisters);
     set(StreamControl, 0);
+    m_device->resetStream();
     readClock();
     agreeOnTransfers();
 
@@ -120,19 +128,26 @@ void U3VStream::readClock() {
 /// How much comes in one go: the camera has the last word.
 void U3VStream::agreeOnTransfers() {
     const std::uint32_t alignment = 1u << (get(StreamInfo) >> 24 & 0x1f);
-    m_payloadSize =
+    const std::uint64_t announced =
         std::max<std::uint64_t>(U3VRegister::read<std::uint64_t>(*m_port, m_registers + RequiredPayloadSize),
                                 std::max<std::int64_t>(m_announcedPayload, 0));
-    checkPictureSize(m_payloadSize);
+    checkPictureSize(announced);
+    if (m_sentPayload.announced != announced)
+        m_sentPayload = {announced, announced};
+    m_payloadSize = m_sentPayload.size;
     const std::uint32_t largest =
         m_settings.maxTransferSizeEnabled ? std::max(m_settings.transferSize, 0) : 0;
     const U3VTransferLayout wanted = U3VTransferLayout::forPayload(m_payloadSize, largest, alignment);
 
-    const auto wantedRoom = [&](U3VRegister::Stream required) {
-        return std::uint32_t(U3VTransferLayout::roundUp(get(required), alignment));
+    // Some cameras say at first that they need no room for a leader and a trailer.
+    const GenicamSettings& settings = m_services.settings();
+    const std::uint32_t leastLeader = leastRoom(settings.setLeaderSize, settings.leaderSize);
+    const std::uint32_t leastTrailer = leastRoom(settings.setTrailerSize, settings.trailerSize);
+    const auto wantedRoom = [&](U3VRegister::Stream required, std::uint32_t least) {
+        return std::uint32_t(U3VTransferLayout::roundUp(std::max(get(required), least), alignment));
     };
-    set(MaximumLeaderSize, wantedRoom(RequiredLeaderSize));
-    set(MaximumTrailerSize, wantedRoom(RequiredTrailerSize));
+    set(MaximumLeaderSize, wantedRoom(RequiredLeaderSize, leastLeader));
+    set(MaximumTrailerSize, wantedRoom(RequiredTrailerSize, leastTrailer));
     set(PayloadTransferSize, wanted.transferSize);
     set(PayloadTransferCount, wanted.transferCount);
     set(FinalTransfer1Size, wanted.finalSize1);
@@ -157,7 +172,12 @@ void U3VStream::agreeOnTransfers() {
                                    get(FinalTransfer1Size), get(FinalTransfer2Size)};
     log("PayloadSize[%u] PayloadTransferCount[%u] FinalPayloadSize1[%u] FinalPayloadSize2[%u]",
         agreed.transferSize, agreed.transferCount, agreed.finalSize1, agreed.finalSize2);
-    planTransfers(agreed.total() != 0 ? agreed : wanted);
+    const auto agreedRoom = [&](U3VRegister::Stream maximum, std::uint32_t least) {
+        constexpr std::uint32_t sensible = 1 << 20;
+        return std::min(std::max(get(maximum), least), sensible);
+    };
+    planTransfers(agreed.total() != 0 ? agreed : wanted, agreedRoom(MaximumLeaderSize, leastLeader),
+                  agreedRoom(MaximumTrailerSize, leastTrailer));
     if (m_blockSize < std::uint64_t(bufferSize()))
         throw GenICam_3_1::LogicalErrorException(
             QString("The camera sends only %1 of the %2 bytes of a picture. Try another width, height or "
@@ -167,19 +187,14 @@ void U3VStream::agreeOnTransfers() {
                 .toStdString());
 }
 
-void U3VStream::planTransfers(const U3VTransferLayout& layout) {
+void U3VStream::planTransfers(const U3VTransferLayout& layout, std::uint32_t leaderRoom,
+                              std::uint32_t trailerRoom) {
     constexpr std::uint32_t mostTransfers = 1 << 16;
     checkPictureSize(layout.total());
     if (layout.transferCount > mostTransfers)
         throw GenICam_3_1::LogicalErrorException("The camera wants to send each picture in " +
                                                  std::to_string(layout.transferCount) + " transfers.");
-    const auto room = [&](U3VRegister::Stream maximum, bool isSet, int usual) {
-        constexpr std::uint32_t smallest = 1024, sensible = 1 << 20;
-        const std::uint32_t size = get(maximum);
-        return size ? std::min(size, sensible) : isSet && usual > 0 ? std::uint32_t(usual) : smallest;
-    };
-    const GenicamSettings& settings = m_services.settings();
-    m_steps = {{Kind::Leader, 0, room(MaximumLeaderSize, settings.setLeaderSize, settings.leaderSize)}};
+    m_steps = {{Kind::Leader, 0, leaderRoom}};
     m_blockSize = 0;
     const auto addPayload = [this](std::uint32_t length) {
         if (length != 0)
@@ -189,8 +204,9 @@ void U3VStream::planTransfers(const U3VTransferLayout& layout) {
         addPayload(layout.transferSize);
     addPayload(layout.finalSize1);
     addPayload(layout.finalSize2);
-    m_steps.push_back(
-        {Kind::Trailer, 0, room(MaximumTrailerSize, settings.setTrailerSize, settings.trailerSize)});
+    if (m_endsEmpty && m_payloadSize == m_blockSize)
+        m_steps.push_back({Kind::EmptyPacket, 0, trailerRoom});
+    m_steps.push_back({Kind::Trailer, 0, trailerRoom});
 }
 
 void U3VStream::disableStreaming() {
@@ -310,8 +326,8 @@ int U3VStream::submit(const Step& step) {
     Transfer& transfer = sent.emplace_back(*this, m_nextBlock, step);
     transfer.self = sent.begin();
     std::uint8_t* const place = step.kind == Kind::Leader    ? m_nextBlock->leader.data()
-                                : step.kind == Kind::Trailer ? m_nextBlock->trailer.data()
-                                                             : m_nextBlock->image->getData(step.offset);
+                                : step.kind == Kind::Payload ? m_nextBlock->image->getData(step.offset)
+                                                             : m_nextBlock->trailer.data();
     libusb_fill_bulk_transfer(transfer.usb, m_device->handle(), m_device->endpoints().stream, place,
                               int(step.length), onTransferEnd, &transfer,
                               unsigned(std::max(m_settings.transferTimeout, 0)));
@@ -386,8 +402,12 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
             beginRestart();
         break;
     case Kind::Payload: {
-        const std::uint64_t wanted =
-            std::min<std::uint64_t>(transfer.step.offset + usb.length, bufferSize() + block.padding.size());
+        const std::uint64_t whole = bufferSize() + block.padding.size();
+        if (const std::uint64_t sent = endBeforeTrailer(transfer); sent >= whole) {
+            m_sentPayload.size = sent;
+            return beginRestart();
+        }
+        const std::uint64_t wanted = std::min<std::uint64_t>(transfer.step.offset + usb.length, whole);
         const std::uint64_t end = transfer.step.offset + size;
         if (end >= wanted)
             break;
@@ -396,6 +416,8 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
             std::memset(block.image->getData(end), 0, wanted - end);
         break;
     }
+    case Kind::EmptyPacket:
+        break;
     case Kind::Trailer:
         if (block.isDamaged && !(isHandOverMode() && handOver().includesIncomplete))
             countDrops(1);
@@ -404,14 +426,34 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
     }
 }
 
-bool U3VStream::isStall(const Transfer& transfer) {
-    constexpr std::size_t mostDamagedPictures = 5;
+/// Some cameras announce more than they send, and don't end what they send: its last transfer has the
+/// trailer, too. Returns where in the picture that begins; 0: there is none.
+std::uint64_t U3VStream::endBeforeTrailer(const Transfer& transfer) {
+    constexpr std::uint32_t magic = 0x54563355;
+    // It has the last packet to itself: 1,024 bytes, or as many as here over USB 2.
+    constexpr int packet = 512, smallest = 28;
     const libusb_transfer& usb = *transfer.usb;
-    const bool isPayload = transfer.step.kind == Kind::Payload;
-    if (isPayload)
+    const int begin = usb.actual_length / packet * packet;
+    const bool isThere = usb.actual_length < usb.length && usb.actual_length - begin >= smallest &&
+                         qFromLittleEndian<std::uint32_t>(usb.buffer + begin) == magic;
+    return isThere ? transfer.step.offset + std::uint64_t(begin) : 0;
+}
+
+bool U3VStream::isStall(const Transfer& transfer) {
+    constexpr std::ptrdiff_t mostDamagedPictures = 5;
+    const libusb_transfer& usb = *transfer.usb;
+    const Kind kind = transfer.step.kind;
+    const bool isEmpty = usb.actual_length == 0;
+    const bool isEmptyPacket = isEmpty && usb.status == LIBUSB_TRANSFER_COMPLETED;
+    if (kind == Kind::Trailer && isEmptyPacket)
+        m_endsEmpty = true;
+    if (kind == Kind::EmptyPacket && !isEmpty)
+        m_endsEmpty = false;
+    if (kind == Kind::Payload)
         m_consecutiveErrors = usb.status == LIBUSB_TRANSFER_ERROR ? m_consecutiveErrors + 1 : 0;
-    return usb.status == LIBUSB_TRANSFER_STALL || usb.actual_length == 0 ||
-           m_consecutiveErrors >= mostDamagedPictures * (m_steps.size() - 2);
+    return usb.status == LIBUSB_TRANSFER_STALL || (kind == Kind::EmptyPacket ? !isEmptyPacket : isEmpty) ||
+           m_consecutiveErrors >=
+               mostDamagedPictures * std::ranges::count(m_steps, Kind::Payload, &Step::kind);
 }
 
 /// False: it is none.

@@ -53,7 +53,7 @@ signals:
 private:
     struct Block;
     struct Transfer;
-    enum class Kind { Leader, Payload, Trailer };
+    enum class Kind { Leader, Payload, EmptyPacket, Trailer };
     struct Step {
         Kind kind;
         std::uint64_t offset;
@@ -64,7 +64,7 @@ private:
     void set(U3VRegister::Stream place, std::uint32_t value);
     void readClock();
     void agreeOnTransfers();
-    void planTransfers(const U3VTransferLayout& layout);
+    void planTransfers(const U3VTransferLayout& layout, std::uint32_t leaderRoom, std::uint32_t trailerRoom);
     void deliver(const Block& block);
 
     // `m_mutex` is held.
@@ -78,6 +78,7 @@ private:
 
     static void LIBUSB_CALL onTransferEnd(libusb_transfer* usb);
     void takeTransfer(const Transfer& transfer);
+    static std::uint64_t endBeforeTrailer(const Transfer& transfer);
     bool isStall(const Transfer& transfer);
     bool readLeader(Block& block, int size);
     void countDrops(std::uint64_t count);
@@ -98,6 +99,13 @@ private:
     std::uint64_t m_blockSize = 0;
     /// The transfers of one picture.
     std::vector<Step> m_steps;
+    // What the transfers have shown of this camera; it takes another start to heed it.
+    /// A payload that fills its transfers is followed by an empty packet.
+    bool m_endsEmpty = false;
+    /// `size` bytes come where so many are announced.
+    struct {
+        std::uint64_t announced = 0, size = 0;
+    } m_sentPayload;
     std::optional<USBDevice::Claim> m_claim;
 
     /// The receiving thread's own.
@@ -124,6 +132,6 @@ private:
     std::chrono::steady_clock::time_point m_lastProgress;
     std::optional<std::uint64_t> m_lastBlockId;
     CameraClock m_clock;
-    std::size_t m_consecutiveErrors = 0;
+    std::ptrdiff_t m_consecutiveErrors = 0;
     Problems m_problems;
 };

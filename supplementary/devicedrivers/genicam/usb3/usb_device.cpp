@@ -142,7 +142,8 @@ int USBDevice::controlTransfer(void* data, int length, std::chrono::milliseconds
     return problem ? problem : transferred;
 }
 
-void USBDevice::clearHalt() {
+void USBDevice::resetStream() {
+    requestHalt(LIBUSB_REQUEST_SET_FEATURE, nullptr, 0);
     const Claim claim(*this, m_endpoints.streamInterface);
     if (const int problem = check(libusb_clear_halt(m_handle, m_endpoints.stream)))
         throw GenICam_3_1::RuntimeException(std::string("The camera's stream can't go on: ") +

@@ -73,8 +73,9 @@ public:
     /// One transfer of such an exchange. Returns the bytes that came or went, or a `libusb_error`.
     int controlTransfer(void* data, int length, std::chrono::milliseconds timeout, bool receive);
 
-    /// Lets the stream go on after an error. Only while nothing is in flight.
-    void clearHalt();
+    /// Lets the stream go on after an error, or a stop: some cameras send nothing more until their endpoint
+    /// was halted and cleared. Only while nothing is in flight.
+    void resetStream();
     /// A standard request about the halt of the stream's endpoint. Returns the bytes of the answer, or a
     /// `libusb_error`.
     int requestHalt(std::uint8_t request, std::uint8_t* answer, std::uint16_t length);

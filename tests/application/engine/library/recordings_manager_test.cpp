@@ -34,14 +34,14 @@ struct WriteProtected : InMemory {
     bool removeEventMarker(std::uint64_t) override { return false; }
 };
 
-/// Ends its search when the main thread has served an event, or wants it to end and the drive isn't slow.
+/// Ends its search when the main thread has served an event, or wants it to end.
 struct Searched : InMemory {
     bool openForReading(const QString&) override {
         isClosed = false;
-        return waitFor([this] { return isServed || (isClosed && !isSlow); }) && !isClosed;
+        return waitFor([this] { return isServed || isClosed; }) && !isClosed;
     }
     bool closeReading() override { return isClosed = true; }
-    std::atomic<bool> isServed = false, isClosed = false, isSlow = false;
+    std::atomic<bool> isServed = false, isClosed = false;
 };
 
 /// The engine with one review directory.
@@ -260,18 +260,15 @@ TEST_F(RecordingsManagerTest, TheWindowGoesOnWhileARecordingIsSearchedForItsFram
     info->path = touch("run.vl");
     info->reader = reader;
     recordings.addRecording("run", info);
-    QTimer::singleShot(0, [&] { reader->isServed = true; });
+    QTimer::singleShot(800, [&] { reader->isServed = true; });
     EXPECT_TRUE(recordings.openRecording("run"));
     EXPECT_EQ(person->progress, "Looking for the frames of \"run.vl\" ...");
     recordings.closeActiveRecording();
     reader->isServed = false;
     person->aborts = true;
     EXPECT_FALSE(recordings.openRecording("run"));
-    reader->isSlow = true;
-    QTimer::singleShot(1000, [&] { reader->isServed = true; });
-    EXPECT_FALSE(recordings.openRecording("run"));
-    EXPECT_TRUE(reader->isServed) << "the window stood still";
     EXPECT_THAT(application.messages(), IsEmpty());
+    EXPECT_TRUE(waitFor([&] { return reader->isClosed.load(); })) << "its search goes on";
 }
 
 TEST_F(RecordingsManagerTest, RecordingThatEndsDuringTheSearchLeavesTheReaderAlone) {

@@ -153,6 +153,8 @@ TEST_F(Mp4Test, ShowsEachPictureWhenItWasTaken) {
         {"the clock set back", [](int i) { return i / 25. - (i > 50 ? 3600 : 0); },
          [](int i) { return i / 25.; }, 100},
         {"a clock with long steps", [](int i) { return i / 2 / 50.; }, [](int i) { return i / 100.; }, 300},
+        {"the same, and a pause", [](int i) { return i / 2 / 50. + (i < 100 ? 0 : 60); },
+         [](int i) { return i / 100. - (i < 100 ? 0 : 0.01); }, 300},
         {"one a day", [](int i) { return i * 86400.; }, [](int i) { return i * 1000.; }, 10},
     };
     for (const QString& codec : {h264, mpeg4})

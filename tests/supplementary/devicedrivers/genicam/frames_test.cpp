@@ -113,7 +113,7 @@ const Return returns[] = {
     {"AfterAGlitch", true, 1h, 1, false, "Left: The camera is back."},
     {"WithoutPower", false, 1ms, 1, true, "Left: The camera is back."},
     {"WithItsOwnSettings", false, 1ms, -1, false,
-     "Left: The camera is back. If it was without power, it has the settings that it starts with."},
+     "Left: The camera is back. If it was switched off, it has its start-up settings again."},
 };
 
 class FramesAfter : public Frames, public WithParamInterface<Return> {};

@@ -78,20 +78,27 @@ void CameraNetwork::make() {
     const bool isHeard = read(ready[0], &isDone, 1) == 1;
     close(ready[0]);
     close(ready[1]);
-    if (!isHeard || !isDone ||
-        !run("ip link set lo up && ip link add ve0 type veth peer name ve1 netns " +
-             QByteArray::number(m_keeper) +
-             " && ip address add 10.78.0.1/24 dev ve0 && ip link set ve0 up && "
-             "ip route add default dev ve0") ||
-        !runAtCameraSide("ip link set lo up")) {
+    if (!isHeard || !isDone || !run("ip link set lo up") || !runAtCameraSide("ip link set lo up") ||
+        !layCable()) {
         m_problem = "the network can't be made (is iproute2 installed?)";
         return;
     }
+}
+
+bool CameraNetwork::layCable() const {
+    if (!run("ip link add ve0 type veth peer name ve1 netns " + QByteArray::number(m_keeper) +
+             " && ip address add 10.78.0.1/24 dev ve0 && ip link set ve0 up && ip route add default dev ve0"))
+        return false;
     setPlugged(true);
     // The system takes its time to notice.
     while (
         !QNetworkInterface::interfaceFromName(interfaceName).flags().testFlag(QNetworkInterface::IsRunning))
         usleep(1000);
+    return true;
+}
+
+bool CameraNetwork::replaceAdapter() const {
+    return run("ip link delete ve0") && layCable();
 }
 
 void CameraNetwork::enterCameraSide() const {

@@ -22,6 +22,9 @@ public:
     /// The calling thread lives at the cameras' end from now on.
     void enterCameraSide() const;
     void setPlugged(bool isPlugged) const;
+    /// The computer's end is unplugged with its adapter, and plugged in again: the system gives it another
+    /// index, and the cameras' end has lost its addresses. False: it failed.
+    bool replaceAdapter() const;
     /// A command at the cameras' end; false: it failed.
     bool runAtCameraSide(const QByteArray& command) const;
     /// What a program needs in front of it to run there.
@@ -29,6 +32,7 @@ public:
 
 private:
     void make();
+    bool layCable() const;
 
     QByteArray m_problem;
     /// Keeps the cameras' end.

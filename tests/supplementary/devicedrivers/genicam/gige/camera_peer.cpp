@@ -40,6 +40,7 @@ enum Command : std::uint16_t {
 enum Status : std::uint16_t {
     Done = 0,
     NotImplemented = 0x8001,
+    InvalidParameter = 0x8002,
     InvalidAddress = 0x8003,
     AccessDenied = 0x8006
 };
@@ -258,6 +259,7 @@ void CameraPeer::hear(int socket) {
         sendto(socket, reply.constData(), std::size_t(reply.size()), 0,
                reinterpret_cast<const sockaddr*>(&sender), senderSize);
     };
+    std::this_thread::sleep_for(command == Discovery ? answersSearchAfter.load() : answersAfter.load());
     const auto delay = answerAfter.exchange({});
     if (announcesDelay.exchange(false))
         answer(Done, PendingAnswer, bytes(std::uint32_t(delay.count())));
@@ -321,6 +323,9 @@ QByteArray CameraPeer::execute(std::uint16_t command, const QByteArray& payload,
     case WriteMemory: {
         const QByteArray content = payload.mid(4);
         status = checkAccess(command, address, std::uint32_t(content.size()), caller);
+        // Its packets are made of whole words.
+        if (status == Done && address == StreamPacketSize && field(1) % 4 != 0)
+            status = InvalidParameter;
         if (status == Done) {
             m_memory.replace(int(address), content.size(), content);
             takeEffect(address, caller);

@@ -70,6 +70,12 @@ public:
     std::atomic<bool> announcesDelay = false;
     std::atomic<bool> isSilent = false;
 
+    // Habits
+
+    /// To each command.
+    std::atomic<std::chrono::milliseconds> answersAfter{};
+    /// So that not all cameras answer at once, the standard gives each up to a second.
+    std::atomic<std::chrono::milliseconds> answersSearchAfter{};
     /// To each search, every 50 ms.
     std::atomic<int> answersToSearch = 1;
 

@@ -104,7 +104,23 @@ TEST_F(GigeManagerTest, ASearchEndsThoughACameraKeepsAnswering) {
     peer.answersToSearch = 40;
     const auto begin = std::chrono::steady_clock::now();
     EXPECT_THAT(manager.deviceList(), ElementsAre("1"));
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 1800ms);
+}
+
+/// Whoever looks for one camera needn't wait for others; nor does the program's start for any.
+TEST_F(GigeManagerTest, ACameraMayTakeASecondToAnswerASearch) {
+    CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
+    const auto searchFor = [&](const GenicamCameraManager::Search& search) {
+        const auto begin = std::chrono::steady_clock::now();
+        const bool isFound = manager.deviceList(nullptr, search).contains("1");
+        return std::pair(isFound, std::chrono::steady_clock::now() - begin);
+    };
+    const auto quickly = Lt(800ms);
+    EXPECT_THAT(searchFor({.wanted = "1"}), Pair(true, quickly));
+    peer.answersSearchAfter = 900ms;
+    EXPECT_THAT(searchFor({}), Pair(true, _));
+    EXPECT_THAT(searchFor({.wanted = "1"}), Pair(true, _));
+    EXPECT_THAT(searchFor({.isHasty = true}), Pair(false, quickly));
 }
 
 TEST_F(GigeManagerTest, ACameraOnACableOfItsOwnIsFoundAndTheMissingAddressTold) {
@@ -133,6 +149,42 @@ TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
     peer.answerAfter = 400ms;
     manager.endRecord();
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
+}
+
+TEST_F(GigeManagerTest, ACameraThatAnswersSlowlyIsntTakenForASilentOne) {
+    CameraPeer peer({});
+    ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
+    peer.answersAfter = 250ms;
+    ASSERT_TRUE(device.arm());
+    EXPECT_TRUE(device.receivesPicture());
+    EXPECT_THAT(services.takeMessages().filter("The camera sends no pictures."), IsEmpty());
+}
+
+TEST_F(GigeManagerTest, PacketsAreMadeOfWholeWords) {
+    CameraPeer peer({});
+    services.config().gige.packetSize = 1450;
+    ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
+    ASSERT_TRUE(device.arm());
+    EXPECT_EQ(peer.get(GigeRegister::StreamPacketSize), 1448u);
+}
+
+/// As adapters at USB do it: the system takes them for others.
+TEST_F(GigeManagerTest, ACameraComesBackWithItsAdapter) {
+    const CameraPeer::Setup setup;
+    CameraPeer peer(setup);
+    const QString identifier = manager.deviceList().value(0);
+    ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
+    ASSERT_TRUE(device.arm());
+    EXPECT_TRUE(device.receivesPicture());
+
+    ASSERT_TRUE(CameraNetwork::instance()->replaceAdapter());
+    ASSERT_TRUE(CameraNetwork::instance()->runAtCameraSide(
+        "ip address add " + setup.address.toString().toLatin1() + "/24 dev ve1"));
+    ASSERT_TRUE(waitFor([&] { return device.losses == 1; }));
+    ASSERT_TRUE(waitFor([&] { return manager.deviceList().contains(identifier); }));
+    ASSERT_TRUE(waitFor([&] { return manager.connectCamera(identifier, nullptr) != nullptr; }));
+    ASSERT_TRUE(device.arm());
+    EXPECT_TRUE(device.receivesPicture());
 }
 
 TEST_F(GigeManagerTest, ACameraThatWasStartedByHandSendsItsPictures) {
@@ -303,7 +355,7 @@ TEST_F(GigeManagerTest, WhoOnlyWatchesLeavesTheControlToOthers) {
     EXPECT_FALSE(device.receivesPicture());
     EXPECT_TRUE(waitFor([&] {
         return !services.takeMessages()
-                    .filter("The camera sends no pictures.|With \"Read Only\" this computer may not start it")
+                    .filter("The camera sends no pictures.|With \"Read Only\" this computer can't start it")
                     .isEmpty();
     }));
     manager.connectCamera({}, nullptr);

@@ -142,6 +142,24 @@ TEST_F(GigePortTest, AnImpatientPortWaitsForNoLaterDelayEither) {
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 5000u);
 }
 
+/// One that allows itself long answers is waited for otherwise.
+TEST_F(GigePortTest, InHasteTheRunningCommandEndsSoonToo) {
+    camera.set(GigeRegister::PendingTimeout, 5000);
+    port.learnAnswerTime();
+    camera.isSilent = true;
+    const auto begin = std::chrono::steady_clock::now();
+    std::thread heartbeat([&] {
+        EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout),
+                     GenICam_3_1::NoAnswerException);
+    });
+    std::this_thread::sleep_for(100ms);
+    {
+        const GigePort::Haste haste(port);
+        heartbeat.join();
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
+}
+
 TEST_F(GigePortTest, InHasteASlowCameraHasTheLaterCommandsAllTheSame) {
     camera.answerAfter = 1200ms;
     {

@@ -306,6 +306,20 @@ TEST_F(StreamTest, AFramesTimeIsItsTrailersArrival) {
     EXPECT_LE(received.frame->getTimestamp(), after + clocksApart);
 }
 
+/// The live picture and a step back go by their times.
+TEST_F(StreamTest, NoTwoFramesShareATimeWhenTheClockIsSetBackALittle) {
+    start(imageSize);
+    Common::Timestamp last;
+    for (const std::uint64_t id : {1, 2, 3}) {
+        camera().send(packetsOf(block(id)));
+        const auto received = stream->takeHandedOver();
+        ASSERT_TRUE(received.frame);
+        EXPECT_GT(received.frame->getTimestamp(), last) << id;
+        last = received.frame->getTimestamp();
+        services.setBackBy = Common::Timestamp::ticksPerSecond / 2;
+    }
+}
+
 TEST_F(StreamTest, KeepsTheLatestFramesOfADriverThatWantsNoMore) {
     stream->setHandOver({.mostWaiting = 10});
     start(imageSize);
@@ -428,15 +442,14 @@ TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
     EXPECT_TRUE(takeImage().isEmpty());
     ASSERT_TRUE(waitFor([&] { return services.messageCount == 1; }));
     const QString message = services.takeMessages().first();
-    EXPECT_THAT(
-        message.toStdString(),
-        StartsWith(
-            "The camera sends no pictures.|Unless it waits for a trigger or exposes for long, its packets "
-            "may be too large for "
-            "the network, or a firewall holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and "
-            "they should come to port " +
-            std::to_string(get(GigeRegister::StreamPort)) +
-            ". An administrator gets them through a firewall with: sudo "));
+    EXPECT_THAT(message.toStdString(),
+                StartsWith("The camera sends no pictures.|It may be waiting for a trigger, or exposing for a "
+                           "long time. If not, "
+                           "its packets may be too large for the network, or a firewall holds them back. "
+                           "They have 1444 bytes, \"lo\" takes up to 65536, and "
+                           "they should come to port " +
+                           std::to_string(get(GigeRegister::StreamPort)) +
+                           ". An administrator gets them through a firewall with: sudo "));
     EXPECT_TRUE(message.endsWith("/FilterDriver/netfiltersetup\" /Install"));
 
     const auto begin = std::chrono::steady_clock::now();

@@ -15,7 +15,9 @@ class StreamTest : public testing::Test {
 protected:
     class Services : public TestServices {
     public:
-        std::uint64_t hostTime() override { return std::uint64_t(Common::Timestamp::now().ticks()); }
+        std::uint64_t hostTime() override {
+            return std::uint64_t(Common::Timestamp::now().ticks()) - setBackBy;
+        }
         bool isMemoryAvailable() override { return hasMemory; }
 
         void logToHost(Severity severity, const QString& title, const QString& text) override {
@@ -27,6 +29,7 @@ protected:
         }
 
         std::atomic<bool> hasMemory = true;
+        std::atomic<std::uint64_t> setBackBy = 0;
         std::atomic<int> messageCount = 0;
     };
 
@@ -56,6 +59,7 @@ protected:
         grabber = std::make_unique<GenicamGrabberThread>(stream);
         ASSERT_TRUE(grabber->begin());
         ASSERT_TRUE(stream->startStreaming());
+        stream->expectPictures();
     }
     void stop() {
         if (!grabber)

@@ -175,7 +175,7 @@ StubManager::~StubManager() {
     release();
 }
 
-QStringList StubManager::deviceList(QStringList* displayNames) {
+QStringList StubManager::deviceList(QStringList* displayNames, const Search&) {
     ++stubNetwork.searches;
     QStringList identifiers;
     for (const auto& [identifier, device] : stubNetwork.devices)

@@ -102,7 +102,7 @@ public:
     /// The one made last.
     inline static StubManager* latest = nullptr;
 
-    QStringList deviceList(QStringList* displayNames) override;
+    QStringList deviceList(QStringList* displayNames, const Search& search) override;
     Identity identity(const QString& identifier) override { return {{}, {}, identifier}; }
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override {
         return connectCamera(identifier, settings);

@@ -145,6 +145,16 @@ TEST_F(Usb3Test, BringsTheCamerasEventsToItsFeatures) {
     EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::Events), 0);
 }
 
+TEST_F(Usb3Test, StopsListeningToEventsRightAfterItBegan) {
+    USBDeviceManager devices(services);
+    devices.enumerateDeviceList();
+    const auto port = std::make_shared<U3VPort>(devices.device("U3V01"));
+    const auto nodes = CameraDescription::loadUsb3(port, services);
+    const U3VEventThread thread(port->device()->context(), services);
+    for (int time = 0; time < 300; ++time)
+        U3VEvents(port, *nodes, services);
+}
+
 TEST_F(Usb3Test, ExposesLongerWhileTheStreamStarts) {
     settings.forceExposure = true;
     ASSERT_TRUE(connect());

@@ -100,6 +100,46 @@ TEST_F(Usb3StreamTest, StartsAnewAfterAStall) {
     EXPECT_FALSE(device->isHalted);
 }
 
+/// Each picture fills its transfers.
+TEST_F(Usb3StreamTest, LivesWithTheHabitsOfSoldCameras) {
+    constexpr std::uint32_t columns = 640, rows = 480;
+    using Habit = SimulatedCamera::Habit;
+    const std::vector<std::vector<Habit>> cameras = {{},
+                                                     {Habit::EndsWithAnEmptyPacket},
+                                                     {Habit::StaysDarkAfterAStop},
+                                                     {Habit::AnnouncesTwice},
+                                                     {Habit::AnnouncesTwice, Habit::EndsWithAnEmptyPacket},
+                                                     {Habit::NeedsNoRoomAtFirst}};
+    for (std::size_t index = 0; index < cameras.size(); ++index) {
+        SCOPED_TRACE(index);
+        other = std::make_shared<SimulatedCamera>("U3V02", columns, rows);
+        std::ranges::for_each(cameras[index], [&](Habit habit) { other->learn(habit); });
+        bus().plug(other);
+        ASSERT_TRUE(manager->connectCamera("U3V02", nullptr));
+        for (int run = 0; run < 3; ++run) {
+            ASSERT_TRUE(manager->prepareRecordEx(
+                Common::VideoDataType::create(8, columns, columns, rows, Common::VideoFormat::Monochrome)));
+            // At first it may take some starts to learn the habit.
+            int pictures = 0;
+            ASSERT_TRUE(waitFor([&] {
+                // A new start needs this thread.
+                constexpr std::chrono::milliseconds shortly{10};
+                const auto frame = manager->currentCamera()->stream()->takeHandedOver(shortly).frame;
+                if (!frame)
+                    return false;
+                const std::uint8_t* const pixels = frame->getBuffer()->getData();
+                EXPECT_EQ(pixels[columns * rows - 1], SimulatedCamera::pixel(pixels[0], columns * rows - 1));
+                pictures = pixels[0] == pictures ? pictures + 1 : 0;
+                return pictures == 20;
+            })) << run;
+            const std::vector<std::string> messages = stopAndTakeMessages();
+            EXPECT_TRUE(run == 0 || messages.empty()) << run << messages.front();
+        }
+        manager = std::make_unique<U3VCameraManager>(services);
+        bus().unplug(other);
+    }
+}
+
 TEST_F(Usb3StreamTest, StopsWhileItStartsAnew) {
     settings.stallRecoveryDelay = 60'000;
     device->faults = {{0, Fault::Halt}};

@@ -78,7 +78,7 @@ TEST_F(CameraInProgram, ARecordingGoesOnWhenTheCameraIsBack) {
     EXPECT_GT(recording->cameraData->front()->frameCount, std::uint64_t(before));
     EXPECT_THAT(
         application.messages().filter("GigE: The camera"),
-        ElementsAre("GigE: The camera doesn't answer any more. As soon as it is back, it is connected again.",
+        ElementsAre("GigE: The camera doesn't answer any more. It is connected again as soon as it is back.",
                     "GigE: The camera is back."));
 }
 

@@ -13,7 +13,8 @@ constexpr std::uint32_t leaderMagic = 0x4C563355, trailerMagic = 0x54563355, con
 constexpr int leaderSize = 52, trailerSize = 32;
 
 // Of the stream's registers.
-constexpr int control = 0x04, transferSize = 0x1C, transferCount = 0x20, finalSize1 = 0x24, finalSize2 = 0x28;
+constexpr int control = 0x04, requiredPayload = 0x08, requiredLeader = 0x10, requiredTrailer = 0x14,
+              maximumLeader = 0x18, finalSize1 = 0x24, maximumTrailer = 0x2C;
 
 template <typename Value>
 void setField(std::vector<std::uint8_t>& bytes, int offset, Value value) {
@@ -29,9 +30,10 @@ Value field(const std::uint8_t* bytes, int offset) {
 
 } // namespace
 
-SimulatedCamera::SimulatedCamera(const std::string& serial, std::uint32_t width, std::uint32_t height) {
+SimulatedCamera::SimulatedCamera(const std::string& serial, std::uint32_t width, std::uint32_t height)
+    : m_payload(width * height) {
     constexpr std::uint32_t mono8 = 0x01080001;
-    const std::uint32_t payload = width * height;
+    const auto payload = std::uint32_t(m_payload);
     putText(0x0004, "Ostrel");
     putText(0x0044, "Test Camera");
     putText(0x0144, serial);
@@ -47,9 +49,9 @@ SimulatedCamera::SimulatedCamera(const std::string& serial, std::uint32_t width,
     put<std::uint32_t>(Events + 0x04, 1024);
 
     put<std::uint32_t>(Stream, 10 << 24);
-    put<std::uint64_t>(Stream + 0x08, payload);
-    put<std::uint32_t>(Stream + 0x10, leaderSize);
-    put<std::uint32_t>(Stream + 0x14, trailerSize);
+    put<std::uint64_t>(Stream + requiredPayload, payload);
+    put<std::uint32_t>(Stream + requiredLeader, leaderSize);
+    put<std::uint32_t>(Stream + requiredTrailer, trailerSize);
 
     put(Width, width);
     put(Height, height);
@@ -83,6 +85,18 @@ void SimulatedCamera::putText(std::uint64_t address, const std::string& text) {
     std::copy(text.begin(), text.end(), m_memory.begin() + std::ptrdiff_t(address));
 }
 
+void SimulatedCamera::learn(Habit habit) {
+    const Lock lock(bus().mutex);
+    m_habits.insert(habit);
+    if (habit == Habit::NeedsNoRoomAtFirst)
+        for (int size : {requiredLeader, requiredTrailer})
+            put<std::uint32_t>(Stream + size, 0);
+    if (habit == Habit::AnnouncesTwice) {
+        put<std::uint64_t>(Stream + requiredPayload, 2 * m_payload);
+        put(PayloadSize, std::uint32_t(2 * m_payload));
+    }
+}
+
 // Control
 
 std::vector<SimulatedCamera::Command> SimulatedCamera::takeCommands() {
@@ -100,7 +114,12 @@ int SimulatedCamera::takeCommand(const std::uint8_t* bytes, int length) {
     const std::uint32_t size = code == readMemory ? field<std::uint16_t>(bytes, 22) : length - headerSize;
     m_commands.push_back({code, address, size});
 
-    const bool isRefused = refusesCommands || address + size > End;
+    // Registers of 8 bytes are read whole.
+    constexpr std::uint64_t longOnes[] = {Technology + 0x04, Technology + 0x20, Technology + 0x2C};
+    const bool isHalf = size < 8 && std::ranges::any_of(longOnes, [&](std::uint64_t place) {
+                            return address + size > place && address < place + 8;
+                        });
+    const bool isRefused = refusesCommands || isHalf || address + size > End;
     const auto answer = [&](std::uint16_t status, std::uint16_t answerCode, std::uint16_t answeredId,
                             const Bytes& rest) {
         constexpr int answerHeader = 12;
@@ -157,8 +176,13 @@ void SimulatedCamera::written(std::uint64_t address) {
     if (address == AcquisitionStop) {
         put<std::uint32_t>(AcquisitionStart, 0);
         put<std::uint32_t>(AcquisitionStop, 0);
+        m_isDark = has(Habit::StaysDarkAfterAStop);
     }
     bus().changed.notify_all();
+}
+
+void SimulatedCamera::haltCleared() {
+    m_isDark = false;
 }
 
 void SimulatedCamera::unplugged() {
@@ -172,7 +196,7 @@ void SimulatedCamera::unplugged() {
 // Pictures and events
 
 bool SimulatedCamera::isStreaming() const {
-    return !m_isEnding && value<std::uint32_t>(AcquisitionStart) == 1 &&
+    return !m_isEnding && !m_isDark && value<std::uint32_t>(AcquisitionStart) == 1 &&
            value<std::uint32_t>(Stream + control) == 1;
 }
 
@@ -203,6 +227,7 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
         return;
     }
     m_rooms.clear();
+    m_filled = 0;
     m_runOfBlock = m_run;
     Bytes leader(leaderSize);
     setField(leader, 0, leaderMagic);
@@ -211,47 +236,62 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
     setField<std::uint64_t>(leader, 20, firstTimestamp + id * nanosecondsOfBlock);
     setField(leader, 36, value<std::uint32_t>(Height));
     setField(leader, 48, rowPadding);
+    // More than there is room for isn't sent.
+    leader.resize(std::min<std::size_t>(leader.size(), value<std::uint32_t>(Stream + maximumLeader)));
     if (!send(lock, leader.data(), leader.size()))
         return;
-
-    const std::size_t payload = value<std::uint32_t>(PayloadSize);
-    std::vector<std::size_t> pieces(value<std::uint32_t>(Stream + transferCount),
-                                    value<std::uint32_t>(Stream + transferSize));
-    for (int final : {finalSize1, finalSize2})
-        if (const auto size = value<std::uint32_t>(Stream + final))
-            pieces.push_back(size);
-    std::size_t offset = 0;
-    for (std::size_t& piece : pieces) {
-        piece = std::min(piece, payload - offset);
-        const std::size_t size = fault == Fault::Cut && &piece == &pieces.back() ? piece - 1 : piece;
-        if (fault != Fault::WithoutPayload && !send(lock, m_pattern.data() + id % 251 + offset, size))
-            return;
-        offset += piece;
-    }
+    if (fault != Fault::WithoutPayload &&
+        (!send(lock, m_pattern.data() + id % 251, m_payload - (fault == Fault::Cut)) || !endPayload(lock)))
+        return;
     Bytes trailer(trailerSize);
     setField(trailer, 0, trailerMagic);
+    trailer.resize(std::min<std::size_t>(trailer.size(), value<std::uint32_t>(Stream + maximumTrailer)));
     if (send(lock, trailer.data(), trailer.size()))
         streamTransfers = m_rooms;
 }
 
-/// Into the transfer that was queued first; waits for one.
+/// In packets, into the transfers that were queued first; waits for them. A transfer ends when it is full, or
+/// with a packet that isn't.
 bool SimulatedCamera::send(Lock& lock, const std::uint8_t* bytes, std::size_t length) {
+    constexpr std::size_t packet = 1024;
+    for (std::size_t sent = 0; sent < length;) {
+        libusb_transfer* const transfer = awaitTransfer(lock);
+        if (!transfer)
+            return false;
+        const std::size_t size = std::min(length - sent, std::size_t(transfer->length) - m_filled);
+        std::memcpy(transfer->buffer + m_filled, bytes + sent, size);
+        m_filled += size;
+        sent += size;
+        if (m_filled == std::size_t(transfer->length) || (sent == length && length % packet != 0))
+            endTransfer();
+    }
+    return true;
+}
+
+/// Where whole packets leave its end open, an empty one tells it.
+bool SimulatedCamera::endPayload(Lock& lock) {
+    const bool isOpen = m_filled != 0;
+    if (isOpen ? has(Habit::AnnouncesTwice) : !has(Habit::EndsWithAnEmptyPacket))
+        return true;
+    if (!awaitTransfer(lock))
+        return false;
+    endTransfer();
+    return true;
+}
+
+libusb_transfer* SimulatedCamera::awaitTransfer(Lock& lock) {
     const auto isOver = [this] { return !isStreaming() || m_run != m_runOfBlock; };
     bus().changed.wait(lock, [&] { return !streamQueue.empty() || isOver(); });
-    if (isOver())
-        return false;
+    return isOver() ? nullptr : streamQueue.front();
+}
+
+void SimulatedCamera::endTransfer() {
     libusb_transfer* const transfer = streamQueue.front();
     streamQueue.pop_front();
     m_rooms.push_back(transfer->length);
-    const std::size_t room = std::size_t(transfer->length);
-    std::memcpy(transfer->buffer, bytes, std::min(length, room));
-    const bool isShort = length < room && transfer->flags & LIBUSB_TRANSFER_SHORT_NOT_OK;
-    bus().complete(transfer,
-                   length > room ? LIBUSB_TRANSFER_OVERFLOW
-                   : isShort     ? LIBUSB_TRANSFER_ERROR
-                                 : LIBUSB_TRANSFER_COMPLETED,
-                   int(std::min(length, room)));
-    return true;
+    const auto size = int(std::exchange(m_filled, 0));
+    const bool isShort = size < transfer->length && transfer->flags & LIBUSB_TRANSFER_SHORT_NOT_OK;
+    bus().complete(transfer, isShort ? LIBUSB_TRANSFER_ERROR : LIBUSB_TRANSFER_COMPLETED, size);
 }
 
 void SimulatedCamera::sendEvent(Bytes packet, libusb_transfer_status status) {

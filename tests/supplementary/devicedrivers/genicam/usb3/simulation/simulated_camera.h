@@ -6,6 +6,7 @@
 #include <cstring>
 #include <deque>
 #include <map>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -38,6 +39,16 @@ public:
     static constexpr std::uint64_t firstTimestamp = 1'000'000, nanosecondsOfBlock = 10'000'000;
     /// What befalls one block.
     enum class Fault { None, Missing, Cut, WithoutPayload, Halt };
+    /// What sold cameras do, and the first ones here didn't.
+    enum class Habit {
+        /// Behind a payload that fills its transfers, too.
+        EndsWithAnEmptyPacket,
+        /// Until its stream's endpoint was halted and cleared.
+        StaysDarkAfterAStop,
+        /// Twice the room that it needs; and it doesn't end its payload.
+        AnnouncesTwice,
+        NeedsNoRoomAtFirst,
+    };
     struct Command {
         std::uint16_t code;
         std::uint64_t address;
@@ -46,6 +57,8 @@ public:
 
     SimulatedCamera(const std::string& serial, std::uint32_t width, std::uint32_t height);
     ~SimulatedCamera() override;
+
+    void learn(Habit habit);
 
     static std::uint8_t pixel(std::uint64_t block, std::size_t index) {
         return std::uint8_t((block + index) % 251);
@@ -99,6 +112,7 @@ private:
 
     int takeCommand(const std::uint8_t* bytes, int length) override;
     int giveAnswer(std::uint8_t* bytes, int length) override;
+    void haltCleared() override;
     void unplugged() override;
     void written(std::uint64_t address);
 
@@ -106,12 +120,23 @@ private:
     bool isStreaming() const;
     void sendBlock(std::unique_lock<std::mutex>& lock, std::uint64_t id, Fault fault);
     bool send(std::unique_lock<std::mutex>& lock, const std::uint8_t* bytes, std::size_t length);
+    bool endPayload(std::unique_lock<std::mutex>& lock);
+    /// Null: nobody wants the block any more.
+    libusb_transfer* awaitTransfer(std::unique_lock<std::mutex>& lock);
+    void endTransfer();
+    bool has(Habit habit) const { return m_habits.contains(habit); }
 
+    /// What it really sends.
+    const std::size_t m_payload;
+    std::set<Habit> m_habits;
     Bytes m_memory = Bytes(End);
     std::vector<Command> m_commands;
     std::deque<Bytes> m_answers;
     Bytes m_pattern;
     std::vector<int> m_rooms;
+    /// Bytes in the transfer that was queued first.
+    std::size_t m_filled = 0;
+    bool m_isDark = false;
     std::uint64_t m_nextBlock = 0;
     /// Acquisitions so far, and that of the block on its way.
     int m_run = 0, m_runOfBlock = 0;

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <utility>
 
 using Lock = std::unique_lock<std::mutex>;
 using Socket = UsbBus::Socket;
@@ -234,8 +236,9 @@ int libusb_clear_halt(libusb_device_handle* handle, unsigned char endpoint) {
     const Lock lock(bus().mutex);
     if (!isPresent(handle->device->socket))
         return LIBUSB_ERROR_NO_DEVICE;
-    if (endpoint == UsbFunction::streamIn)
-        handle->device->socket->function->isHalted = false;
+    UsbFunction& function = *handle->device->socket->function;
+    if (endpoint == UsbFunction::streamIn && std::exchange(function.isHalted, false))
+        function.haltCleared();
     return 0;
 }
 
@@ -276,6 +279,13 @@ libusb_transfer* libusb_alloc_transfer(int) {
 }
 
 void libusb_free_transfer(libusb_transfer* transfer) {
+    const Lock lock(bus().mutex);
+    for (const auto& socket : bus().sockets)
+        for (const auto* queue : {&socket->function->streamQueue, &socket->function->eventQueue})
+            if (std::ranges::find(*queue, transfer) != queue->end()) {
+                std::fputs("A transfer is freed that is in flight.\n", stderr);
+                std::abort();
+            }
     std::free(transfer);
 }
 

@@ -20,6 +20,8 @@ public:
     // Called by the bus, which holds its mutex. Both return bytes or a `libusb_error`.
     virtual int takeCommand(const std::uint8_t* bytes, int length) = 0;
     virtual int giveAnswer(std::uint8_t* bytes, int length) = 0;
+    /// Of the stream's endpoint, after it was halted.
+    virtual void haltCleared() = 0;
     virtual void unplugged() = 0;
 
     std::uint16_t usbVersion = 0x0300;

@@ -1,0 +1,155 @@
+#include "supplementary/devicedrivers/genicam/gige/stream_report.h"
+
+#include "supplementary/devicedrivers/common/lost_frames.h"
+
+#include <QCoreApplication>
+#include <QNetworkInterface>
+
+#include <utility>
+
+/// Every camera's socket gets the same: one word about it is enough.
+inline __attribute__((visibility("default"))) std::atomic<bool> isSmallBufferTold = false;
+
+namespace {
+
+/// Gives cameras room, and a way through a firewall.
+QString setupCommand() {
+    return "sudo \"" + QCoreApplication::applicationDirPath() + "/FilterDriver/netfiltersetup\" /Install";
+}
+
+} // namespace
+
+StreamReport::StreamReport(const GigeConnection& connection, const std::optional<StreamSocket>& socket,
+                           const std::atomic<std::size_t>& packetSize, CameraServices& services)
+    : m_connection(connection), m_socket(socket), m_packetSize(packetSize), m_services(services) {}
+
+void StreamReport::tell(const QString& title, const QString& text) {
+    m_services.logToHost(CameraServices::Warning, title, text);
+}
+
+void StreamReport::tell(const DeviceDriver::Problem& problem) {
+    tell(QString::fromStdString(problem.title), QString::fromStdString(problem.text));
+}
+
+int StreamReport::largestPacket() const {
+    return QNetworkInterface::interfaceFromName(m_connection.interfaceName).maximumTransmissionUnit();
+}
+
+QString StreamReport::busyComputer() const {
+    const std::uint32_t packets = m_socket->lostPackets();
+    return packets == 0 ? QString()
+                        : QString("This computer was too busy to take %1 packets. Close other programs, or "
+                                  "lower the frame rate.")
+                              .arg(packets);
+}
+
+void StreamReport::begin(const GigeConfig& settings, const QString& cameraName) {
+    m_run = {};
+    m_settings = settings;
+    m_cameraName = cameraName;
+    const int granted = m_socket->grantedBuffer();
+    if (granted < StreamSocket::wantedBuffer && !isSmallBufferTold.exchange(true))
+        tell("Camera pictures may get lost while the computer is busy.",
+             QString("The system keeps only %1 bytes until Ostrel has time for them. An administrator can "
+                     "raise this with: %2")
+                 .arg(granted)
+                 .arg(setupCommand()));
+}
+
+void StreamReport::end() {
+    if (m_run.lostImages == 0 || !m_settings.logFrameDrops)
+        return;
+    QStringList reasons;
+    if (m_run.discardedImages != 0)
+        reasons += QString("There was no memory left for %1 of them.").arg(m_run.discardedImages);
+    if (const QString reason = busyComputer(); !reason.isEmpty())
+        reasons += reason;
+    else if (m_run.discardedImages < m_run.lostImages)
+        reasons += "Their packets were lost on the network.";
+    tell(DeviceDriver::framesLost(m_run.lostImages, reasons.join(' ').toStdString()));
+}
+
+// Images
+
+void StreamReport::onLostImages(std::uint64_t count) {
+    if (m_run.lostImages == 0 && m_settings.logFrameDrops)
+        tell(DeviceDriver::frameLost());
+    m_run.lostImages += count;
+    if (!m_run.incompleteSince)
+        m_run.incompleteSince = Clock::now();
+    if (Clock::now() - *m_run.incompleteSince < patience || std::exchange(m_run.isIncompletenessTold, true))
+        return;
+    QString reason = busyComputer();
+    if (const int largest = largestPacket(); std::size_t(largest) < m_packetSize)
+        reason =
+            QString("Its packets have %1 bytes, \"%2\" takes up to %3: choose a smaller \"Packet Size\".")
+                .arg(m_packetSize.load())
+                .arg(m_connection.interfaceName)
+                .arg(largest);
+    else if (reason.isEmpty())
+        reason = "Packets get lost on the network: a cable, a switch or a camera that sends too fast may be "
+                 "at fault.";
+    tell("None of the camera's pictures is complete.", reason);
+}
+
+void StreamReport::onDiscardedImage() {
+    ++m_run.discardedImages;
+    onLostImages(1);
+}
+
+void StreamReport::onSlowHost() {
+    if (!std::exchange(m_run.isSlowHostTold, true))
+        tell("Possible frame drop detected",
+             "It looks like the camera cannot keep up. This could be because of disk drives that are too "
+             "slow, or because the data rate of the camera is too fast.");
+}
+
+// Silence
+
+void StreamReport::onSilence(bool isFilterMissing) {
+    const char title[] = "The camera sends no pictures.";
+    if (std::exchange(m_run.isSilenceTold, true))
+        return;
+    if (m_settings.accessMode == GigeConfig::ReadOnly && !m_settings.multicastEnabled)
+        return tell(title, "With \"Read Only\" this computer can't start it, and gets its pictures only by "
+                           "multicast. Choose \"Control\" if no other computer uses the camera. Otherwise "
+                           "switch \"Multicast\" on at both computers, with the same address and port.");
+    QString text =
+        QString("It may be waiting for a trigger, or exposing for a long time. If not, its packets may be "
+                "too large for the network, or a firewall holds them back. They have %1 bytes, \"%2\" takes "
+                "up to %3, and they should come to port %4.")
+            .arg(m_packetSize.load())
+            .arg(m_connection.interfaceName)
+            .arg(largestPacket())
+            .arg(m_socket->port());
+    if (isFilterMissing)
+        text += " An administrator gets them through a firewall with: " + setupCommand();
+    tell(title, text);
+}
+
+// The packet filter
+
+void StreamReport::onFilterHeard() {
+    if (!std::exchange(m_isFilterTold, true))
+        tell("A firewall holds back the camera's pictures.",
+             QString("They come through the packet filter, which takes twice the processor time, until the "
+                     "firewall lets in UDP port %1 from \"%2\" (%3).")
+                 .arg(m_socket->port())
+                 .arg(m_cameraName, m_connection.camera.toString()));
+}
+
+void StreamReport::onFilterSilence() {
+    if (!std::exchange(m_isFilterSilenceTold, true))
+        tell("The packet filter doesn't answer.",
+             "Pictures that a firewall holds back are lost. An administrator restarts the filter with: sudo "
+             "systemctl restart ostrel-netfilter");
+}
+
+void StreamReport::onFilterEnd(std::uint64_t receivedBytes) {
+    const double megabytes = double(receivedBytes) / (1 << 20);
+    const double seconds = std::chrono::duration<double>(Clock::now() - m_filterSince).count();
+    m_services.logVerbose(QString("Camera has read %1 MB in %2 seconds for a data rate of %3 MB/s")
+                              .arg(megabytes, 0, 'f', 2)
+                              .arg(seconds, 0, 'f', 2)
+                              .arg(megabytes / seconds, 0, 'f', 2));
+}

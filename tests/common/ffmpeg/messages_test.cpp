@@ -1,0 +1,17 @@
+#include "common/ffmpeg/messages.h"
+
+#include <gtest/gtest.h>
+
+extern "C" {
+#include <libavutil/log.h>
+}
+
+TEST(MessagesOfFfmpeg, AreLeftToAProgramThatWantsThemItself) {
+    static int heard = 0;
+    Common::logMessagesOfFfmpeg();
+    av_log_set_callback([](void*, int, const char*, va_list) { ++heard; });
+    Common::logMessagesOfFfmpeg(); // as each encoder does
+    av_log(nullptr, AV_LOG_INFO, "message");
+    av_log_set_callback(av_log_default_callback);
+    EXPECT_EQ(heard, 1);
+}
