@@ -1,5 +1,6 @@
 #include "interfaces/compressed_frame.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstring>
 
@@ -54,6 +55,34 @@ bool CompressedFrame::standsAlone(const Common::Frame& frame) {
 bool CompressedFrame::isOfSeries(const Common::Frame& frame) {
     const auto compressed = read(frame);
     return compressed && compressed->isOfSeries();
+}
+
+bool CompressedFrame::isGradual() const {
+    constexpr std::size_t startCode = 4;
+    return isKeyFrame && isOfSeries() && picture.size() > startCode &&
+           recoveryIn(picture.subspan(startCode)) == Recovery::Gradual;
+}
+
+CompressedFrame::Recovery CompressedFrame::recoveryIn(std::span<const std::uint8_t> unit) {
+    constexpr int typeBits = 0x1f, information = 6, recoveryPoint = 6;
+    if (unit.empty() || (unit[0] & typeBits) != information)
+        return Recovery::None;
+    unit = unit.subspan(1);
+    // Numbers above 254 are the sum of several bytes.
+    const auto takeNumber = [&] {
+        std::size_t number = 0;
+        for (std::uint8_t byte = 0xff; byte == 0xff && !unit.empty(); unit = unit.subspan(1))
+            number += byte = unit[0];
+        return number;
+    };
+    while (unit.size() > 2) {
+        const std::size_t type = takeNumber(), size = takeNumber();
+        // It begins with the number of frames until then, of which 0 is a single set bit.
+        if (type == recoveryPoint)
+            return unit.empty() || unit[0] & 0x80 ? Recovery::AtOnce : Recovery::Gradual;
+        unit = unit.subspan(std::min(size, unit.size()));
+    }
+    return Recovery::None;
 }
 
 std::uint64_t CompressedFrame::recordSize() const {

@@ -32,7 +32,14 @@ struct CompressedFrame {
     static bool standsAlone(const Common::Frame& frame);
     /// Whether frames of its codec need those before them.
     bool isOfSeries() const { return codec == Codec::H264; }
+    /// Whether pictures that are decoded from this key frame on are whole only some frames later: such a
+    /// camera renews them bit by bit.
+    bool isGradual() const;
     static bool isOfSeries(const Common::Frame& frame);
+
+    enum class Recovery { None, AtOnce, Gradual };
+    /// Whether a unit of information, the picture's first one then, tells decoders to begin here.
+    static Recovery recoveryIn(std::span<const std::uint8_t> unit);
 
     std::uint64_t recordSize() const;
     /// Writes `recordSize` bytes, which can be 4 GiB at most. The picture may stand in its place already.

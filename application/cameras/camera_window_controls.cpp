@@ -2,6 +2,7 @@
 #include "application/cameras/camera_state_icon.h"
 #include "application/cameras/camera_window_impl.h"
 #include "application/cameras/video_area.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/widgets/named_icon.h"
@@ -251,9 +252,18 @@ void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
         number = count - 1;
     else
         number = enterFrameNumber();
-    Common::Timestamp time;
-    if (number && camera->frameTime(*number, &time))
-        emit window.sigTimeChosen(time);
+    if (!number)
+        return;
+    try {
+        const auto time = awaitDrive("Looking for the frame", [camera = camera, number] {
+            Common::Timestamp found;
+            return camera->frameTime(*number, &found) ? Common::OptTimestamp(found) : Common::OptTimestamp();
+        });
+        if (time)
+            emit window.sigTimeChosen(*time);
+    } catch (const GivenUp&) {
+        // The picture stays.
+    }
 }
 
 std::optional<std::uint64_t> CameraWindow::Impl::enterFrameNumber() const {

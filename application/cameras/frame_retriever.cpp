@@ -2,35 +2,70 @@
 
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_manager.h"
+#include "common/system/ask_in_background.h"
 #include "common/system/raise.h"
-
-#include <thread>
-#include <vector>
 
 namespace Ostrel {
 
 namespace {
 
-Common::FrameHandle readFrame(CameraKey camera, Common::Timestamp time) try {
-    return theApplication->cameraManager()->camera(camera)->readFrameAtTime(time, true);
-} catch (...) {
-    Common::report(Common::Log::Warning, "A frame could not be read: " + Common::currentExceptionText());
-    return {};
+/// The pictures follow the time line at once, if their drive does.
+constexpr std::chrono::milliseconds usualTime(100);
+
+std::future<Common::FrameHandle> read(CameraKey key, Common::Timestamp time) {
+    CameraHandle camera;
+    try {
+        camera = theApplication->cameraManager()->camera(key);
+    } catch (...) {
+        // It has gone meanwhile.
+    }
+    return Common::askInBackground([camera, time]() -> Common::FrameHandle {
+        try {
+            return camera ? camera->readFrameAtTime(time, true) : nullptr;
+        } catch (...) {
+            Common::report(Common::Log::Warning,
+                           "A frame could not be read: " + Common::currentExceptionText());
+            return {};
+        }
+    });
 }
 
 } // namespace
 
-std::map<CameraKey, Common::FrameHandle> retrieveFrames(const std::set<CameraKey>& cameras,
-                                                        Common::Timestamp time) {
-    std::map<CameraKey, Common::FrameHandle> frames;
+FrameRetriever::FrameRetriever(Show show) : m_show(std::move(show)) {
+    m_awaitsLate.setInterval(10);
+    QObject::connect(&m_awaitsLate, &QTimer::timeout, [this] { showRead({}); });
+}
+
+void FrameRetriever::retrieve(const std::set<CameraKey>& cameras, Common::Timestamp time) {
+    const bool isLate = !m_readings.empty();
     for (const CameraKey camera : cameras)
-        frames[camera];
-    std::vector<std::jthread> readers;
-    for (auto& [camera, frame] : frames)
-        readers.emplace_back([key = camera, &frame = frame, time] { frame = readFrame(key, time); });
-    // Waits for all.
-    readers.clear();
-    return frames;
+        if (const auto late = m_readings.find(camera); late != m_readings.end())
+            late->second.next = time;
+        else
+            m_readings[camera].frame = read(camera, time);
+    showRead(isLate ? std::chrono::milliseconds() : usualTime);
+}
+
+void FrameRetriever::showRead(std::chrono::milliseconds patience) {
+    const auto end = std::chrono::steady_clock::now() + patience;
+    std::map<CameraKey, Common::FrameHandle> frames;
+    for (auto reading = m_readings.begin(); reading != m_readings.end();) {
+        auto& [camera, waiting] = *reading;
+        if (waiting.frame.wait_until(end) != std::future_status::ready) {
+            ++reading;
+            continue;
+        }
+        frames[camera] = waiting.frame.get();
+        if (waiting.next)
+            (reading++)->second = {read(camera, *waiting.next), {}};
+        else
+            reading = m_readings.erase(reading);
+    }
+    m_readings.empty() ? m_awaitsLate.stop() : m_awaitsLate.start();
+    // Whoever shows one may ask for others.
+    for (const auto& [camera, frame] : frames)
+        m_show(camera, frame);
 }
 
 } // namespace Ostrel

@@ -35,6 +35,10 @@ struct VideoArea::Impl {
     int spacing = usualSpacing;
     /// Of the recording's frames that are shown; none while no recording is open.
     std::optional<Common::Timestamp> reviewTime;
+    FrameRetriever retriever{[this](CameraKey camera, const Common::FrameHandle& frame) {
+        if (CameraWindow* cameraWindow = area.cameraWindow(camera))
+            cameraWindow->setFrame(frame, true);
+    }};
     Connections connections;
     /// All pictures are fitted, says the application's setting.
     bool isFitted = theApplication->settings().AutoFit;
@@ -277,9 +281,7 @@ void VideoArea::hideEvent(QHideEvent*) {
 void VideoArea::Impl::showFrames(const std::set<CameraKey>& keys) {
     if (keys.empty() || !reviewTime || !theApplication->isReviewPerspective())
         return;
-    for (const auto& [camera, frame] : retrieveFrames(keys, *reviewTime))
-        if (CameraWindow* cameraWindow = area.cameraWindow(camera))
-            cameraWindow->setFrame(frame, true);
+    retriever.retrieve(keys, *reviewTime);
 }
 
 void VideoArea::onFrameLocatorChanged(Common::Timestamp time) {
@@ -290,6 +292,7 @@ void VideoArea::onFrameLocatorChanged(Common::Timestamp time) {
 }
 
 void VideoArea::onReviewTimeChanged(Common::Timestamp time) {
+    m_impl->retriever.forget();
     m_impl->reviewTime = time;
 }
 
@@ -297,6 +300,7 @@ void VideoArea::Impl::onActiveRecordingChanged(const RecordingKey& recording) {
     if (!theApplication->isReviewPerspective())
         return;
     reviewTime.reset();
+    retriever.forget();
     for (const auto& [key, cameraWindow] : cameraWindows) {
         cameraWindow->clearFrame();
         cameraWindow->setActiveRecording(recording);

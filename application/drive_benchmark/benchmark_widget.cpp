@@ -4,6 +4,7 @@
 #include "application/drive_benchmark/benchmark_drive.h"
 #include "application/drive_benchmark/benchmark_result.h"
 #include "application/drive_benchmark/drives.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/operation_manager.h"
@@ -100,7 +101,7 @@ struct BenchmarkWidget::Impl {
     explicit Impl(BenchmarkWidget& owner) : page(owner) {}
 
     BenchmarkWidget& page;
-    std::unique_ptr<BenchmarkDrive> run;
+    std::shared_ptr<BenchmarkDrive> run;
     bool isRunning = false;
     /// Until then another run would measure how fast the drive forgets.
     bool isDriveCleared = true;
@@ -156,6 +157,7 @@ struct BenchmarkWidget::Impl {
     void showVerdict();
     BenchmarkResult result() const;
     void startRun();
+    void leaveRun();
     void onComplete(double average, double position);
     void askToSave();
     void askToLoad();
@@ -194,7 +196,9 @@ BenchmarkWidget::BenchmarkWidget() : m_impl(new Impl(*this)) {
             });
 }
 
-BenchmarkWidget::~BenchmarkWidget() = default;
+BenchmarkWidget::~BenchmarkWidget() {
+    m_impl->leaveRun();
+}
 
 void BenchmarkWidget::showEvent(QShowEvent*) {
     m_impl->listDrives();
@@ -398,10 +402,19 @@ void BenchmarkWidget::Impl::clearResults() {
         field->clear();
 }
 
+/// Its drive may not take the block that is being written.
+void BenchmarkWidget::Impl::leaveRun() {
+    if (!run)
+        return;
+    run->stop();
+    leaveToItself(std::move(run));
+}
+
 void BenchmarkWidget::Impl::startRun() {
     clearResults();
     beginSeries(drive->currentText());
-    run = std::make_unique<BenchmarkDrive>(blockSize(block->currentText()));
+    leaveRun();
+    run = std::make_shared<BenchmarkDrive>(blockSize(block->currentText()));
     connect(run.get(), &BenchmarkDrive::sigBenchmarkProgress, &page,
             [this](double nowSpeed, double minSpeed, double maxSpeed, double avgSpeed, double filled) {
                 showSpeeds(nowSpeed, minSpeed, maxSpeed, avgSpeed, filled);
@@ -418,9 +431,13 @@ void BenchmarkWidget::Impl::startRun() {
                                    text);
     });
     try {
-        run->start(drive->currentData().toString(), std::chrono::seconds(2));
+        awaitDrive("Opening the benchmark's file", [run = run, folder = drive->currentData().toString()] {
+            run->start(folder, std::chrono::seconds(2));
+        });
         isRunning = true;
         isDriveCleared = false;
+    } catch (const GivenUp&) {
+        leaveRun();
     } catch (...) {
         Questions::instance().warn("Unable to start benchmark",
                                    QString::fromStdString(Common::currentExceptionText()));

@@ -26,16 +26,27 @@ QStringList descriptionValues(const QString& module, const QString& key) {
     return values;
 }
 
+QString madeUserFolder(const QString& name) {
+    const QString folder = Application::userProductFolder() + '/' + name;
+    QDir().mkpath(folder);
+    return folder;
+}
+
 } // namespace
 
 QString Application::directory(Directory kind) {
     switch (kind) {
-    case Config:
-    case Export:
+    // Made once: everybody asks for them, and later the drive of the home folder may be gone.
+    case Config: {
+        static const QString folder = madeUserFolder("Config");
+        return folder;
+    }
+    case Export: {
+        static const QString folder = madeUserFolder("Export");
+        return folder;
+    }
     case Log: {
-        const QString name = kind == Config ? "Config" : kind == Export ? "Export" : "Log";
-        const QString folder = userProductFolder() + '/' + name;
-        QDir().mkpath(folder);
+        static const QString folder = madeUserFolder("Log");
         return folder;
     }
     case FileFilters:

@@ -3,6 +3,7 @@
 #include "common/system/ask_in_background.h"
 #include "common/system/general_exception.h"
 
+#include <QObject>
 #include <QString>
 
 #include <chrono>
@@ -57,10 +58,15 @@ auto awaitDriveUnseen(const QString& what, Work work, std::chrono::milliseconds 
     return AwaitDrive::result(what, std::move(work), limit, false);
 }
 
-/// Ends on another thread what may wait for a drive in its destructor.
-template <typename Object>
-void leaveToItself(Object object) {
-    Common::askInBackground([object = std::move(object)] {});
+/// Ends on another thread what may wait for a drive in its destructor, and tells when that is done. Takes a
+/// shared or unique pointer: the last one, or whoever has that waits. Nobody hears of the object any more.
+template <typename Pointer>
+std::future<void> leaveToItself(Pointer object) {
+    if constexpr (std::is_base_of_v<QObject, std::decay_t<decltype(*object)>>) {
+        object->disconnect();
+        object->moveToThread(nullptr);
+    }
+    return Common::askInBackground([object = std::move(object)] {});
 }
 
 } // namespace Ostrel

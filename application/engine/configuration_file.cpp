@@ -4,6 +4,7 @@
 #include "application/engine/application.h"
 #include "application/engine/meta_types.h"
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QSettings>
@@ -90,6 +91,7 @@ bool hasAll(const QString& path, int values) {
 Version replace(const QString& link, const Values& values) {
     // Some keep the file elsewhere, and only a link to it here.
     const QString target = QFileInfo(link).canonicalFilePath(), path = target.isEmpty() ? link : target;
+    QDir().mkpath(QFileInfo(path).path());
     keepUnreadable(path);
     const QString next = path + ".new";
     int stored;

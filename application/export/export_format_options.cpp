@@ -61,7 +61,7 @@ ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& sett
     layout->addLayout(nameRow);
 
     connect(m_formats, qOverload<int>(&QComboBox::currentIndexChanged), this, [this] {
-        loadFormat();
+        reopenFormat();
         emit sigFormatChanged();
         emit sigChanged();
     });
@@ -106,14 +106,14 @@ void ExportFormatOptions::refreshFormats() {
         m_formats->setCurrentIndex(qMax(0, m_formats->findText(format)));
     }
     if (!m_filter || m_filter->label() != this->format())
-        loadFormat();
+        reopenFormat();
 }
 
 QString ExportFormatOptions::format() const {
     return m_formats->currentText();
 }
 
-void ExportFormatOptions::loadFormat() {
+void ExportFormatOptions::reopenFormat() {
     m_filter.reset();
     if (!format().isEmpty()) {
         try {

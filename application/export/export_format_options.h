@@ -23,6 +23,8 @@ public:
     void apply(const Application::ExportSettings& settings);
     /// Lists the formats anew; the chosen one stays.
     void refreshFormats();
+    /// With a filter of its own, as the former one may still be busy.
+    void reopenFormat();
     /// Its label; empty without any format.
     QString format() const;
     /// Empty when the format can't be used.
@@ -43,7 +45,6 @@ signals:
     void sigChanged();
 
 private:
-    void loadFormat();
     bool configure();
     void ensureDifferentNames();
     void updateControls();

@@ -1,6 +1,7 @@
 #include "application/export/export_space.h"
 
 #include "application/engine/application.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/export_filter_manager.h"
@@ -71,15 +72,13 @@ ExportSpace::ExportSpace()
     connect(&m_awaitsFree, &QTimer::timeout, this, [this] { showFree({}); });
 }
 
-ExportSpace::~ExportSpace() = default;
+ExportSpace::~ExportSpace() {
+    leaveUpdater();
+}
 
 void ExportSpace::estimate(const ExportSettingsHandle& request) {
     askForFree(request->folder);
-    if (m_updater) {
-        m_next = request;
-        m_updater->stop();
-        return;
-    }
+    leaveUpdater();
     try {
         start(*request);
     } catch (...) {
@@ -129,20 +128,29 @@ void ExportSpace::start(const ExportSettings& request) {
 }
 
 void ExportSpace::stop() {
-    m_next.reset();
-    if (m_updater)
-        m_updater->stop();
+    if (!m_updater)
+        return;
+    leaveUpdater();
+    showRequired({}, "Calculation aborted");
+}
+
+/// It may wait for the recording's drive.
+void ExportSpace::leaveUpdater() {
+    m_busy.stop();
+    if (!m_updater)
+        return;
+    m_updater->stop();
+    leaveToItself(std::move(m_updater));
 }
 
 void ExportSpace::onFinished() {
+    // One that was left may have told it just before.
+    if (!m_updater || !m_updater->hasFinished())
+        return;
     m_busy.stop();
     const std::unique_ptr<SpaceRequiredUpdater> updater = std::move(m_updater);
-    if (const ExportSettingsHandle next = std::exchange(m_next, {}))
-        estimate(next);
-    else
-        showRequired(updater->result().bytes, updater->result().error);
-    if (!m_updater)
-        emit sigFinished();
+    showRequired(updater->result().bytes, updater->result().error);
+    emit sigFinished();
 }
 
 void ExportSpace::askForFree(const QString& folder) {

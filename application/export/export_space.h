@@ -29,10 +29,10 @@ public:
     ExportSpace();
     ~ExportSpace() override;
 
-    /// Of several calls in a row the last one counts.
+    /// In place of what is being estimated.
     void estimate(const ExportSettingsHandle& request);
     bool isEstimating() const { return m_updater != nullptr; }
-    /// Without a result. `sigFinished` follows soon.
+    /// Without a result.
     void stop();
 
 signals:
@@ -40,6 +40,7 @@ signals:
 
 private:
     void start(const ExportSettings& request);
+    void leaveUpdater();
     void onFinished();
     void askForFree(const QString& folder);
     void showFree(std::chrono::milliseconds patience);
@@ -57,8 +58,6 @@ private:
     QTimer m_awaitsFree;
 
     std::unique_ptr<SpaceRequiredUpdater> m_updater;
-    /// To be estimated once the updater has ended.
-    ExportSettingsHandle m_next;
     /// Shows that the updater is busy. Its first picture comes late enough that a quick estimate
     /// doesn't flicker.
     QTimer m_busy;

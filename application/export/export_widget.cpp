@@ -1,5 +1,6 @@
 #include "application/export/export_widget.h"
 
+#include "application/engine/await_drive.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
@@ -47,8 +48,6 @@ struct ExportWidget::Impl {
 
     /// As they are stored.
     Application::ExportSettings lastSettings = theApplication->exportSettings();
-    /// The start waits for the estimate of the space to end.
-    bool isStartPending = false;
     /// From the click until the export has ended.
     bool isCancelling = false;
 
@@ -145,11 +144,7 @@ void ExportWidget::Impl::connectParts() {
         estimateSpace();
         save();
     });
-    connect(space, &ExportSpace::sigFinished, &owner, [this] {
-        if (std::exchange(isStartPending, false))
-            start();
-        updateControls();
-    });
+    connect(space, &ExportSpace::sigFinished, &owner, [this] { updateControls(); });
     connect(startButton, &QPushButton::clicked, &owner, [this] { onStartClicked(); });
 }
 
@@ -215,8 +210,6 @@ void ExportWidget::Impl::changeFormat() {
     if (dialog.exec() != QDialog::Accepted)
         return;
     dialog.apply();
-    streams->fill();
-    estimateSpace();
 }
 
 void ExportWidget::Impl::estimateSpace() {
@@ -286,10 +279,8 @@ void ExportWidget::Impl::onStartClicked() {
         isCancelling = true;
         updateControls();
         operations.stopExport();
-    } else if (space->isEstimating()) {
-        isStartPending = true;
-        space->stop();
     } else {
+        space->stop();
         start();
     }
 }
@@ -299,6 +290,8 @@ void ExportWidget::Impl::start() {
         prepareFolder();
         if (options->filter() && options->confirmSettings())
             theApplication->operationManager()->startExport(owner.exportSettings());
+    } catch (const GivenUp&) {
+        // By the user.
     } catch (...) {
         Questions::instance().warn(QCoreApplication::applicationName(),
                                    QString::fromStdString(Common::currentExceptionText()));
@@ -307,11 +300,13 @@ void ExportWidget::Impl::start() {
 }
 
 void ExportWidget::Impl::prepareFolder() const {
-    const std::string path = folder->path().toStdString();
-    if (!QDir().mkpath(folder->path()))
-        Common::raise(Common::text("The destination folder \"", path, "\" can't be created."));
-    if (!QFileInfo(folder->path()).isWritable())
-        Common::raise(Common::text("The destination folder \"", path, "\" can't be written to."));
+    awaitDrive("Opening the destination folder", [path = folder->path()] {
+        const std::string name = "The destination folder \"" + path.toStdString() + '"';
+        if (!QDir().mkpath(path))
+            Common::raise(name + " can't be created.");
+        if (!QFileInfo(path).isWritable())
+            Common::raise(name + " can't be written to.");
+    });
 }
 
 void ExportWidget::Impl::onStopOperation(Operation operation, CameraKey camera) {
@@ -320,6 +315,9 @@ void ExportWidget::Impl::onStopOperation(Operation operation, CameraKey camera) 
         updateControls();
         return;
     }
+    // The drive of a cancelled one may not have answered, and keeps its format.
+    if (operations.exportCancelled())
+        options->reopenFormat();
     // The drive has less space now.
     estimateSpace();
     Questions& questions = Questions::instance();

@@ -10,12 +10,13 @@ namespace Ostrel {
 namespace {
 
 /// Of frames here and there: key frames, which come regularly, are much larger than others.
-std::uint64_t recordedBytesPerFrame(Camera& camera, std::uint64_t first, std::uint64_t count) {
+std::uint64_t recordedBytesPerFrame(Camera& camera, std::uint64_t first, std::uint64_t count,
+                                    const std::stop_token& stop) {
     constexpr std::uint64_t samples = 200;
     const std::uint64_t read = std::min(count, samples);
     constexpr double goldenRatio = 0.6180339887498949;
     std::uint64_t bytes = 0;
-    for (std::uint64_t i = 0; i < read; ++i) {
+    for (std::uint64_t i = 0; i < read && !stop.stop_requested(); ++i) {
         const double place = std::fmod(double(i) * goldenRatio, 1);
         const std::uint64_t offset = count <= samples ? i : std::uint64_t(place * double(count));
         const Common::FrameHandle frame = camera.readFrame(first + offset, false);
@@ -40,6 +41,7 @@ SpaceRequiredUpdater::~SpaceRequiredUpdater() {
 void SpaceRequiredUpdater::start() {
     m_thread = std::jthread([this](const std::stop_token& stop) {
         run(stop);
+        m_hasFinished = true;
         emit sigFinished();
     });
 }
@@ -55,7 +57,7 @@ void SpaceRequiredUpdater::run(const std::stop_token& stop) {
         std::uint64_t bytes = 0;
         std::size_t done = 0;
         for (const Stream& stream : m_streams) {
-            bytes += requiredBytes(stream);
+            bytes += requiredBytes(stream, stop);
             if (stop.stop_requested())
                 Common::raiseUnlogged("Calculation aborted");
             emit sigProgress(double(++done) * 100 / double(m_streams.size()));
@@ -66,7 +68,7 @@ void SpaceRequiredUpdater::run(const std::stop_token& stop) {
     }
 }
 
-std::uint64_t SpaceRequiredUpdater::requiredBytes(const Stream& stream) const {
+std::uint64_t SpaceRequiredUpdater::requiredBytes(const Stream& stream, const std::stop_token& stop) const {
     std::uint64_t first = 0, last = 0;
     if (!stream.camera->frameNumberAtTime(m_start, &first, nullptr))
         Common::raiseUnlogged("Can't determine export start frame");
@@ -74,7 +76,7 @@ std::uint64_t SpaceRequiredUpdater::requiredBytes(const Stream& stream) const {
         Common::raiseUnlogged("Can't determine export end frame");
     const std::uint64_t count = last > first ? last - first + 1 : 1;
     return count * (stream.bytesPerFrame ? stream.bytesPerFrame
-                                         : recordedBytesPerFrame(*stream.camera, first, count));
+                                         : recordedBytesPerFrame(*stream.camera, first, count, stop));
 }
 
 } // namespace Ostrel

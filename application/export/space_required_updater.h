@@ -2,6 +2,7 @@
 
 #include "application/engine/cameras/camera.h"
 
+#include <atomic>
 #include <optional>
 #include <thread>
 #include <vector>
@@ -23,7 +24,7 @@ public:
     ~SpaceRequiredUpdater() override;
 
     void start();
-    /// Ends it, without a result, after the stream that it is at. `sigFinished` follows.
+    /// Ends it, without a result, after the frame that it is at.
     void stop() { m_thread.request_stop(); }
 
     struct Result {
@@ -31,6 +32,7 @@ public:
         std::optional<double> bytes;
         QString error;
     };
+    bool hasFinished() const { return m_hasFinished; }
     /// Once it has finished; else this waits.
     const Result& result();
 
@@ -41,13 +43,14 @@ signals:
 
 private:
     void run(const std::stop_token& stop);
-    std::uint64_t requiredBytes(const Stream& stream) const;
+    std::uint64_t requiredBytes(const Stream& stream, const std::stop_token& stop) const;
 
     const std::vector<Stream> m_streams;
     const Common::Timestamp m_start;
     const Common::Timestamp m_stop;
     /// The thread's, until it has ended.
     Result m_result;
+    std::atomic<bool> m_hasFinished = false;
     std::jthread m_thread;
 };
 

@@ -67,6 +67,9 @@ void VideoStreamsList::updateText(QListWidgetItem* item) {
     } catch (...) {
         // Its conversion can't be done. The estimate of the space tells why.
     }
+    // All exports have these steps, until another recording is opened.
+    if (camera->exportConversion() != camera->conversion())
+        format += ", changed";
     item->setText(QString("%1 (%2)").arg(camera->name(), format));
 }
 

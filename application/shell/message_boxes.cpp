@@ -5,9 +5,11 @@
 #include "application/shell/splash_screen.h"
 #include "application/shell/window_manager.h"
 #include "application/widgets/file_filter_settings.h"
+#include "common/system/ask_in_background.h"
 
 #include <QApplication>
 #include <QDesktopServices>
+#include <QDir>
 #include <QFileDialog>
 #include <QInputDialog>
 #include <QLabel>
@@ -130,7 +132,11 @@ std::optional<QString> MessageBoxes::enterText(const QString& title, const QStri
 }
 
 QString MessageBoxes::chooseFolder(const QString& title, const QString& startFolder) {
-    return QFileDialog::getExistingDirectory(parentWindow(), title, startFolder,
+    // The dialog itself asks the drive of the folder that it begins with.
+    const auto isThere = Common::askInBackground([startFolder] { return QFileInfo::exists(startFolder); });
+    const bool hasAnswered = isThere.wait_for(std::chrono::milliseconds(300)) == std::future_status::ready;
+    return QFileDialog::getExistingDirectory(parentWindow(), title,
+                                             hasAnswered ? startFolder : QDir::homePath(),
                                              QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
 }
 

@@ -1,5 +1,6 @@
 #include "application/widgets/show_folder.h"
 
+#include "application/engine/await_drive.h"
 #include "application/engine/questions.h"
 
 #include <QCoreApplication>
@@ -11,7 +12,13 @@ void showFolder(const QString& path) {
     Questions& questions = Questions::instance();
     const QString title = QCoreApplication::applicationName();
     const QString folder = "Folder \"" + QDir::toNativeSeparators(path) + "\" ";
-    if (!QDir(path).exists())
+    bool isThere = false;
+    try {
+        isThere = awaitDrive("Looking for the folder", [path] { return QDir(path).exists(); });
+    } catch (const GivenUp&) {
+        return;
+    }
+    if (!isThere)
         questions.complain(title, folder + "does not exist!");
     else if (!questions.openDocument(path))
         questions.complain(title, folder + "can't be opened: no file browser was found.");

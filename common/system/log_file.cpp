@@ -1,18 +1,26 @@
 #include "common/system/log_file.h"
 
-#include "common/system/mutex.h"
+#include "common/system/ask_in_background.h"
 #include "common/system/raise.h"
 #include "common/system/system.h"
 
+#include <chrono>
+#include <condition_variable>
 #include <cstdio>
+#include <deque>
 #include <fcntl.h>
 #include <filesystem>
+#include <mutex>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
 
 namespace Common {
 namespace {
+
+/// A drive that takes longer isn't waited for again until it has caught up.
+constexpr std::chrono::milliseconds writeLimit(200);
+constexpr std::chrono::seconds closeLimit(2);
 
 /// The file's name alone, in quotes, behind a folder of either system.
 std::string sourceText(const Log::Item& item) {
@@ -47,7 +55,7 @@ std::string archiveStamp() {
 } // namespace
 
 struct LogFile::Impl {
-    Mutex mutex; // held for a whole line and for a rotation
+    // Of the thread that writes
     fs::path path;
     std::int32_t sizeCap = 0;
     bool includeSource = false;
@@ -104,35 +112,85 @@ struct LogFile::Impl {
         if (file < 0)
             open(0);
     }
+
+    void write(const Log::Item& item) {
+        try {
+            if (file < 0)
+                return;
+            writeLine(item);
+            if (sizeCap > 0 && ::lseek(file, 0, SEEK_END) > sizeCap)
+                rotate();
+        } catch (...) {
+            // A log that fails must not stop what it reports on.
+        }
+    }
+
+    void run() {
+        if (System::createDirectory(path.parent_path()))
+            open(0);
+        std::unique_lock lock(mutex);
+        isOpened = true;
+        changed.notify_all();
+        while (true) {
+            changed.wait(lock, [this] { return !items.empty() || isEnding; });
+            if (items.empty())
+                break;
+            const Log::Item item = items.front();
+            lock.unlock();
+            write(item);
+            lock.lock();
+            items.pop_front();
+            ++written;
+            changed.notify_all();
+        }
+        lock.unlock();
+        close();
+    }
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    // Guarded by the mutex. What waits stays in front until it is written.
+    std::deque<Log::Item> items;
+    std::uint64_t written = 0;
+    bool isOpened = false;
+    bool isLate = false;
+    bool isEnding = false;
+
+    /// The end of the thread.
+    std::future<void> end;
 };
 
 LogFile::LogFile(const std::string& path, std::int32_t sizeCap, bool includeSource, bool archive)
-    : m_impl(new Impl) {
+    : m_impl(std::make_shared<Impl>()) {
     m_impl->path = path;
     m_impl->sizeCap = sizeCap;
     m_impl->includeSource = includeSource;
     m_impl->archive = archive;
-    if (System::createDirectory(m_impl->path.parent_path()))
-        m_impl->open(0);
+    m_impl->end = askInBackground([impl = m_impl] { impl->run(); });
+    std::unique_lock lock(m_impl->mutex);
+    m_impl->isLate = !m_impl->changed.wait_for(lock, writeLimit, [this] { return m_impl->isOpened; });
 }
 
 LogFile::~LogFile() {
-    m_impl->close();
+    {
+        const std::lock_guard lock(m_impl->mutex);
+        m_impl->isEnding = true;
+    }
+    m_impl->changed.notify_all();
+    m_impl->end.wait_for(closeLimit);
 }
 
 void LogFile::setName(const Bastra::String&) {}
 
 void LogFile::write(const Log::Item& item) {
-    try {
-        const Mutex::ScopedLock lock(m_impl->mutex);
-        if (m_impl->file < 0)
-            return;
-        m_impl->writeLine(item);
-        if (m_impl->sizeCap > 0 && ::lseek(m_impl->file, 0, SEEK_END) > m_impl->sizeCap)
-            m_impl->rotate();
-    } catch (...) {
-        // A log that fails must not stop what it reports on.
-    }
+    std::unique_lock lock(m_impl->mutex);
+    m_impl->items.push_back(item);
+    m_impl->changed.notify_all();
+    if (m_impl->isLate && m_impl->items.size() > 1)
+        return;
+    // A crash takes along what waits.
+    const std::uint64_t last = m_impl->written + m_impl->items.size();
+    m_impl->isLate = !m_impl->changed.wait_for(lock, writeLimit, [&] { return m_impl->written >= last; });
 }
 
 } // namespace Common

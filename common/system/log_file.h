@@ -7,7 +7,7 @@
 namespace Common {
 
 /// One line a record in a text file, which is copied aside and started afresh when it
-/// outgrows its cap.
+/// outgrows its cap. A thread of its own writes: the drive may be gone, and who logs is waited for.
 class LogFile : public Log::Output {
 public:
     /// Opens nothing when the path isn't absolute or its folder can't be made.
@@ -20,7 +20,7 @@ public:
 
 private:
     struct Impl;
-    std::unique_ptr<Impl> m_impl;
+    std::shared_ptr<Impl> m_impl;
 };
 
 } // namespace Common

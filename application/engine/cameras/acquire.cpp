@@ -31,10 +31,8 @@ struct Acquire::Impl {
     bool isAbandoned = false;
     bool isHeld = false;
 
-    /// Of a camera that compresses its frames: those since the last key frame, for a recording that begins
-    /// now. The thread's own.
-    FrameReceivers::Frames sinceKeyFrame;
-    std::uint64_t keptBytes = 0;
+    /// For a recording that begins now. The thread's own.
+    EarlierFrames earlierFrames;
     std::atomic<bool> hasKeyFrame = false;
 
     void startThread();
@@ -148,21 +146,10 @@ void Acquire::Impl::run() {
 }
 
 void Acquire::Impl::deliver(const Common::FrameHandle& frame) {
-    // Some cameras send a key frame only when they are asked for their stream.
-    constexpr std::uint64_t keptLimit = 64 << 20;
     const auto next = boost::make_shared<const CameraFrame>(CameraFrame::Live, frame, camera->key());
-    const auto record = CompressedFrame::read(*frame);
-    const bool isStart = !record || CompressedFrame::standsAlone(*frame);
-    if (isStart || keptBytes > keptLimit) {
-        sinceKeyFrame.clear();
-        keptBytes = 0;
-    }
-    receivers.deliver(next, false, sinceKeyFrame);
-    if (record && (isStart || !sinceKeyFrame.empty())) {
-        sinceKeyFrame.push_back(next);
-        keptBytes += frame->getBuffer()->getSize();
-    }
-    hasKeyFrame = !sinceKeyFrame.empty();
+    receivers.deliver(next, false, earlierFrames.neededBy(next));
+    earlierFrames.add(next);
+    hasKeyFrame = earlierFrames.areWhole() && CompressedFrame::read(*frame);
 }
 
 } // namespace Ostrel

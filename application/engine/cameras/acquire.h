@@ -28,7 +28,7 @@ public:
 
     void release();
 
-    /// Whether receivers can have a key frame that was delivered before.
+    /// Whether the camera compresses its frames, and who begins now gets all that the next one needs.
     bool hasKeyFrame() const;
 
     // To stop many cameras in the time of one: `requestStop` for all, then

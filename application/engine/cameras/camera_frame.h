@@ -13,7 +13,8 @@ namespace Ostrel {
 class CameraFrame {
 public:
     using Handle = boost::shared_ptr<const CameraFrame>;
-    enum Source : int { Live = 0, Review = 1, Export = 2 };
+    /// `Earlier` are live ones from before their receiver began, which only serve to show those after them.
+    enum Source : int { Live = 0, Review = 1, Export = 2, Earlier = 3 };
 
     CameraFrame(Source source, Common::FrameHandle frame, CameraKey camera)
         : m_source(source), m_frame(std::move(frame)), m_camera(camera) {}

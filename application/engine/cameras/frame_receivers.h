@@ -1,9 +1,9 @@
 #pragma once
 
+#include "application/engine/cameras/earlier_frames.h"
 #include "application/engine/cameras/notify_camera_frame.h"
 
 #include <condition_variable>
-#include <deque>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -20,10 +20,10 @@ public:
     void remove(NotifyCameraFrame* receiver);
     /// As `remove` for all of them.
     void removeAll();
-    using Frames = std::deque<CameraFrame::Handle>;
-    /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again. Who
-    /// `beginsWithKeyFrame` first gets those before it, in which that lies.
-    void deliver(const CameraFrame::Handle& frame, bool untilTaken, const Frames& sinceKeyFrame = {});
+    /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again. Who has just
+    /// begun and `wantsEarlierFrames` gets those first.
+    void deliver(const CameraFrame::Handle& frame, bool untilTaken,
+                 const EarlierFrames::Frames& earlierFrames = {});
     /// On the source's thread: until there is somebody to receive; false once they are closed.
     bool await();
     /// For the end of the source: nobody is waited for. A frame under way still gets to all.
@@ -35,8 +35,7 @@ private:
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
     std::set<NotifyCameraFrame*> m_receivers;
-    /// Those that haven't begun.
-    std::set<NotifyCameraFrame*> m_awaitKeyFrame;
+    std::set<NotifyCameraFrame*> m_wantEarlierFrames;
     /// The one that has a frame in its hands, on that thread.
     NotifyCameraFrame* m_receiving = nullptr;
     std::thread::id m_thread;

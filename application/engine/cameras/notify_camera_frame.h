@@ -11,9 +11,8 @@ public:
     /// Called on the thread of the acquisition, review or export; must be quick. False: not
     /// now, offer it again. Live acquisition doesn't.
     virtual bool notifyFrame(CameraFrame::Handle frame) = 0;
-    /// Whether it wants to begin with a key frame, though that was delivered before: with all of a live
-    /// camera's frames since the last one.
-    virtual bool beginsWithKeyFrame() const { return false; }
+    /// Whether it wants to have, before a live camera's next frame, the earlier ones that this needs.
+    virtual bool wantsEarlierFrames() const { return false; }
 
 protected:
     ~NotifyCameraFrame() = default;

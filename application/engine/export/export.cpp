@@ -110,12 +110,17 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
 
 Export::~Export() {
     if (m_impl->writer.joinable()) {
-        m_impl->queue.abandon();
-        m_impl->receivers.close();
-        // The writer may be waiting for an answer about a file, that only this thread can bring.
-        m_impl->filter->cancelWriting();
+        letGo();
         m_impl->wait();
     }
+}
+
+void Export::letGo() {
+    m_impl->queue.abandon();
+    m_impl->receivers.close();
+    m_impl->receivers.removeAll();
+    // The writer may be waiting for an answer about a file, that only the main thread can bring.
+    m_impl->filter->cancelWriting();
 }
 
 void Export::start() {
@@ -209,7 +214,7 @@ std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
             Common::raiseUnlogged(Common::text("Frame ", number + 1, " is damaged."));
         if (isNative && !timestampsOnly && !fits(frame.image->getDataType()))
             Common::raiseUnlogged(
-                Common::text("Frame ", number + 1, " has other pixels than the first one."));
+                Common::text("Frame ", number + 1, " has another size or pixel format than the first one."));
     } catch (...) {
         if (leftOut++ == 0)
             reason = Common::currentExceptionText();

@@ -21,8 +21,10 @@ public:
     /// keeps an existing file.
     Export(const ExportSettingsHandle& request, CameraKey camera,
            const Lumetra::ExportFilter::CameraDataHandle& stream, int instance, bool timestampsOnly);
-    /// Ends both threads, whatever they wait for.
+    /// Ends both threads, and waits for a frame that is being read or written.
     ~Export() override;
+    /// Before it is left to itself: nobody hears of it any more.
+    void letGo();
 
     void start();
     /// Reads no more; what is queued is still written, and `sigFinished` follows.

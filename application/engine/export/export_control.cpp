@@ -2,6 +2,7 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/displays.h"
 #include "application/engine/export/export_file_names.h"
@@ -13,16 +14,29 @@
 #include <boost/make_shared.hpp>
 
 #include <QFileInfo>
+#include <QScopedValueRollback>
+#include <QThread>
 
 namespace Ostrel {
 
+namespace {
+
+/// A drive that takes longer to let go of an export is gone.
+constexpr std::chrono::seconds cancelLimit(5);
+constexpr std::chrono::seconds clearLimit(2);
+const QString openingText = QStringLiteral("Opening the export's files");
+
+} // namespace
+
 ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {
     QObject::connect(&m_awaitsClose, &QTimer::timeout, [this] { onClosed(); });
+    m_leavesBehind.setSingleShot(true);
+    m_leavesBehind.setInterval(cancelLimit);
+    QObject::connect(&m_leavesBehind, &QTimer::timeout, [this] { leaveBehind(); });
 }
 
 bool ExportControl::isExporting(CameraKey camera) const {
-    return camera == 0 ? !m_exports.empty() || !m_waiting.empty() || m_isClosing
-                       : m_exports.count(camera) > 0;
+    return camera == 0 ? m_request != nullptr : m_exports.count(camera) > 0;
 }
 
 boost::shared_ptr<Export> ExportControl::source(CameraKey camera) const {
@@ -54,7 +68,7 @@ void ExportControl::start(const ExportSettingsHandle& request) {
         Common::raiseUnlogged("The selected cameras have no frames");
 
     if (request->stopTime.ticks() && request->startTime > request->stopTime)
-        Common::raiseUnlogged("The time range begins behind its end");
+        Common::raiseUnlogged("The start time is later than the stop time");
 
     Displays::instance().showAllCameras();
     m_request = request;
@@ -78,21 +92,48 @@ void ExportControl::stop() {
     if (!m_request)
         return;
     m_isCancelled = true;
+    if (!m_leavesBehind.isActive())
+        m_leavesBehind.start();
     m_waiting.clear();
     for (const auto& [key, running] : m_exports)
         running->stop();
 }
 
+/// Its drive doesn't answer: what still waits there keeps all that it uses.
+void ExportControl::leaveBehind() {
+    // While its files are opened, a window has "Cancel".
+    if (m_isOpening) {
+        m_leavesBehind.start();
+        return;
+    }
+    announce(Common::Log::Error, Common::text("The last export to \"", m_request->folder.toStdString(),
+                                              "\" isn't complete yet: its drive doesn't answer."));
+    m_awaitsClose.stop();
+    auto left = std::exchange(m_exports, {});
+    for (auto& [camera, running] : left) {
+        running->letGo();
+        leaveToItself(std::move(running));
+    }
+    release();
+    for (const auto& [camera, running] : left)
+        emit m_manager.sigStopOperation(Operation::Export, camera);
+    emit m_manager.sigStopOperation(Operation::Export, 0);
+}
+
 void ExportControl::finish() {
     m_hasFailed = m_hasFailed || m_isIncomplete;
-    if (ExportFilterManager::isNativeFormat(m_request->filter->label()))
-        theApplication->recordingsManager()->addExport(nativeExportPath(*m_request, *m_recording));
+    const QString path = ExportFilterManager::isNativeFormat(m_request->filter->label())
+                             ? nativeExportPath(*m_request, *m_recording)
+                             : QString();
     release();
+    if (!path.isEmpty())
+        theApplication->recordingsManager()->addExport(path);
     emit m_manager.sigStopOperation(Operation::Export, 0);
 }
 
 void ExportControl::release() {
     m_waiting.clear();
+    m_leavesBehind.stop();
     m_request->filter->disconnect(&m_manager);
     m_request.reset();
     m_recording.reset();
@@ -102,11 +143,16 @@ void ExportControl::release() {
 
 /// Until one of them runs, or none is left.
 void ExportControl::startNext() {
+    const QScopedValueRollback opening(m_isOpening, true);
     while (m_exports.empty() && !m_waiting.empty()) {
         const Streams streams = takeNext();
-        openOutputs(streams);
-        for (std::size_t i = 0; i < streams.size() && !m_isCancelled; ++i)
-            create(streams[i], int(i));
+        try {
+            openOutputs(streams);
+            for (std::size_t i = 0; i < streams.size() && !m_isCancelled; ++i)
+                create(streams[i], int(i));
+        } catch (const GivenUp&) {
+            stop();
+        }
         if (m_exports.empty())
             clearOutputs();
     }
@@ -126,10 +172,11 @@ ExportControl::Streams ExportControl::takeNext() {
     return streams;
 }
 
-/// Their places in the list are the numbers of the outputs.
+/// Their places in the list are the numbers of the outputs. The native format writes all cameras into one
+/// file, as soon as it is told of them.
 void ExportControl::openOutputs(const Streams& streams) {
-    ExportFilterWrapper& filter = *m_request->filter;
-    const bool isNative = ExportFilterManager::isNativeFormat(filter.label());
+    const ExportFilterWrapper::Handle filter = m_request->filter;
+    const bool isNative = ExportFilterManager::isNativeFormat(filter->label());
     std::vector<ExportFilterWrapper::Stream> outputs;
     for (const auto& stream : streams) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(reviewCameraKey(*stream));
@@ -143,11 +190,22 @@ void ExportControl::openOutputs(const Streams& streams) {
     }
 
     const QString path = nativeExportPath(*m_request, *m_recording);
-    if (isNative && !mayWriteNativeFile(path))
-        return;
-    if (!filter.createInstances(path, outputs))
-        Common::raiseUnlogged("Export failed to start. Check the log for more details.");
-    if (filter.supportsEventMarkers())
+    const bool isOpen = awaitDrive(openingText, [=, exported = m_recording->path] {
+        if (isNative) {
+            const QString existing = QFileInfo(path).canonicalFilePath();
+            if (!existing.isEmpty() && existing == QFileInfo(exported).canonicalFilePath())
+                Common::raiseUnlogged(
+                    "The recording can't be exported into its own file. Choose another folder.");
+            if (!filter->addInstance(path, false, 0))
+                return false;
+        }
+        if (!filter->createInstances(path, outputs))
+            Common::raiseUnlogged("Export failed to start. Check the log for more details.");
+        return true;
+    });
+    if (!isOpen)
+        stop();
+    else if (filter->supportsEventMarkers())
         addEventMarkers();
 }
 
@@ -158,24 +216,21 @@ void ExportControl::addEventMarkers() {
             m_request->filter->addEventMarker(std::uint64_t(time.ticks()), name);
 }
 
-/// The native format writes all cameras into this one file, as soon as it is told of them.
-bool ExportControl::mayWriteNativeFile(const QString& path) {
-    const QString existing = QFileInfo(path).canonicalFilePath();
-    if (!existing.isEmpty() && existing == QFileInfo(m_recording->path).canonicalFilePath())
-        Common::raiseUnlogged("The recording can't be exported into its own file. Choose another folder.");
-    if (!m_request->filter->addInstance(path, false, 0))
-        stop();
-    return !m_isCancelled;
-}
-
 void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance) try {
     const CameraKey key = reviewCameraKey(*stream);
     const bool timestampsOnly = !m_request->filter->needsImageData();
-    const auto created = boost::make_shared<Export>(m_request, key, stream, instance, timestampsOnly);
+    const auto created =
+        awaitDrive(openingText, [=, request = m_request, mainThread = QThread::currentThread()] {
+            const auto result = boost::make_shared<Export>(request, key, stream, instance, timestampsOnly);
+            result->moveToThread(mainThread);
+            return result;
+        });
     Displays::instance().showFrames(key, *created);
     QObject::connect(created.get(), &Export::sigFinished, &m_manager,
                      [this](CameraKey camera, Export::Outcome outcome) { onFinished(camera, outcome); });
     m_exports[key] = created;
+} catch (const GivenUp&) {
+    throw;
 } catch (...) {
     if (m_isCancelled)
         return;
@@ -190,8 +245,7 @@ void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
     m_isIncomplete = m_isIncomplete || outcome == Export::Outcome::Incomplete;
     m_exports.erase(camera);
     // Whoever hears of it may serve events, and with them the end of another.
-    m_isClosing = m_exports.empty();
-    const bool isLast = m_isClosing;
+    const bool isLast = m_exports.empty();
     emit m_manager.sigStopOperation(Operation::Export, camera);
     if (isLast)
         closeOutputs();
@@ -200,20 +254,19 @@ void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
 /// Completes the files that several cameras share. What a memory stick still has to write then takes its
 /// time, and until it has done so a power cut takes the pictures away.
 void ExportControl::closeOutputs() {
-    m_closing = std::async(
-        std::launch::async,
-        [filter = m_request->filter.get(), isWaitedFor = m_request->oneFramePerFile && !m_isCancelled,
-         folder = m_request->folder.toStdString()]() -> std::string {
-            try {
-                if (!filter->clearInstances())
-                    return "Its files can't be completed.";
-                // Larger files see to that themselves.
-                const std::string error = isWaitedFor ? Common::File::syncDrive(folder) : "";
-                return error.empty() ? "" : "Its files may not be on the drive: " + error + '.';
-            } catch (...) {
-                return Common::currentExceptionText();
-            }
-        });
+    m_closing = Common::askInBackground([filter = m_request->filter,
+                                         isWaitedFor = m_request->oneFramePerFile && !m_isCancelled,
+                                         folder = m_request->folder.toStdString()]() -> std::string {
+        try {
+            if (!filter->clearInstances())
+                return "Its files can't be completed.";
+            // Larger files see to that themselves.
+            const std::string error = isWaitedFor ? Common::File::syncDrive(folder) : "";
+            return error.empty() ? "" : "Its files may not be on the drive: " + error + '.';
+        } catch (...) {
+            return Common::currentExceptionText();
+        }
+    });
     m_awaitsClose.start(10);
 }
 
@@ -222,7 +275,6 @@ void ExportControl::onClosed() {
         return;
     m_awaitsClose.stop();
     const std::string failure = m_closing.get();
-    m_isClosing = false;
     if (!failure.empty()) {
         m_hasFailed = true;
         announce(Common::Log::Error, "Export failed. " + failure);
@@ -241,8 +293,14 @@ void ExportControl::onClosed() {
 /// Of those to which nothing was written.
 void ExportControl::clearOutputs() {
     try {
-        if (m_request->filter->clearInstances())
+        const auto clear = [filter = m_request->filter] { return filter->clearInstances(); };
+        if (awaitDriveUnseen("Closing the export's files", clear, clearLimit))
             return;
+    } catch (const GivenUp&) {
+        // Whoever gave up its opening needn't hear of its end.
+        if (m_isCancelled)
+            return;
+        announce(Common::Log::Error, Common::currentExceptionText());
     } catch (...) {
         announce(Common::Log::Error, Common::currentExceptionText());
     }

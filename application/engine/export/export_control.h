@@ -45,12 +45,12 @@ private:
     Streams takeNext();
     void openOutputs(const Streams& streams);
     void addEventMarkers();
-    bool mayWriteNativeFile(const QString& path);
     void create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance);
     void onFinished(CameraKey camera, Export::Outcome outcome);
     void clearOutputs();
     void closeOutputs();
     void onClosed();
+    void leaveBehind();
     void finish();
     void release();
 
@@ -65,10 +65,12 @@ private:
     bool m_isCancelled = false;
     /// A camera could not start, or lacks frames; the others go on.
     bool m_isIncomplete = false;
-    bool m_isClosing = false;
+    bool m_isOpening = false;
     /// Tells what went wrong.
     std::future<std::string> m_closing;
     QTimer m_awaitsClose;
+    /// From its cancellation on.
+    QTimer m_leavesBehind;
 };
 
 } // namespace Ostrel

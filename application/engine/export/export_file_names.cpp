@@ -75,11 +75,10 @@ QString ExportFileNames::nextFrame(std::uint64_t number, Common::Timestamp time)
         name += QStringLiteral("_%1").arg(number + 1, m_width, 10, QChar('0'));
     if (m_addTimestamp != ExportSettings::None)
         name += '_' + timestampText(time);
-    // Several frames may share a time of that precision.
-    m_repeats = name == m_lastName ? m_repeats + 1 : 1;
-    m_lastName = name;
-    if (m_repeats > 1)
-        name += '_' + QString::number(m_repeats);
+    // Several frames may share a time of that precision, and times come again on the next day.
+    if (!m_addFrameNumber)
+        if (const int count = ++m_timesUsed[name]; count > 1)
+            name += '_' + QString::number(count);
     return name + m_extension;
 }
 

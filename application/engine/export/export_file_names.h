@@ -4,6 +4,8 @@
 #include "application/engine/recording_info.h"
 #include "application/engine/settings.h"
 
+#include <QHash>
+
 namespace Ostrel {
 
 /// The one file for all cameras in the native format. A part of a recording has a name of its own, or it
@@ -39,8 +41,8 @@ private:
     QString m_prefix;
     /// The start of an export that isn't the whole stream.
     QString m_start;
-    QString m_lastName;
-    int m_repeats = 0;
+    /// How often each name was made of a time alone.
+    QHash<QString, int> m_timesUsed;
 };
 
 } // namespace Ostrel

@@ -107,7 +107,10 @@ std::optional<QString> OpenRecording::addEvent(Common::Timestamp time, const std
     const boost::shared_ptr<RecordingInfo> recording = m_recording;
     if (!recording || recording->events.contains(time))
         return {};
-    if (!recording->reader->addEventMarker(std::uint64_t(time.ticks()), text)) {
+    const bool isStored =
+        awaitDrive("Storing the event", [reader = recording->reader, ticks = std::uint64_t(time.ticks()),
+                                         text] { return reader->addEventMarker(ticks, text); });
+    if (!isStored) {
         announce(Common::Log::Warning,
                  "The event marker can't be stored in recording \"" + recording->name.toStdString() + "\".");
         return {};
@@ -117,13 +120,18 @@ std::optional<QString> OpenRecording::addEvent(Common::Timestamp time, const std
 }
 
 void OpenRecording::removeEvent(Common::Timestamp time) {
-    if (!m_recording || !m_recording->events.contains(time))
+    const boost::shared_ptr<RecordingInfo> recording = m_recording;
+    if (!recording || !recording->events.contains(time))
         return;
-    if (m_recording->reader->removeEventMarker(std::uint64_t(time.ticks())))
-        m_recording->events.erase(time);
+    const bool isRemoved =
+        awaitDrive("Removing the event", [reader = recording->reader, ticks = std::uint64_t(time.ticks())] {
+            return reader->removeEventMarker(ticks);
+        });
+    if (isRemoved)
+        recording->events.erase(time);
     else
         announce(Common::Log::Warning, "The event marker can't be removed from recording \"" +
-                                           m_recording->name.toStdString() + "\".");
+                                           recording->name.toStdString() + "\".");
 }
 
 std::optional<QString> OpenRecording::eventName(Common::Timestamp time) const {

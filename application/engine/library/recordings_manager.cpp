@@ -28,16 +28,30 @@ namespace Ostrel {
 
 namespace {
 
-boost::shared_ptr<RecordingInfo> describe(const QFileInfo& file, const boost::shared_ptr<FileSink>& reader,
-                                          int directoryIndex) {
+using Found = std::vector<boost::shared_ptr<RecordingInfo>>;
+using Clock = std::chrono::steady_clock;
+
+/// Those whose drive answers by then are there at once.
+constexpr std::chrono::seconds searchPatience(1);
+constexpr std::chrono::seconds beforeWarning(5);
+/// For a recording that ends with nobody there.
+constexpr std::chrono::seconds wakeUpLimit(12);
+
+boost::shared_ptr<RecordingInfo> describe(const QFileInfo& file, const boost::shared_ptr<FileSink>& reader) {
     FileInfo description;
     description.name = description.key = file.baseName();
     description.size = file.size();
     description.path = file.absoluteFilePath();
     const auto recording = boost::make_shared<RecordingInfo>(description);
-    recording->directoryIndex = directoryIndex;
     recording->reader = reader;
     return recording;
+}
+
+Found describe(const QFileInfoList& files, const boost::shared_ptr<FileSink>& reader) {
+    Found found;
+    for (const QFileInfo& file : files)
+        found.push_back(describe(file, reader));
+    return found;
 }
 
 } // namespace
@@ -61,8 +75,19 @@ struct RecordingsManager::Impl {
     boost::shared_ptr<FileSink> nativeReader;
     std::map<QString, boost::shared_ptr<FileSink>> otherReaders;
     ReviewFolders folders;
-    /// In this pass of the event loop.
+    /// In this pass of the event loop, or while one is being listed.
     RecordingKeySet justRecorded;
+    bool isListing = false;
+    /// In a review directory, or for one file of it.
+    struct Search {
+        QString directory;
+        std::future<Found> found;
+        Clock::time_point begin = Clock::now();
+        bool isLate = false;
+    };
+    /// By what is searched. What a silent drive owes is listed when it comes.
+    std::map<QString, Search> searches;
+    QTimer awaitsSearches;
     /// The path of one of them; empty: all.
     QString filter;
     bool isConnected = false;
@@ -78,7 +103,21 @@ struct RecordingsManager::Impl {
     bool insert(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
     void erase(const RecordingKey& key);
     void remove(const RecordingKey& key);
-    QFileInfoList search(const QString& folder) const;
+    /// By directory: what was given up may still happen. Searches wait for it.
+    std::map<QString, std::shared_future<void>> changes;
+    /// Does something with a recording's files, which is given the review directory around them.
+    template <typename Change>
+    auto change(const QString& what, const RecordingInfo& recording, Change change) {
+        const QString directory = folders.pathAround(recording.path);
+        const auto end = std::make_shared<std::promise<void>>();
+        changes[directory] = end->get_future().share();
+        return awaitDrive(what + " \"" + recording.name + '"',
+                          [end, change, directory] { return change(directory); });
+    }
+
+    void search(const QString& folder);
+    Found found(const QString& searched, Clock::time_point until);
+    void listLate();
     void removeRecordingsOf(int directory);
     void onSettingsChanged();
 
@@ -98,6 +137,8 @@ RecordingsManager::RecordingsManager() : m_impl(new Impl(*this)) {
         // The log has it.
     }
     m_impl->folders.follow(theApplication->settings());
+    m_impl->awaitsSearches.setInterval(100);
+    connect(&m_impl->awaitsSearches, &QTimer::timeout, this, [this] { m_impl->listLate(); });
 }
 
 RecordingsManager::~RecordingsManager() = default;
@@ -231,20 +272,22 @@ void RecordingsManager::loadRecordings() {
             return entry.first != MEMORY_RECORDING_KEY && !(isKept && entry.first == activeKey);
         });
     }
+    for (const auto& [path, folder] : m_impl->folders.all())
+        m_impl->search(path);
+    const Clock::time_point end = Clock::now() + searchPatience;
     // A recording before what was exported of it: both have its name, and the first one keeps it.
     for (const bool isForExports : {false, true}) {
-        std::vector<std::pair<QFileInfo, int>> files;
+        Found all;
         for (const auto& [path, folder] : m_impl->folders.all())
             if ((folder.kinds == QVector<int>{ExportDirectory}) == isForExports)
-                for (const QFileInfo& file : m_impl->search(path))
-                    files.emplace_back(file, folder.index);
+                std::ranges::copy(m_impl->found(path, end), std::back_inserter(all));
         // And one that was listed before another of its name.
-        std::ranges::stable_partition(files, [&former](const auto& file) {
-            const auto known = former.find(file.first.baseName());
-            return known != former.end() && known->second->path == file.first.absoluteFilePath();
+        std::ranges::stable_partition(all, [&former](const auto& recording) {
+            const auto known = former.find(recording->name);
+            return known != former.end() && known->second->path == recording->path;
         });
-        for (const auto& [file, index] : files)
-            addRecording(file.baseName(), describe(file, m_impl->nativeReader, index));
+        for (const auto& recording : all)
+            addRecording(recording->name, recording);
     }
     if (!containsRecording(activeKey))
         closeActiveRecording();
@@ -254,50 +297,104 @@ void RecordingsManager::loadRecordings() {
         emit sigRecordingMapChanged();
 }
 
-QFileInfoList RecordingsManager::Impl::search(const QString& folder) const {
-    if (!nativeReader || !nativeReader->supportsReview())
+void RecordingsManager::Impl::search(const QString& folder) {
+    if (!nativeReader || !nativeReader->supportsReview() || searches.contains(folder))
+        return;
+    const std::shared_future<void> change = changes[QDir(folder).absolutePath()];
+    searches[folder] = {folder, Common::askInBackground([folder, change, reader = nativeReader] {
+                            if (change.valid())
+                                change.wait();
+                            return describe(findRecordingFiles(folder, *reader), reader);
+                        })};
+}
+
+/// Empty when the drive is late.
+Found RecordingsManager::Impl::found(const QString& searched, Clock::time_point until) {
+    const auto search = searches.find(searched);
+    if (search == searches.end())
         return {};
-    // A network drive that is gone never answers; a sleeping one takes a while.
-    constexpr std::chrono::seconds answerLimit(5);
-    const auto isThere = Common::askInBackground([folder] { return QFileInfo::exists(folder); });
-    if (isThere.wait_for(answerLimit) == std::future_status::ready)
-        return findRecordingFiles(folder, *nativeReader);
-    announce(Common::Log::Warning, "The drive of the review directory \"" + folder.toStdString() +
-                                       "\" doesn't answer. Its recordings aren't listed.");
-    return {};
+    if (search->second.found.wait_until(until) != std::future_status::ready) {
+        awaitsSearches.start();
+        return {};
+    }
+    Search ended = std::move(searches.extract(search).mapped());
+    const int index = folders.indexOf(ended.directory);
+    if (index < 0)
+        return {};
+    Found recordings = ended.found.get();
+    for (const auto& recording : recordings)
+        recording->directoryIndex = index;
+    return recordings;
+}
+
+void RecordingsManager::Impl::listLate() {
+    std::vector<QString> late;
+    for (const auto& [searched, search] : searches)
+        late.push_back(searched);
+    bool isNew = false;
+    for (const QString& searched : late)
+        for (const auto& recording : found(searched, {}))
+            isNew |= manager.addRecording(recording->name, recording);
+    if (searches.empty())
+        awaitsSearches.stop();
+    for (auto& [searched, search] : searches)
+        if (Clock::now() > search.begin + beforeWarning && !std::exchange(search.isLate, true))
+            announce(Common::Log::Warning, "The drive of the review directory \"" +
+                                               search.directory.toStdString() +
+                                               "\" doesn't answer. Its recordings are listed when it does.");
+    if (isNew && theApplication->isInitialized())
+        emit manager.sigRecordingMapChanged();
 }
 
 void RecordingsManager::addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader,
                                      bool open, int directoryIndex, bool isLate) {
     if (!reader->supportsReview())
         return;
-    const QFileInfo given(path);
-    const QFileInfoList files =
-        given.isFile() ? QFileInfoList{given}
-                       : QDir(path).entryInfoList({reader->fileNamePattern()}, QDir::Files, QDir::Name);
-    for (const QFileInfo& file : files) {
-        const RecordingKey key = file.baseName();
+    const QScopedValueRollback listing(m_impl->isListing, true);
+    const auto find = [path, reader] {
+        const QFileInfo given(path);
+        return describe(given.isFile()
+                            ? QFileInfoList{given}
+                            : QDir(path).entryInfoList({reader->fileNamePattern()}, QDir::Files, QDir::Name),
+                        reader);
+    };
+    const QString what = "Looking for the recording in \"" + path + '"';
+    const Found found = isLate ? awaitDriveUnseen(what, find, wakeUpLimit) : awaitDrive(what, find);
+    for (const auto& recording : found) {
+        const RecordingKey key = recording->name;
         // Whoever has just recorded it looks for this one, not for an older one of its name. The formats of
         // one recording share theirs, and come together.
-        if (m_impl->justRecorded.insert(key).second && !isLate)
+        const bool isFirst = m_impl->justRecorded.insert(key).second;
+        const auto former = recordingInfo(key);
+        // A search may have found the file while it grew.
+        if ((isFirst && !isLate) || (former && former->path == recording->path))
             m_impl->remove(key);
-        addRecording(key, describe(file, reader, directoryIndex));
+        recording->directoryIndex = directoryIndex;
+        addRecording(key, recording);
     }
-    QTimer::singleShot(0, this, [this] { m_impl->justRecorded.clear(); });
-    if (open && !files.isEmpty())
-        openRecording(files.front().baseName());
+    QTimer::singleShot(0, this, [this] {
+        if (!m_impl->isListing)
+            m_impl->justRecorded.clear();
+    });
+    if (open && !found.empty())
+        openRecording(found.front()->name);
 }
 
 void RecordingsManager::addExport(const QString& path) {
     const QFileInfo file(path);
-    const int index = reviewDirectoryIndex(file.path());
-    if (index < 0 || !m_impl->nativeReader || !file.exists())
+    if (reviewDirectoryIndex(file.path()) < 0 || !m_impl->nativeReader)
         return;
-    const RecordingKey key = file.baseName();
     // Its file was replaced.
+    const RecordingKey key = file.baseName();
     if (const auto former = recordingInfo(key); former && former->path == file.absoluteFilePath())
         m_impl->remove(key);
-    addRecording(key, describe(file, m_impl->nativeReader, index));
+    m_impl->searches[path] = {file.path(), Common::askInBackground([path, reader = m_impl->nativeReader] {
+                                  const QFileInfo file(path);
+                                  return describe(file.exists() ? QFileInfoList{file} : QFileInfoList(),
+                                                  reader);
+                              })};
+    for (const auto& recording : m_impl->found(path, Clock::now() + searchPatience))
+        addRecording(recording->name, recording);
 }
 
 /// The file stays.
@@ -453,8 +550,16 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
     const bool wasActive = key == activeRecordingKey();
     if (wasActive)
         m_impl->close();
-    const QString path =
-        renameRecordingFile(recording->path, m_impl->folders.pathAround(recording->path), newName);
+    QString path;
+    try {
+        path = m_impl->change("Renaming", *recording, [recording, newName](const QString& directory) {
+            return renameRecordingFile(recording->path, directory, newName);
+        });
+    } catch (const GivenUp&) {
+        // It may still happen.
+        loadRecordings();
+        return false;
+    }
     if (path.isEmpty()) {
         if (wasActive)
             openRecording(key);
@@ -482,9 +587,18 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
         const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
         if (recording && key == activeRecordingKey())
             m_impl->close();
-        if (recording && deleteRecordingFile(*recording, m_impl->folders.pathAround(recording->path))) {
-            m_impl->erase(key);
-            deleted.insert(key);
+        const auto remove = [recording](const QString& directory) {
+            return deleteRecordingFile(*recording, directory);
+        };
+        try {
+            if (recording && m_impl->change("Deleting", *recording, remove)) {
+                m_impl->erase(key);
+                deleted.insert(key);
+            }
+        } catch (const GivenUp&) {
+            // It may still happen.
+            loadRecordings();
+            break;
         }
         if (!progress)
             continue;
@@ -500,14 +614,22 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
 // Event markers
 
 void RecordingsManager::addEvent(Common::Timestamp time, bool edit, const QString& name) {
-    const std::optional<QString> added =
-        m_impl->openRecording.addEvent(time, edit ? std::optional(name) : std::nullopt);
-    if (added)
-        emit sigNewEvent(*added, time);
+    try {
+        const std::optional<QString> added =
+            m_impl->openRecording.addEvent(time, edit ? std::optional(name) : std::nullopt);
+        if (added)
+            emit sigNewEvent(*added, time);
+    } catch (const GivenUp&) {
+        // The drive may take it later.
+    }
 }
 
 void RecordingsManager::removeEvent(Common::Timestamp time) {
-    m_impl->openRecording.removeEvent(time);
+    try {
+        m_impl->openRecording.removeEvent(time);
+    } catch (const GivenUp&) {
+        // The drive may take it later.
+    }
 }
 
 bool RecordingsManager::eventName(Common::Timestamp time, QString& name) const {
@@ -551,8 +673,11 @@ void RecordingsManager::Impl::onSettingsChanged() {
     for (const int index : changes.removed)
         removeRecordingsOf(index);
     for (const QString& path : changes.added)
-        for (const QFileInfo& file : search(path))
-            manager.addRecording(file.baseName(), describe(file, nativeReader, folders.indexOf(path)));
+        search(path);
+    const Clock::time_point end = Clock::now() + searchPatience;
+    for (const QString& path : changes.added)
+        for (const auto& recording : found(path, end))
+            manager.addRecording(recording->name, recording);
     if (changes.removed.empty() && changes.added.empty())
         return;
     emit manager.sigReviewDirsChanged();

@@ -45,11 +45,7 @@ struct Stream {
 
     /// A camera may send its pictures in another order than they are to be shown in: each then comes out of
     /// the decoder with a later frame.
-    struct Waiting {
-        CameraFrame::Handle frame;
-        bool isWritten;
-    };
-    std::deque<Waiting> waiting = {};
+    std::deque<CameraFrame::Handle> waiting = {};
 
     /// For files that tell only once what their pixels are. In the native format frames may have fewer
     /// rows, unless they are compressed: the compressor reads them all.
@@ -236,28 +232,23 @@ void FileSink::Impl::openOutputs(const CameraDescriptions& cameras, Common::Time
 }
 
 bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
-    return m_impl->streams.count(frame->cameraKey()) > 0 && decodeFrame(frame, true);
-}
-
-void FileSink::passOver(const CameraFrame::Handle& frame) {
-    if (m_impl->streams.count(frame->cameraKey()) > 0)
-        decodeFrame(frame, false);
-}
-
-bool FileSink::decodeFrame(const CameraFrame::Handle& frame, bool isWritten) {
     constexpr std::size_t mostWaiting = 16; // H.264 allows no more
-    Stream& stream = m_impl->streams.at(frame->cameraKey());
+    const auto found = m_impl->streams.find(frame->cameraKey());
+    if (found == m_impl->streams.end())
+        return false;
+    Stream& stream = found->second;
     if (!stream.decoding)
-        return !isWritten || writeImage(frame->cameraKey(), frame->frame());
+        return (frame->source() == CameraFrame::Earlier && !isNativeFormat()) ||
+               writeImage(frame->cameraKey(), frame->frame());
     const auto counter = [](const CameraFrame::Handle& of) {
         const auto record = CompressedFrame::read(*of->frame());
         return record ? record->counter : 0;
     };
     // Behind a gap the decoder forgets those that wait.
-    if (!stream.waiting.empty() && counter(frame) != counter(stream.waiting.back().frame) + 1 &&
+    if (!stream.waiting.empty() && counter(frame) != counter(stream.waiting.back()) + 1 &&
         !writeWaiting(frame->cameraKey()))
         return false;
-    stream.waiting.push_back({frame, isWritten});
+    stream.waiting.push_back(frame);
     if (stream.waiting.size() > mostWaiting)
         Common::raiseUnlogged("The pictures of camera \"" + stream.name.toStdString() +
                               "\" can't be decoded.");
@@ -270,22 +261,22 @@ bool FileSink::writeNext(const CameraFrame::Handle& decoded) {
     stream.decoding->process(image);
     if (CompressedFrame::read(*image))
         return true; // its picture is still to come
-    const Stream::Waiting owner = stream.waiting.front();
+    const CameraFrame::Handle owner = stream.waiting.front();
     stream.waiting.pop_front();
-    if (!owner.isWritten)
+    if (owner->source() == CameraFrame::Earlier)
         return true;
-    if (owner.frame != decoded) {
-        image->setTimestamp(owner.frame->frame()->getTimestamp());
-        image->setFrameNumber(owner.frame->frame()->getFrameNumber());
+    if (owner != decoded) {
+        image->setTimestamp(owner->frame()->getTimestamp());
+        image->setFrameNumber(owner->frame()->getFrameNumber());
     }
     return writeImage(decoded->cameraKey(), image);
 }
 
 /// No further frame brings these pictures: asked for once more, each comes by itself.
 bool FileSink::writeWaiting(CameraKey camera) {
-    std::deque<Stream::Waiting>& waiting = m_impl->streams.at(camera).waiting;
+    std::deque<CameraFrame::Handle>& waiting = m_impl->streams.at(camera).waiting;
     for (std::size_t left = waiting.size(); left > 0 && !waiting.empty(); --left)
-        if (const CameraFrame::Handle next = waiting.front().frame; !writeNext(next))
+        if (const CameraFrame::Handle next = waiting.front(); !writeNext(next))
             return false;
     waiting.clear();
     return true;

@@ -58,10 +58,9 @@ public:
     /// native format compresses.
     QString start(const CameraDescriptions& cameras, Common::Timestamp startTime,
                   CameraCompressors compressors = {});
-    /// False when the format refuses the frame; raises when it can't be converted.
+    /// False when the format refuses the frame; raises when it can't be converted. Earlier ones are written
+    /// in the native format alone, others only decode them.
     bool writeFrame(const CameraFrame::Handle& frame);
-    /// For a frame that isn't to be written, but that later ones need to be decoded.
-    void passOver(const CameraFrame::Handle& frame);
     /// Closes the files. Raises when one of them can't be completed, after closing the others.
     void stop();
     /// Ends every wait for the user's answer about an existing file, and skips all further
@@ -116,7 +115,6 @@ signals:
     void sigLeftOut(Ostrel::CameraKey camera, bool isLeftOut);
 
 private:
-    bool decodeFrame(const CameraFrame::Handle& frame, bool isWritten);
     /// The picture that comes out of the decoder with this frame.
     bool writeNext(const CameraFrame::Handle& decoded);
     bool writeWaiting(CameraKey camera);

@@ -12,6 +12,12 @@ void FrameRelay::follow(const boost::shared_ptr<FrameSource>& acquisition) {
     if (m_acquisition)
         m_acquisition->removeFrameListener(this);
     m_acquisition = acquisition;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_earlierFrames = {};
+        m_beginning = m_receivers;
+        m_beginning.insert(m_successors.begin(), m_successors.end());
+    }
     if (m_acquisition)
         m_acquisition->addFrameListener(this);
 }
@@ -19,20 +25,30 @@ void FrameRelay::follow(const boost::shared_ptr<FrameSource>& acquisition) {
 void FrameRelay::addFrameListener(NotifyCameraFrame* receiver) {
     const std::lock_guard lock(m_mutex);
     (m_succession == Settled ? m_receivers : m_successors).insert(receiver);
+    m_beginning.insert(receiver);
 }
 
 void FrameRelay::removeFrameListener(NotifyCameraFrame* receiver) {
     const std::lock_guard lock(m_mutex);
     m_receivers.erase(receiver);
     m_successors.erase(receiver);
+    m_beginning.erase(receiver);
 }
 
 bool FrameRelay::notifyFrame(CameraFrame::Handle frame) {
     const std::lock_guard lock(m_mutex);
-    if (m_succession == Waiting && frame->frame() && CompressedFrame::standsAlone(*frame->frame()))
-        succeed();
-    for (NotifyCameraFrame* const receiver : m_receivers)
-        receiver->notifyFrame(frame);
+    if (frame->source() != CameraFrame::Earlier) {
+        if (m_succession == Waiting && CompressedFrame::standsAlone(*frame->frame()))
+            succeed();
+        const EarlierFrames::Frames& earlierFrames = m_earlierFrames.neededBy(frame);
+        for (NotifyCameraFrame* const receiver : m_receivers) {
+            if (m_beginning.erase(receiver) > 0)
+                for (const CameraFrame::Handle& earlier : earlierFrames)
+                    receiver->notifyFrame(earlier);
+            receiver->notifyFrame(frame);
+        }
+    }
+    m_earlierFrames.add(frame);
     return true;
 }
 

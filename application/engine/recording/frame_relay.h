@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/engine/cameras/earlier_frames.h"
 #include "application/engine/cameras/frame_source.h"
 
 #include <boost/shared_ptr.hpp>
@@ -10,8 +11,9 @@
 namespace Ostrel {
 
 /// Brings one live camera's frames to the `Record`s of a recording, also when the camera's
-/// acquisition is made anew. The next recording takes the camera over at a frame that can be shown
-/// without those before it: none is lost, and none is in both.
+/// acquisition is made anew. Each receiver first gets the earlier frames that its first one needs, together
+/// with that. The next recording takes the camera over at a frame that can be shown without those before it:
+/// none is lost, and none is in both.
 ///
 /// Used in the main thread, frames come on the acquisition's. Its lock is held while the receivers
 /// are at work: a `Record` only queues a frame.
@@ -24,7 +26,7 @@ public:
     void addFrameListener(NotifyCameraFrame* receiver) override;
     void removeFrameListener(NotifyCameraFrame* receiver) override;
     bool notifyFrame(CameraFrame::Handle frame) override;
-    bool beginsWithKeyFrame() const override { return true; }
+    bool wantsEarlierFrames() const override { return true; }
 
     /// Who is added from now on is a successor of those who are there.
     void gatherSuccessors();
@@ -39,6 +41,9 @@ private:
     boost::shared_ptr<FrameSource> m_acquisition;
     mutable std::mutex m_mutex;
     std::set<NotifyCameraFrame*> m_receivers, m_successors;
+    /// Those that haven't had a frame of this acquisition.
+    std::set<NotifyCameraFrame*> m_beginning;
+    EarlierFrames m_earlierFrames;
     enum { Settled, Gathering, Waiting } m_succession = Settled;
 };
 

@@ -42,7 +42,7 @@ struct Record::Impl {
           sink(sink),
           startTime(startTime),
           inMemory(settings.UseMemoryRecording),
-          queue(inMemory, !sink->isNativeFormat(), physicalMemory().total / 100 * alwaysQueuedPercent) {
+          queue(inMemory, physicalMemory().total / 100 * alwaysQueuedPercent) {
         setLimits(settings);
     }
 
@@ -59,8 +59,8 @@ struct Record::Impl {
     // On the recording thread
     void run();
     void writeMarkers();
-    RecordQueue::Entry nextFrame();
-    void write(const RecordQueue::Entry& next);
+    CameraFrame::Handle nextFrame();
+    void write(const CameraFrame::Handle& next);
     void endWriting();
     void fail(const std::string& reason);
     void closeFiles();
@@ -69,7 +69,7 @@ struct Record::Impl {
     void decideOnMemory();
     bool endReceiving(bool abort);
 
-    RecordQueue::Entries keepFrames();
+    void keepFrames();
     Lumetra::ExportFilter::EventMarkers markersWithin() const;
 
     Record& record;
@@ -150,10 +150,10 @@ void Record::Impl::describeCameras() {
     for (const auto& [key, camera] : cameras)
         descriptions[key] = camera->description();
     std::set<CameraKey> described;
-    for (const RecordQueue::Entry& entry : queue.entries())
-        if (const CameraKey key = entry.frame->cameraKey();
-            described.insert(key).second && !CompressedFrame::read(*entry.frame->frame()))
-            descriptions[key].dataType = entry.frame->frame()->getDataType();
+    for (const CameraFrame::Handle& frame : queue.frames())
+        if (const CameraKey key = frame->cameraKey();
+            described.insert(key).second && !CompressedFrame::read(*frame->frame()))
+            descriptions[key].dataType = frame->frame()->getDataType();
     if (sink->isNativeFormat() && !staysInMemory)
         for (const auto& [key, camera] : cameras)
             if (auto compressor = camera->openCompressor(descriptions[key].dataType))
@@ -184,7 +184,7 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
     const CameraKey camera = frame->cameraKey();
     const RecordQueue::Memory memory{usedMemoryPercent() >= memoryLimit, memoryLimitMB * bytesPerMegabyte};
     // Released only after the lock.
-    RecordQueue::Entries removed;
+    RecordQueue::Frames removed;
     RecordQueue::Answer answer;
     std::uint64_t heldFrames = 0;
     bool isFirstDrop = false;
@@ -225,7 +225,7 @@ void Record::Impl::run() {
             startSink();
             writeMarkers();
         }
-        for (RecordQueue::Entry next = nextFrame(); next.frame; next = nextFrame()) {
+        while (const CameraFrame::Handle next = nextFrame()) {
             write(next);
             endWriting();
         }
@@ -257,7 +257,7 @@ void Record::Impl::writeMarkers() {
 }
 
 /// Waits for one; empty at the end.
-RecordQueue::Entry Record::Impl::nextFrame() {
+CameraFrame::Handle Record::Impl::nextFrame() {
     constexpr std::chrono::milliseconds betweenWakeUps(1);
     std::unique_lock lock(mutex);
     if (phase == Receiving && queue.waiting() == 0) {
@@ -269,31 +269,28 @@ RecordQueue::Entry Record::Impl::nextFrame() {
         lastWakeUp = std::chrono::steady_clock::now();
     }
     if (phase != Closing && queue.waiting() > 0)
-        return *queue.next();
+        return queue.next();
     phase = Closing;
     return {};
 }
 
-void Record::Impl::write(const RecordQueue::Entry& next) {
-    if (next.isPassedOver) {
-        sink->passOver(next.frame);
-        return;
-    }
-    if (!sink->writeFrame(next.frame))
+void Record::Impl::write(const CameraFrame::Handle& next) {
+    if (!sink->writeFrame(next))
         Common::raiseUnlogged("A frame could not be written.");
-    begun.insert(next.frame->cameraKey());
+    if (next->source() != CameraFrame::Earlier)
+        begun.insert(next->cameraKey());
 }
 
 void Record::Impl::endWriting() {
     // Released only after the lock.
-    RecordQueue::Entry written;
+    CameraFrame::Handle written;
     std::lock_guard lock(mutex);
     if (phase != Closing)
         written = queue.endNext();
 }
 
 void Record::Impl::fail(const std::string& reason) {
-    RecordQueue::Entries lost;
+    RecordQueue::Frames lost;
     {
         std::lock_guard lock(mutex);
         // The user has given up before.
@@ -301,8 +298,11 @@ void Record::Impl::fail(const std::string& reason) {
             return;
         phase = Closing;
         hasFailed = true;
-        failedToBegin = sinkStarted && queue.next() && !begun.count(queue.next()->frame->cameraKey());
-        lost = inMemory ? keepFrames() : queue.takeAll();
+        failedToBegin = sinkStarted && queue.next() && !begun.count(queue.next()->cameraKey());
+        if (inMemory)
+            keepFrames();
+        else
+            lost = queue.takeAll();
     }
     const std::string format = sink->format().toStdString();
     if (inMemory)
@@ -313,19 +313,15 @@ void Record::Impl::fail(const std::string& reason) {
                  Common::text("Unable to start recording for format '", format, "'. ", reason));
     else
         announce(Common::Log::Error,
-                 Common::text("Recording to ", format, " has failed. Frames lost in memory: ",
-                              std::ranges::count(lost, false, &RecordQueue::Entry::isPassedOver), ". ",
-                              reason));
+                 Common::text("Recording to ", format, " has failed. Frames lost in memory: ", lost.size(),
+                              ". ", reason));
     emit record.sigRequestStop();
 }
 
-/// For their review. Gives back what can't be shown there, for the caller to release once the mutex is
-/// free. Called with the mutex held.
-RecordQueue::Entries Record::Impl::keepFrames() {
+/// For their review. Called with the mutex held.
+void Record::Impl::keepFrames() {
     queue.rewind();
-    RecordQueue::Entries removed = queue.removeHeadless(false);
     keepsFrames = queue.waiting() > 0;
-    return removed;
 }
 
 // Ending
@@ -345,12 +341,9 @@ void Record::stop(bool abort) {
 
 void Record::Impl::decideOnMemory() {
     staysInMemory = keepsMemoryForReview();
-    // Released only after the lock.
-    RecordQueue::Entries removed;
     {
         std::lock_guard lock(mutex);
-        // What had to make room may have been the key frame of those behind it.
-        removed = queue.removeHeadless(!staysInMemory && !sink->isNativeFormat());
+        queue.complete();
     }
     describeCameras();
 }
@@ -358,7 +351,7 @@ void Record::Impl::decideOnMemory() {
 /// True when that has finished the recording.
 bool Record::Impl::endReceiving(bool abort) {
     // Released only after the lock.
-    RecordQueue::Entries lost;
+    RecordQueue::Frames lost;
     std::lock_guard lock(mutex);
     isAborted = isAborted || abort;
     changed.notify_one();
@@ -371,7 +364,7 @@ bool Record::Impl::endReceiving(bool abort) {
         if (inMemory)
             writer = std::thread([this] { run(); });
     } else if (staysInMemory) {
-        lost = keepFrames();
+        keepFrames();
     } else {
         lost = queue.takeAll();
     }
@@ -405,14 +398,14 @@ void Record::Impl::closeFiles() {
         failure = Common::currentExceptionText();
     }
 
-    RecordQueue::Entries released;
+    RecordQueue::Frames released;
     bool isTold = false;
     {
         std::lock_guard lock(mutex);
         isTold = hasFailed;
         isIncomplete = !failure.empty();
-        if (!keepsFrames && !failure.empty() && !queue.entries().empty()) {
-            released = keepFrames();
+        if (!keepsFrames && !failure.empty() && !queue.frames().empty()) {
+            keepFrames();
             failure += stayInMemory;
         }
         if (!keepsFrames)
@@ -517,8 +510,8 @@ bool Record::checkMemoryLimit(bool force, double* usedPercent) {
 void Record::prepareForReading() {
     std::lock_guard lock(m_impl->mutex);
     m_impl->store.clear();
-    for (const RecordQueue::Entry& entry : m_impl->queue.entries())
-        m_impl->store.add(entry.frame->cameraKey(), entry.frame->frame());
+    for (const CameraFrame::Handle& frame : m_impl->queue.frames())
+        m_impl->store.add(frame->cameraKey(), frame->frame());
 }
 
 Lumetra::ExportFilter::EventMarkers Record::eventMarkers() const {
@@ -528,11 +521,11 @@ Lumetra::ExportFilter::EventMarkers Record::eventMarkers() const {
 
 /// Called with the mutex held.
 Lumetra::ExportFilter::EventMarkers Record::Impl::markersWithin() const {
-    const RecordQueue::Entries& frames = queue.entries();
+    const RecordQueue::Frames& frames = queue.frames();
     if (frames.empty())
         return {};
-    const auto timeOf = [](const RecordQueue::Entry& entry) {
-        return std::uint64_t(entry.frame->frame()->getTimestamp().ticks());
+    const auto timeOf = [](const CameraFrame::Handle& frame) {
+        return std::uint64_t(frame->frame()->getTimestamp().ticks());
     };
     Lumetra::ExportFilter::EventMarkers within;
     // Those of its last moment, or of a pause that lasted until then, belong to the last frame.

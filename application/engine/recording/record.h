@@ -37,8 +37,7 @@ public:
     bool notifyFrame(CameraFrame::Handle frame) override;
     /// Pauses those of its cameras that record and resumes those that are paused; returns them.
     /// It stays a receiver and lets the frames of a pause pass: without a receiver the driver
-    /// would keep them and hand them over afterwards. Where pictures are written that need those
-    /// before them, they are decoded.
+    /// would keep them and hand them over afterwards.
     std::set<CameraKey> togglePause(const std::set<CameraKey>& cameras);
     /// Receives no more and writes what is queued; `abort` drops it.
     void stop(bool abort);

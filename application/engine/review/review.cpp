@@ -22,9 +22,9 @@ std::int64_t setBack(Common::Timestamp time, Common::Timestamp next) {
     return next != Common::Timestamp() && next < time ? time - next : 0;
 }
 
-Common::Timestamp beginOfRecording() {
+Common::Timestamp beginOfRecording(const std::map<CameraKey, CameraHandle>& cameras) {
     Common::OptTimestamp begin;
-    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(true))
+    for (const auto& [key, camera] : cameras)
         if (Common::Timestamp time; camera->frameTime(0, &time))
             begin = std::min(begin.value_or(time), time);
     return begin.value_or(Common::Timestamp());
@@ -34,20 +34,27 @@ Common::Timestamp beginOfRecording() {
 
 Review::Review(const boost::shared_ptr<ReviewManager>& clock, const CameraHandle& camera,
                const Lumetra::ExportFilter::CameraDataHandle& stream)
-    : m_clock(clock),
-      m_camera(camera),
-      m_frameCount(stream->frameCount),
-      m_firstTime(stream->firstTime),
-      m_begin(beginOfRecording()) {
+    : m_clock(clock), m_camera(camera), m_frameCount(stream->frameCount), m_firstTime(stream->firstTime) {
     connect(
         this, &Review::sigEnded, this, [this] { emit sigFinished(m_camera->key()); }, Qt::QueuedConnection);
-    m_thread = std::jthread([this](const std::stop_token& stop) { run(stop); });
+    const auto cameras = theApplication->cameraManager()->cameras(true);
+    m_thread = std::jthread([this, cameras](const std::stop_token& stop) {
+        m_begin = beginOfRecording(cameras);
+        run(stop);
+    });
 }
 
 Review::~Review() {
+    letGo();
+    m_thread.join();
+}
+
+void Review::letGo() {
+    if (std::exchange(m_isLetGo, true))
+        return;
     m_thread.request_stop();
     m_receivers.close();
-    m_thread.join();
+    m_receivers.removeAll();
     m_clock->removeCamera(m_camera->key());
 }
 

@@ -19,8 +19,11 @@ class Review : public QObject, public FrameSource {
 public:
     Review(const boost::shared_ptr<ReviewManager>& clock, const CameraHandle& camera,
            const Lumetra::ExportFilter::CameraDataHandle& stream);
-    /// Waits only for a frame that is being read or received.
+    /// Waits for a frame that is being read.
     ~Review() override;
+    /// Before it is left to itself: it shows nothing more, and the clock forgets it. Waits only for a frame
+    /// that is being received.
+    void letGo();
 
     void addFrameListener(NotifyCameraFrame* receiver) override;
     void removeFrameListener(NotifyCameraFrame* receiver) override;
@@ -50,12 +53,13 @@ private:
     const std::uint64_t m_frameCount;
     /// The earliest of the recording.
     const Common::Timestamp m_firstTime;
-    /// When the first camera began: later, if the clock was set back behind it.
-    const Common::Timestamp m_begin;
     FrameReceivers m_receivers;
+    bool m_isLetGo = false;
 
     // The thread's own
 
+    /// When the first camera began: later, if the clock was set back behind it.
+    Common::Timestamp m_begin;
     /// The number of the frame after the last.
     std::uint64_t m_next = 0;
     /// What the turn of that frame lies behind its time.

@@ -1,6 +1,7 @@
 #include "application/engine/review/review_control.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/displays.h"
 #include "application/engine/library/recordings_manager.h"
@@ -14,8 +15,9 @@ namespace Ostrel {
 namespace {
 
 /// Behind the first time, up to the second one.
-bool hasFrameBetween(Common::Timestamp time, Common::Timestamp stop) {
-    return std::ranges::any_of(theApplication->cameraManager()->cameras(true), [&](const auto& entry) {
+bool hasFrameBetween(const std::map<CameraKey, CameraHandle>& cameras, Common::Timestamp time,
+                     Common::Timestamp stop) {
+    return std::ranges::any_of(cameras, [&](const auto& entry) {
         std::uint64_t number = 0;
         Common::Timestamp next;
         if (!entry.second->frameNumberAtTime(time, &number, &next))
@@ -24,6 +26,12 @@ bool hasFrameBetween(Common::Timestamp time, Common::Timestamp stop) {
         }
         return next > time && next <= stop;
     });
+}
+
+bool hasFrameAhead(const ReviewManager::Span& span) {
+    const auto cameras = theApplication->cameraManager()->cameras(true);
+    return awaitDrive("Starting the review",
+                      [=] { return hasFrameBetween(cameras, span.current, span.stop); });
 }
 
 } // namespace
@@ -61,8 +69,14 @@ void ReviewControl::start(bool applyStartFromBeginning) {
     ReviewTimeLine& timeLine = ReviewTimeLine::instance();
     ReviewManager::Span span = timeLine.span();
     const bool fromBeginning = applyStartFromBeginning && theApplication->reviewSettings().StartFromBeginning;
-    if (fromBeginning || !hasFrameBetween(span.current, span.stop))
-        span.current = span.start;
+    try {
+        if (fromBeginning || !hasFrameAhead(span))
+            span.current = span.start;
+    } catch (const GivenUp&) {
+        return;
+    }
+    if (m_clock || theApplication->recordingsManager()->activeRecordingInfo() != recording)
+        return;
     m_clock = boost::make_shared<ReviewManager>(span);
     timeLine.reviewStarts(*m_clock);
     // Whoever hears of one may serve events, and with them the end of all.
@@ -113,17 +127,22 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
         for (CameraDisplay* const display : Displays::instance().displaysOf(camera))
             if (display->isShown())
                 display->blockFrames();
+    std::vector<std::future<void>> ends;
     for (const CameraKey camera : ended)
-        end(camera);
+        ends.push_back(end(camera));
     if (!m_clock->isWatched()) {
         // Those that are left nobody watches: they would never end.
         while (!m_playbacks.empty()) {
             const CameraKey camera = m_playbacks.begin()->first;
             ended.insert(camera);
-            end(camera);
+            ends.push_back(end(camera));
         }
-        m_clock.reset();
+        leaveToItself(std::exchange(m_clock, nullptr));
     }
+    // Most do at once: then nobody reads the recording any more.
+    const auto latest = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
+    for (const std::future<void>& isEnded : ends)
+        isEnded.wait_until(latest);
     for (const CameraKey camera : ended)
         emit m_manager.sigStopOperation(Operation::Review, camera);
     // Whoever heard of it may have started the next one.
@@ -131,10 +150,10 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
         ReviewTimeLine::instance().reviewStopped();
 }
 
-void ReviewControl::end(CameraKey camera) {
-    for (CameraDisplay* const display : Displays::instance().displaysOf(camera))
-        m_playbacks[camera]->removeFrameListener(display);
-    m_playbacks.erase(camera);
+std::future<void> ReviewControl::end(CameraKey camera) {
+    boost::shared_ptr<Review> playback = std::move(m_playbacks.extract(camera).mapped());
+    playback->letGo();
+    return leaveToItself(std::move(playback));
 }
 
 } // namespace Ostrel

@@ -2,6 +2,7 @@
 
 #include "application/engine/review/review.h"
 
+#include <future>
 #include <map>
 #include <set>
 
@@ -29,7 +30,7 @@ public:
 
 private:
     void play(const Lumetra::ExportFilter::CameraDataHandle& stream);
-    void end(CameraKey camera);
+    std::future<void> end(CameraKey camera);
 
     OperationManager& m_manager;
     /// There as long as a camera plays.

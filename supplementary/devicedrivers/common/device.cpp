@@ -4,6 +4,8 @@
 #include "supplementary/devicedrivers/common/border.h"
 #include "supplementary/devicedrivers/common/screen.h"
 
+#include <QApplication>
+
 #include <utility>
 
 namespace DeviceDriver {
@@ -139,7 +141,10 @@ Q_DECL_EXPORT int sdSetConfig(void* driver, const void* block) {
 Q_DECL_EXPORT int sdShowDialog(void* driver, void* parentWindow, StreamingDeviceInfo* info) {
     return guarded<Device>(driver, Telling::Box, [&](Device& device) {
         device.forgetProblem();
-        return device.showDialog(static_cast<QWidget*>(parentWindow), *info);
+        // Without a window of its own, a dialog may lie behind those of the host.
+        QWidget* const parent =
+            parentWindow ? static_cast<QWidget*>(parentWindow) : QApplication::activeWindow();
+        return device.showDialog(parent, *info);
     });
 }
 Q_DECL_EXPORT int sdShowSceneSettingsDialog(void* driver, void* parentWindow) {

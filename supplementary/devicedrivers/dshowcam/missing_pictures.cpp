@@ -15,7 +15,8 @@ void MissingPictures::add(std::uint64_t count) {
 void MissingPictures::report() {
     if (const std::uint64_t count = std::exchange(m_count, 0))
         tell(DeviceDriver::framesLost(count,
-                                      "This computer was too busy to take them, or they came damaged."));
+                                      "This computer was too busy to take them, or they arrived damaged. "
+                                      "Choose a smaller picture or a lower frame rate."));
 }
 
 void MissingPictures::tell(const DeviceDriver::Problem& loss) const {

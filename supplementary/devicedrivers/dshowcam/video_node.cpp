@@ -32,8 +32,8 @@ std::string captureProblem(int error) {
     switch (error) {
     case EACCES:
     case EPERM:
-        return "You may not use this device. Whoever uses it must belong to the group \"video\": "
-               "\"sudo adduser <name> video\", then log in again.";
+        return "You have no right to use this device. Type \"sudo adduser <name> video\" with your user name "
+               "in a terminal, then log in again.";
     case EBUSY:
         return "Another program is using the device.";
     case ENODEV:

@@ -5,6 +5,7 @@
 #include "supplementary/devicedrivers/virtcam/pixel_format.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace VirtualCamera {
 
@@ -16,6 +17,8 @@ constexpr char formatKey[] = "Default Image Format";
 constexpr char frameRateKey[] = "Default Frame Rate";
 constexpr char useFileRateKey[] = "Use AVI Frame Rate";
 constexpr char folderKey[] = "Select AVI File Path";
+
+constexpr char ownClip[] = "/data/fox.avi";
 
 Common::ProfileFile profile() {
     return Common::ProfileFile("RivoraVirtualDriver.INF");
@@ -50,8 +53,16 @@ CameraConfig defaultConfig(const std::string& programFolder) {
                         .greenStart = 16,
                         .blueStart = 0,
                         .grayBits = 64};
-    config.setClip(file.readText(section, fileNameKey, programFolder + "/data/fox.avi"));
+    config.setClip(file.readText(section, fileNameKey, programFolder + ownClip));
+    findOwnClip(config, programFolder);
     return config;
+}
+
+void findOwnClip(CameraConfig& config, const std::string& programFolder) {
+    const std::string clip = config.clip();
+    std::error_code error;
+    if (clip.ends_with(ownClip) && !std::filesystem::exists(clip, error) && !error)
+        config.setClip(programFolder + ownClip);
 }
 
 void saveDefaults(const CameraConfig& config) {

@@ -30,6 +30,8 @@ static_assert(offsetof(CameraConfig, bytesPerPixel) == 532 && offsetof(CameraCon
 // What new cameras start with lies in a file that all cameras share.
 
 CameraConfig defaultConfig(const std::string& programFolder);
+/// The program's own film moves with its folder. Any other one may be on a drive that comes back.
+void findOwnClip(CameraConfig& config, const std::string& programFolder);
 void saveDefaults(const CameraConfig& config);
 /// Where the search for a clip begins.
 std::string clipFolder();

@@ -64,7 +64,7 @@ CameraConfig Camera::config() const {
     return m_config;
 }
 
-void Camera::use(const CameraConfig& config, std::unique_ptr<Source> source) {
+void Camera::use(const CameraConfig& config, std::shared_ptr<Source> source) {
     // The old one is closed outside the lock.
     const std::lock_guard lock(m_mutex);
     m_config = config;
@@ -82,6 +82,7 @@ void Camera::getConfig(void* block) const {
 void Camera::setConfig(const void* block) {
     CameraConfig config;
     std::memcpy(&config, block, sizeof config);
+    findOwnClip(config, host().programFolder());
     std::unique_ptr<Source> source;
     try {
         source = open(config);
@@ -198,10 +199,10 @@ std::optional<Camera::Filled> Camera::recordFrame(void* const* buffers, bool) {
     awaitTurn(lock);
     if (isStopped())
         return {};
-    if (buffers && writeNextPicture(buffers[m_nextBuffer])) {
-        const Filled filled{m_nextBuffer};
-        m_nextBuffer = 1 - m_nextBuffer;
-        return filled;
+    const int buffer = m_nextBuffer;
+    if (buffers && writeNextPicture(lock, buffers[buffer])) {
+        m_nextBuffer = 1 - buffer;
+        return Filled{buffer};
     }
     setError("Error occurred trying to acquire a frame");
     skipTurn(lock);
@@ -227,18 +228,21 @@ void Camera::skipTurn(std::unique_lock<std::mutex>& lock) {
     m_changed.wait_until(lock, end, [this] { return isStopped().load(); });
 }
 
-bool Camera::writeNextPicture(void* buffer) {
+bool Camera::writeNextPicture(std::unique_lock<std::mutex>& lock, void* buffer) {
     // A file that was chosen meanwhile may have larger pictures than the host expects.
     if (!m_source || !buffer || m_preparedFormat != m_source->format)
         return false;
-    AviSource& file = m_source->file;
+    const std::shared_ptr<Source> source = m_source;
+    lock.unlock();
+    AviSource& file = source->file;
     auto picture = file.next(isStopped());
     if (!picture && file.isAtEnd()) {
         file.rewind();
         picture = file.next(isStopped());
     }
     if (picture)
-        m_source->writer.write(*picture, static_cast<std::uint8_t*>(buffer));
+        source->writer.write(*picture, static_cast<std::uint8_t*>(buffer));
+    lock.lock();
     return picture.has_value();
 }
 

@@ -48,7 +48,7 @@ private:
     CameraConfig config() const;
     /// Throws when the configuration can't be used.
     static std::unique_ptr<Source> open(const CameraConfig& config);
-    void use(const CameraConfig& config, std::unique_ptr<Source> source);
+    void use(const CameraConfig& config, std::shared_ptr<Source> source);
     bool isAccepted(QWidget* parent, bool readOnly);
 
     bool hasSource() const;
@@ -56,7 +56,7 @@ private:
     bool hasNewFormat() const;
     void tellNewFormat();
 
-    bool writeNextPicture(void* buffer);
+    bool writeNextPicture(std::unique_lock<std::mutex>& lock, void* buffer);
     void awaitTurn(std::unique_lock<std::mutex>& lock);
     void skipTurn(std::unique_lock<std::mutex>& lock);
 
@@ -64,10 +64,11 @@ private:
     std::condition_variable m_changed;
 
     mutable std::mutex m_mutex;
-    // All below is guarded by `m_mutex`, which is never held while a file is opened, a dialog
+    // All below is guarded by `m_mutex`, which is never held while a file is opened or read, a dialog
     // shown or the host asked.
     CameraConfig m_config;
-    std::unique_ptr<Source> m_source;
+    /// Whoever reads a picture shares it: the drive may take its time.
+    std::shared_ptr<Source> m_source;
     /// What the host was told last, and what its buffers are made for.
     std::optional<FrameFormat> m_describedFormat, m_preparedFormat;
     int m_nextBuffer = 0;

@@ -24,6 +24,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTemporaryDir>
+#include <QTimer>
 
 using namespace Ostrel;
 using namespace testing;
@@ -349,15 +350,14 @@ TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
     EXPECT_EQ(exportAll(), "The destination folder \"/proc/none\" can't be created.");
 }
 
-TEST_F(ExportWidgetTest, StartsOnceTheEstimateHasEnded) {
+TEST_F(ExportWidgetTest, StartsWithoutTheEstimate) {
     chooseFolder(folder.path());
     reader->hold(true);
     choose("Entire Timeline");
     EXPECT_EQ(startButton()->toolTip(), "Not ready for export\nUpdating required space");
+    QTimer::singleShot(100, pane.get(), [this] { reader->hold(false); });
     startButton()->click();
-    QCoreApplication::processEvents();
-    EXPECT_FALSE(theApplication->operationManager()->isExporting(0));
-    reader->hold(false);
+    EXPECT_TRUE(theApplication->operationManager()->isExporting(0));
     EXPECT_TRUE(waitFor([this] { return !program.questions.heard.isEmpty(); }));
     EXPECT_THAT(program.questions.heard.value(0).toStdString(), StartsWith("Export complete!"));
 }

@@ -159,19 +159,20 @@ TEST_F(NetworkCameraRoad, APasswordInOlderSettingsLeavesThem) {
                  (QFile::ReadGroup | QFile::ReadOther));
 }
 
-/// It sends pictures earlier than they are to be shown.
-class ReorderingCamera : public NetworkCameraRoad {
+class EncodedCamera : public NetworkCameraRoad, public WithParamInterface<const char*> {
 protected:
-    ReorderingCamera() : NetworkCameraRoad(30, "bframes=2 b-adapt=false") {}
+    EncodedCamera() : NetworkCameraRoad(30, GetParam()) {}
 };
+/// Some send pictures earlier than they are to be shown, or renew them bit by bit.
+INSTANTIATE_TEST_SUITE_P(Encoder, EncodedCamera, Values("bframes=2 b-adapt=false", "intra-refresh=true"));
 
-TEST_F(ReorderingCamera, HasItsPicturesInOrderInAllFormats) {
+TEST_P(EncodedCamera, HasWholePicturesInOrderInAllFormats) {
     const CameraKey key = addCamera();
     int shown = 0;
     QObject::connect(&window(key), &CameraWindow::sigFrameReceived, [&] { ++shown; });
-    ASSERT_TRUE(waitFor([&] { return shown > 10; }));
+    ASSERT_TRUE(waitFor([&] { return shown > 70; }));
     operations.startRecording();
-    ASSERT_TRUE(waitFor([&] { return shown > 110; }));
+    ASSERT_TRUE(waitFor([&] { return shown > 170; }));
     operations.stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
     EXPECT_THAT(messages, IsEmpty());
@@ -206,11 +207,14 @@ protected:
         operations.startRecording();
         operations.addFrameListener(live, &received);
         ASSERT_TRUE(waitFor([&] { return received.frames >= 135; }));
+        const int beforePause = received.frames;
         operations.togglePause({live});
         serveEvents(600);
         operations.togglePause({live});
+        recordedFrames = beforePause - received.frames;
         ASSERT_TRUE(waitFor([&] { return received.frames >= 270; }));
         operations.removeFrameListener(live, &received);
+        recordedFrames += received.frames;
         operations.stop(false);
         ASSERT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
         theApplication->setPerspective(Application::ReviewPerspective, false);
@@ -238,6 +242,8 @@ protected:
     }
 
     CameraHandle camera;
+    /// Without those of the pause.
+    int recordedFrames = 0;
     /// By the camera's count; there is a gap where it was paused.
     std::vector<int> counters;
     std::optional<int> firstNumber;
@@ -279,8 +285,9 @@ TEST_F(RecordedNetworkCamera, OtherFormatsGetPicturesAfterAPauseToo) {
             gaps += number->second != (std::prev(number)->second + 1) % TestClip::pictureCount;
     }
     EXPECT_EQ(gaps, 1);
-    // They don't wait for a key frame. The two formats end one after the other, though.
-    EXPECT_GE(numbers.size() + 1, counters.size());
+    // They don't wait for a key frame, and the native format begins with that.
+    EXPECT_GE(int(numbers.size()) + 2, recordedFrames);
+    EXPECT_LE(numbers.size(), counters.size() + 1);
 
     EXPECT_THAT(camera->recordedDataType(true)->toString().c_str(), HasSubstr("320x240"));
     camera->setExportConversion({});

@@ -1,5 +1,7 @@
 #include "supplementary/devicedrivers/rtspcam/reception/h264_frames.h"
 
+#include "interfaces/compressed_frame.h"
+
 #include <algorithm>
 #include <bit>
 #include <utility>
@@ -39,26 +41,6 @@ std::uint32_t numberOf(Bytes pictureSet) {
         bits = bits << 8 | (i < pictureSet.size() ? pictureSet[i] : 0);
     const int zeros = std::min(std::countl_zero(bits), 8);
     return (bits >> (31 - 2 * zeros)) - 1;
-}
-
-/// Whether a unit of information says that pictures are right from here on, or soon after.
-bool isRecoveryPoint(Bytes unit) {
-    constexpr int recoveryPoint = 6;
-    unit = unit.subspan(1);
-    // Numbers above 254 are the sum of several bytes.
-    const auto takeNumber = [&] {
-        std::size_t number = 0;
-        for (std::uint8_t byte = 0xff; byte == 0xff && !unit.empty(); unit = unit.subspan(1))
-            number += byte = unit[0];
-        return number;
-    };
-    while (unit.size() > 2) {
-        const std::size_t type = takeNumber(), size = takeNumber();
-        if (type == recoveryPoint)
-            return true;
-        unit = unit.subspan(std::min(size, unit.size()));
-    }
-    return false;
 }
 
 } // namespace
@@ -110,7 +92,7 @@ void H264Frames::addUnit(Bytes unit) {
     const int type = unit[0] & typeBits;
     if (type == SequenceSet || type == PictureSet)
         storeParameterSet(unit);
-    else if (type == Information && isRecoveryPoint(unit))
+    else if (CompressedFrame::recoveryIn(unit) != CompressedFrame::Recovery::None)
         append(m_recoveryPoint = startCode, unit);
     else if (beginSlice(unit[0]))
         appendToSlice(unit.subspan(1));

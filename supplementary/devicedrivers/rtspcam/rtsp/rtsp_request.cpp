@@ -73,7 +73,8 @@ QByteArray RtspRequest::finish() const {
 RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& request) {
     if (!connection.ensureConnected())
         Common::raise("No connection to " + connection.address().toString().toStdString() + ": " +
-                      connection.errorText());
+                      connection.errorText() +
+                      ". Check the camera's power, its cable, and the address at \"Config...\"");
     const auto answer = connection.send(request.finish()) ? receiveAnswer(connection) : std::nullopt;
     if (!answer) {
         // A late answer would be taken for that to the next request.

@@ -158,6 +158,28 @@ TEST_F(ExportControlTest, TheWindowGoesOnWhileASlowDriveTakesTheLastBytes) {
     EXPECT_FALSE(operations->exportFailed());
 }
 
+TEST_F(ExportControlTest, WhatADriveNeverTakesIsLeftBehind) {
+    std::atomic<bool> isGone = true, isWriting = false;
+    fakeExportFilter.onCall = [&](const std::string& call) {
+        while ((isWriting = call.starts_with("writeFrame")) && isGone)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    addStream("Cam 1", 10);
+    operations->startExport(request({1}));
+    ASSERT_TRUE(waitFor([&] { return isWriting.load(); }));
+    operations->stopExport();
+    ASSERT_TRUE(awaitEnd());
+    EXPECT_FALSE(operations->isExporting(0));
+    EXPECT_THAT(application.messages(), ElementsAre("The last export to \"" + folder.path() +
+                                                    "\" isn't complete yet: its drive doesn't answer."));
+    // It still has the filter.
+    const boost::weak_ptr<ExportFilterWrapper> former = filter;
+    filter = openFilter("fake export filter");
+    EXPECT_FALSE(former.expired());
+    isGone = false;
+    EXPECT_TRUE(waitFor([&] { return former.expired(); }));
+}
+
 TEST_F(ExportControlTest, AsksBeforeTheNativeFormatReplacesARecording) {
     filter = openFilter("Ostrel Video Library");
     addStream("Cam 1", 10);
@@ -209,7 +231,8 @@ TEST_F(ExportControlTest, RefusesWhatCannotBeExported) {
     const ExportSettingsHandle reversed = request({2});
     reversed->startTime = RecordedFrames::timeOf(5);
     reversed->stopTime = RecordedFrames::timeOf(2);
-    EXPECT_EQ(raisedText([&] { operations->startExport(reversed); }), "The time range begins behind its end");
+    EXPECT_EQ(raisedText([&] { operations->startExport(reversed); }),
+              "The start time is later than the stop time");
     EXPECT_THAT(announced, IsEmpty());
 
     fakeExportFilter.results.clear();

@@ -70,10 +70,11 @@ TEST_F(ExportFileNamesTest, FramesOfOneTimeGetNamesOfTheirOwn) {
         request.addTimestamp = ExportSettings::MillisecondsSinceStartOfDay;
     });
     QStringList ends;
-    for (const int ticks : {0, 2000, 4000, 10000})
+    const std::int64_t nextDay = 24 * 3600 * Common::Timestamp::ticksPerSecond;
+    for (const std::int64_t ticks : {std::int64_t(0), std::int64_t(2000), std::int64_t(10000), nextDay})
         ends += files.nextFrame(0, RecordedFrames::firstTime + ticks).section("Cam_1", 1);
     EXPECT_EQ(ends,
-              QStringList({"_49512500.fake", "_49512500_2.fake", "_49512500_3.fake", "_49512501.fake"}));
+              QStringList({"_49512500.fake", "_49512500_2.fake", "_49512501.fake", "_49512500_3.fake"}));
 }
 
 TEST_F(ExportFileNamesTest, APartOfTheStreamTellsItsStart) {

@@ -9,6 +9,7 @@
 #include "tests/application/engine/stored_setting.h"
 #include "tests/application/engine/test_person.h"
 #include "tests/print_qt.h"
+#include "tests/silent_drive/silent_drive.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
@@ -301,6 +302,29 @@ TEST_F(RecordingsManagerTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
                 HasSubstr("Failed to open recording file \"" + path("Library/torn.vl").toStdString() + '"'));
 }
 
+TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
+    record("run.vl", {100});
+    record("other.vl", {100});
+    recordings.loadRecordings();
+    ASSERT_TRUE(recordings.openRecording("run"));
+    person->aborts = true;
+    {
+        const SilentDrive drive(folder.path().toStdString());
+        recordings.addEvent(at(10), true, "Event");
+        EXPECT_THAT(recordings.activeRecordingInfo()->events, IsEmpty());
+        recordings.closeActiveRecording();
+        EXPECT_FALSE(recordings.openRecording("other"));
+        EXPECT_FALSE(recordings.renameRecording("other", "renamed"));
+        EXPECT_THAT(listed(), IsEmpty());
+        EXPECT_THAT(SilentDrive::callsOfMainThread(), IsEmpty());
+    }
+    // What was given up has happened before the folder was searched.
+    EXPECT_TRUE(waitFor([this] { return !listed().isEmpty(); }));
+    EXPECT_THAT(listed(), ElementsAre("renamed", "run"));
+    person->aborts = false;
+    EXPECT_TRUE(recordings.openRecording("renamed"));
+}
+
 // In memory
 
 TEST_F(RecordingsManagerTest, RecordingInMemoryIsNeverDroppedUnasked) {
@@ -388,6 +412,17 @@ TEST_F(RecordingsManagerTest, WhatWasJustRecordedTakesThePlaceOfOthersOfItsName)
     EXPECT_EQ(recordings.activeRecordingInfo()->path, recent);
     EXPECT_TRUE(recordings.deleteRecordings({"take"}));
     EXPECT_TRUE(QFile::exists(old));
+}
+
+TEST_F(RecordingsManagerTest, WhatASearchHasFoundWhileItGrewIsListedAnew) {
+    const QString path = touch("run.vl");
+    recordings.loadRecordings();
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("more");
+    file.close();
+    recordings.addRecording(path, recordings.recordingInfo("run")->reader, false, 0, true);
+    EXPECT_EQ(recordings.recordingInfo("run")->size, 4);
 }
 
 TEST_F(RecordingsManagerTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {

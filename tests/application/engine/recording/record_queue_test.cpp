@@ -1,18 +1,18 @@
 #include "application/engine/recording/record_queue.h"
 
-#include "tests/h264_record.h"
+#include "tests/application/engine/recording/series_camera.h"
 
-#include <boost/make_shared.hpp>
 #include <gmock/gmock.h>
 
 using namespace Ostrel;
 using namespace testing;
 using Answer = RecordQueue::Answer;
+using Frames = RecordQueue::Frames;
 
 namespace {
 
 constexpr CameraKey camera = 3, other = 5;
-constexpr bool isStore = true, decodes = true;
+constexpr bool isStore = true;
 
 CameraFrame::Handle plain(CameraKey key, std::uint64_t number, unsigned size = 8) {
     return boost::make_shared<CameraFrame>(
@@ -27,62 +27,60 @@ CameraFrame::Handle h264(CameraKey key, std::uint64_t number, bool isKeyFrame) {
     return boost::make_shared<CameraFrame>(CameraFrame::Live, h264Record(number, isKeyFrame), key);
 }
 
-std::vector<std::uint64_t> numbers(const RecordQueue::Entries& entries) {
+std::vector<std::uint64_t> numbers(const Frames& frames) {
     std::vector<std::uint64_t> result;
-    for (const RecordQueue::Entry& entry : entries)
-        result.push_back(entry.frame->frame()->getFrameNumber());
+    for (const CameraFrame::Handle& frame : frames)
+        result.push_back(frame->frame()->getFrameNumber());
     return result;
 }
 
-/// Every fourth H.264 frame is a key frame, of which the first is number 0; a pause lasts from 2 to 9.
-struct Paused {
-    Paused(bool isStore, bool decodes) : queue(isStore, decodes, 1 << 20) {
-        for (std::uint64_t i = 0; i < 14; ++i) {
-            if (i == 2 || i == 10)
-                queue.togglePause(camera);
-            answers.push_back(queue.add(h264(camera, i, i % 4 == 0), {}, removed));
-        }
-    }
-
-    RecordQueue queue;
-    std::vector<Answer> answers;
-    RecordQueue::Entries removed;
-};
-
 } // namespace
 
-TEST(RecordQueue, AfterAPauseBeginsWithAPictureThatCanBeShown) {
-    for (const bool inMemory : {false, true}) {
-        Paused paused(inMemory, !decodes);
-        EXPECT_THAT(numbers(paused.queue.entries()), ElementsAre(0, 1, 12, 13));
-        EXPECT_EQ(paused.queue.frameCount(camera), 4u);
-        EXPECT_THAT(paused.answers, Not(Contains(Answer::Lost)));
-    }
+TEST(RecordQueue, OnlyThePauseIsMissing) {
+    for (const bool inMemory : {false, true})
+        for (const SeriesCamera& series : seriesCameras)
+            for (const std::uint64_t resumed : {53, 90, 450}) {
+                SCOPED_TRACE(Message() << series.name << ' ' << resumed);
+                RecordQueue queue(inMemory, 1 << 20);
+                Frames removed;
+                for (std::uint64_t i = 0; i < resumed + 50; ++i) {
+                    if (i == 50 || i == resumed)
+                        queue.togglePause(camera);
+                    EXPECT_EQ(queue.add(series.frame(i), {}, removed),
+                              i < 50 || i >= resumed ? Answer::Taken : Answer::LeftOut);
+                }
+                std::vector<std::uint64_t> expected = SeriesCamera::range(0, resumed + 50);
+                expected.erase(expected.begin() + 50, expected.begin() + std::ptrdiff_t(resumed));
+                EXPECT_EQ(SeriesCamera::shown(queue.frames()), expected);
+                const std::uint64_t rounds = series.isGradual ? 2 : 1;
+                EXPECT_LE(queue.frameCount(camera), 100 + std::min(resumed - 50, rounds * series.keyFrames));
+            }
 }
 
-TEST(RecordQueue, WhoDecodesNeedsTheFramesOfAPause) {
-    Paused paused(!isStore, decodes);
-    EXPECT_EQ(paused.queue.entries().size(), 14u);
-    EXPECT_EQ(paused.queue.frameCount(camera), 6u);
-    EXPECT_EQ(std::ranges::count(paused.queue.entries(), true, &RecordQueue::Entry::isPassedOver), 8);
-}
-
-TEST(RecordQueue, AStoreKeepsOfAPauseWhatTheFirstFrameAfterItNeeds) {
-    for (const bool isWrittenOut : {true, false}) {
-        Paused paused(isStore, decodes);
-        EXPECT_THAT(numbers(paused.queue.entries()), ElementsAre(0, 1, 8, 9, 10, 11, 12, 13));
-        paused.queue.removeHeadless(isWrittenOut);
-        using Numbers = std::vector<std::uint64_t>;
-        EXPECT_EQ(numbers(paused.queue.entries()),
-                  isWrittenOut ? Numbers({0, 1, 8, 9, 10, 11, 12, 13}) : Numbers({0, 1, 12, 13}));
-        EXPECT_EQ(paused.queue.frameCount(camera), isWrittenOut ? 6u : 4u);
+TEST(RecordQueue, AFullStoreHasTheLatestFramesAndWhatTheyNeed) {
+    for (const SeriesCamera& series : seriesCameras) {
+        SCOPED_TRACE(series.name);
+        const std::uint64_t size = series.frame(1)->frame()->getBuffer()->getSize();
+        RecordQueue queue(isStore, 0);
+        Frames removed;
+        for (std::uint64_t i = 0; i < 1000; ++i) {
+            queue.add(series.frame(i), {false, 50 * size}, removed);
+            queue.add(plain(other, i), {}, removed);
+        }
+        queue.complete();
+        Frames own = queue.frames();
+        std::erase_if(own, [](const auto& frame) { return frame->cameraKey() == other; });
+        const std::vector<std::uint64_t> shown = SeriesCamera::shown(own);
+        EXPECT_GE(shown.size(), 30u);
+        EXPECT_EQ(shown, SeriesCamera::range(1000 - shown.size(), 1000));
+        EXPECT_EQ(queue.frameCount(camera), own.size());
     }
 }
 
 TEST(RecordQueue, ShortMemoryCostsABacklogAndWhatNeedsIt) {
     constexpr RecordQueue::Memory isShort{true, 0};
-    RecordQueue queue(!isStore, !decodes, 100);
-    RecordQueue::Entries removed;
+    RecordQueue queue(!isStore, 100);
+    Frames removed;
     EXPECT_EQ(queue.add(plain(other, 0, 100), isShort, removed), Answer::Taken);
     EXPECT_EQ(queue.add(h264(camera, 0, true), isShort, removed), Answer::Taken);
     EXPECT_EQ(queue.add(h264(camera, 1, false), isShort, removed), Answer::Lost);
@@ -92,14 +90,14 @@ TEST(RecordQueue, ShortMemoryCostsABacklogAndWhatNeedsIt) {
     EXPECT_EQ(queue.add(h264(camera, 2, false), {}, removed), Answer::Lost);
     EXPECT_EQ(queue.add(h264(camera, 3, true), {}, removed), Answer::Taken);
     EXPECT_EQ(queue.add(h264(camera, 4, false), {}, removed), Answer::Taken);
-    EXPECT_THAT(numbers(queue.entries()), ElementsAre(0, 2, 3, 4));
+    EXPECT_THAT(numbers(queue.frames()), ElementsAre(0, 2, 3, 4));
     EXPECT_THAT(removed, IsEmpty());
 }
 
 TEST(RecordQueue, AStoreMakesRoomAndCanBeWrittenAgain) {
-    RecordQueue queue(isStore, !decodes, 1 << 20);
+    RecordQueue queue(isStore, 1 << 20);
     const auto add = [&](std::uint64_t number, const RecordQueue::Memory& memory) {
-        RecordQueue::Entries removed;
+        Frames removed;
         EXPECT_EQ(queue.add(plain(number % 2 ? camera : other, number), memory, removed), Answer::Taken);
         return numbers(removed);
     };
@@ -113,19 +111,7 @@ TEST(RecordQueue, AStoreMakesRoomAndCanBeWrittenAgain) {
         queue.endNext();
     EXPECT_EQ(queue.waiting(), 0u);
     queue.rewind();
-    EXPECT_EQ(queue.next()->frame->frame()->getFrameNumber(), 2u);
+    EXPECT_EQ(queue.next()->frame()->getFrameNumber(), 2u);
     EXPECT_THAT(numbers(queue.takeAll()), ElementsAre(2, 3, 4, 5));
     EXPECT_EQ(queue.frameCount(other), 0u);
-}
-
-TEST(RecordQueue, PicturesWithoutAnyKeyFrameStay) {
-    RecordQueue queue(isStore, !decodes, 1 << 20);
-    RecordQueue::Entries removed;
-    for (std::uint64_t i = 0; i < 6; ++i) {
-        queue.add(h264(camera, i, false), {}, removed);
-        queue.add(h264(other, i, i == 3), {}, removed);
-    }
-    queue.removeHeadless(false);
-    EXPECT_EQ(queue.frameCount(camera), 6u);
-    EXPECT_EQ(queue.frameCount(other), 3u);
 }

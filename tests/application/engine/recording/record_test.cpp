@@ -304,24 +304,15 @@ TEST_F(RecordTest, MemoryAtItsLimitMakesRoomForEachFrame) {
 
 TEST_F(RecordTest, MemoryBeginsWithAPictureThatCanBeShown) {
     recordInMemory(forReview);
+    changeSettings([](auto& settings) { settings.MemoryLimit = 0; });
     const auto record = start();
-    const auto deliver = [&](std::uint64_t number, bool isKeyFrame) {
-        const CameraFrame::Handle compressed = frame(5, number, 0, 64);
-        const std::uint8_t picture = 1;
-        CompressedFrame content;
-        content.isKeyFrame = isKeyFrame;
-        content.picture = {&picture, 1};
-        content.write(compressed->frame()->getBuffer()->getData());
-        second->deliver(compressed);
-    };
     for (std::uint64_t i = 7; i < 12; ++i) {
         first->deliver(frame(3, i));
-        deliver(i, i == 9);
+        second->deliver(h264Frame(5, i, i == 7));
     }
     record->stop(false);
-    EXPECT_EQ(record->queuedFrames(), 8);
-    EXPECT_EQ(record->frameCount(3), 5u);
-    EXPECT_EQ(record->frameCount(5), 3u);
+    EXPECT_EQ(record->queuedFrames(), 5);
+    EXPECT_EQ(record->frameCount(3), 0u);
     record->prepareForReading();
     EXPECT_TRUE(CompressedFrame::standsAlone(*record->memoryFrame(5, 0)));
 }

@@ -130,6 +130,18 @@ TEST_F(WebcamSettings, OfThePictureActAtOnce) {
     EXPECT_FALSE(device->showDialog());
 }
 
+TEST_F(WebcamSettings, BelongToTheWindowFromWhichTheyWereOpened) {
+    QWidget window;
+    window.show();
+    QApplication::setActiveWindow(&window);
+    const DeviceHandle device = open({});
+    dialogs.plan([&](QDialog& dialog) {
+        EXPECT_EQ(dialog.parentWidget(), &window);
+        dialog.reject();
+    });
+    device->showDialog();
+}
+
 TEST_F(WebcamSettings, OfTheFormatStayWhileTheCameraIsRecorded) {
     const DeviceHandle device = open({});
     ASSERT_TRUE(device->prepareRecord(false));
@@ -259,7 +271,7 @@ TEST_F(WebcamSettings, SayWhyADeviceCannotBeUsed) {
         std::function<void()> cause;
     } atOpening[] = {
         {"No video capture devices could be found.", [] { unplug(0); }},
-        {"must belong to the group \"video\"", [this] { webcam->isForbidden = true; }},
+        {"You have no right to use this device.", [this] { webcam->isForbidden = true; }},
         {"The device has no pictures that can be shown, only these: H264.",
          [this] {
              webcam->modes = {{V4L2_PIX_FMT_H264, 640, 480, 30}};

@@ -176,6 +176,9 @@ TEST_F(ACamera, StopsWhileItWaits) {
         }
         auto frame = std::async(std::launch::async, [&] { return nextFrame(*device); });
         EXPECT_EQ(frame.wait_for(100ms), std::future_status::timeout);
+        // Nobody else waits for its drive.
+        configOf(*device);
+        EXPECT_EQ(frame.wait_for(50ms), std::future_status::timeout);
         device->notify(DeviceDriver::Stop);
         EXPECT_FALSE(frame.get());
         // And gives nothing until it is prepared again.
@@ -253,6 +256,13 @@ TEST_F(ACamera, StartsWithTheTestClip) {
                 ElementsAre(2, 1, 30, 8, 16, 16, 16, 32, 16, 0, 64));
     EXPECT_EQ(device->dataType()->toString(), "BGR24 640x480");
     ASSERT_TRUE(device->prepareRecord(true));
+    EXPECT_EQ(clipNumber(*device->recordFrame(true)), 0);
+}
+
+TEST_F(ACamera, PlaysTheTestClipThoughTheProgramsFolderHasMoved) {
+    const DeviceHandle device = open(configFor("/no/such/ostrel/data/fox.avi"));
+    EXPECT_EQ(Common::toUtf8(configOf(*device).path), foxClip());
+    ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
     EXPECT_EQ(clipNumber(*device->recordFrame(true)), 0);
 }
 
