@@ -114,6 +114,19 @@ TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {
     }
 }
 
+TEST(VideoWindow, MaximisedComesBackOnTheMonitorWhereItWas) {
+    const RunningProgram program;
+    VideoWindow::Settings settings;
+    settings.control = false;
+    // Keys have sent it to this monitor from another one.
+    settings.geometry.moveLeft(4000);
+    program.windows().createWindow(settings);
+    EXPECT_TRUE(waitFor([&] {
+        const QRect stored = program.stored("Windows/2/Last_Known_Geometry").toRect();
+        return QGuiApplication::primaryScreen()->availableGeometry().contains(stored.center());
+    }));
+}
+
 TEST(VideoWindow, LeavesTheFullScreenForAnotherPage) {
     const RunningProgram program;
     const CameraKey camera = program.addCamera("Left");
