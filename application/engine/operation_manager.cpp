@@ -92,10 +92,10 @@ bool OperationManager::isIdle(CameraKey camera) const {
 void OperationManager::stop(bool alsoAcquisition) {
     if (alsoAcquisition)
         m_impl->live.stop(m_impl->live.acquiring());
-    if (isRecording(0))
-        m_impl->recording.stop(false);
-    else
+    if (!isRecording(0))
         m_impl->review.stopAll();
+    // It may also wait for a drive that is to come back.
+    m_impl->recording.stop(false);
 }
 
 bool OperationManager::canClose(bool ask) {

@@ -1,12 +1,13 @@
 #include "application/engine/recording/destination_check.h"
 
+#include "application/engine/configuration_file.h"
 #include "common/system/ask_in_background.h"
 #include "common/system/raise.h"
 
 #include <QDir>
+#include <QStorageInfo>
 #include <QTemporaryFile>
 
-#include <chrono>
 #include <map>
 #include <mutex>
 
@@ -14,73 +15,75 @@ namespace Ostrel {
 
 namespace {
 
-constexpr std::chrono::seconds answerLimit(5);
+QString driveOf(const QString& folder) {
+    QDir existing(folder);
+    while (!existing.exists() && !existing.isRoot())
+        existing.setPath(QFileInfo(existing.path()).path());
+    return QStorageInfo(existing).rootPath();
+}
 
-enum class Answer { Usable, Missing, Full, Denied };
-
-Answer answerOf(const QString& folder) {
+DestinationCheck::Answer answerOf(const QString& folder, const QString& format) {
+    constexpr qint64 keptFree = 200 << 20;
+    const std::string path = folder.toStdString();
+    if (const std::string problem = DestinationCheck::driveProblem(folder); !problem.empty())
+        return {problem};
     if (!QDir().mkpath(folder))
-        return Answer::Missing;
+        return {Common::text("Failed to find or create recording folder \"", path, "\" for format \"",
+                             format.toStdString(), '"')};
     // On a full drive there may be room for an empty one.
     QTemporaryFile file(folder + "/tmpXXXXXX");
-    if (file.open() && file.write("x") == 1 && file.flush())
-        return Answer::Usable;
-    return errno == ENOSPC || errno == EDQUOT ? Answer::Full : Answer::Denied;
-}
-
-struct Question {
-    std::shared_future<Answer> answer;
-    std::chrono::steady_clock::time_point until;
-};
-
-std::mutex mutex;
-/// Those without an answer: one that is late isn't waited for again.
-std::map<QString, Question>& questions() {
-    static auto* const asked = new std::map<QString, Question>;
-    return *asked;
-}
-
-Question questionFor(const QString& folder) {
-    const std::lock_guard lock(mutex);
-    Question& question = questions()[folder];
-    const auto isAnswered = [&] {
-        return question.answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-    };
-    // What comes too late tells how it was, not how it is.
-    if (!question.answer.valid() || (std::chrono::steady_clock::now() > question.until && isAnswered()))
-        question = {Common::askInBackground([folder] { return answerOf(folder); }).share(),
-                    std::chrono::steady_clock::now() + answerLimit};
-    return question;
+    if (file.open() && file.write("x") == 1 && file.flush()) {
+        const QStorageInfo space(folder);
+        return {{}, space.bytesTotal() > 0 && space.bytesAvailable() < keptFree};
+    }
+    if (errno == ENOSPC || errno == EDQUOT)
+        return {Common::text("Drive is full. Nothing can be written to the record folder \"", path, "\"."),
+                true};
+    return {Common::text("Access is denied to the record folder \"", path,
+                         "\" Obtain administrator rights and try again.")};
 }
 
 } // namespace
 
-void DestinationCheck::ask(const QString& folder) {
-    questionFor(folder);
+bool DestinationCheck::isAnswered(const Question& question) {
+    return !question.valid() || question.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
+
+std::string DestinationCheck::problem(const Question& question, const QString& folder) {
+    if (isAnswered(question))
+        return question.valid() ? question.get().problem : std::string();
+    return Common::text("The drive of \"", folder.toStdString(),
+                        "\" doesn't answer. Check its cable or network, or choose another folder.");
+}
+
+DestinationCheck::Question DestinationCheck::ask(const QString& folder, const QString& format) {
+    // Threads may wait there for ever: one for each folder is enough.
+    static auto* const mutex = new std::mutex;
+    static auto* const asked = new std::map<QString, Question>;
+    const std::lock_guard lock(*mutex);
+    Question& question = (*asked)[folder];
+    if (isAnswered(question))
+        question = Common::askInBackground([folder, format] { return answerOf(folder, format); }).share();
+    return question;
 }
 
 std::string DestinationCheck::await(const QString& folder, const QString& format) {
-    const std::string path = folder.toStdString();
-    const Question question = questionFor(folder);
-    if (question.answer.wait_until(question.until) != std::future_status::ready)
-        return Common::text("The drive of the record folder \"", path, "\" doesn't answer.");
-    {
-        const std::lock_guard lock(mutex);
-        questions().erase(folder);
-    }
-    switch (question.answer.get()) {
-    case Answer::Usable:
-        return {};
-    case Answer::Missing:
-        return Common::text("Failed to find or create recording folder \"", path, "\" for format \"",
-                            format.toStdString(), '"');
-    case Answer::Full:
-        return Common::text("Drive is full. Nothing can be written to the record folder \"", path, "\".");
-    case Answer::Denied:
-        break;
-    }
-    return Common::text("Access is denied to the record folder \"", path,
-                        "\" Obtain administrator rights and try again.");
+    const Question question = ask(folder, format);
+    question.wait_for(answerLimit);
+    return problem(question, folder);
+}
+
+std::string DestinationCheck::driveProblem(const QString& folder) {
+    ConfigurationFile drives("Drives");
+    const QString key = folder.mid(folder.startsWith('/'));
+    const QString known = drives.value(key).toString(), now = driveOf(folder);
+    const bool isBelow = known.startsWith(now.endsWith('/') ? now : now + '/');
+    if (known != now && isBelow)
+        return Common::text("The drive of \"", folder.toStdString(),
+                            "\" isn't there. Connect it, or choose another folder.");
+    if (known != now)
+        drives.setValue(key, now);
+    return {};
 }
 
 } // namespace Ostrel

@@ -2,15 +2,36 @@
 
 #include <QString>
 
+#include <chrono>
+#include <future>
 #include <string>
 
-/// Whether recordings can be written to a folder, which is made when it is missing. A network drive
-/// that is gone never answers: nobody waits longer than some seconds for it. From any thread.
+/// Whether recordings can be written to a folder, which is made when it is missing. A sleeping disk takes its
+/// time to tell, a network drive that is gone never answers. From any thread.
 namespace Ostrel::DestinationCheck {
 
-/// Begins to find out.
-void ask(const QString& folder);
-/// What is wrong with it; empty: nothing.
+constexpr std::chrono::seconds answerLimit(12);
+
+struct Answer {
+    /// What is wrong with it; empty: nothing.
+    std::string problem;
+    /// There may be some space that formats keep free.
+    bool isFull = false;
+};
+using Question = std::shared_future<Answer>;
+
+/// On a thread that nobody has to wait for.
+Question ask(const QString& folder, const QString& format);
+/// True without a question.
+bool isAnswered(const Question& question);
+/// What is known to be wrong. A drive that hasn't answered by now doesn't.
+std::string problem(const Question& question, const QString& folder);
+/// For a thread that may wait.
 std::string await(const QString& folder, const QString& format);
+
+/// What is wrong when the drive isn't there on which the folder was the last time; empty: nothing. The drive
+/// may have left its mount folder behind: what is written there goes to the system's drive. For a thread that
+/// may wait.
+std::string driveProblem(const QString& folder);
 
 } // namespace Ostrel::DestinationCheck

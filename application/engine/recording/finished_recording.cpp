@@ -1,6 +1,7 @@
 #include "application/engine/recording/finished_recording.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/name_check.h"
 #include "application/engine/questions.h"
@@ -45,12 +46,22 @@ void rename(std::vector<Part>& parts, const QString& name) {
     // renamed, and takes those along that can't be.
     std::stable_partition(parts.begin(), parts.end(),
                           [](const Part& part) { return !part.record->sink()->oneFramePerFile(); });
-    for (Part& part : parts) {
-        FileSink& recorder = *part.record->sink();
-        if (recorder.oneFramePerFile() && QFileInfo::exists(part.path))
+    for (Part& part : parts)
+        part.path = awaitDrive("Renaming the recording", [part, name] {
+            FileSink& recorder = *part.record->sink();
+            if (!recorder.oneFramePerFile() || !QFileInfo::exists(part.path))
+                return recorder.rename(name);
             announce(Common::Log::Warning, "Cannot rename recording formats that create one file per frame.");
-        else
-            part.path = recorder.rename(name);
+            return part.path;
+        });
+}
+
+template <typename Action>
+void attempt(const Action& action) {
+    try {
+        action();
+    } catch (...) {
+        announce(Common::Log::Error, Common::currentExceptionText());
     }
 }
 
@@ -74,16 +85,14 @@ boost::shared_ptr<Record> keptInMemory(const Records& records) {
 HandedOver handOverRecording(const Records& records, bool isLast,
                              const std::set<boost::shared_ptr<Record>>& givenUp) {
     std::vector<Part> parts;
-    for (const auto& record : records) {
-        const QString path = record->recordingPath();
-        // Somebody may have deleted it meanwhile.
-        const bool isEmpty = path.isEmpty() || record->sink()->removeEmpty() || QDir(path).isEmpty();
-        if (!isEmpty)
-            parts.push_back({record, path});
-    }
+    for (const auto& record : records)
+        if (!record->isEmpty())
+            parts.push_back({record, record->recordingPath()});
     const boost::shared_ptr<Record> kept = keptInMemory(records);
-    if (parts.empty() && !kept && !records.empty())
+    if (isLast && parts.empty() && !kept && !records.empty())
         announce(Common::Log::Warning, "Nothing has been recorded.");
+    if (kept && (kept->hasFailed() || kept->isIncomplete()))
+        announce(Common::Log::Warning, "The recording's frames stay in memory.");
     const bool isStillWritten = std::ranges::any_of(parts, [&](const Part& part) {
         return std::ranges::any_of(givenUp, [&](const auto& other) {
             return QFileInfo(other->recordingPath()).path() == QFileInfo(part.path).path();
@@ -92,17 +101,10 @@ HandedOver handOverRecording(const Records& records, bool isLast,
     if (isLast && !parts.empty() && !isStillWritten && theApplication->settings().UseNamedRecordings) {
         const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
         if (!name.isEmpty())
-            rename(parts, name);
+            attempt([&] { rename(parts, name); });
     }
     RecordingsManager& recordings = *theApplication->recordingsManager();
     HandedOver result{parts.empty() ? QString() : QFileInfo(parts.front().path).path(), kept != nullptr};
-    const auto attempt = [](auto action) {
-        try {
-            action();
-        } catch (...) {
-            announce(Common::Log::Error, Common::currentExceptionText());
-        }
-    };
     // The first one of a name keeps it in the list: a whole copy, if there is one.
     std::stable_partition(parts.begin(), parts.end(), [](const Part& part) {
         return !part.record->hasFailed() && !part.record->isIncomplete();
@@ -129,7 +131,8 @@ HandedOver handOverRecording(const Records& records, bool isLast,
 void cleanUpRecording(const Records& records) {
     std::set<QString> recordingFolders;
     for (const auto& record : records)
-        if (!record->recordingPath().isEmpty())
+        // The folder of one without any file is gone.
+        if (const QString path = record->recordingPath(); !path.isEmpty() && QFileInfo::exists(path))
             recordingFolders.insert(QFileInfo(record->recordingPath()).path());
     for (const QString& path : recordingFolders) {
         if (!Questions::instance().ask(QCoreApplication::applicationName(),

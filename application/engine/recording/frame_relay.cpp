@@ -1,9 +1,5 @@
 #include "application/engine/recording/frame_relay.h"
 
-#include "interfaces/compressed_frame.h"
-
-#include <utility>
-
 namespace Ostrel {
 
 void FrameRelay::follow(const boost::shared_ptr<FrameSource>& acquisition) {
@@ -16,7 +12,6 @@ void FrameRelay::follow(const boost::shared_ptr<FrameSource>& acquisition) {
         const std::lock_guard lock(m_mutex);
         m_earlierFrames = {};
         m_beginning = m_receivers;
-        m_beginning.insert(m_successors.begin(), m_successors.end());
     }
     if (m_acquisition)
         m_acquisition->addFrameListener(this);
@@ -24,22 +19,19 @@ void FrameRelay::follow(const boost::shared_ptr<FrameSource>& acquisition) {
 
 void FrameRelay::addFrameListener(NotifyCameraFrame* receiver) {
     const std::lock_guard lock(m_mutex);
-    (m_succession == Settled ? m_receivers : m_successors).insert(receiver);
+    m_receivers.insert(receiver);
     m_beginning.insert(receiver);
 }
 
 void FrameRelay::removeFrameListener(NotifyCameraFrame* receiver) {
     const std::lock_guard lock(m_mutex);
     m_receivers.erase(receiver);
-    m_successors.erase(receiver);
     m_beginning.erase(receiver);
 }
 
 bool FrameRelay::notifyFrame(CameraFrame::Handle frame) {
     const std::lock_guard lock(m_mutex);
     if (frame->source() != CameraFrame::Earlier) {
-        if (m_succession == Waiting && CompressedFrame::standsAlone(*frame->frame()))
-            succeed();
         const EarlierFrames::Frames& earlierFrames = m_earlierFrames.neededBy(frame);
         for (NotifyCameraFrame* const receiver : m_receivers) {
             if (m_beginning.erase(receiver) > 0)
@@ -52,31 +44,9 @@ bool FrameRelay::notifyFrame(CameraFrame::Handle frame) {
     return true;
 }
 
-void FrameRelay::gatherSuccessors() {
+bool FrameRelay::canBegin() const {
     const std::lock_guard lock(m_mutex);
-    m_succession = Gathering;
-}
-
-void FrameRelay::letThemSucceed() {
-    const std::lock_guard lock(m_mutex);
-    m_succession = Waiting;
-}
-
-void FrameRelay::endSuccession() {
-    const std::lock_guard lock(m_mutex);
-    if (m_succession != Settled)
-        succeed();
-}
-
-bool FrameRelay::isSucceeded() const {
-    const std::lock_guard lock(m_mutex);
-    return m_succession == Settled;
-}
-
-/// Called with the mutex held.
-void FrameRelay::succeed() {
-    m_receivers = std::exchange(m_successors, {});
-    m_succession = Settled;
+    return m_earlierFrames.areWhole();
 }
 
 } // namespace Ostrel

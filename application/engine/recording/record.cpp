@@ -9,6 +9,8 @@
 
 #include <boost/make_shared.hpp>
 
+#include <QDir>
+
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
@@ -114,6 +116,7 @@ struct Record::Impl {
     Lumetra::ExportFilter::EventMarkers markers;
     /// The files are open, and have them: later ones go there at once.
     bool areMarkersWritten = false;
+    bool hasBegun = false;
     std::uint64_t droppedFrames = 0;
     std::size_t framesAtStop = 0;
     QString recordingPath;
@@ -123,6 +126,7 @@ struct Record::Impl {
     bool hasFailed = false;
     bool failedToBegin = false;
     bool isIncomplete = false;
+    bool isEmpty = true;
 };
 
 Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>& sink,
@@ -194,6 +198,7 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
             return;
         answer = queue.add(frame, memory, removed);
         heldFrames = queue.frameCount(camera);
+        hasBegun |= answer == RecordQueue::Answer::Taken && frame->source() != CameraFrame::Earlier;
         if (answer == RecordQueue::Answer::Lost)
             isFirstDrop = droppedFrames++ == 0;
     }
@@ -397,6 +402,8 @@ void Record::Impl::closeFiles() {
     } catch (...) {
         failure = Common::currentExceptionText();
     }
+    // Somebody may have deleted it meanwhile.
+    const bool isNothingThere = !sinkStarted || sink->removeEmpty() || QDir(record.recordingPath()).isEmpty();
 
     RecordQueue::Frames released;
     bool isTold = false;
@@ -404,6 +411,7 @@ void Record::Impl::closeFiles() {
         std::lock_guard lock(mutex);
         isTold = hasFailed;
         isIncomplete = !failure.empty();
+        isEmpty = isNothingThere;
         if (!keepsFrames && !failure.empty() && !queue.frames().empty()) {
             keepFrames();
             failure += stayInMemory;
@@ -417,6 +425,15 @@ void Record::Impl::closeFiles() {
 }
 
 // What it is and does
+
+bool Record::isInMemory() const {
+    return m_impl->inMemory;
+}
+
+bool Record::hasBegun() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->hasBegun;
+}
 
 std::set<CameraKey> Record::cameras() const {
     std::set<CameraKey> keys;
@@ -469,6 +486,11 @@ int Record::queuedFrames() const {
 int Record::framesAtStop() const {
     std::lock_guard lock(m_impl->mutex);
     return int(m_impl->framesAtStop);
+}
+
+bool Record::isEmpty() const {
+    std::lock_guard lock(m_impl->mutex);
+    return m_impl->isEmpty;
 }
 
 bool Record::isFinished() const {

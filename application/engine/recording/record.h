@@ -47,6 +47,9 @@ public:
     /// In place of `close`, for one whose drive doesn't answer. It must live on: its thread still uses it.
     void abandon();
 
+    bool isInMemory() const;
+    /// It has taken a frame of its own: no earlier one, nor one of a pause.
+    bool hasBegun() const;
     /// Those that it is attached to.
     std::set<CameraKey> cameras() const;
     /// In memory mode it keeps them, until the frames are written out or for their review.
@@ -60,6 +63,8 @@ public:
     Common::Timestamp startTime() const;
     int queuedFrames() const;
     int framesAtStop() const;
+    /// Nothing of it lies on a drive. Known when it has finished.
+    bool isEmpty() const;
     /// It writes nothing more, and its files are closed.
     bool isFinished() const;
     /// It couldn't write, and has ended itself.

@@ -1,18 +1,19 @@
 #include "application/engine/recording/recording_control.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/cameras/live_cameras.h"
 #include "application/engine/displays.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operation_manager.h"
-#include "application/engine/recording/destination_check.h"
 #include "application/engine/settings.h"
 
 #include <boost/make_shared.hpp>
 
 #include <QCoreApplication>
+#include <QScopedValueRollback>
 
 #include <algorithm>
 #include <mutex>
@@ -22,12 +23,16 @@ namespace Ostrel {
 namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
-/// H.264 cameras send a key frame more often; others may wait for a trigger.
-constexpr int handOverLimitMs = 5000;
 constexpr int renewalDelayMs = 1000;
+constexpr int patienceMs = 60'000;
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
+}
+
+bool goesOnByItself() {
+    const Application::RecordSettings settings = currentSettings();
+    return settings.RecordDurationSeconds != 0 && settings.AutoRestartRecording;
 }
 
 std::map<CameraKey, CameraHandle> selectedCameras() {
@@ -104,24 +109,25 @@ void RecordingControl::reopenFormats() {
             continue;
         try {
             m_openFormats += boost::make_shared<FileSink>(format, Operation::Record);
-            DestinationCheck::ask(format.destination);
         } catch (...) {
             announce(Common::Log::Error, Common::currentExceptionText());
+            continue;
         }
+        Common::askInBackground([format] {
+            const std::string problem = DestinationCheck::await(format.destination, format.format);
+            if (!problem.empty())
+                QMetaObject::invokeMethod(
+                    QCoreApplication::instance(), [problem] { announce(Common::Log::Warning, problem); },
+                    Qt::QueuedConnection);
+        });
     }
-    // All at once: one that is gone takes its time to tell.
-    for (const auto& format : qAsConst(m_openFormats))
-        if (const std::string problem =
-                DestinationCheck::await(format->settings().destination, format->format());
-            !problem.empty())
-            announce(Common::Log::Warning, problem);
     emit m_manager.sigRecordFileSinksCreated();
 }
 
 // Starting
 
 bool RecordingControl::isRecording(CameraKey camera) const {
-    const bool isRunning = !m_records.empty() || !m_writeOut.isEmpty();
+    const bool isRunning = !m_records.empty() || m_writeOut.isAwaited();
     return isRunning && (camera == 0 || m_cameras.count(camera) > 0);
 }
 
@@ -132,17 +138,30 @@ void RecordingControl::start() {
         Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
     if (isRecording(0))
         Common::raiseUnlogged("Ostrel is already recording");
+    const Destinations destinations = askDrives();
+    try {
+        awaitDrive(
+            "Preparing the recording folder",
+            [destinations] {
+                for (const auto& [format, question] : destinations)
+                    if (question.valid())
+                        question.wait();
+            },
+            DestinationCheck::answerLimit);
+    } catch (const GivenUp& givenUp) {
+        if (givenUp.isWanted)
+            return;
+    }
     if (m_live.isBusy()) {
         m_live.afterwards([this] { startLater(); });
         return;
     }
+    // By another click.
+    if (isRecording(0))
+        return;
 
+    endWaiting();
     m_cameras = selectedCameras();
-    // Armed anew, such a camera begins with a key frame. Nobody's picture stops for one that is at hand.
-    std::set<CameraKey> armedAnew = theApplication->cameraManager()->liveCamerasWithDriverFlag();
-    std::erase_if(armedAnew,
-                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
-    interrupt(armedAnew);
     const Application::RecordSettings settings = currentSettings();
     if (settings.UseMemoryRecording &&
         settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)
@@ -153,20 +172,13 @@ void RecordingControl::start() {
         if (m_cameras.size() > 1 && !format->recordsSeveralCameras())
             refusing += format->format();
     const bool isRefused = !refusing.isEmpty();
-    const Start start = isRefused ? Start() : createRecords();
-    for (const auto& [key, camera] : m_cameras)
-        m_relays[key] = boost::make_shared<FrameRelay>();
-    take(start.records);
-    const auto tellRefusals = [&] {
-        for (const std::string& refusal : start.refusals)
-            announce(Common::Log::Error, refusal);
-    };
-    const bool areLive = m_live.start(keysOf(m_cameras), isRecording(0), true);
+    const Start start = isRefused ? Start() : createRecords(destinations);
+    const bool areLive = begin(start);
     // Somebody may have stopped it before the drivers were done: it ends as any other.
-    if (!m_writeOut.isEmpty())
+    if (m_writeOut.isAwaited())
         return;
     if (!areLive) {
-        tellRefusals();
+        tell(start);
         giveUpStart();
         return;
     }
@@ -175,17 +187,38 @@ void RecordingControl::start() {
                  Common::text("The record format does not support recording with multiple cameras",
                               m_openFormats.size() > 1 ? ": " + refusing.join(", ").toStdString() : ""));
     if (m_records.empty()) {
-        tellRefusals();
+        tell(start);
         m_cameras.clear();
         m_relays.clear();
         // Some may have been interrupted only for the recording.
         m_live.start(Displays::instance().visibleCameras(), false);
         return;
     }
+    settle(start);
+}
+
+/// False when a camera can't begin.
+bool RecordingControl::begin(const Start& start) {
+    // Armed anew, such a camera begins with a key frame. Nobody's picture stops for one that is at hand.
+    std::set<CameraKey> armedAnew = theApplication->cameraManager()->liveCamerasWithDriverFlag();
+    std::erase_if(armedAnew,
+                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
+    interrupt(armedAnew);
+    for (const auto& [key, camera] : m_cameras)
+        m_relays[key] = boost::make_shared<FrameRelay>();
+    m_records = start.records;
+    giveCameras({}, m_records);
+    if (!m_records.empty())
+        m_frameCounts = std::make_unique<FrameCounts>(*m_records.front());
+    return m_live.start(keysOf(m_cameras), isRecording(0), true);
+}
+
+/// Its cameras are live.
+void RecordingControl::settle(const Start& start) {
     announceStart();
     attach(keysOf(m_cameras));
     // Not before: a start clears what the status line tells.
-    tellRefusals();
+    tell(start);
     // Some may have been interrupted only for the start.
     m_live.followDisplays(true);
 }
@@ -204,19 +237,40 @@ void RecordingControl::interrupt(std::set<CameraKey> cameras) {
     m_live.stop(cameras);
 }
 
-RecordingControl::Start RecordingControl::createRecords() {
+RecordingControl::Destinations RecordingControl::askDrives() const {
+    Destinations destinations;
+    for (const auto& format : m_openFormats)
+        destinations.push_back({format, {}});
+    // A recording in memory needs none to begin.
+    if (!currentSettings().UseMemoryRecording)
+        for (auto& [format, question] : destinations)
+            question = DestinationCheck::ask(format->settings().destination, format->format());
+    return destinations;
+}
+
+RecordingControl::Start RecordingControl::createRecords(const Destinations& destinations) {
     Start start;
     const Common::Timestamp startTime = Common::Timestamp::now();
-    for (const auto& format : qAsConst(m_openFormats)) {
+    for (const auto& [format, question] : destinations) {
         try {
+            if (const std::string problem =
+                    DestinationCheck::problem(question, format->settings().destination);
+                !problem.empty())
+                Common::raiseUnlogged(problem);
             start.records.push_back(createRecord(format, startTime));
         } catch (...) {
-            start.refusals.push_back(Common::text("Unable to start recording for format '",
-                                                  format->format().toStdString(), "'. ",
-                                                  Common::currentExceptionText()));
+            start.refusals.emplace_back(format->settings(),
+                                        Common::text("Unable to start recording for format '",
+                                                     format->format().toStdString(), "'. ",
+                                                     Common::currentExceptionText()));
         }
     }
     return start;
+}
+
+void RecordingControl::tell(const Start& start) {
+    for (const auto& [format, refusal] : start.refusals)
+        announce(Common::Log::Error, refusal);
 }
 
 boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr<FileSink>& format,
@@ -232,6 +286,7 @@ boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr
     QObject::connect(
         record->sink().get(), &FileSink::sigLeftOut, &m_manager,
         [this, created = boost::weak_ptr<Record>(record)](CameraKey camera, bool isLeftOut) {
+            goOver();
             if (std::ranges::find(m_records, created.lock()) != m_records.end() && m_cameras.count(camera))
                 m_cameras.at(camera)->setLeftOut(isLeftOut);
         },
@@ -239,14 +294,18 @@ boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr
     return record;
 }
 
-/// From now on they are the recording. The first one counts the frames.
-void RecordingControl::take(const Records& records) {
-    m_records = records;
-    m_isInMemory = currentSettings().UseMemoryRecording;
-    m_frameCounts = records.empty() ? nullptr : std::make_unique<FrameCounts>(*records.front());
-    for (const auto& record : records)
-        for (const auto& [key, relay] : m_relays)
+/// All formats of a recording begin with the same frame, behind the last one of those before.
+void RecordingControl::giveCameras(const Records& from, const Records& to) {
+    for (const auto& [key, relay] : m_relays) {
+        const auto held = relay->holdFrames();
+        for (const auto& record : from)
+            relay->removeFrameListener(record.get());
+        for (const auto& record : to) {
             record->attach(key, relay);
+            if (m_cameras.at(key)->state().isPaused())
+                record->togglePause({key});
+        }
+    }
 }
 
 std::optional<Common::Timestamp> RecordingControl::startTime() const {
@@ -266,7 +325,7 @@ void RecordingControl::giveUpStart() {
     std::string reasons;
     for (const auto& [key, camera] : m_cameras)
         if (!camera->refusal().isEmpty())
-            reasons += Common::text(' ', camera->name().toStdString(), ": ", camera->refusal().toStdString());
+            reasons += Common::text(camera->name().toStdString(), ": ", camera->refusal().toStdString(), ' ');
     const Records records = std::exchange(m_records, {});
     m_relays.clear();
     // Those that did start have done so for a recording.
@@ -277,7 +336,7 @@ void RecordingControl::giveUpStart() {
     }
     emit m_manager.sigRefreshLeftPaneButtons();
     announce(Common::Log::Error,
-             "Recording was aborted because at least one camera could not start acquisition." + reasons);
+             reasons + "Recording was aborted because at least one camera could not start acquisition.");
     m_live.followDisplays(true);
     // Last, for it may ask a question: nobody is to wait for the answer.
     cleanUpRecording(records);
@@ -293,18 +352,18 @@ void RecordingControl::attach(const std::set<CameraKey>& cameras) {
 
 void RecordingControl::togglePause(const std::set<CameraKey>& cameras) {
     std::set<CameraKey> toggled;
-    for (const auto& record : m_records)
-        toggled.merge(record->togglePause(cameras));
+    for (const Records* const records : {&m_records, &m_next})
+        for (const auto& record : *records)
+            toggled.merge(record->togglePause(cameras));
     for (const CameraKey key : toggled)
         emit m_manager.sigPauseRecord(key, !m_cameras.at(key)->state().isPaused());
 }
 
 void RecordingControl::addEvent() {
     const Common::Timestamp time = Common::Timestamp::now();
+    goOver();
     // It belongs to these, whatever ends or begins while its name is typed.
-    Records records = m_records;
-    // A camera may still be on its way from one to the next.
-    records.insert(records.end(), m_former.begin(), m_former.end());
+    const Records records = m_records;
     if (records.empty())
         return;
     // Nobody types two names at once.
@@ -332,66 +391,139 @@ void RecordingControl::addEvent(const Records& records, Common::Timestamp time, 
 }
 
 void RecordingControl::onTick() {
+    goOver();
     showFrameCounts();
-    if (m_handOver.isValid() &&
-        (m_handOver.hasExpired(handOverLimitMs) ||
-         std::ranges::all_of(m_relays, [](const auto& relay) { return relay.second->isSucceeded(); })))
-        endHandOver();
-    const Application::RecordSettings settings = currentSettings();
-    if (m_records.empty() || settings.RecordDurationSeconds == 0 ||
-        quint64(m_sinceStart.elapsed()) / 1000 < settings.RecordDurationSeconds)
+    if (m_writeOut.isAwaited())
         return;
-    if (!settings.AutoRestartRecording)
-        stop(false);
-    else if (!m_handOver.isValid() && (!m_refused.isValid() || m_refused.hasExpired(renewalDelayMs)))
-        renew();
+    const bool goesOn = goesOnByItself();
+    if (m_isDriveAway) {
+        // Who reviews something isn't to be disturbed.
+        goesOn && theApplication->isRecordPerspective() ? prepareNext() : endWaiting();
+        return;
+    }
+    const quint64 duration = currentSettings().RecordDurationSeconds;
+    if (duration != 0 && quint64(m_sinceStart.elapsed()) / 1000 >= duration)
+        goesOn ? prepareNext() : stop(false);
 }
 
 // The next recording by itself
 
-/// Nobody may be there to begin it again: the running one goes on until the next one does.
-void RecordingControl::renew() {
-    const Start next = Record::checkMemoryLimit(true, nullptr)
-                           ? createRecords()
-                           : Start{{}, {"The memory limit has been surpassed."}};
-    const auto tellRefusals = [&] {
-        for (const std::string& refusal : next.refusals)
-            announce(Common::Log::Error, refusal);
-    };
-    if (next.records.empty()) {
-        if (!m_refused.isValid())
-            tellRefusals();
-        m_refused.start();
-        return;
+/// Nobody may be there to begin it again: the running one goes on until the next one does. Its drives are
+/// asked first, without a window.
+void RecordingControl::prepareNext() {
+    if (m_asked.empty()) {
+        if (m_live.isBusy() || (m_refused.isValid() && !m_sinceAsked.hasExpired(renewalDelayMs)))
+            return;
+        m_asked = askDrives();
+        m_sinceAsked.start();
     }
-    m_refused.invalidate();
-
-    std::set<CameraKey> paused;
-    for (const auto& [key, camera] : m_cameras)
-        if (camera->state().isPaused())
-            paused.insert(key);
-    m_former = m_records;
-    for (const auto& [key, relay] : m_relays)
-        relay->gatherSuccessors();
-    showFrameCounts();
-    take(next.records);
-    for (const auto& record : m_records)
-        record->togglePause(paused);
-    for (const auto& [key, relay] : m_relays)
-        relay->letThemSucceed();
-    m_handOver.start();
-
-    announceStart();
-    tellRefusals();
+    const bool areAnswered = std::ranges::all_of(
+        m_asked, [](const Destination& asked) { return DestinationCheck::isAnswered(asked.question); });
+    if (areAnswered ||
+        m_sinceAsked.hasExpired(std::chrono::milliseconds(DestinationCheck::answerLimit).count()))
+        renew(std::exchange(m_asked, {}));
 }
 
-void RecordingControl::endHandOver() {
-    m_handOver.invalidate();
+void RecordingControl::renew(const Destinations& destinations) {
+    // An empty recording would begin each second.
+    if (m_isDriveAway && std::ranges::any_of(destinations, [](const Destination& asked) {
+            return asked.question.valid() && DestinationCheck::isAnswered(asked.question) &&
+                   asked.question.get().isFull;
+        })) {
+        endWaiting();
+        return;
+    }
+    const Start next = Record::checkMemoryLimit(true, nullptr)
+                           ? createRecords(destinations)
+                           : Start{{}, {{{}, "The memory limit has been surpassed."}}};
+    if (isPostponed(next)) {
+        drop(next.records);
+        return;
+    }
+    if (std::exchange(m_isDriveAway, false)) {
+        // Cameras that are away join later.
+        begin(next);
+        if (!m_records.empty())
+            settle(next);
+        return;
+    }
+    renewStreams();
+    // Somebody may have stopped it meanwhile.
+    const bool isRunning = !m_records.empty();
+    if (isRunning)
+        giveCameras(m_next.empty() ? m_records : m_next, next.records);
+    goOver();
+    // One that has waited for its first frame until now bears the time at which it was made.
+    drop(std::exchange(m_next, {}));
+    if (!isRunning) {
+        drop(next.records);
+        return;
+    }
+    m_next = next.records;
+    m_nextCounts = std::make_unique<FrameCounts>(*m_next.front());
+    m_sinceStart.start();
+    tell(next);
+}
+
+/// A drive that is away for a moment isn't to cost its format the whole next recording.
+bool RecordingControl::isPostponed(const Start& next) {
+    const bool isOneMissed = std::ranges::any_of(next.refusals, [this](const auto& refusal) {
+        return m_isDriveAway || std::ranges::any_of(m_records, [&](const auto& record) {
+                   return !record->hasFailed() && record->sink()->settings() == refusal.first;
+               });
+    });
+    const bool isPatient = !m_refused.isValid() || !m_refused.hasExpired(patienceMs);
+    if (!next.records.empty() && !(isOneMissed && isPatient)) {
+        m_refused.invalidate();
+        return false;
+    }
+    if (!m_refused.isValid()) {
+        tell(next);
+        m_refused.start();
+    }
+    return true;
+}
+
+void RecordingControl::endWaiting() {
+    m_isDriveAway = false;
+    m_tick.stop();
+    m_cameras.clear();
+    m_asked.clear();
+    m_refused.invalidate();
+}
+
+/// Some cameras send a key frame only when their stream is set up. When nobody keeps that any more, the next
+/// recording couldn't show anything.
+void RecordingControl::renewStreams() {
+    std::set<CameraKey> cameras;
     for (const auto& [key, relay] : m_relays)
-        relay->endSuccession();
-    for (const auto& record : m_former)
+        if (!relay->canBegin())
+            cameras.insert(key);
+    if (cameras.empty() || m_live.isBusy())
+        return;
+    interrupt(cameras);
+    m_live.start(cameras, true, true);
+}
+
+/// The next recording is the running one from its first frame on.
+void RecordingControl::goOver() {
+    if (std::ranges::none_of(m_next, [](const auto& record) { return record->hasBegun(); }))
+        return;
+    showFrameCounts();
+    const Records former = std::exchange(m_records, std::exchange(m_next, {}));
+    m_frameCounts = std::move(m_nextCounts);
+    for (const auto& record : former)
         record->stop(false);
-    m_writeOut.add(std::exchange(m_former, {}));
+    m_writeOut.add(former);
+    announceStart();
+}
+
+/// Without a frame its files are empty, and go without a word.
+void RecordingControl::drop(const Records& records) {
+    for (const auto& record : records)
+        record->stop(true);
+    if (!records.empty())
+        m_writeOut.add(records);
 }
 
 void RecordingControl::showFrameCounts() {
@@ -410,13 +542,21 @@ void RecordingControl::showFrameCounts() {
 // Ending
 
 void RecordingControl::stop(bool abort) {
+    if (!isRecording(0)) {
+        endWaiting();
+        return;
+    }
+    m_isDriveAway = false;
     if (!m_records.empty()) {
+        // From now on no frame comes any more that would make it the running one.
+        giveCameras(m_next, {});
+        goOver();
+        drop(std::exchange(m_next, {}));
         emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
-        if (m_handOver.isValid())
-            endHandOver();
+        const QString reason = backlog();
         for (const auto& record : m_records)
             record->stop(abort);
-        m_writeOut.addLast(std::exchange(m_records, {}), backlog());
+        m_writeOut.addLast(std::exchange(m_records, {}), reason);
     }
     if (abort)
         m_writeOut.giveUp();
@@ -424,7 +564,7 @@ void RecordingControl::stop(bool abort) {
 
 /// Why there may be frames left to write.
 QString RecordingControl::backlog() const {
-    if (m_isInMemory)
+    if (m_records.front()->isInMemory())
         return "Writing out frames stored in memory to disk.";
     const QString cameras = m_cameras.size() == 1 ? m_cameras.begin()->second->name()
                                                   : QStringLiteral("%1 cameras").arg(m_cameras.size());
@@ -438,14 +578,18 @@ QString RecordingControl::backlog() const {
 /// One that can't begin costs the others nothing. One that has begun ends all: what it lacks may be
 /// what the user relies on.
 void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
+    // It may have refused its first frame.
+    goOver();
     if (std::find(m_records.begin(), m_records.end(), record) == m_records.end())
         return;
     const bool goesOn =
         record->failedToBegin() && std::any_of(m_records.begin(), m_records.end(),
                                                [](const auto& other) { return !other->hasFailed(); });
-    if (!goesOn)
+    if (!goesOn) {
         m_manager.stop(true);
-    else if (record == m_records.front())
+        // What a format has refused at once it would refuse again.
+        m_isDriveAway = !record->failedToBegin() && goesOnByItself();
+    } else if (record == m_records.front())
         for (const auto& other : m_records)
             if (!other->hasFailed()) {
                 m_frameCounts = std::make_unique<FrameCounts>(*other);
@@ -461,14 +605,19 @@ void RecordingControl::onWritten(const Records& records, bool isLast) {
 }
 
 void RecordingControl::finish(const Records& records) {
-    m_tick.stop();
-    m_refused.invalidate();
-    const std::set<CameraKey> cameras = keysOf(std::exchange(m_cameras, {}));
+    const std::set<CameraKey> cameras = keysOf(m_cameras);
     m_relays.clear();
     showFrameCounts();
     m_frameCounts.reset();
+    if (!m_isDriveAway)
+        endWaiting();
     for (const CameraKey key : cameras)
         emit m_manager.sigStopOperation(Operation::Record, key);
+    if (m_isDriveAway) {
+        m_live.followDisplays(false);
+        onWritten(records, false);
+        return;
+    }
 
     const bool isKept = keptInMemory(records) != nullptr;
     if (!isKept)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "application/engine/cameras/camera.h"
+#include "application/engine/recording/destination_check.h"
 #include "application/engine/recording/frame_relay.h"
 #include "application/engine/recording/write_out.h"
 
@@ -22,7 +23,9 @@ class OperationManager;
 /// its own for each chosen format. The main thread's own.
 ///
 /// A recording ends so: `stop` gives its `Record`s to the `WriteOut`, from which they come back for the
-/// registry. With automatic restart `renew` first has the next recording take over the cameras.
+/// registry. With automatic restart `renew` gives the cameras to the next recording. That is the running one
+/// from its first frame on, which may come hours later, as some cameras wait for a trigger. When a drive has
+/// failed, the next one begins as soon as it is back.
 class RecordingControl {
 public:
     RecordingControl(OperationManager& manager, LiveCameras& live);
@@ -55,23 +58,38 @@ private:
     void reopenFormats();
     /// Ends the live acquisition of those that acquire.
     void interrupt(std::set<CameraKey> cameras);
+    /// A format that is to record, and whether its drive is awake.
+    struct Destination {
+        boost::shared_ptr<FileSink> format;
+        DestinationCheck::Question question;
+    };
+    using Destinations = std::vector<Destination>;
+    Destinations askDrives() const;
     struct Start {
         Records records;
         /// Which formats can't record, and why.
-        std::vector<std::string> refusals;
+        std::vector<std::pair<FileSink::Settings, std::string>> refusals;
     };
-    Start createRecords();
+    Start createRecords(const Destinations& destinations);
+    void tell(const Start& start);
     boost::shared_ptr<Record> createRecord(const boost::shared_ptr<FileSink>& format,
                                            Common::Timestamp startTime);
-    void take(const Records& records);
+    void giveCameras(const Records& from, const Records& to);
+    bool begin(const Start& start);
+    void settle(const Start& start);
     void announceStart();
     void giveUpStart();
     void startLater();
 
     void addEvent(const Records& records, Common::Timestamp time, const QString& name);
 
-    void renew();
-    void endHandOver();
+    void prepareNext();
+    void renew(const Destinations& destinations);
+    bool isPostponed(const Start& next);
+    void renewStreams();
+    void endWaiting();
+    void goOver();
+    void drop(const Records& records);
 
     void onFailure(const boost::shared_ptr<Record>& record);
     QString backlog() const;
@@ -88,23 +106,26 @@ private:
 
     /// One for each format; none: no recording takes frames.
     Records m_records;
-    /// The one before, while the next recording takes over the cameras.
-    Records m_former;
-    /// Until all is written.
+    /// The next recording, until it has a frame.
+    Records m_next;
+    /// Until all is written, or until the next recording has begun on a drive that is back.
     std::map<CameraKey, CameraHandle> m_cameras;
     std::map<CameraKey, boost::shared_ptr<FrameRelay>> m_relays;
     WriteOut m_writeOut;
-    bool m_isInMemory = false;
     int m_eventCount = 0;
+    /// Since the start, or since the next recording was made.
     QElapsedTimer m_sinceStart;
-    /// Since the next recording was offered the cameras.
-    QElapsedTimer m_handOver;
+    /// Of the next recording, until they have answered.
+    Destinations m_asked;
+    QElapsedTimer m_sinceAsked;
     /// Since the next recording couldn't begin; invalid when it could.
     QElapsedTimer m_refused;
-    /// Runs as long as the recording.
+    /// That has ended the recording. The next one begins when it is back.
+    bool m_isDriveAway = false;
+    /// Runs as long as the recording, or as it is to go on.
     QTimer m_tick;
     struct FrameCounts;
-    std::unique_ptr<FrameCounts> m_frameCounts;
+    std::unique_ptr<FrameCounts> m_frameCounts, m_nextCounts;
 };
 
 } // namespace Ostrel

@@ -43,7 +43,8 @@ void WriteOut::add(const Recording& recording) {
             [this, stopped = boost::weak_ptr<Record>(record)] { onFinished(stopped.lock()); },
             Qt::QueuedConnection);
     // Some have finished before they came here.
-    giveBackWritten();
+    QMetaObject::invokeMethod(
+        &m_tick, [this] { giveBackWritten(); }, Qt::QueuedConnection);
 }
 
 void WriteOut::holdBack(const Records& records) {

@@ -30,7 +30,7 @@ public:
     /// The user waits for it and for all that were added before, sees how far they are, and can give them up.
     /// `backlog` tells why frames are still to be written.
     void addLast(const Records& stopped, const QString& backlog);
-    bool isEmpty() const { return m_recordings.empty(); }
+    bool isAwaited() const { return m_tick.isActive(); }
     /// Drops what isn't written yet.
     void giveUp();
 

@@ -72,7 +72,6 @@ bool U3VStream::start() {
     const auto technology = U3VRegister::read<std::uint64_t>(*m_port, TechnologyRegisters);
     m_registers = U3VRegister::read<std::uint64_t>(*m_port, technology + StreamRegisters);
     set(StreamControl, 0);
-    m_device->resetStream();
     readClock();
     agreeOnTransfers();
 
@@ -121,8 +120,7 @@ void U3VStream::readClock() {
     } catch (const GenICam_3_1::RefusedException&) {
         // The first picture tells it.
     }
-    constexpr double nanoseconds = 1e9;
-    m_clock = CameraClock(nanoseconds, ticks, Common::Timestamp(std::int64_t(m_services.hostTime())));
+    m_clock.compare(ticks, Common::Timestamp(std::int64_t(m_services.hostTime())));
 }
 
 /// How much comes in one go: the camera has the last word.

@@ -3,6 +3,10 @@
 #include "tests/application/engine/recording/recording_test.h"
 #include "tests/application/engine/recording/series_camera.h"
 
+#include <algorithm>
+#include <iterator>
+#include <thread>
+
 using namespace Ostrel;
 using testing::ElementsAre;
 
@@ -52,41 +56,32 @@ TEST(FrameRelay, WhoBeginsAnywhereCanShowEachPicture) {
     }
 }
 
-TEST(FrameRelay, ASuccessorBeginsWithAPictureThatCanBeShown) {
-    for (const bool isH264 : {false, true}) {
-        Relayed camera({"", isH264 ? 5u : 0u});
-        Notes first, second;
-        camera.relay.addFrameListener(&first);
-        camera.deliverUntil(2);
-        camera.relay.gatherSuccessors();
-        camera.relay.addFrameListener(&second);
-        camera.deliverUntil(3);
-        camera.relay.letThemSucceed();
-        EXPECT_FALSE(camera.relay.isSucceeded());
-        camera.deliverUntil(6);
-        EXPECT_TRUE(camera.relay.isSucceeded());
-        EXPECT_EQ(first.shown(), SeriesCamera::range(0, isH264 ? 5 : 3));
-        EXPECT_EQ(second.shown(), SeriesCamera::range(isH264 ? 5 : 3, 6));
+TEST(FrameRelay, WhoTakesOverFromAnotherLosesNoFrameAndHasNoneTwice) {
+    Relayed relayed({"plain", 0});
+    std::vector<Notes> parts(100);
+    relayed.relay.addFrameListener(&parts.front());
+    std::thread camera([&relayed] { relayed.deliverUntil(200'000); });
+    for (std::size_t i = 1; i < parts.size(); ++i) {
+        const auto held = relayed.relay.holdFrames();
+        relayed.relay.addFrameListener(&parts[i]);
+        relayed.relay.removeFrameListener(&parts[i - 1]);
     }
+    camera.join();
+    std::vector<std::uint64_t> shown;
+    for (const Notes& part : parts)
+        std::ranges::copy(part.shown(), std::back_inserter(shown));
+    EXPECT_EQ(shown, SeriesCamera::range(0, 200'000));
 }
 
 TEST(FrameRelay, FollowsTheCamerasAcquisition) {
     Relayed camera({"", 5});
-    Notes first, second;
-    camera.relay.addFrameListener(&first);
+    Notes notes;
+    camera.relay.addFrameListener(&notes);
     camera.deliverUntil(2);
     const auto former = std::exchange(camera.source, boost::make_shared<FakeFrameSource>());
     camera.relay.follow(camera.source);
     EXPECT_TRUE(former->receivers.empty());
     camera.next = 5;
     camera.deliverUntil(7);
-
-    // The camera may be away, or wait for its trigger.
-    camera.relay.gatherSuccessors();
-    camera.relay.addFrameListener(&second);
-    camera.relay.letThemSucceed();
-    camera.relay.endSuccession();
-    camera.deliverUntil(8);
-    EXPECT_THAT(first.shown(), ElementsAre(0, 1, 5, 6));
-    EXPECT_THAT(second.shown(), ElementsAre(7));
+    EXPECT_THAT(notes.shown(), ElementsAre(0, 1, 5, 6));
 }

@@ -1,3 +1,4 @@
+#include "application/engine/configuration_file.h"
 #include "application/engine/recording/destination_check.h"
 #include "common/system/raise.h"
 #include "tests/application/engine/operations_test.h"
@@ -5,6 +6,7 @@
 #include "tests/raised_text.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
 #include <QSet>
 #include <QThread>
@@ -260,17 +262,26 @@ TEST_F(RecordingControl, WarnsOfCompressionThatMemoryCannotUse) {
     }
 }
 
-TEST_F(RecordingControl, MemoryThatCantBeWrittenIsOpenedForReview) {
-    changeRecordSettings([](auto& record) {
+TEST_F(RecordingControl, MemoryThatIsWrittenNowhereIsOpenedForReview) {
+    changeRecordSettings([this](auto& record) {
         record.UseMemoryRecording = true;
         record.MemoryOnRecordStop = Application::RecordSettings::WriteToDisk;
+        record.FileSinkSettings += format(formatName);
+        record.FileSinkSettings.back().destination += "/other";
     });
-    fakeExportFilter.results["writeFrame"] = 0;
-    startRecording(30);
-    operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
-    EXPECT_EQ(recordings->activeRecordingKey(), MEMORY_RECORDING_KEY);
-    EXPECT_TRUE(application->isReviewPerspective());
+    for (const std::string refusing : {"/other/", "/"}) {
+        fakeExportFilter.onCall = [refusing](const std::string& call) {
+            if (call.rfind("writeFrame", 0) == 0 && call.find(refusing) != std::string::npos)
+                Common::raiseUnlogged("It takes no such pictures.");
+        };
+        const bool isNowhere = refusing == "/";
+        startRecording(30);
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+        EXPECT_EQ(recordings->activeRecordingKey() == MEMORY_RECORDING_KEY, isNowhere);
+        EXPECT_EQ(application->isReviewPerspective(), isNowhere);
+        EXPECT_EQ(application.messages().contains("The recording's frames stay in memory."), isNowhere);
+    }
 }
 
 TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
@@ -305,6 +316,14 @@ TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
         EXPECT_TRUE(operations->isAcquiring(3));
         EXPECT_THAT(application.messages(), Not(IsEmpty()));
     };
+    // Some formats make their files at once.
+    fakeExportFilter.onCall = [this](const std::string& call) {
+        if (call.rfind("createInstances", 0) != 0)
+            return;
+        for (QDirIterator formats(folder.path(), {formatName}, QDir::Dirs, QDirIterator::Subdirectories);
+             formats.hasNext();)
+            EXPECT_TRUE(QFile(formats.next() + "/early.fake").open(QFile::WriteOnly));
+    };
     for (const bool cleansUp : {false, true}) {
         person->agrees = cleansUp;
         operations->startRecording();
@@ -312,15 +331,19 @@ TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
         // The one from the first time.
         EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
         EXPECT_EQ(application.messages().last(),
-                  "Recording was aborted because at least one camera could not start acquisition. "
-                  "Cam 5: Unable to start streaming: No link.");
+                  "Cam 5: Unable to start streaming: No link. "
+                  "Recording was aborted because at least one camera could not start acquisition.");
     }
     EXPECT_THAT(recordedFolders, IsEmpty());
-    // In memory there is no folder, and nothing to ask.
-    person->asked.clear();
-    changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
-    operations->startRecording();
-    EXPECT_THAT(person->asked, IsEmpty());
+    // Without files there is nothing to ask.
+    fakeExportFilter.onCall = nullptr;
+    for (const bool isInMemory : {false, true}) {
+        person->asked.clear();
+        changeRecordSettings([&](auto& record) { record.UseMemoryRecording = isInMemory; });
+        operations->startRecording();
+        EXPECT_THAT(person->asked, IsEmpty());
+        EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
+    }
 }
 
 TEST_F(RecordingControl, WithoutAFrameNothingIsLeft) {
@@ -386,6 +409,56 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     }
 }
 
+TEST_F(RecordingControl, TheNextOneBeginsWithItsFirstFrame) {
+    changeRecordSettings([](auto& record) {
+        record.RecordDurationSeconds = 1;
+        record.AutoRestartRecording = true;
+    });
+    const auto trigger = [] {
+        FakeCamera& camera = driver(3);
+        camera.awaitFetching();
+        const std::lock_guard lock(camera.mutex);
+        camera.answers = {{1, ++camera.nextValue}};
+        camera.isStopped = true;
+        camera.changed.notify_all();
+    };
+    const auto folders = [this] { return QDir(folder.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot); };
+    const auto record = [&, this] {
+        const std::size_t before = recorded(0).size();
+        trigger();
+        EXPECT_TRUE(waitFor([&] { return recorded(0).size() > before; }));
+    };
+    struct {
+        const char* then;
+        std::function<void()> act;
+        int recorded;
+    } const cases[] = {
+        {"it is stopped", [] {}, 1},
+        {"a frame comes", [&] { record(); }, 2},
+        {"it is paused", [&] { operations->togglePause({3}), trigger(), QThread::msleep(50); }, 1},
+        {"none comes for long",
+         [&] {
+             EXPECT_TRUE(waitFor(
+                 [&, now = folders()] { return folders().size() == now.size() && folders() != now; }));
+         },
+         1}};
+    driver(3).period = driver(5).period = std::chrono::microseconds(0);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.then);
+        const auto before = folders();
+        operations->startRecording();
+        record();
+        EXPECT_TRUE(waitFor([&] { return folders().size() == before.size() + 2; }));
+        c.act();
+        operations->addEvent();
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitFor([&] { return folders().size() == before.size() + c.recorded; }));
+        EXPECT_FALSE(recordings->activeRecordingKey().isEmpty());
+    }
+    EXPECT_THAT(application.messages(), Not(Contains("Nothing has been recorded.")));
+}
+
 TEST_F(RecordingControl, GoesOnUntilTheNextCanBegin) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;
@@ -401,6 +474,72 @@ TEST_F(RecordingControl, GoesOnUntilTheNextCanBegin) {
     fakeExportFilter.results.clear();
     EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 1; }));
     EXPECT_TRUE(operations->isRecording(0));
+}
+
+TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
+    const QString other = folder.path() + "/other";
+    changeRecordSettings([&](auto& record) {
+        record.RecordDurationSeconds = 1;
+        record.AutoRestartRecording = true;
+        record.FileSinkSettings += format(formatName);
+        record.FileSinkSettings.back().destination = other;
+    });
+    const auto unplug = [&] {
+        EXPECT_TRUE(QFile::rename(other, other + ".away"));
+        EXPECT_TRUE(QFile(other).open(QFile::WriteOnly));
+    };
+    const auto plugIn = [&] { EXPECT_TRUE(QFile::remove(other) && QFile::rename(other + ".away", other)); };
+    const auto await = [this](const char* message) {
+        EXPECT_TRUE(waitFor([&] { return application.messages().join('\n').contains(message); }));
+    };
+    operations->startRecording();
+    recordFrames(1);
+    unplug();
+    await("Unable to start recording");
+    EXPECT_THAT(recordedFolders, IsEmpty()) << "it is in time for the next recording";
+    plugIn();
+    EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 2; }));
+
+    // It goes while it is written to.
+    std::atomic<bool> isGone = false;
+    fakeExportFilter.onCall = [&](const std::string& call) {
+        if (isGone && call.rfind("writeFrame", 0) == 0 && call.find("/other/") != std::string::npos)
+            Common::raiseUnlogged("Input/output error.");
+    };
+    unplug();
+    isGone = true;
+    await("Input/output error.");
+    EXPECT_TRUE(awaitEnd());
+    isGone = false;
+    EXPECT_FALSE(application->isReviewPerspective());
+    plugIn();
+    EXPECT_TRUE(waitFor([this] { return operations->isRecording(5); }));
+    recordFrames(1);
+
+    // Whoever turns to the review has ended it.
+    unplug();
+    isGone = true;
+    EXPECT_TRUE(awaitEnd());
+    isGone = false;
+    application->setPerspective(Application::ReviewPerspective, false);
+    QTest::qWait(200);
+    plugIn();
+    application->setPerspective(Application::RecordPerspective, false);
+    QTest::qWait(1500);
+    EXPECT_FALSE(operations->isRecording(0));
+}
+
+TEST_F(RecordingControl, NothingGoesIntoTheMountFolderOfADriveThatIsGone) {
+    operations->startRecording();
+    recordFrames(1);
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    const QString key = "Drives" + folder.path();
+    EXPECT_FALSE(ConfigurationFile().value(key).toString().isEmpty());
+    ConfigurationFile().setValue(key, folder.path());
+    operations->startRecording();
+    EXPECT_FALSE(operations->isRecording(0));
+    EXPECT_THAT(application.messages().last().toStdString(), HasSubstr("isn't there. Connect it, or choose"));
 }
 
 TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
@@ -440,7 +579,9 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
         EXPECT_TRUE(awaitEnd());
         EXPECT_EQ(recordedFolders.size(), 1);
         EXPECT_THAT(application.messages(),
-                    Contains("The drive of the record folder \"" + other.path() + "\" doesn't answer."));
+                    Contains("Unable to start recording for format 'fake export filter'. The drive of \"" +
+                             other.path() +
+                             "\" doesn't answer. Check its cable or network, or choose another folder."));
     }
 
     // It is back, and goes while it is written to.
