@@ -179,19 +179,19 @@ std::optional<Common::Timestamp> OperationManager::recordingStart() const {
 }
 
 bool OperationManager::recordingSupportsEventMarkers() const {
-    const auto& formats = m_impl->recording.openFormats();
+    const auto& formats = m_impl->recording.formats().open();
     return !formats.isEmpty() && formats.front()->supportsEventMarkers();
 }
 
 boost::shared_ptr<FileSink> OperationManager::recordFileSink(const QString& format) const {
-    const auto& formats = m_impl->recording.openFormats();
+    const auto& formats = m_impl->recording.formats().open();
     const auto found =
         std::ranges::find_if(formats, [&](const auto& open) { return open->format() == format; });
     return found == formats.end() ? nullptr : *found;
 }
 
 void OperationManager::clearRecordFileSinks() {
-    m_impl->recording.closeFormats();
+    m_impl->recording.formats().close();
 }
 
 // Review
