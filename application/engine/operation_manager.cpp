@@ -174,6 +174,10 @@ int OperationManager::eventCount() const {
     return m_impl->recording.eventCount();
 }
 
+std::optional<Common::Timestamp> OperationManager::recordingStart() const {
+    return m_impl->recording.startTime();
+}
+
 bool OperationManager::recordingSupportsEventMarkers() const {
     const auto& formats = m_impl->recording.formats().open();
     return !formats.isEmpty() && formats.front()->supportsEventMarkers();

@@ -504,12 +504,12 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
             m_impl->openRecording.open(recording);
         }
         m_impl->activate(key);
+        settle(openingOfRecording);
         return true;
     } catch (const GivenUp&) {
         // Without a limit only the user does that.
     } catch (...) {
-        announce(Common::Log::Error, Common::currentExceptionText());
-        emit sigOpeningFailed();
+        announce(Common::Log::Error, Common::currentExceptionText(), openingOfRecording);
     }
     m_impl->close();
     return false;

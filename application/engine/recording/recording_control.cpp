@@ -244,6 +244,10 @@ void RecordingControl::giveCameras(const Records& from, const Records& to) {
     }
 }
 
+std::optional<Common::Timestamp> RecordingControl::startTime() const {
+    return m_records.empty() ? std::nullopt : std::optional(m_records.front()->startTime());
+}
+
 void RecordingControl::announceStart() {
     m_eventCount = 0;
     // Before it is attached, for only then do those cameras deliver every frame that were live already.

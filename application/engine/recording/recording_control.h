@@ -44,6 +44,8 @@ public:
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
     int eventCount() const { return m_eventCount; }
+    /// None while no recording takes frames.
+    std::optional<Common::Timestamp> startTime() const;
 
     /// Other formats may have been chosen.
     void followSettings();
