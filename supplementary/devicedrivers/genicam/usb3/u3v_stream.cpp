@@ -291,9 +291,11 @@ bool U3VStream::stop() {
 bool U3VStream::hasRoom() const {
     // Other cameras need some of the system's memory for transfers, too.
     constexpr std::uint64_t mostBytes = 128 << 20;
-    const bool isFull = m_nextStep == 0 && (int(m_inFlight.size()) > std::max(m_settings.transferLimit, 0) ||
-                                            m_bytesInFlight >= std::max(mostBytes, 2 * m_blockSize));
-    return m_isReceiving && !m_isStopping && !m_isStalled && !m_isSystemFull && !isFull;
+    // Before a start has ended, nobody knows how large the pictures are.
+    if (!m_isReceiving || m_isStopping || m_isStalled || m_isSystemFull)
+        return false;
+    return m_nextStep != 0 || (int(m_inFlight.size()) <= std::max(m_settings.transferLimit, 0) &&
+                               m_bytesInFlight < std::max(mostBytes, 2 * m_blockSize));
 }
 
 void U3VStream::queueTransfers() {
