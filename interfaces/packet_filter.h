@@ -13,8 +13,8 @@
 /// that allocated it, and goes with its last connection.
 ///
 /// The service is `FilterDriver/netfilter` beside the program, without arguments. It takes the listening
-/// socket as systemd hands it over: `LISTEN_FDS=1`, descriptor 3. It needs `CAP_NET_RAW`, and ends when
-/// nobody has been connected for ten seconds.
+/// socket as systemd hands it over: `LISTEN_FDS=1`, its own process in `LISTEN_PID`, descriptor 3. It needs
+/// `CAP_NET_RAW`, and ends when nobody has been connected for ten seconds.
 namespace PacketFilter {
 
 inline constexpr char socketPath[] = "/run/ostrel/netfilter";
@@ -63,8 +63,8 @@ inline constexpr std::uint32_t mebibytesOfUser = 1024;
 inline constexpr std::uint32_t connectionsOfUser = 256;
 
 #pragma pack(push, 1)
-/// The instance's name follows, of `nameLength` bytes. Addresses in network order. Source port 0: any;
-/// destination port 0: all of the caller's user.
+/// The instance's name follows, of `nameLength` bytes. Addresses in network order. Source port 0: any. A
+/// destination port of 0 is refused.
 struct FilterEntry {
     std::uint32_t sourceAddress;
     std::uint32_t destinationAddress;

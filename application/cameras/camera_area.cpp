@@ -43,6 +43,8 @@ CameraArea::CameraArea(VideoArea* pictures) : m_impl(new Impl(pictures)) {
     setWidget(content);
     setWidgetResizable(true);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    // When it came, all buttons would move away from under the mouse.
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     m_impl->updateGroups();
 }
 

@@ -76,7 +76,6 @@ CameraDriverWidget::CameraDriverWidget(const CameraHandle& camera) : m_impl(new 
     m_impl->name->setText(camera->name());
     m_impl->name->setToolTip("Name of the camera");
     connect(m_impl->name, &QLineEdit::editingFinished, this, [this] { m_impl->rename(); });
-    m_impl->configure->setToolTip("Show camera configuration");
     m_impl->configure->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     connect(m_impl->configure, &QPushButton::clicked, this, [this] { m_impl->configureDriver(); });
     m_impl->notes->setToolTip("Show driver's release notes");
@@ -140,7 +139,10 @@ void CameraDriverWidget::Impl::configureDriver() {
 
 void CameraDriverWidget::Impl::updateButtons() {
     // A driver with a page of its own is configured there.
-    configure->setEnabled(!isConfiguring && !camera->embedDialog(false) &&
+    const bool hasPage = camera->embedDialog(false);
+    configure->setToolTip(hasPage ? "This camera's settings are on the tab \"Control\""
+                                  : "Show camera configuration");
+    configure->setEnabled(!isConfiguring && !hasPage &&
                           !theApplication->operationManager()->isRecording(camera->key()));
 }
 

@@ -178,7 +178,7 @@ void CameraWidget::Impl::refresh() {
     if ((state.isRecording() || state.isLive()) && camera->isSilent())
         toolTip += ", but no frames come";
     else if (camera->isLeftOut())
-        toolTip += ", but its images have changed and don't fit";
+        toolTip += ", but left out: the size or format of its frames has changed";
     infoBar->setToolTip(CommonQt::plainToolTip(toolTip));
 }
 

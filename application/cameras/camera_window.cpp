@@ -178,8 +178,9 @@ void CameraWindow::Impl::onFrameReady() {
         return;
     if (!showFrame(frame->frame(), false))
         return;
+    // All windows count from the same moment.
     if (!recordingStart)
-        recordingStart = frame->frame()->getTimestamp();
+        recordingStart = operations->recordingStart().value_or(frame->frame()->getTimestamp());
     displayRate.countFrame();
     constexpr int refreshInterval = 500;
     if (!sinceRefresh.isValid() || sinceRefresh.hasExpired(refreshInterval))
@@ -316,10 +317,6 @@ void CameraWindow::onStopOperation(Operation operation, CameraKey camera) {
             m_impl->recordingStart = m_impl->recording->start;
     }
     m_impl->updateBars();
-}
-
-void CameraWindow::onHotkey(const QKeyEvent& event) {
-    m_impl->onKeyPressEvent(event);
 }
 
 void CameraWindow::Impl::startExport() {

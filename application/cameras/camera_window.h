@@ -37,6 +37,9 @@ public:
     /// Without forgetting what was shown; `resetView` scrolls to the origin.
     void clearDisplay(bool resetView);
 
+    /// Asks for it, for this picture or for all in the video window.
+    void chooseBackgroundColor(bool forAll);
+
     /// Another recording is open for review; empty: none.
     void setActiveRecording(const RecordingKey& recording);
 
@@ -48,7 +51,6 @@ public:
 
     void onStartOperation(Operation operation, CameraKey camera);
     void onStopOperation(Operation operation, CameraKey camera);
-    void onHotkey(const QKeyEvent& event);
 
     // CameraDisplay
 

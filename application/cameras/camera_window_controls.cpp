@@ -13,11 +13,12 @@
 #include <QColorDialog>
 #include <QCoreApplication>
 #include <QMenu>
+#include <QMouseEvent>
 #include <QVBoxLayout>
 
 #include <cmath>
 
-// What stands around a camera's picture: bars, menus and keys.
+// What stands around a camera's picture: bars and menus.
 
 namespace Ostrel {
 
@@ -286,7 +287,8 @@ std::optional<std::uint64_t> CameraWindow::Impl::enterFrameNumber() const {
 void CameraWindow::Impl::showSettingsMenu() {
     auto* menu = new CameraSettingsMenu(*view);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    connect(menu, &CameraSettingsMenu::sigBackgroundColor, &window, [this] { chooseBackgroundColor(false); });
+    connect(menu, &CameraSettingsMenu::sigBackgroundColor, &window,
+            [this] { window.chooseBackgroundColor(false); });
     connect(menu, &CameraSettingsMenu::sigApplyToAll, &window, [this] {
         for (CameraView* other : allViews())
             other->setSettings(view->settings());
@@ -311,58 +313,15 @@ std::vector<CameraView*> CameraWindow::Impl::allViews() const {
     return views;
 }
 
-void CameraWindow::Impl::chooseBackgroundColor(bool forAll) {
-    auto* dialog = new QColorDialog(view->settings().backgroundColor, &window);
+void CameraWindow::chooseBackgroundColor(bool forAll) {
+    auto* dialog = new QColorDialog(view().settings().backgroundColor, this);
     dialog->setWindowTitle("Select Image Viewer Background Color");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
-    connect(dialog, &QColorDialog::colorSelected, &window, [this, forAll](const QColor& color) {
-        for (CameraView* changed : forAll ? allViews() : std::vector<CameraView*>{view})
+    connect(dialog, &QColorDialog::colorSelected, this, [this, forAll](const QColor& color) {
+        for (CameraView* changed : forAll ? m_impl->allViews() : std::vector<CameraView*>{&view()})
             changed->set(&CameraViewSettings::backgroundColor, color);
     });
     dialog->open();
-}
-
-void CameraWindow::Impl::onKeyPressEvent(const QKeyEvent& event) {
-    const bool isControl = event.modifiers().testFlag(Qt::ControlModifier);
-    const bool isControlAlone = event.modifiers() == Qt::ControlModifier;
-    const CameraKey fullScreenCamera = cameras.fullScreenCamera();
-    switch (event.key()) {
-    case Qt::Key_Plus:
-        if (isControl && !event.modifiers().testFlag(Qt::AltModifier))
-            view->zoomIn();
-        break;
-    case Qt::Key_Minus:
-        if (isControl && !event.modifiers().testFlag(Qt::AltModifier))
-            view->zoomOut();
-        break;
-    case Qt::Key_N:
-        if (isControlAlone)
-            view->resetZoom();
-        break;
-    case Qt::Key_U:
-        if (isControlAlone)
-            view->set(&CameraViewSettings::cursorMode, unsigned(CameraViewSettings::Scroll));
-        break;
-    case Qt::Key_I:
-        if (isControlAlone)
-            view->set(&CameraViewSettings::cursorMode, unsigned(CameraViewSettings::ZoomSelect));
-        break;
-    case Qt::Key_B:
-        // All windows hear the key: one asks for all.
-        if (const auto views = allViews(); isControlAlone && !views.empty() && views.front() == view)
-            chooseBackgroundColor(true);
-        break;
-    case Qt::Key_Escape:
-        if (fullScreenCamera == 0)
-            view->set(&CameraViewSettings::statusBars, true);
-        else if (fullScreenCamera == key)
-            // After all windows have heard the key.
-            QMetaObject::invokeMethod(
-                &cameras, [&cameras = cameras] { cameras.setFullScreen(0); }, Qt::QueuedConnection);
-        break;
-    default:
-        break;
-    }
 }
 
 } // namespace Ostrel

@@ -13,7 +13,6 @@
 #include "application/widgets/window_cameras.h"
 
 #include <QElapsedTimer>
-#include <QKeyEvent>
 #include <QTimer>
 
 namespace Ostrel {
@@ -106,9 +105,6 @@ struct CameraWindow::Impl {
     std::optional<std::uint64_t> enterFrameNumber() const;
     void showSettingsMenu();
     void showActionsMenu();
-    void onKeyPressEvent(const QKeyEvent& event);
-    /// Of this window, or of all in the video window.
-    void chooseBackgroundColor(bool forAll);
     std::vector<CameraView*> allViews() const;
 
     /// Ends before what its thread uses goes.

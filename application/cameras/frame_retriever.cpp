@@ -10,7 +10,7 @@ namespace Ostrel {
 namespace {
 
 /// The pictures follow the time line at once, if their drive does.
-constexpr std::chrono::milliseconds usualTime(100);
+constexpr std::chrono::milliseconds usualTime(50);
 
 std::future<Common::FrameHandle> read(CameraKey key, Common::Timestamp time) {
     CameraHandle camera;

@@ -12,6 +12,7 @@
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/window_cameras.h"
+#include "application/widgets/window_keys.h"
 #include "common/system/raise.h"
 
 #include <QPainter>
@@ -45,6 +46,8 @@ struct VideoArea::Impl {
     // The pictures
 
     void applySettings();
+    /// They change all of them.
+    void addPictureKeys();
 
     /// Makes the windows of the perspective's cameras, and takes away those of others.
     void onCameraMapChanged();
@@ -67,6 +70,7 @@ VideoArea::VideoArea(WindowCameras* cameras) : m_impl(new Impl(*this, *cameras))
     HelpFilter::addHelp(this, "Video Viewer");
     setToolTip("Video Area");
     setAttribute(Qt::WA_OpaquePaintEvent);
+    m_impl->addPictureKeys();
     if (theApplication->isInitialized())
         m_impl->onCameraMapChanged();
 }
@@ -152,9 +156,35 @@ void VideoArea::Impl::applySettings() {
         cameraWindow->view().set(&CameraViewSettings::autoFit, fit);
 }
 
-void VideoArea::onHotkey(const QKeyEvent& event) {
+void VideoArea::Impl::addPictureKeys() {
+    const auto add = [this](const QString& keys, auto change) {
+        onKeys(keys, &area, &area, [this, change] {
+            for (const auto& [key, cameraWindow] : cameraWindows)
+                change(cameraWindow->view());
+        });
+    };
+    add("Ctrl+Plus", [](CameraView& view) { view.zoomIn(); });
+    add("Ctrl+Minus", [](CameraView& view) { view.zoomOut(); });
+    add("Ctrl+N", [](CameraView& view) { view.resetZoom(); });
+    add("Ctrl+U", [](CameraView& view) {
+        view.set(&CameraViewSettings::cursorMode, unsigned(CameraViewSettings::Scroll));
+    });
+    add("Ctrl+I", [](CameraView& view) {
+        view.set(&CameraViewSettings::cursorMode, unsigned(CameraViewSettings::ZoomSelect));
+    });
+    onKeys("Ctrl+B", &area, &area, [this] {
+        if (!cameraWindows.empty())
+            cameraWindows.begin()->second->chooseBackgroundColor(true);
+    });
+}
+
+void VideoArea::onEscape() {
+    if (m_impl->cameras.fullScreenCamera() != 0) {
+        m_impl->cameras.setFullScreen(0);
+        return;
+    }
     for (const auto& [key, cameraWindow] : m_impl->cameraWindows)
-        cameraWindow->onHotkey(event);
+        cameraWindow->view().set(&CameraViewSettings::statusBars, true);
 }
 
 void VideoArea::Impl::onCameraMapChanged() {

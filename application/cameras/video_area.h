@@ -8,8 +8,6 @@
 #include <map>
 #include <memory>
 
-class QKeyEvent;
-
 namespace Ostrel {
 
 class CameraWindow;
@@ -34,8 +32,8 @@ public:
 
     /// In pixels, between the pictures and around them; negative: the usual one.
     void setWindowSpacing(int spacing);
-    /// A key pressed anywhere in the window.
-    void onHotkey(const QKeyEvent& event);
+    /// Pressed anywhere in the window: ends the full screen, else brings all bars back.
+    void onEscape();
 
     // The time of the recording's frames that are shown
 

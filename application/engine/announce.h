@@ -4,8 +4,18 @@
 
 namespace Ostrel {
 
-/// Logs the message with the calling line and shows it to the user. From any thread.
+/// What a message is about, so that it can be taken back: a camera's key, or the constant.
+using Matter = std::uint64_t;
+constexpr Matter openingOfRecording = ~Matter(0);
+
+// From any thread.
+
+/// Logs the message with the calling line and shows it to the user.
 void announce(Common::Log::Level level, const std::string& message,
               std::source_location where = std::source_location::current());
+void announce(Common::Log::Level level, const std::string& message, Matter matter,
+              std::source_location where = std::source_location::current());
+/// The matter is in order again: the windows take back what they say of it.
+void settle(Matter matter);
 
 } // namespace Ostrel

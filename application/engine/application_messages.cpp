@@ -11,8 +11,8 @@ thread_local QString reportedError;
 
 } // namespace
 
-void Application::logMessage(Status status, const QString& text) {
-    emit sigMessageLogged(status, text);
+void Application::logMessage(Status status, const QString& text, quint64 matter) {
+    emit sigMessageLogged(status, text, matter);
     {
         const std::lock_guard lock(m_impl->statusMutex);
         if (status <= m_impl->status)

@@ -15,7 +15,9 @@
 #include <cstdio>
 #include <mutex>
 #include <thread>
-#include <utility>
+#include <tuple>
+
+#include <sys/stat.h>
 
 namespace Ostrel {
 
@@ -48,6 +50,17 @@ Values read(const QString& path) {
     return values;
 }
 
+/// Each store makes a new file. None: there is none that can be read.
+using Version = std::optional<std::tuple<ino_t, off_t, time_t, long>>;
+
+Version versionOf(const QString& path) {
+    QFile file(path);
+    struct stat status;
+    if (!QFileInfo(path).isFile() || !file.open(QFile::ReadOnly) || ::fstat(file.handle(), &status) != 0)
+        return {};
+    return std::tuple(status.st_ino, status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
+}
+
 /// One that can't be read may hold what nobody here knows of.
 void keepUnreadable(const QString& path) {
     if (!QFileInfo(path).isFile() || QFile(path).open(QFile::ReadOnly))
@@ -74,8 +87,8 @@ bool hasAll(const QString& path, int values) {
     return line.endsWith('\n') && count == values;
 }
 
-/// Whoever reads the file, after a power cut too, finds the old one or the new one.
-bool replace(const QString& link, const Values& values) {
+/// Whoever reads the file, after a power cut too, finds the old one or the new one. None: it has failed.
+Version replace(const QString& link, const Values& values) {
     // Some keep the file elsewhere, and only a link to it here.
     const QString target = QFileInfo(link).canonicalFilePath(), path = target.isEmpty() ? link : target;
     QDir().mkpath(QFileInfo(path).path());
@@ -95,13 +108,15 @@ bool replace(const QString& link, const Values& values) {
             file.setValue(value.key(), value.value());
         file.sync();
         if (file.status() != QSettings::NoError)
-            return false;
+            return {};
         stored = file.allKeys().size();
     }
+    // Before another computer can put its own there.
+    const Version version = versionOf(next);
     if (hasAll(next, stored) && std::rename(QFile::encodeName(next), QFile::encodeName(path)) == 0)
-        return true;
+        return version;
     QFile::remove(next);
-    return false;
+    return {};
 }
 
 /// What the file holds, or will in a moment, and the thread that writes it.
@@ -115,7 +130,9 @@ public:
     Values values() {
         const QString path = Application::configurationFilePath();
         const std::lock_guard lock(m_mutex);
-        readOnce(path);
+        // As soon as it is there.
+        if (const Version found = m_version ? Version() : versionOf(path))
+            take(found, read(path));
         return m_values;
     }
 
@@ -125,8 +142,7 @@ public:
         m_path = path;
         for (const auto& change : changes)
             apply(change, m_values);
-        if (!m_isRead)
-            m_early.insert(m_early.end(), changes.begin(), changes.end());
+        m_unstored.insert(m_unstored.end(), changes.begin(), changes.end());
         ++m_changed;
         m_wake.notify_all();
     }
@@ -135,8 +151,8 @@ public:
         wait();
         const std::lock_guard lock(m_mutex);
         m_values.clear();
-        m_early.clear();
-        m_isRead = false;
+        m_unstored.clear();
+        m_version.reset();
     }
 
     void wait() {
@@ -167,14 +183,12 @@ private:
         m_thread.join();
     }
 
-    /// What has changed before it was there counts more. Called with the mutex held.
-    void readOnce(const QString& path) {
-        if (m_isRead || !QFileInfo(path).isFile() || !QFile(path).open(QFile::ReadOnly))
-            return;
-        m_values = read(path);
-        for (const auto& change : std::exchange(m_early, {}))
+    /// What has changed here counts more than what the file says. Called with the mutex held.
+    void take(const Version& version, const Values& stored) {
+        m_version = version;
+        m_values = stored;
+        for (const auto& change : m_unstored)
             apply(change, m_values);
-        m_isRead = true;
     }
 
     void run() {
@@ -186,12 +200,21 @@ private:
                 return;
             // A hand on a mouse wheel makes many small changes.
             m_wake.wait_for(lock, std::chrono::milliseconds(200), [this] { return m_waiting > 0; });
-            const std::uint64_t last = m_changed;
             const QString path = m_path;
-            readOnce(path);
+            const Version known = m_version;
+            lock.unlock();
+            // Another computer with the same home folder may have stored something.
+            const Version found = versionOf(path);
+            const Values others = found && found != known ? read(path) : Values();
+            lock.lock();
+            if (found && found != known)
+                take(found, others);
+            const std::uint64_t last = m_changed;
+            const auto count = std::ptrdiff_t(m_unstored.size());
             const Values values = m_values;
             lock.unlock();
-            const bool isStored = replace(path, values);
+            const Version stored = replace(path, values);
+            const bool isStored = stored.has_value();
             if (!isStored && !hasFailed)
                 announce(Common::Log::Error,
                          "The settings could not be saved to \"" + path.toStdString() +
@@ -201,8 +224,8 @@ private:
             m_tried = last;
             if (isStored) {
                 m_stored = last;
-                m_isRead = true;
-                m_early.clear();
+                m_version = stored;
+                m_unstored.erase(m_unstored.begin(), m_unstored.begin() + count);
             }
             m_done.notify_all();
         }
@@ -214,9 +237,9 @@ private:
     // Guarded by `m_mutex`.
     QString m_path;
     Values m_values;
-    bool m_isRead = false;
-    /// What has changed before the file was there: removed values must not come back with it.
-    std::vector<ConfigurationFile::Change> m_early;
+    /// Of the file that was read or written last.
+    Version m_version;
+    std::vector<ConfigurationFile::Change> m_unstored;
     // Changes are counted: all, those that the thread has tried to store, and those on the drive.
     std::uint64_t m_changed = 0;
     std::uint64_t m_tried = 0;

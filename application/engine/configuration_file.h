@@ -12,9 +12,10 @@ namespace Ostrel {
 
 /// A visit to the configuration file, or to one group in it. It sees what was stored last, by
 /// whomever. What it changes is there for all others when the visit ends, and reaches the drive
-/// a moment later, on a thread of its own: nobody waits for the drive. Nothing else writes the
-/// file: it is read once, as soon as it is there, for a home folder may be away for a moment. For
-/// all threads; when storing fails, the user is told once.
+/// a moment later, on a thread of its own: nobody waits for the drive. The file is read as soon as
+/// it is there, for a home folder may be away for a moment, and again before a change is stored if
+/// another computer has written it meanwhile. For all threads; when storing fails, the user is told
+/// once.
 class ConfigurationFile {
 public:
     explicit ConfigurationFile(const QString& group = {});

@@ -174,20 +174,24 @@ int OperationManager::eventCount() const {
     return m_impl->recording.eventCount();
 }
 
+std::optional<Common::Timestamp> OperationManager::recordingStart() const {
+    return m_impl->recording.startTime();
+}
+
 bool OperationManager::recordingSupportsEventMarkers() const {
-    const auto& formats = m_impl->recording.openFormats();
+    const auto& formats = m_impl->recording.formats().open();
     return !formats.isEmpty() && formats.front()->supportsEventMarkers();
 }
 
 boost::shared_ptr<FileSink> OperationManager::recordFileSink(const QString& format) const {
-    const auto& formats = m_impl->recording.openFormats();
+    const auto& formats = m_impl->recording.formats().open();
     const auto found =
         std::ranges::find_if(formats, [&](const auto& open) { return open->format() == format; });
     return found == formats.end() ? nullptr : *found;
 }
 
 void OperationManager::clearRecordFileSinks() {
-    m_impl->recording.closeFormats();
+    m_impl->recording.formats().close();
 }
 
 // Review

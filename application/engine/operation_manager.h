@@ -61,6 +61,8 @@ public:
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
     int eventCount() const;
+    /// Of the recording that takes frames.
+    std::optional<Common::Timestamp> recordingStart() const;
     bool recordingSupportsEventMarkers() const;
     /// One of the chosen formats, opened for its settings, or none. It records nothing.
     boost::shared_ptr<FileSink> recordFileSink(const QString& format) const;

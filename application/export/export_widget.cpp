@@ -4,6 +4,7 @@
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/recording/destination_check.h"
 #include "application/export/export_conversion_widget.h"
 #include "application/export/export_folder.h"
 #include "application/export/export_format_options.h"
@@ -301,6 +302,8 @@ void ExportWidget::Impl::start() {
 
 void ExportWidget::Impl::prepareFolder() const {
     awaitDrive("Opening the destination folder", [path = folder->path()] {
+        if (const std::string problem = DestinationCheck::driveProblem(path); !problem.empty())
+            Common::raise(problem);
         const std::string name = "The destination folder \"" + path.toStdString() + '"';
         if (!QDir().mkpath(path))
             Common::raise(name + " can't be created.");

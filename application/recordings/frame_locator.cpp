@@ -12,10 +12,11 @@
 
 namespace Ostrel {
 
-FrameLocator::FrameLocator() : m_impl(new Impl(*this)) {
+FrameLocator::FrameLocator(QWidget* window) : m_impl(new Impl(*this)) {
     if (const qlonglong time = ConfigurationFile("FrameLocator").value("Time").toLongLong())
         m_impl->current = Common::Timestamp(time);
     m_impl->build();
+    m_impl->addWindowKeys(window);
 }
 
 FrameLocator::~FrameLocator() {
@@ -99,10 +100,6 @@ QString FrameLocator::Impl::durationText(const TimeRange& shown) const {
         Common::TimeSpan(shown.start, shown.stop).toString(unsigned(digits), false).c_str());
 }
 
-void FrameLocator::onHotkey(const QKeyEvent& event) {
-    m_impl->onKeyPressEvent(event);
-}
-
 void FrameLocator::updateTimeLabels() {
     m_impl->updateLabels();
 }
@@ -112,7 +109,8 @@ void FrameLocator::Impl::updateLabels() {
         return time ? timeText(*time) : QString(none);
     };
     startLabel->setValue(text(locator.rangeStart(), "[No start time]"), Qt::ElideLeft);
-    currentLabel->setValue(text(current, "[No current time]"), Qt::ElideLeft);
+    // Before a recording is open, the time is the last one's.
+    currentLabel->setValue(text(range ? current : boost::none, "[No current time]"), Qt::ElideLeft);
     stopLabel->setValue(text(locator.rangeStop(), "[No stop time]"), Qt::ElideLeft);
 }
 

@@ -16,8 +16,9 @@ class FrameLocator : public QWidget {
     Q_OBJECT
 
 public:
-    /// The first recording opens at the time at which the last program was left.
-    FrameLocator();
+    /// The first recording opens at the time at which the last program was left. The window is where
+    /// its keys are heard.
+    explicit FrameLocator(QWidget* window);
     ~FrameLocator() override;
 
     void connectSignals();
@@ -45,8 +46,8 @@ public:
     void addEvent();
     /// Forgets all times, for another perspective.
     void reset();
-    /// A key pressed anywhere in the window.
-    void onHotkey(const QKeyEvent& event);
+    /// Left or right, pressed anywhere in the window: a step in time, with Shift a selection.
+    void onArrowKey(const QKeyEvent& event);
     /// Their format has changed.
     void updateTimeLabels();
 

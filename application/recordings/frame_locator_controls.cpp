@@ -7,6 +7,7 @@
 #include "application/recordings/time_line.h"
 #include "application/widgets/named_icon.h"
 #include "application/widgets/status_bar_label.h"
+#include "application/widgets/window_keys.h"
 
 #include <QCoreApplication>
 #include <QGridLayout>
@@ -36,11 +37,11 @@ void FrameLocator::Impl::build() {
         created->setStyleSheet("QPushButton:flat { border: none; }");
         return created;
     };
-    panBack = panButton("backward.ico", "Pan back in time (Ctrl+Alt+Left)", [this] {
+    panBack = panButton("backward.ico", "Pan back in time", [this] {
         const TimeRange shown = range->pannedBack(whole());
         show(shown, shown.start);
     });
-    panForward = panButton("forward.ico", "Pan forward in time (Ctrl+Alt+Right)", [this] {
+    panForward = panButton("forward.ico", "Pan forward in time", [this] {
         const TimeRange shown = range->pannedForward(whole());
         show(shown, shown.start);
     });
@@ -56,11 +57,11 @@ void FrameLocator::Impl::build() {
         return created;
     };
     const auto isShiftHeld = [] { return QGuiApplication::keyboardModifiers().testFlag(Qt::ShiftModifier); };
-    zoomIn = gridButton("zoom_in.ico", "Zoom in (Ctrl+Alt+Plus)",
-                        [this] { show(range->zoomedIn(whole(), *current), *current); });
-    zoomOut = gridButton("zoom_out.ico", "Zoom out (Ctrl+Alt+Minus)",
+    zoomIn =
+        gridButton("zoom_in.ico", "Zoom in", [this] { show(range->zoomedIn(whole(), *current), *current); });
+    zoomOut = gridButton("zoom_out.ico", "Zoom out",
                          [this] { show(range->zoomedOut(whole(), *current), *current); });
-    zoomNone = gridButton("zoom_none.ico", "No zoom (Ctrl+Alt+N)", [this] { show(whole(), *current); });
+    zoomNone = gridButton("zoom_none.ico", "No zoom", [this] { show(whole(), *current); });
     setTime = gridButton("set_time.ico", "Set the time", [this] {
         enterTime("Enter time", *current,
                   [this](Common::Timestamp time) { locator.setCurrentTime(time, true); });
@@ -76,14 +77,13 @@ void FrameLocator::Impl::build() {
         });
     });
     addEvent = gridButton("add_event.ico", "Add event marker (Ctrl+E)", [this] { locator.addEvent(); });
-    removeEvent =
-        gridButton("remove_event.ico", "Remove event marker (Ctrl+D)", [this] { removeCurrentEvent(); });
+    removeEvent = gridButton("remove_event.ico", "Remove event marker", [this] { removeCurrentEvent(); });
     editEvent = gridButton("edit_event.ico", "Edit event marker", [this] { editCurrentEvent(); });
-    previousEvent = gridButton("last_event.ico", "Previous event (Ctrl+Left, Hold Shift to Select)",
+    previousEvent = gridButton("last_event.ico", "Previous event",
                                [this, isShiftHeld] { stepToEvent(false, isShiftHeld()); });
-    nextEvent = gridButton("next_event.ico", "Next event (Ctrl+Right, Hold Shift to Select)",
-                           [this, isShiftHeld] { stepToEvent(true, isShiftHeld()); });
-    clearSelection = gridButton("clear_selection.ico", "Clear the selected recording (Ctrl+H)", [this] {
+    nextEvent =
+        gridButton("next_event.ico", "Next event", [this, isShiftHeld] { stepToEvent(true, isShiftHeld()); });
+    clearSelection = gridButton("clear_selection.ico", "Clear the selected recording", [this] {
         locator.clearSelection();
         anchor = *current;
     });
@@ -210,66 +210,58 @@ void FrameLocator::Impl::showEntered(const TimeRange& entered) {
 
 // Keys
 
-void FrameLocator::Impl::onKeyPressEvent(const QKeyEvent& event) {
-    if (!range || !current || !timeLine->isEnabled())
-        return;
-    const bool isForward = event.key() == Qt::Key_Right || event.key() == Qt::Key_End;
-    // The plus sign may need Shift, or be one of the number pad's.
-    Qt::KeyboardModifiers modifiers = event.modifiers() & ~Qt::KeypadModifier;
-    if (event.key() == Qt::Key_Plus)
-        modifiers &= ~Qt::ShiftModifier;
-    const bool isShift = modifiers.testFlag(Qt::ShiftModifier);
-    const bool isControl = modifiers == Qt::ControlModifier;
-    const bool isControlAlt = modifiers == (Qt::ControlModifier | Qt::AltModifier);
+bool FrameLocator::Impl::isMovable() const {
+    return range && current && timeLine->isEnabled();
+}
 
-    // Clicks that do nothing while the button is disabled.
-    const std::tuple<int, bool, QPushButton*> buttons[] = {
-        {Qt::Key_Left, isControlAlt, panBack},  {Qt::Key_Right, isControlAlt, panForward},
-        {Qt::Key_Plus, isControlAlt, zoomIn},   {Qt::Key_Minus, isControlAlt, zoomOut},
-        {Qt::Key_N, isControlAlt, zoomNone},    {Qt::Key_D, isControl, removeEvent},
-        {Qt::Key_H, isControl, clearSelection},
+void FrameLocator::Impl::addWindowKeys(QWidget* window) {
+    const std::pair<const char*, QPushButton*> buttons[] = {
+        {"Ctrl+Alt+Left", panBack},  {"Ctrl+Alt+Right", panForward}, {"Ctrl+Alt+Plus", zoomIn},
+        {"Ctrl+Alt+Minus", zoomOut}, {"Ctrl+Alt+N", zoomNone},       {"Ctrl+D", removeEvent},
+        {"Ctrl+H", clearSelection},
     };
-    for (const auto& [key, applies, button] : buttons)
-        if (event.key() == key && applies) {
-            button->click();
-            return;
-        }
+    for (const auto& [keys, button] : buttons)
+        addKeys(keys, window, button);
+    addKeys("Ctrl+Left", window, previousEvent, ", Hold Shift to Select");
+    addKeys("Ctrl+Right", window, nextEvent, ", Hold Shift to Select");
+    onKeys("Ctrl+Shift+Left", window, &locator, [this] { previousEvent->click(); });
+    onKeys("Ctrl+Shift+Right", window, &locator, [this] { nextEvent->click(); });
 
-    switch (event.key()) {
-    case Qt::Key_Left:
-    case Qt::Key_Right:
-        if ((modifiers & ~Qt::ShiftModifier) == Qt::ControlModifier) {
-            stepToEvent(isForward, isShift);
-        } else if ((modifiers & ~Qt::ShiftModifier) == Qt::NoModifier) {
-            const auto step = std::int64_t(theApplication->reviewSettings().StepInterval *
-                                           Common::Timestamp::ticksPerSecond / 1000);
-            const Common::Timestamp time = isForward ? *current + step : *current - step;
-            if (isShift && isIdle())
-                select({anchor, time}, true);
-            else
-                locator.setCurrentTime(time, true);
-        }
-        break;
-    case Qt::Key_Home:
-    case Qt::Key_End:
-        if (isControl) {
-            locator.setCurrentTime(isForward ? range->stop : range->start, true);
-        } else if (isControlAlt && isIdle()) {
-            const TimeRange shown = range->turnedTo(whole(), isForward ? whole().stop : whole().start);
-            show(shown, shown.start);
-        }
-        break;
-    case Qt::Key_PageUp:
-    case Qt::Key_PageDown:
-        if (isControl) {
-            const std::int64_t step = range->length() / 20;
-            const bool isUp = event.key() == Qt::Key_PageUp;
-            locator.setCurrentTime(range->clamped(isUp ? *current + step : *current - step), true);
-        }
-        break;
-    default:
-        break;
-    }
+    const auto add = [&](const char* keys, auto action) {
+        onKeys(keys, window, &locator, [this, action] {
+            if (isMovable())
+                action();
+        });
+    };
+    add("Ctrl+Home", [this] { locator.setCurrentTime(range->start, true); });
+    add("Ctrl+End", [this] { locator.setCurrentTime(range->stop, true); });
+    const auto stepBy = [this](int part) {
+        locator.setCurrentTime(range->clamped(*current + range->length() / part), true);
+    };
+    add("Ctrl+PgUp", [stepBy] { stepBy(20); });
+    add("Ctrl+PgDown", [stepBy] { stepBy(-20); });
+    const auto turnTo = [this](Common::Timestamp time) {
+        if (!isIdle())
+            return;
+        const TimeRange shown = range->turnedTo(whole(), time);
+        show(shown, shown.start);
+    };
+    add("Ctrl+Alt+Home", [this, turnTo] { turnTo(whole().start); });
+    add("Ctrl+Alt+End", [this, turnTo] { turnTo(whole().stop); });
+}
+
+void FrameLocator::onArrowKey(const QKeyEvent& event) {
+    const Qt::KeyboardModifiers modifiers = event.modifiers() & ~Qt::KeypadModifier;
+    const bool selects = modifiers == Qt::ShiftModifier;
+    if (!m_impl->isMovable() || (modifiers != Qt::NoModifier && !selects))
+        return;
+    const auto step = std::int64_t(theApplication->reviewSettings().StepInterval *
+                                   Common::Timestamp::ticksPerSecond / 1000);
+    const Common::Timestamp time = *m_impl->current + (event.key() == Qt::Key_Right ? step : -step);
+    if (selects && m_impl->isIdle())
+        m_impl->select({m_impl->anchor, time}, true);
+    else
+        setCurrentTime(time, true);
 }
 
 } // namespace Ostrel

@@ -67,6 +67,7 @@ struct FrameLocator::Impl {
     QPushButton* clearSelection = nullptr;
 
     void build();
+    void addWindowKeys(QWidget* window);
     void updateButtons();
     void updateLabels();
     void updateLines();
@@ -95,7 +96,8 @@ struct FrameLocator::Impl {
     void showEntered(const TimeRange& entered);
 
     void openRecording(const RecordingKey& key);
-    void onKeyPressEvent(const QKeyEvent& event);
+    /// There is a time line that the user may move.
+    bool isMovable() const;
 };
 
 } // namespace Ostrel

@@ -30,10 +30,17 @@ bool ask(const QString& question) {
     return Questions::instance().ask(QCoreApplication::applicationName(), question, false);
 }
 
+QString questionFor(const RecordingKey& recording) {
+    return "Are you absolutely sure that you want to delete recording \"" +
+           recordings().recordingName(recording) + "\"?";
+}
+
 /// Where no recording was found.
 QString searchedFolders() {
-    const Application::Settings settings = theApplication->settings();
     QStringList lines{"No recordings in the following directories:"};
+    if (const int filter = recordings().reviewFilterIndex(); filter >= 0)
+        return (lines << recordings().reviewDirectoryPath(filter)).join('\n');
+    const Application::Settings settings = theApplication->settings();
     for (const FileSink::Settings& format : settings.Record.FileSinkSettings)
         if (settings.Review.RecordDirs.value(format.destination, true))
             lines += format.destination;
@@ -200,8 +207,7 @@ void RecordingsWidget::Impl::onDeleteClicked() {
     const RecordingKeySet selected = table->selectedKeys();
     if (selected.empty() || (selected.size() == 1 && !recordings().containsRecording(*selected.begin())))
         return;
-    if (ask(selected.size() == 1 ? "Are you absolutely sure that you want to delete recording \"" +
-                                       recordings().recordingName(*selected.begin()) + "\"?"
+    if (ask(selected.size() == 1 ? questionFor(*selected.begin())
                                  : "Are you absolutely sure you want to delete the selected recordings?"))
         recordings().deleteRecordings(selected);
 }
@@ -210,9 +216,11 @@ void RecordingsWidget::Impl::onDeleteClicked() {
 void RecordingsWidget::Impl::onDeleteAllClicked() {
     const RecordingKeySet listed = table->keys();
     const bool isFiltered = recordings().reviewFilterIndex() >= 0;
-    if (ask(isFiltered ? QString("Are you absolutely sure that you want to delete all %1 listed recordings?")
-                             .arg(listed.size())
-                       : "Are you absolutely sure that you want to delete all recordings?"))
+    if (ask(isFiltered && listed.size() == 1 ? questionFor(*listed.begin())
+            : isFiltered
+                ? QString("Are you absolutely sure that you want to delete all %1 listed recordings?")
+                      .arg(listed.size())
+                : "Are you absolutely sure that you want to delete all recordings?"))
         recordings().deleteRecordings(listed);
 }
 

@@ -13,9 +13,9 @@
 #include "application/shell/window_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "application/widgets/window_keys.h"
 
 #include <QHBoxLayout>
-#include <QKeyEvent>
 #include <QStackedWidget>
 
 namespace Ostrel {
@@ -56,7 +56,7 @@ struct BottomPane::Impl {
     void updateRecordState();
     void onStartOperation(Operation operation);
     void onStopOperation(Operation operation);
-    void onKeyPressEvent(const QKeyEvent& event);
+    void addEvent();
 };
 
 BottomPane::BottomPane(VideoWindow* window) : m_impl(new Impl(*this, *window)) {
@@ -78,6 +78,7 @@ BottomPane::BottomPane(VideoWindow* window) : m_impl(new Impl(*this, *window)) {
 
     connect(m_impl->recordPage, &RecordPage::sigAddEvent, this,
             [] { run([](OperationManager& operations) { operations.addEvent(); }); });
+    onKeys("Ctrl+E", window, this, [this] { m_impl->addEvent(); });
     m_impl->showPerspective();
 }
 
@@ -90,8 +91,10 @@ QWidget* BottomPane::Impl::buildButtons() {
     layout->setAlignment(Qt::AlignCenter);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
-    const auto add = [&](const QString& icon, const QString& toolTip, bool checkable, auto clicked) {
+    const auto add = [&](const QString& icon, const QString& toolTip, const QString& keys, bool checkable,
+                         auto clicked) {
         auto* button = new PellixButton(icon, toolTip, 126, checkable);
+        addKeys(keys, &window, button);
         connect(button, &QPushButton::clicked, &pane, [this, clicked] {
             clicked();
             pane.updateControls();
@@ -99,16 +102,16 @@ QWidget* BottomPane::Impl::buildButtons() {
         layout->addWidget(button);
         return button;
     };
-    record = add("record.ico", "Record Selected Cameras (Ctrl+R)", false,
+    record = add("record.ico", "Record Selected Cameras", "Ctrl+R", false,
                  [] { run([](OperationManager& operations) { operations.startRecording(); }); });
-    pause = add("pause.ico", "Pause/Resume (Ctrl+T)", true, [] {
+    pause = add("pause.ico", "Pause/Resume", "Ctrl+T", true, [] {
         run([](OperationManager& operations) {
             operations.togglePause(Displays::instance().selectedCameras());
         });
     });
-    review = add("review.ico", "Review (Ctrl+P)", false,
+    review = add("review.ico", "Review", "Ctrl+P", false,
                  [] { run([](OperationManager& operations) { operations.startReview(true); }); });
-    stop = add("stop.ico", "Stop (Ctrl+S)", false,
+    stop = add("stop.ico", "Stop", "Ctrl+S", false,
                [] { run([](OperationManager& operations) { operations.stop(false); }); });
     return box;
 }
@@ -144,10 +147,6 @@ void BottomPane::connectSignals() {
     connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this,
                            [this] { m_impl->showPerspective(); });
     frameLocator()->connectSignals();
-    connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this, [this](const QKeyEvent* event) {
-        frameLocator()->onHotkey(*event);
-        m_impl->onKeyPressEvent(*event);
-    });
 }
 
 void BottomPane::disconnectSignals() {
@@ -223,17 +222,7 @@ void BottomPane::Impl::onStopOperation(Operation operation) {
     pane.updateControls();
 }
 
-void BottomPane::Impl::onKeyPressEvent(const QKeyEvent& event) {
-    if (event.modifiers() != Qt::ControlModifier)
-        return;
-    const std::pair<int, PellixButton*> buttons[] = {
-        {Qt::Key_R, record}, {Qt::Key_T, pause}, {Qt::Key_P, review}, {Qt::Key_S, stop}};
-    // A disabled one does nothing.
-    for (const auto& [key, button] : buttons)
-        if (event.key() == key)
-            button->click();
-    if (event.key() != Qt::Key_E)
-        return;
+void BottomPane::Impl::addEvent() {
     if (theApplication->isReviewPerspective())
         reviewPage->frameLocator()->addEvent();
     else if (recordPage->canAddEvent())

@@ -9,6 +9,7 @@
 #include <QHelpEngineCore>
 #include <QHelpLink>
 #include <QProcess>
+#include <QStandardPaths>
 #include <QWhatsThis>
 
 #include <algorithm>
@@ -24,6 +25,21 @@ constexpr int viewerTimeout = 30000;
 void logForDevelopers(const QString& text) {
     if (const auto log = Common::Log::instance(); log && log->debugEnabled())
         Common::report(Common::Log::Information, text.toStdString());
+}
+
+/// The viewer works with a copy of the collection, which knows the pages by their place at that time: it
+/// would be empty once the program's folder has moved.
+void removeOutdatedCopy(const QString& collectionFile) {
+    const QString copy = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/Ostrel/" +
+                         QFileInfo(collectionFile).fileName();
+    if (!QFileInfo::exists(copy))
+        return;
+    const auto pages = [](const QString& file) {
+        QHelpEngineCore engine(file);
+        return engine.documentationFileName(engine.registeredDocumentations().value(0));
+    };
+    if (pages(copy) != pages(collectionFile))
+        QFile::remove(copy);
 }
 
 } // namespace
@@ -75,6 +91,7 @@ void HelpViewer::startHelpViewer() {
     if (!QFileInfo::exists(viewer))
         Common::raise(Common::text("The on-line help viewer \"", viewer.toStdString(),
                                    "\" is missing. Please re-install the Pellix software."));
+    removeOutdatedCopy(m_helpCollectionFile);
     m_helpProcess = std::make_unique<QProcess>();
     m_helpProcess->start(viewer, {"-collectionFile", m_helpCollectionFile, "-enableRemoteControl"});
     if (!m_helpProcess->waitForStarted(viewerTimeout))

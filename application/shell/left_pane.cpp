@@ -18,13 +18,13 @@
 #include "application/widgets/help_filter.h"
 #include "application/widgets/named_icon.h"
 #include "application/widgets/tool_bar.h"
+#include "application/widgets/window_keys.h"
 #include "common/system/raise.h"
 
 #include <QActionGroup>
 #include <QButtonGroup>
 #include <QCoreApplication>
 #include <QHBoxLayout>
-#include <QKeyEvent>
 #include <QMenu>
 #include <QPushButton>
 #include <QStackedWidget>
@@ -74,7 +74,6 @@ struct LeftPane::Impl {
     void onOperation();
     void onPerspectiveChanged();
     void setPerspective(Application::Perspective perspective);
-    void onKeyPressEvent(const QKeyEvent& event);
 
     void addDisplayWindow();
     void addCamera();
@@ -110,13 +109,14 @@ void LeftPane::Impl::buildPerspectives() {
     layout->setSpacing(0);
     auto* group = new QButtonGroup(&pane);
     const auto add = [&](const QString& text, const QString& icon, const QString& toolTip,
-                         Application::Perspective perspective) {
+                         const QString& keys, Application::Perspective perspective) {
         auto* button = new QPushButton(namedIcon(icon), text);
         QFont font = pane.font();
         font.setPointSize(16);
         button->setFont(font);
         button->setIconSize({24, 24});
         button->setToolTip(toolTip);
+        addKeys(keys, &window, button);
         button->setCheckable(true);
         button->setChecked(theApplication->perspective() == perspective);
         connect(button, &QPushButton::clicked, &pane, [this, perspective] { setPerspective(perspective); });
@@ -124,9 +124,9 @@ void LeftPane::Impl::buildPerspectives() {
         layout->addWidget(button);
         return button;
     };
-    record = add("Record", "record.ico", "Display record perspective (Ctrl+Alt+R)",
+    record = add("Record", "record.ico", "Display record perspective", "Ctrl+Alt+R",
                  Application::RecordPerspective);
-    review = add("Review", "review.ico", "Display review perspective (Ctrl+Alt+P)",
+    review = add("Review", "review.ico", "Display review perspective", "Ctrl+Alt+P",
                  Application::ReviewPerspective);
 }
 
@@ -195,8 +195,6 @@ void LeftPane::connectSignals() {
     connections += connect(operations, &OperationManager::sigRefreshLeftPaneButtons, this, onOperation);
     connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this,
                            [this] { m_impl->onPerspectiveChanged(); });
-    connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this,
-                           [this](QKeyEvent* event) { m_impl->onKeyPressEvent(*event); });
     m_impl->cameraArea->connectSignals();
     if (m_impl->exportPage)
         m_impl->exportPage->connectSignals();
@@ -290,16 +288,6 @@ void LeftPane::Impl::setPerspective(Application::Perspective perspective) {
     refreshButtons();
     // The user may have kept the recording in memory, and with it the perspective.
     (theApplication->isRecordPerspective() ? record : review)->setChecked(true);
-}
-
-void LeftPane::Impl::onKeyPressEvent(const QKeyEvent& event) {
-    constexpr Qt::KeyboardModifiers needed = Qt::ControlModifier | Qt::AltModifier;
-    if ((event.modifiers() & needed) != needed)
-        return;
-    if (event.key() == Qt::Key_R && record && record->isEnabled())
-        setPerspective(Application::RecordPerspective);
-    if (event.key() == Qt::Key_P && review && review->isEnabled())
-        setPerspective(Application::ReviewPerspective);
 }
 
 void LeftPane::Impl::addDisplayWindow() {

@@ -29,7 +29,7 @@ constexpr Page pages[] = {
         .text =
             "Ostrel records and reviews video from industrial cameras: USB3 Vision and GigE Vision cameras "
             "that comply with GenICam, network cameras and webcams.<br>"
-            "This overview helps you to get started. You can try everything out beside it.",
+            "This overview helps you to get started. You can try everything out while this overview is open.",
         .animation = "welcome",
         .textHeight = 130,
         .ground = "background-color: white",
@@ -79,9 +79,9 @@ constexpr Page pages[] = {
     },
     {
         .title = "Help",
-        .text =
-            "Click <img src=\":/images/icons/help.ico\"> at the top right, then anything in the program: the "
-            "help opens and tells about it.",
+        .text = "Click <img src=\":/images/icons/help.ico\"> at the top right, behind this window, then "
+                "anything in "
+                "the program: the help opens at the page about it.",
         .animation = "help",
     },
     {
@@ -89,7 +89,7 @@ constexpr Page pages[] = {
         .text = "<p align=center><img src=\":/images/icons/check.png\" align=center></p>"
                 "<br>You are ready to record from USB3 Vision, GigE Vision and network cameras.<br><br>"
                 "This overview is shown again by <img src=\":/images/icons/overview_wizard.ico\"> at the top "
-                "right of the program.<br><br>"
+                "right, behind this window.<br><br>"
                 "Questions and comments are welcome: <a href=\"https://www.%1/support\">www.%1/support</a>, "
                 "<a href=\"mailto:support@%1\">support@%1</a>",
         .textHeight = 380,

@@ -165,9 +165,9 @@ void RecordPage::sampleDrive() {
             const int directory = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
             const std::uint64_t largestFile = Common::File::largestSize(directory);
             ::close(directory);
-            return error
-                       ? DriveSample()
-                       : DriveSample{Common::Timestamp::now(), drive.capacity, drive.available, largestFile};
+            return error ? DriveSample()
+                         : DriveSample{RemainingTime::Clock::now(), drive.capacity, drive.available,
+                                       largestFile};
         });
     }
     // A busy network drive takes longer: then the answer counts a second later.

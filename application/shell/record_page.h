@@ -49,7 +49,7 @@ private:
     void sampleDrive();
 
     struct DriveSample {
-        Common::Timestamp time;
+        RemainingTime::Clock::time_point time;
         std::uint64_t capacity = 0, available = 0, largestFile = 0;
     };
 

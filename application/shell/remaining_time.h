@@ -1,8 +1,7 @@
 #pragma once
 
-#include "common/system/timestamp.h"
-
 #include <algorithm>
+#include <chrono>
 #include <limits>
 #include <optional>
 
@@ -12,18 +11,21 @@ namespace Ostrel {
 /// up since the recording began.
 class RemainingTime {
 public:
+    /// The computer's own may be set while a recording runs.
+    using Clock = std::chrono::steady_clock;
+
     /// A new recording.
     void begin() { m_consumed = m_seconds = 0; }
 
     /// Of the space that is available, and of the largest file, the recording leaves so much free.
-    void addSample(std::uint64_t available, std::uint64_t keptFree, Common::Timestamp now,
+    void addSample(std::uint64_t available, std::uint64_t keptFree, Clock::time_point now,
                    std::uint64_t largestFile = std::numeric_limits<std::int64_t>::max()) {
         available -= std::min(available, keptFree);
         m_largestFile = double(largestFile - std::min(largestFile, keptFree));
-        if (m_time != Common::Timestamp() && now > m_time) {
+        if (m_time != Clock::time_point() && now > m_time) {
             // It grows when another program makes room.
             m_consumed += double(m_available) - double(available);
-            m_seconds += double(now - m_time) / Common::Timestamp::ticksPerSecond;
+            m_seconds += std::chrono::duration<double>(now - m_time).count();
         }
         m_available = available;
         m_time = now;
@@ -40,7 +42,7 @@ public:
 private:
     std::uint64_t m_available = 0;
     double m_largestFile = 0;
-    Common::Timestamp m_time;
+    Clock::time_point m_time;
     double m_consumed = 0;
     double m_seconds = 0;
 };

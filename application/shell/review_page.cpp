@@ -23,7 +23,7 @@ ReviewPage::ReviewPage(VideoWindow* window)
       m_recordings(new RecordingComboBox),
       m_filter(new FilterRecordingsComboBox),
       m_toolBar(new ToolBar(16)),
-      m_frameLocator(new FrameLocator) {
+      m_frameLocator(new FrameLocator(window)) {
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     m_delete = m_toolBar->add("Delete", "clear.ico", "Delete the selected recording", this,
                               [this] { deleteRecording(); });

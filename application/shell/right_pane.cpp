@@ -16,11 +16,11 @@
 #include "application/shell/window_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
+#include "application/widgets/window_keys.h"
 #include "common/common_qt/log_viewer.h"
 
 #include <QActionGroup>
 #include <QCoreApplication>
-#include <QKeyEvent>
 #include <QStackedWidget>
 #include <QVBoxLayout>
 #include <QWhatsThis>
@@ -59,7 +59,6 @@ struct RightPane::Impl {
     void onRecordingsClicked();
     void onBenchmarkClicked();
     void onOperation();
-    void onKeyPressEvent(const QKeyEvent& event);
 };
 
 RightPane::RightPane(VideoWindow* window) : m_impl(new Impl(*this, *window)) {
@@ -81,21 +80,23 @@ void RightPane::Impl::buildToolBar() {
     const QString program = QCoreApplication::applicationName();
     toolBar = new StatusToolBar;
     auto* shownPage = new QActionGroup(&pane);
-    const auto addPage = [&](const QString& text, const QString& icon, const QString& toolTip, auto show) {
+    const auto addPage = [&](const QString& text, const QString& icon, const QString& toolTip,
+                             const QString& keys, auto show) {
         QAction* action = toolBar->add(text, icon, toolTip, &pane, show);
+        addKeys(keys, &window, action);
         action->setCheckable(true);
         shownPage->addAction(action);
         return action;
     };
     showVideo =
-        addPage("Windows", "video_window.ico", "Video windows (Ctrl+W)", [this] { pane.setPage(Video); });
-    showSettings = addPage("Settings", "config.ico", "Application settings (Ctrl+A)",
+        addPage("Windows", "video_window.ico", "Video windows", "Ctrl+W", [this] { pane.setPage(Video); });
+    showSettings = addPage("Settings", "config.ico", "Application settings", "Ctrl+A",
                            [this] { pane.setPage(ApplicationSettings); });
-    showLog = addPage("View log", "log.ico", "View log (Ctrl+L)", [this] { pane.setPage(Log); });
+    showLog = addPage("View log", "log.ico", "View log", "Ctrl+L", [this] { pane.setPage(Log); });
     toolBar->setStatusAction(showLog);
     showBenchmark =
-        addPage("Benchmark", "benchmark.ico", "Benchmark Drives (Ctrl+M)", [this] { onBenchmarkClicked(); });
-    showRecordings = addPage("Recordings", "recordings.ico", "View recordings (Ctrl+J)",
+        addPage("Benchmark", "benchmark.ico", "Benchmark Drives", "Ctrl+M", [this] { onBenchmarkClicked(); });
+    showRecordings = addPage("Recordings", "recordings.ico", "View recordings", "Ctrl+J",
                              [this] { onRecordingsClicked(); });
     toolBar->addStretch();
     toolBar->add("What's This?", "help.ico",
@@ -125,10 +126,6 @@ void RightPane::connectSignals() {
     const OperationManager* operations = theApplication->operationManager();
     connections += connect(operations, &OperationManager::sigStartOperation, this, onOperation);
     connections += connect(operations, &OperationManager::sigStopOperation, this, onOperation);
-    connections += connect(&m_impl->window, &VideoWindow::sigHotkeys, this, [this](QKeyEvent* event) {
-        m_impl->videoArea->onHotkey(*event);
-        m_impl->onKeyPressEvent(*event);
-    });
     m_impl->videoArea->connectSignals();
 }
 
@@ -264,20 +261,6 @@ VideoArea* RightPane::videoArea() const {
 
 SettingsViewer* RightPane::settingsViewer() const {
     return m_impl->settingsViewer;
-}
-
-void RightPane::Impl::onKeyPressEvent(const QKeyEvent& event) {
-    if (event.modifiers() != Qt::ControlModifier || !toolBar)
-        return;
-    const std::pair<int, QAction*> keys[] = {{Qt::Key_A, showSettings},
-                                             {Qt::Key_J, showRecordings},
-                                             {Qt::Key_L, showLog},
-                                             {Qt::Key_M, showBenchmark},
-                                             {Qt::Key_W, showVideo}};
-    for (const auto& [key, action] : keys)
-        // A disabled action could still be triggered.
-        if (event.key() == key && action->isEnabled())
-            action->trigger();
 }
 
 } // namespace Ostrel

@@ -5,12 +5,12 @@
 
 #include <QCryptographicHash>
 #include <QDataStream>
-#include <QDir>
 #include <QFile>
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QMessageBox>
 #include <QPointer>
+#include <QStandardPaths>
 #include <QThread>
 
 #include <cerrno>
@@ -23,10 +23,12 @@ namespace Ostrel {
 
 namespace {
 
-/// Names the program that uses this configuration folder.
-QString serverName() {
+/// The socket of the program that uses this configuration folder. In the user's own folder, which nobody
+/// cleans and where no other user can be first.
+QString serverPath() {
     const QByteArray folder = Application::directory(Application::Config).toUtf8();
-    return "ostrel-" + QCryptographicHash::hash(folder, QCryptographicHash::Sha256).toHex().left(16);
+    return QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/ostrel-" +
+           QCryptographicHash::hash(folder, QCryptographicHash::Sha256).toHex().left(16);
 }
 
 } // namespace
@@ -71,16 +73,15 @@ bool SingleApplication::isRunning() {
 bool SingleApplication::Impl::takeLock() {
     // Beside the server's own file: other computers may have the same home.
     if (lock < 0)
-        lock = ::open(QFile::encodeName(QDir::tempPath() + '/' + serverName() + ".lock"),
-                      O_RDONLY | O_CREAT | O_CLOEXEC, 0600);
+        lock = ::open(QFile::encodeName(serverPath() + ".lock"), O_RDONLY | O_CREAT | O_CLOEXEC, 0600);
     // Where nothing can be locked, nobody is kept out.
     return ::flock(lock, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
 void SingleApplication::Impl::listen(SingleApplication& application) {
     server.setSocketOptions(QLocalServer::UserAccessOption);
-    QLocalServer::removeServer(serverName());
-    if (!server.listen(serverName())) {
+    QLocalServer::removeServer(serverPath());
+    if (!server.listen(serverPath())) {
         announce(Common::Log::Warning, "A second start of the program won't bring its window to the front: " +
                                            server.errorString().toStdString());
         return;
@@ -108,7 +109,7 @@ void SingleApplication::Impl::listen(SingleApplication& application) {
 
 bool SingleApplication::sendMessage(const QString& message, int timeout) {
     QLocalSocket socket;
-    socket.connectToServer(serverName());
+    socket.connectToServer(serverPath());
     if (!socket.waitForConnected(timeout))
         return false;
     QDataStream stream(&socket);

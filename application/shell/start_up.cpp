@@ -24,13 +24,18 @@
 #include <QDeadlineTimer>
 #include <QFontInfo>
 #include <QLocale>
+#include <QSocketNotifier>
 #include <QStyle>
 #include <QThread>
 
+#include <cerrno>
 #include <clocale>
+#include <csignal>
 #include <cstdlib>
 
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 namespace Ostrel {
 
@@ -40,6 +45,20 @@ void raisePriority() {
     // Refused without the right to it.
     constexpr int high = -10;
     setpriority(PRIO_PROCESS, 0, high);
+}
+
+/// On Wayland itself no program can place its windows or bring them to the front. Whoever has chosen
+/// otherwise gets that, and so do the programs that this one starts.
+std::unique_ptr<SingleApplication> createApplication(int& argc, char** argv) {
+    std::vector<const char*> preferred;
+    for (const auto& [variable, value] :
+         {std::pair("QT_QPA_PLATFORM", "xcb;wayland"), {"GDK_BACKEND", "x11,wayland"}})
+        if (!qEnvironmentVariableIsSet(variable) && qputenv(variable, value))
+            preferred.push_back(variable);
+    auto application = std::make_unique<SingleApplication>(argc, argv);
+    for (const char* variable : preferred)
+        qunsetenv(variable);
+    return application;
 }
 
 /// False when another process runs the program; its window is in front now.
@@ -70,8 +89,9 @@ public:
     }
 };
 
-/// Without its screen, a program that ends in the midst of everything: Qt calls `exit`. Nothing is taken
-/// apart then, as threads still use it. What is being recorded and stored gets its proper end.
+/// A program that ends in the midst of everything, as its screen is gone or the system wants it to: `exit` is
+/// called. Nothing is taken apart then, as threads still use it. What is being recorded and stored gets its
+/// proper end.
 void finishAtExit() {
     if (!theApplication)
         return;
@@ -80,7 +100,8 @@ void finishAtExit() {
     if (OperationManager* operations = theApplication->operationManager()) {
         const Blindfold blindfold;
         operations->stop(true);
-        const QDeadlineTimer deadline(10000);
+        // A recording in memory takes its time. The system waits for 90 seconds.
+        const QDeadlineTimer deadline(80000);
         while (operations->isRecording(0) && !deadline.hasExpired()) {
             // Not the event loop, which asks for the screen's events.
             QCoreApplication::sendPostedEvents();
@@ -89,6 +110,26 @@ void finishAtExit() {
     }
     ConfigurationFile::waitUntilStored();
     std::_Exit(1);
+}
+
+int signalPipe[2];
+
+/// Logging out, shutting down, Ctrl+C, the terminal's end.
+void exitOnSignals() {
+    if (::pipe2(signalPipe, O_CLOEXEC | O_NONBLOCK) != 0)
+        return;
+    QObject::connect(new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, qApp),
+                     &QSocketNotifier::activated, [] { std::exit(1); });
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        const auto before = std::signal(signal, [](int) {
+            const int error = errno;
+            [[maybe_unused]] const ssize_t written = ::write(signalPipe[1], "", 1);
+            errno = error;
+        });
+        // As "nohup" wants it.
+        if (before == SIG_IGN)
+            std::signal(signal, SIG_IGN);
+    }
 }
 
 int run(SingleApplication& application) {
@@ -103,6 +144,7 @@ int run(SingleApplication& application) {
         initialise();
         // Now that all exists that would be taken apart before it.
         std::atexit(finishAtExit);
+        exitOnSignals();
         QApplication::setQuitOnLastWindowClosed(true);
         application.setActivationWindow(theApplication->windowManager()->videoWindow(0));
         splash->finishSplash();
@@ -172,7 +214,7 @@ int runApplication(int argc, char** argv) {
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     // "150 %" is neither 100 nor 200.
     QGuiApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
-    SingleApplication application(argc, argv);
+    const std::unique_ptr<SingleApplication> application = createApplication(argc, argv);
     const OpenDialogs openDialogs;
     const DecimalComma decimalComma;
     nameApplication();
@@ -180,8 +222,8 @@ int runApplication(int argc, char** argv) {
     theApplication = boost::make_shared<Application>();
     int result = 0;
     try {
-        if (becomeTheOne(application))
-            result = run(application);
+        if (becomeTheOne(*application))
+            result = run(*application);
     } catch (...) {
         SingleApplication::complain("Ostrel cannot continue due to the following software exception ...\n\n" +
                                     QString::fromStdString(Common::currentExceptionText()));

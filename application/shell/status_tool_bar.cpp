@@ -17,6 +17,7 @@ StatusToolBar::StatusToolBar()
 
 void StatusToolBar::setStatusAction(QAction* action) {
     m_action = action;
+    m_toolTip = action->toolTip();
     // The status first: what is below it doesn't change the tool tip.
     connect(theApplication.get(), &Application::sigAppStatusChanged, this,
             &StatusToolBar::onApplicationStatusChanged);
@@ -49,7 +50,7 @@ void StatusToolBar::onMessageLogged(Status status, const QString& text) {
     if (m_status != Status::Information && status <= m_status)
         return;
     static constexpr const char* kinds[] = {"", "\nWarning: ", "\nError: "};
-    QString toolTip = "View log (Ctrl+L)";
+    QString toolTip = m_toolTip;
     if (status != Status::Information)
         toolTip += kinds[int(status)] + text;
     m_action->setToolTip(CommonQt::plainToolTip(toolTip));

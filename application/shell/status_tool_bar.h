@@ -28,6 +28,8 @@ private:
 
     const QIcon m_icons[3];
     QAction* m_action = nullptr;
+    /// What it says without a message.
+    QString m_toolTip;
     Application::Status m_status = Application::Status::Information;
     QTimer m_blinking;
     bool m_showsError = false;

@@ -2,6 +2,7 @@
 
 #include "application/cameras/video_area.h"
 #include "application/engine/cameras/camera_manager.h"
+#include "application/recordings/frame_locator.h"
 #include "application/shell/bottom_pane.h"
 #include "application/shell/bottom_pane_banner.h"
 #include "application/shell/left_pane.h"
@@ -13,17 +14,13 @@
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 
-#include <QAbstractSpinBox>
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QCloseEvent>
 #include <QHBoxLayout>
-#include <QLineEdit>
-#include <QPlainTextEdit>
+#include <QScreen>
 #include <QSplitter>
-#include <QTextEdit>
 #include <QTimer>
-
-#include <algorithm>
 
 namespace Ostrel {
 
@@ -33,19 +30,6 @@ VideoWindow::Settings storedSettings(VideoWindow::Id id) {
     VideoWindow::Settings settings;
     settings.load(id);
     return settings;
-}
-
-/// With Ctrl these are the program's own, wherever the focus is.
-constexpr Qt::Key keys[] = {Qt::Key_B, Qt::Key_D, Qt::Key_E, Qt::Key_H,    Qt::Key_I,    Qt::Key_J,
-                            Qt::Key_L, Qt::Key_M, Qt::Key_N, Qt::Key_P,    Qt::Key_R,    Qt::Key_S,
-                            Qt::Key_T, Qt::Key_U, Qt::Key_W, Qt::Key_Plus, Qt::Key_Minus};
-/// These are needed for editing, too.
-constexpr Qt::Key editingKeys[] = {Qt::Key_A,   Qt::Key_Left,   Qt::Key_Right,   Qt::Key_Home,
-                                   Qt::Key_End, Qt::Key_PageUp, Qt::Key_PageDown};
-
-bool isForText(const QWidget* control) {
-    return qobject_cast<const QLineEdit*>(control) || qobject_cast<const QAbstractSpinBox*>(control) ||
-           qobject_cast<const QTextEdit*>(control) || qobject_cast<const QPlainTextEdit*>(control);
 }
 
 } // namespace
@@ -179,6 +163,10 @@ void VideoWindow::Impl::notePlace() {
     settings.minimized = window.isMinimized();
     if (!settings.maximized && !settings.minimized)
         settings.geometry = window.geometry();
+    // Keys may have sent it to another monitor, on which it is to be next time.
+    const QRect screen = window.screen()->availableGeometry();
+    if (settings.maximized && !screen.contains(settings.geometry.center()))
+        settings.geometry.moveCenter(screen.center());
     save();
 }
 
@@ -345,28 +333,28 @@ bool VideoWindow::event(QEvent* event) {
     return QMainWindow::event(event);
 }
 
-/// Drop-down lists and fields would keep the program's keys for themselves.
+/// Whether a control keeps a key that is the window's as well.
 bool VideoWindow::eventFilter(QObject* object, QEvent* event) {
-    if (event->type() != QEvent::KeyPress)
+    if (event->type() != QEvent::ShortcutOverride)
         return QMainWindow::eventFilter(object, event);
-    auto* control = qobject_cast<QWidget*>(object);
-    auto* key = static_cast<QKeyEvent*>(event);
-    if (!control || control == this || control->window() != this ||
-        !key->modifiers().testFlag(Qt::ControlModifier))
+    const auto* control = qobject_cast<QWidget*>(object);
+    const auto* key = static_cast<QKeyEvent*>(event);
+    if (!control || control->window() != this || key->modifiers() != Qt::ControlModifier)
         return false;
-    const bool isOwn = std::ranges::count(keys, key->key()) > 0 ||
-                       (std::ranges::count(editingKeys, key->key()) > 0 && !isForText(control));
-    if (isOwn) {
-        keyPressEvent(key);
-        // Else it comes here once more for each widget around the control.
-        key->accept();
-    }
-    return isOwn;
+    // Lists don't ask for it, and then select all.
+    const bool isKept = key->key() == Qt::Key_A && qobject_cast<const QAbstractItemView*>(control);
+    event->setAccepted(isKept);
+    // On X11 fields edit with these two.
+    return isKept || key->key() == Qt::Key_E || key->key() == Qt::Key_U;
 }
 
 void VideoWindow::keyPressEvent(QKeyEvent* event) {
-    emit sigHotkeys(event);
-    if (event->key() == Qt::Key_F1 && event->modifiers() == Qt::NoModifier)
+    const int key = event->key();
+    if (key == Qt::Key_Escape)
+        m_impl->rightPane->videoArea()->onEscape();
+    else if (m_impl->bottomPane && (key == Qt::Key_Left || key == Qt::Key_Right))
+        m_impl->bottomPane->frameLocator()->onArrowKey(*event);
+    else if (key == Qt::Key_F1 && event->modifiers() == Qt::NoModifier)
         showHelp("Main");
     else
         QMainWindow::keyPressEvent(event);

@@ -6,8 +6,6 @@
 
 #include <memory>
 
-class QKeyEvent;
-
 namespace Ostrel {
 
 class BottomPane;
@@ -59,7 +57,6 @@ public:
 
 signals:
     void sigWindowClosing(Ostrel::VideoWindow* window);
-    void sigHotkeys(QKeyEvent* event);
     /// The user closes the control window.
     void sigRequestQuit();
 

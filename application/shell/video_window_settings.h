@@ -17,7 +17,8 @@ struct VideoWindow::Settings {
     bool liveFrameRateNoLimit = true;
     bool maximized = true;
     bool minimized = false;
-    unsigned leftPaneWidth = 325;
+    /// The settings of GigE cameras need that much.
+    unsigned leftPaneWidth = 390;
     int leftPaneActiveWidget = 0;
     int rightPaneActiveWidget = 0;
     bool control = true;

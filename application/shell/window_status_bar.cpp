@@ -24,25 +24,17 @@ QString timeOfDay() {
     return hasTimeOfDay ? text.section(' ', 1, 1).section('.', 0, 0) : text;
 }
 
-/// The one of which the message tells why it doesn't start, or 0.
-CameraKey refusedCamera(const QString& message) {
-    for (const auto& [key, camera] : theApplication->cameraManager()->cameras(false))
-        if (!camera->refusal().isEmpty() && message == camera->name() + ": " + camera->refusal())
-            return key;
-    return 0;
-}
-
 } // namespace
 
 WindowStatusBar::WindowStatusBar()
-    : m_problem(new StatusBarLabel("Latest problem", 0, true)), m_formats(new QLabel), m_clock(new QLabel) {
+    : m_label(new StatusBarLabel("Latest problem", 0, true)), m_formats(new QLabel), m_clock(new QLabel) {
     QFont large = font();
     large.setPointSize(14);
     setFont(large);
-    m_problem->setFont(large);
-    m_problem->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
-    m_problem->setIndent(8);
-    addWidget(m_problem, 1);
+    m_label->setFont(large);
+    m_label->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    m_label->setIndent(8);
+    addWidget(m_label, 1);
     m_formats->setToolTip("Recording formats");
     m_clock->setToolTip("Current time");
     for (QLabel* label : {m_formats, m_clock}) {
@@ -52,10 +44,7 @@ WindowStatusBar::WindowStatusBar()
     }
 
     auto* everySecond = new QTimer(this);
-    connect(everySecond, &QTimer::timeout, this, [this] {
-        showTime();
-        showHeldBack();
-    });
+    connect(everySecond, &QTimer::timeout, this, [this] { showTime(); });
     everySecond->start(1000);
     showTime();
     showFormats();
@@ -73,12 +62,14 @@ void WindowStatusBar::connectSignals() {
     m_connections += connect(theApplication.get(), &Application::sigMessageLogged, this,
                              &WindowStatusBar::onMessageLogged);
     m_connections +=
+        connect(theApplication.get(), &Application::sigSettled, this, &WindowStatusBar::onSettled);
+    m_connections +=
         connect(theApplication.get(), &Application::sigSettingsChanged, this, [this] { showFormats(); });
     const OperationManager* operations = theApplication->operationManager();
     m_connections += connect(operations, &OperationManager::sigNewEvent, this, showEvent);
     m_connections += connect(operations, &OperationManager::sigRecordingSaved, this, [this](QString path) {
         // Whoever reads "Recorded" takes it for a success, and doesn't see what has just been said.
-        if (m_hasFailed || (!m_problem->value().isEmpty() && !m_problemStays.hasExpired()))
+        if (m_hasFailed || (!m_problem.text.isEmpty() && !m_problemStays.hasExpired()))
             return;
         constexpr int duration = 15000;
         const QFileInfo folder(path);
@@ -91,52 +82,48 @@ void WindowStatusBar::connectSignals() {
         connect(operations, &OperationManager::sigStartOperation, this, [this](Operation operation) {
             // What went wrong before is over.
             if (operation == Operation::Record)
-                onMessageLogged(Application::Status::Information, {});
+                clearProblem();
         });
     const RecordingsManager* recordings = theApplication->recordingsManager();
     m_connections += connect(recordings, &RecordingsManager::sigNewEvent, this, showEvent);
-    m_connections +=
-        connect(recordings, &RecordingsManager::sigOpeningFailed, this, [this] { m_isFailedOpening = true; });
-    m_connections += connect(recordings, &RecordingsManager::sigActiveRecordingChanged, this,
-                             [this](const RecordingKey& key) {
-                                 // That another one could not be opened is over.
-                                 if (!key.isEmpty() && m_isFailedOpening)
-                                     onMessageLogged(Application::Status::Information, {});
-                             });
 }
 
-void WindowStatusBar::onMessageLogged(Application::Status status, const QString& text) {
-    const bool isCleared = text.isEmpty();
-    // What comes right after a graver one mostly follows from it. Later it is news.
-    const bool isHeldBack = status < m_problemStatus && !m_problemStays.hasExpired();
-    if (!isCleared && status == Application::Status::Information)
-        return;
-    if (!isCleared && isHeldBack) {
-        m_heldBack = text;
-        m_heldBackStatus = status;
-        return;
+void WindowStatusBar::onMessageLogged(Application::Status status, const QString& text, quint64 matter) {
+    const Problem problem{status, text, matter};
+    if (text.isEmpty()) {
+        clearProblem();
+    } else if (status != Application::Status::Information) {
+        // What comes right after a graver one mostly follows from it. Later it is news.
+        if (status < m_problem.status && !m_problemStays.hasExpired())
+            m_heldBack = problem;
+        else
+            show(problem);
     }
+}
+
+void WindowStatusBar::clearProblem() {
+    m_hasFailed = false;
+    show({});
+}
+
+void WindowStatusBar::onSettled(quint64 matter) {
+    if (m_heldBack.matter == matter)
+        m_heldBack = {};
+    if (m_problem.matter == matter)
+        show(Problem(m_heldBack));
+}
+
+void WindowStatusBar::show(const Problem& problem) {
     // It hides all else, and may speak of an earlier recording.
     clearMessage();
     constexpr int shownAlone = 3000;
     m_problemStays.setRemainingTime(shownAlone);
-    m_problemStatus = status;
-    m_isFailedOpening = false;
-    m_heldBack.clear();
-    m_refusedCamera = refusedCamera(text);
-    m_hasFailed = !isCleared && (m_hasFailed || status == Application::Status::Error);
+    m_problem = problem;
+    m_heldBack = {};
+    m_hasFailed |= problem.status == Application::Status::Error;
     // The reason comes last.
-    m_problem->setValue(isCleared ? QString() : timeOfDay() + "  " + text.simplified(), Qt::ElideMiddle);
-}
-
-void WindowStatusBar::showHeldBack() {
-    if (m_heldBack.isEmpty() || m_refusedCamera == 0)
-        return;
-    const CameraHandle camera = theApplication->cameraManager()->camera(m_refusedCamera);
-    if (camera && !camera->refusal().isEmpty())
-        return;
-    m_problemStays.setRemainingTime(0);
-    onMessageLogged(m_heldBackStatus, QString(m_heldBack));
+    m_label->setValue(problem.text.isEmpty() ? QString() : timeOfDay() + "  " + problem.text.simplified(),
+                      Qt::ElideMiddle);
 }
 
 void WindowStatusBar::showFormats() {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "application/engine/application.h"
-#include "application/engine/hosting/camera_services.h"
 #include "application/widgets/connections.h"
 
 #include <QDeadlineTimer>
@@ -25,26 +24,31 @@ public:
     void disconnectSignals() { m_connections.clear(); }
 
 private:
-    StatusBarLabel* m_problem;
-    Application::Status m_problemStatus = Application::Status::Information;
-    /// Over when another recording opens.
-    bool m_isFailedOpening = false;
+    struct Problem {
+        Application::Status status = Application::Status::Information;
+        QString text;
+        /// What it is about, or 0.
+        quint64 matter = 0;
+    };
+
+    StatusBarLabel* m_label;
+    Problem m_problem;
     /// Until then, no lesser problem takes its place.
     QDeadlineTimer m_problemStays;
     /// The lesser one that came last meanwhile.
-    QString m_heldBack;
-    Application::Status m_heldBackStatus = Application::Status::Information;
-    /// The camera that the problem keeps from starting, or 0.
-    CameraKey m_refusedCamera = 0;
+    Problem m_heldBack;
     /// Since the log was read or a recording began, whatever is shown by now.
     bool m_hasFailed = false;
     QLabel* m_formats;
     QLabel* m_clock;
     Connections m_connections;
 
-    void onMessageLogged(Application::Status status, const QString& text);
-    /// Once the refused camera has started, what came after that is news.
-    void showHeldBack();
+    void onMessageLogged(Application::Status status, const QString& text, quint64 matter);
+    void clearProblem();
+    /// A problem of it gives way to what came after it.
+    void onSettled(quint64 matter);
+    /// Without a text: none.
+    void show(const Problem& problem);
     void showFormats();
     void showTime();
 };

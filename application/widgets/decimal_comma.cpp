@@ -3,13 +3,16 @@
 #include <QApplication>
 #include <QDoubleSpinBox>
 #include <QDoubleValidator>
-#include <QEvent>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QRegularExpression>
 
 namespace Ostrel {
 
 namespace {
+
+/// What whole numbers lack.
+const QRegularExpression fraction(R"((?<=\d)\.\d*)");
 
 /// Hands on to the field's own validator what that can read.
 class CommaReader : public QValidator {
@@ -29,7 +32,6 @@ public:
             return state;
         // Were the point alone refused, the digits behind it would join those before it. So they may be
         // typed, and go when the whole number is taken.
-        static const QRegularExpression fraction(R"(\.\d*)");
         QString whole = text;
         whole.remove(fraction);
         int unused = 0;
@@ -59,6 +61,14 @@ bool DecimalComma::eventFilter(QObject* object, QEvent* event) {
         if (auto* field = qobject_cast<QLineEdit*>(object);
             field && field->validator() && isForNumbers(*field))
             field->setValidator(new CommaReader(*field->validator(), field));
+    // Now the field reads its text, and would return to the number before.
+    const bool isTaken =
+        event->type() == QEvent::FocusOut ||
+        (event->type() == QEvent::KeyPress && (static_cast<QKeyEvent*>(event)->key() == Qt::Key_Return ||
+                                               static_cast<QKeyEvent*>(event)->key() == Qt::Key_Enter));
+    if (auto* box = isTaken ? qobject_cast<QSpinBox*>(object) : nullptr)
+        if (auto* field = box->findChild<QLineEdit*>(); field->text().contains(fraction))
+            field->setText(field->text().remove(fraction));
     return false;
 }
 

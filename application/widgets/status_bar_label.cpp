@@ -45,6 +45,18 @@ void StatusBarLabel::fit() {
         const int lastRate = text.lastIndexOf(" - ");
         text = lastRate > rates ? text.left(lastRate) + ')' : text.left(rates);
     }
+    // Then names in quotation marks lose their beginning, a path all but its last part.
+    for (int start = 0; fontMetrics().horizontalAdvance(text) > room;) {
+        const int begin = text.indexOf('"', start) + 1, end = text.indexOf('"', begin);
+        if (begin == 0 || end < 0)
+            break;
+        constexpr int kept = 12;
+        QString name = text.mid(begin, end - begin).section('/', -1, -1, QString::SectionSkipEmpty);
+        if (name.size() > kept + 1)
+            name = QChar(0x2026) + name.right(kept);
+        text.replace(begin, end - begin, name);
+        start = begin + name.size() + 1;
+    }
     const QString shown = fontMetrics().elidedText(text, m_elide, room);
     setText(shown);
     setToolTip(shown == m_value ? m_name : CommonQt::plainToolTip(m_name + ": " + m_value));

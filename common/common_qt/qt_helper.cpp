@@ -5,6 +5,7 @@
 #include <QGuiApplication>
 #include <QIcon>
 #include <QImageReader>
+#include <QLabel>
 #include <QTextDocument>
 
 #include <algorithm>
@@ -59,6 +60,12 @@ int widthForFont(int usualWidth) {
 
 QString plainToolTip(const QString& text) {
     return Qt::mightBeRichText(text) ? Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal) : text;
+}
+
+QLabel* plainLabel(const QString& text) {
+    auto* label = new QLabel(text);
+    label->setTextFormat(Qt::PlainText);
+    return label;
 }
 
 QString byteSizeText(qint64 bytes, int decimals) {

@@ -4,6 +4,8 @@
 #include <QPointer>
 #include <QString>
 
+class QLabel;
+
 /// Small helpers that the program's windows share. GUI thread only.
 namespace CommonQt {
 
@@ -44,6 +46,8 @@ int widthForFont(int usualWidth);
 /// The tool tip that shows a text as it stands. Tool tips take what looks like HTML for HTML, which reads
 /// any file: whatever comes from recordings, cameras, files, the network or people goes through here.
 QString plainToolTip(const QString& text);
+/// The same for a label, which guesses, too. So does one that a `QFormLayout` makes of a text.
+QLabel* plainLabel(const QString& text = {});
 
 /// "1.5 MB"; 1 KB has 1024 bytes.
 QString byteSizeText(qint64 bytes, int decimals);

@@ -56,9 +56,10 @@ int NetFilterSetup::run(const QStringList& arguments) {
 /// Each of the two helps without the other.
 bool NetFilterSetup::install(bool tellsSuccess) {
     m_console << "Installing " << displayName << "...\n";
-    remove();
     const std::string problems = attemptAll({
         [&] {
+            // An earlier version may have wanted another one.
+            attemptAll({[&] { receiveBuffer.restore(m_computer); }});
             receiveBuffer.raise(m_computer);
             m_console << "Up to " << m_computer.read(receiveBuffer.value).trimmed().toStdString()
                       << " bytes of a camera's pictures may wait now while the computer is busy.\n";

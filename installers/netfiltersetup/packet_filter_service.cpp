@@ -64,14 +64,19 @@ void PacketFilterService::install(Computer& computer, const QString& program) {
     if (!source.open(QFile::ReadOnly))
         throw std::runtime_error((program + " can't be read: " + source.errorString()).toStdString());
     const QByteArray content = source.readAll();
+    const bool wasThere = isInstalled(computer);
     try {
         computer.write(copiedProgram, content, true);
         computer.write(unitFile(socketUnit), QString(socketText).arg(PacketFilter::socketPath).toUtf8());
         computer.write(unitFile(serviceUnit), QString(serviceText).arg(copiedProgram).toUtf8());
         computer.run("systemctl", {"daemon-reload"});
+        // Whoever needs it next starts the new program.
+        if (wasThere)
+            computer.run("systemctl", {"stop", serviceUnit});
         computer.run("systemctl", {"enable", "--now", socketUnit});
     } catch (const std::exception&) {
-        attemptAll({[&] { uninstall(computer); }});
+        if (!wasThere)
+            attemptAll({[&] { uninstall(computer); }});
         throw;
     }
 }

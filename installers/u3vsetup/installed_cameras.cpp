@@ -116,13 +116,15 @@ bool InstalledCameras::contains(const Computer& computer, const UsbModel& model)
 }
 
 void InstalledCameras::install(Computer& computer, const UsbModel& model) {
+    const bool wasThere = contains(computer, model);
     try {
         usbMemory.raise(computer);
         computer.write(ruleFile(model), ruleText(model));
         addToList(computer, model);
         applyRules(computer, model);
     } catch (const std::exception&) {
-        attemptAll({[&] { uninstall(computer, model); }});
+        if (!wasThere)
+            attemptAll({[&] { uninstall(computer, model); }});
         throw;
     }
 }

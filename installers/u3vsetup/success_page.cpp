@@ -24,7 +24,7 @@ void SuccessPage::initializePage() {
     const QStringList unusable = m_manager.unusable();
     if (!unusable.isEmpty())
         text += "\nUnplug these cameras and plug them in again:\n" + unusable.join('\n') +
-                "\n\nShould that not help: whoever isn't logged in at this computer itself must belong to "
-                "the group \"video\".";
+                "\n\nIf that doesn't help: those who use this computer from another one must belong to the "
+                "group \"video\".";
     m_text->setText(text);
 }

@@ -1,6 +1,7 @@
 #include "supplementary/gevfilter/adapter.h"
 
 #include <algorithm>
+#include <iterator>
 #include <system_error>
 #include <utility>
 
@@ -64,11 +65,13 @@ void Adapter::addEntry(const FilterEntry& entry) {
     else
         m_socket.emplace(m_index, entries);
     m_entries = std::move(entries);
+    m_lastLook = {};
 }
 
 void Adapter::removeEntries(std::uint32_t ring) {
     if (std::erase_if(m_entries, [&](const FilterEntry& entry) { return entry.ring == ring; }) == 0)
         return;
+    m_lastLook = {};
     if (m_entries.empty()) {
         m_socket.reset();
         return;
@@ -86,14 +89,19 @@ std::size_t Adapter::entriesOf(uid_t user) const {
 }
 
 void Adapter::receive(const UdpSockets& sockets) {
+    // A port may be somebody else's by now.
+    constexpr std::chrono::milliseconds longestTrust{250};
+    if (const auto now = std::chrono::steady_clock::now(); now - m_lastLook >= longestTrust) {
+        m_heard.clear();
+        std::ranges::copy_if(m_entries, std::back_inserter(m_heard), [&](const FilterEntry& entry) {
+            return sockets.has(m_rings[entry.ring]->owner().uid, entry, m_index);
+        });
+        m_lastLook = now;
+    }
     m_socket->receive([&](const PacketSocket::Datagram& datagram) {
-        for (const FilterEntry& entry : m_entries) {
-            Ring& ring = *m_rings[entry.ring];
-            // The port may be somebody else's by now.
-            if (datagram.matches(entry) &&
-                sockets.has(ring.owner().uid, datagram.destinationAddress, datagram.destinationPort))
-                ring.store(datagram.payload);
-        }
+        for (const FilterEntry& entry : m_heard)
+            if (datagram.matches(entry))
+                m_rings[entry.ring]->store(datagram.payload);
     });
 }
 

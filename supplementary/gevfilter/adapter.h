@@ -6,6 +6,7 @@
 #include "supplementary/gevfilter/udp_sockets.h"
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -51,5 +52,8 @@ private:
     Rings m_rings;
     /// Each one's ring is there.
     std::vector<PacketFilter::FilterEntry> m_entries;
+    /// Those whose port was their owner's at the last look.
+    std::vector<PacketFilter::FilterEntry> m_heard;
+    std::chrono::steady_clock::time_point m_lastLook;
     std::optional<PacketSocket> m_socket;
 };

@@ -70,8 +70,7 @@ std::vector<Condition> conditions(const FilterEntry& entry) {
     std::vector<Condition> result{{0, ntohl(entry.sourceAddress)}, {1, ntohl(entry.destinationAddress)}};
     if (entry.sourcePort != 0)
         result.push_back({2, entry.sourcePort});
-    if (entry.destinationPort != 0)
-        result.push_back({3, entry.destinationPort});
+    result.push_back({3, entry.destinationPort});
     return result;
 }
 
@@ -144,7 +143,7 @@ void check(int result) {
 bool PacketSocket::Datagram::matches(const FilterEntry& entry) const {
     return sourceAddress == entry.sourceAddress && destinationAddress == entry.destinationAddress &&
            (entry.sourcePort == 0 || sourcePort == entry.sourcePort) &&
-           (entry.destinationPort == 0 || destinationPort == entry.destinationPort);
+           destinationPort == entry.destinationPort;
 }
 
 PacketSocket::PacketSocket(int adapterIndex, std::span<const FilterEntry> entries)

@@ -66,10 +66,8 @@ void Service::run() {
             return;
         const bool isCalled = event++->revents != 0;
         for (auto each = m_adapters.begin(); each != m_adapters.end(); ++event) {
-            if (event->revents & POLLIN) {
-                m_sockets.refresh();
+            if (event->revents & POLLIN)
                 each->second.receive(m_sockets);
-            }
             // It may have been plugged out.
             const bool isGone = event->revents & POLLERR && !each->second.recover();
             each = isGone ? m_adapters.erase(each) : std::next(each);
@@ -176,12 +174,12 @@ void Service::changeEntries(Client& client, const Client::Request& request) {
             m_adapters.at(name).removeEntries(entry.ring);
         return client.answer(Success);
     }
-    const uid_t user = client.process().uid;
-    m_sockets.read();
-    if (!isOwn ||
-        (entry.destinationPort != 0 && !m_sockets.has(user, entry.destinationAddress, entry.destinationPort)))
+    if (!isOwn || entry.destinationPort == 0)
         return client.answer(InvalidParameter);
+    const uid_t user = client.process().uid;
     Adapter& adapter = m_adapters.at(name);
+    if (!m_sockets.has(user, entry, adapter.index()))
+        return client.answer(InvalidParameter);
     if (adapter.entriesOf(user) >= entriesOfUser)
         return client.answer(InsufficientResources);
     try {

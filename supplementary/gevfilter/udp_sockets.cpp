@@ -1,33 +1,39 @@
 #include "supplementary/gevfilter/udp_sockets.h"
 
-#include <algorithm>
-#include <cstdio>
-#include <fstream>
-#include <string>
+#include <arpa/inet.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
-using std::chrono::steady_clock;
+UdpSockets::UdpSockets()
+    : m_kernel(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_SOCK_DIAG)) {}
 
-void UdpSockets::read() {
-    m_sockets.clear();
-    std::ifstream list("/proc/net/udp");
-    for (std::string line; std::getline(list, line);) {
-        unsigned address, port, user;
-        // Place, local address, remote address, state, queues, timer, repetitions, user
-        if (std::sscanf(line.c_str(), "%*u: %x:%x %*x:%*x %*x %*x:%*x %*x:%*x %*x %u", &address, &port,
-                        &user) == 3)
-            m_sockets.emplace_back(user, std::uint16_t(port), address);
-    }
-    std::ranges::sort(m_sockets);
-    m_lastRead = steady_clock::now();
-}
+bool UdpSockets::has(uid_t user, const PacketFilter::FilterEntry& entry, int adapter) const {
+    struct {
+        nlmsghdr header;
+        inet_diag_req_v2 wanted;
+    } request{};
+    request.header = {sizeof request, SOCK_DIAG_BY_FAMILY, NLM_F_REQUEST, 0, 0};
+    request.wanted.sdiag_family = AF_INET;
+    request.wanted.sdiag_protocol = IPPROTO_UDP;
+    request.wanted.idiag_states = ~0u;
+    // As a datagram has them: the source is the sender.
+    inet_diag_sockid& place = request.wanted.id;
+    place.idiag_src[0] = entry.sourceAddress;
+    place.idiag_sport = htons(entry.sourcePort);
+    place.idiag_dst[0] = entry.destinationAddress;
+    place.idiag_dport = htons(entry.destinationPort);
+    place.idiag_if = std::uint32_t(adapter);
+    place.idiag_cookie[0] = place.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
 
-void UdpSockets::refresh() {
-    constexpr std::chrono::milliseconds shortestAge{250};
-    if (steady_clock::now() - m_lastRead >= shortestAge)
-        read();
-}
-
-bool UdpSockets::has(uid_t user, std::uint32_t address, std::uint16_t port) const {
-    return std::ranges::binary_search(m_sockets, Socket(user, port, address)) ||
-           std::ranges::binary_search(m_sockets, Socket(user, port, 0));
+    struct {
+        nlmsghdr header;
+        inet_diag_msg found;
+    } answer{};
+    // The kernel has answered when the request is sent. What it adds is cut off.
+    return send(m_kernel.number(), &request, sizeof request, 0) == sizeof request &&
+           recv(m_kernel.number(), &answer, sizeof answer, 0) == sizeof answer &&
+           answer.header.nlmsg_type == SOCK_DIAG_BY_FAMILY && answer.found.idiag_uid == user;
 }

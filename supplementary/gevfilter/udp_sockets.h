@@ -1,28 +1,19 @@
 #pragma once
 
-#include <chrono>
-#include <cstdint>
-#include <tuple>
-#include <vector>
+#include "interfaces/packet_filter.h"
+#include "supplementary/gevfilter/file_handle.h"
 
 #include <sys/types.h>
 
 /// Who listens for UDP on this computer: what comes for somebody is nobody else's.
 class UdpSockets {
 public:
-    /// As the system lists them now.
-    void read();
-    /// Unless that was done a moment ago.
-    void refresh();
+    UdpSockets();
 
-    /// Whether datagrams for this place are that user's. The address in network order.
-    bool has(uid_t user, std::uint32_t address, std::uint16_t port) const;
+    /// Whether the kernel would give what an entry describes to that user, were it to come by the adapter
+    /// with this index.
+    bool has(uid_t user, const PacketFilter::FilterEntry& entry, int adapter) const;
 
 private:
-    /// User, port, address; address 0: all of this computer's.
-    using Socket = std::tuple<uid_t, std::uint16_t, std::uint32_t>;
-
-    /// Sorted
-    std::vector<Socket> m_sockets;
-    std::chrono::steady_clock::time_point m_lastRead;
+    const FileHandle m_kernel;
 };

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include <dlfcn.h>
 #include <execinfo.h>
@@ -189,19 +190,23 @@ std::vector<std::string> SilentDrive::callsOfMainThread() {
 
 namespace {
 
-/// Prints where the main thread stands when it has waited for another one for long. Its event loop waits
-/// otherwise.
+/// Prints where the main thread stands when it has done nothing for long but wait for another one. Its event
+/// loop waits otherwise.
 void watchMainThread() {
-    const std::string path = "/proc/self/task/" + std::to_string(::getpid()) + "/syscall";
-    const auto waitsForThread = [&] {
-        std::ifstream file(path);
-        std::string call;
-        std::getline(file, call);
-        return call.starts_with(std::to_string(SYS_futex) + ' ');
+    const std::string path = "/proc/self/task/" + std::to_string(::getpid()) + '/';
+    const auto lineOf = [&](const char* name, const std::string& start) {
+        std::ifstream file(path + name);
+        std::string line;
+        while (std::getline(file, line) && !line.starts_with(start)) {
+        }
+        return line;
     };
     ::signal(SIGUSR2, printCallers);
-    for (int times = 0;; times = waitsForThread() ? times + 1 : 0) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    std::string turns;
+    for (int times = 0;; std::this_thread::sleep_for(std::chrono::milliseconds(20))) {
+        const bool waits = !lineOf("syscall", std::to_string(SYS_futex) + ' ').empty();
+        const std::string former = std::exchange(turns, lineOf("status", "voluntary_ctxt_switches"));
+        times = waits && turns == former ? times + 1 : 0;
         if (times != 15)
             continue;
         const std::string_view text = "The main thread stands.\n";

@@ -67,10 +67,11 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
         const bool isWanted = !records && refusal.endsWith(DeviceDriver::noCameraSelected);
         // Until something else is wrong, once is enough.
         if (!quiet && !isWanted && std::exchange(m_impl->toldRefusal, refusal) != refusal)
-            announce(Common::Log::Error, Common::text(name().toStdString(), ": ", reason));
+            announce(Common::Log::Error, Common::text(name().toStdString(), ": ", reason), key());
         return false;
     }
-    m_impl->toldRefusal.clear();
+    if (!std::exchange(m_impl->toldRefusal, {}).isEmpty())
+        settle(key());
     m_impl->isSilent &= m_impl->isRecording;
     m_impl->isArmedForRecording = records;
     // Its rate begins at 0: a look before frames have come would tell that there is no camera.

@@ -282,6 +282,8 @@ void CameraManager::deleteCameras(const std::set<CameraKey>& cameras) {
     if (!isInitialized())
         return;
     save(true);
+    for (const CameraHandle& camera : removed)
+        settle(camera->key());
     if (removedGroups > 0)
         emit sigCameraGroupMapChanged();
     emit sigCameraMapChanged();

@@ -65,8 +65,6 @@ struct Export::Impl {
     std::atomic<bool> hasFailed = false;
     /// Reports the exception being handled, unless another was reported before.
     void fail();
-
-    void wait();
 };
 
 Export::Export(const ExportSettingsHandle& request, CameraKey camera,
@@ -117,7 +115,7 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
 Export::~Export() {
     if (m_impl->writer.joinable()) {
         letGo();
-        m_impl->wait();
+        m_impl->writer.join();
     }
 }
 
@@ -131,7 +129,7 @@ void Export::letGo() {
 
 void Export::start() {
     const auto finish = [this] {
-        m_impl->wait();
+        m_impl->writer.join();
         emit sigFinished(m_impl->camera->key(), m_impl->hasFailed     ? Outcome::Failed
                                                 : m_impl->leftOut > 0 ? Outcome::Incomplete
                                                                       : Outcome::Complete);
@@ -144,6 +142,8 @@ void Export::start() {
     m_impl->writer = std::thread([this] {
         QThread::currentThread()->setObjectName("Export:WriteStation: " + QString::number(m_impl->instance));
         m_impl->write();
+        // Its frame may be on a drive that doesn't answer: the main thread never waits for it.
+        m_impl->reader.join();
         emit sigWritten({});
     });
 }
@@ -151,11 +151,6 @@ void Export::start() {
 void Export::stop() {
     m_impl->queue.close();
     m_impl->receivers.close();
-}
-
-void Export::Impl::wait() {
-    reader.join();
-    writer.join();
 }
 
 void Export::addFrameListener(NotifyCameraFrame* receiver) {

@@ -107,7 +107,7 @@ void ExportControl::leaveBehind() {
         return;
     }
     announce(Common::Log::Error, Common::text("The last export to \"", m_request->folder.toStdString(),
-                                              "\" isn't complete yet: its drive doesn't answer."));
+                                              "\" isn't complete yet: a drive doesn't answer."));
     m_awaitsClose.stop();
     auto left = std::exchange(m_exports, {});
     for (auto& [camera, running] : left) {

@@ -9,6 +9,8 @@
 
 #include <QFileInfo>
 
+#include <atomic>
+
 namespace Ostrel {
 
 namespace {
@@ -47,8 +49,9 @@ void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     // One that was never closed may have to be searched for its frames.
     const QString what = "Looking for the frames of \"" + QFileInfo(path).fileName() + '"';
     const auto isClosed = path == m_closedPath ? m_isClosed : std::shared_future<void>();
+    const auto isGivenUp = std::make_shared<std::atomic<bool>>(false);
     try {
-        awaitDrive(what, [reader, path, isClosed] {
+        awaitDrive(what, [reader, path, isClosed, isGivenUp] {
             if (isClosed.valid())
                 isClosed.wait();
             // One in memory has none.
@@ -56,8 +59,11 @@ void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
                 Common::raiseUnlogged("Failed to open recording file.\n\nFile does not exist.");
             if (!reader->openForReading(path))
                 Common::raiseUnlogged("Failed to open recording file \"" + path.toStdString() + "\"");
+            if (*isGivenUp)
+                reader->closeReading();
         });
     } catch (const GivenUp&) {
+        *isGivenUp = true;
         // That ends its search.
         Common::askInBackground([reader] { reader->closeReading(); });
         throw;

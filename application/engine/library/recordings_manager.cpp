@@ -54,6 +54,14 @@ Found describe(const QFileInfoList& files, const boost::shared_ptr<FileSink>& re
     return found;
 }
 
+Found listedIn(const RecordingsManager::RecordingMap& recordings, int directory) {
+    Found listed;
+    for (const auto& [key, recording] : recordings)
+        if (recording->directoryIndex == directory)
+            listed.push_back(recording);
+    return listed;
+}
+
 } // namespace
 
 struct RecordingsManager::Impl {
@@ -83,7 +91,9 @@ struct RecordingsManager::Impl {
         QString directory;
         std::future<Found> found;
         Clock::time_point begin = Clock::now();
+        /// It was waited for in vain.
         bool isLate = false;
+        bool isTold = false;
     };
     /// By what is searched. What a silent drive owes is listed when it comes.
     std::map<QString, Search> searches;
@@ -116,7 +126,7 @@ struct RecordingsManager::Impl {
     }
 
     void search(const QString& folder);
-    Found found(const QString& searched, Clock::time_point until);
+    std::optional<Found> found(const QString& searched, Clock::time_point until);
     void listLate();
     void removeRecordingsOf(int directory);
     void onSettingsChanged();
@@ -279,8 +289,12 @@ void RecordingsManager::loadRecordings() {
     for (const bool isForExports : {false, true}) {
         Found all;
         for (const auto& [path, folder] : m_impl->folders.all())
-            if ((folder.kinds == QVector<int>{ExportDirectory}) == isForExports)
-                std::ranges::copy(m_impl->found(path, end), std::back_inserter(all));
+            if ((folder.kinds == QVector<int>{ExportDirectory}) == isForExports) {
+                const auto found = m_impl->found(path, end);
+                // Until its drive answers, it has what it had.
+                for (const auto& recording : found ? *found : listedIn(former, folder.index))
+                    all.push_back(recording);
+            }
         // And one that was listed before another of its name.
         std::ranges::stable_partition(all, [&former](const auto& recording) {
             const auto known = former.find(recording->name);
@@ -291,7 +305,8 @@ void RecordingsManager::loadRecordings() {
     }
     if (!containsRecording(activeKey))
         closeActiveRecording();
-    else if (!isBusy)
+    else if (const auto known = former.find(activeKey);
+             !isBusy && (known == former.end() || known->second != activeRecordingInfo()))
         openRecording(activeKey);
     if (theApplication->isInitialized())
         emit sigRecordingMapChanged();
@@ -308,19 +323,21 @@ void RecordingsManager::Impl::search(const QString& folder) {
                         })};
 }
 
-/// Empty when the drive is late.
-Found RecordingsManager::Impl::found(const QString& searched, Clock::time_point until) {
+/// None when the drive is late.
+std::optional<Found> RecordingsManager::Impl::found(const QString& searched, Clock::time_point until) {
     const auto search = searches.find(searched);
     if (search == searches.end())
-        return {};
-    if (search->second.found.wait_until(until) != std::future_status::ready) {
+        return Found();
+    if (search->second.found.wait_until(search->second.isLate ? Clock::now() : until) !=
+        std::future_status::ready) {
+        search->second.isLate = true;
         awaitsSearches.start();
         return {};
     }
     Search ended = std::move(searches.extract(search).mapped());
     const int index = folders.indexOf(ended.directory);
     if (index < 0)
-        return {};
+        return Found();
     Found recordings = ended.found.get();
     for (const auto& recording : recordings)
         recording->directoryIndex = index;
@@ -332,13 +349,23 @@ void RecordingsManager::Impl::listLate() {
     for (const auto& [searched, search] : searches)
         late.push_back(searched);
     bool isNew = false;
-    for (const QString& searched : late)
-        for (const auto& recording : found(searched, {}))
-            isNew |= manager.addRecording(recording->name, recording);
+    for (const QString& searched : late) {
+        const std::optional<Found> found = this->found(searched, {});
+        if (!found)
+            continue;
+        isNew = true;
+        // One of a file alone has no index.
+        for (const auto& recording : listedIn(recordings, folders.indexOf(searched)))
+            if (recording->directoryIndex >= 0 && recording->name != manager.activeRecordingKey() &&
+                std::ranges::none_of(*found, [&](const auto& each) { return each->name == recording->name; }))
+                erase(recording->name);
+        for (const auto& recording : *found)
+            manager.addRecording(recording->name, recording);
+    }
     if (searches.empty())
         awaitsSearches.stop();
     for (auto& [searched, search] : searches)
-        if (Clock::now() > search.begin + beforeWarning && !std::exchange(search.isLate, true))
+        if (Clock::now() > search.begin + beforeWarning && !std::exchange(search.isTold, true))
             announce(Common::Log::Warning, "The drive of the review directory \"" +
                                                search.directory.toStdString() +
                                                "\" doesn't answer. Its recordings are listed when it does.");
@@ -393,7 +420,7 @@ void RecordingsManager::addExport(const QString& path) {
                                   return describe(file.exists() ? QFileInfoList{file} : QFileInfoList(),
                                                   reader);
                               })};
-    for (const auto& recording : m_impl->found(path, Clock::now() + searchPatience))
+    for (const auto& recording : m_impl->found(path, Clock::now() + searchPatience).value_or(Found()))
         addRecording(recording->name, recording);
 }
 
@@ -477,12 +504,12 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
             m_impl->openRecording.open(recording);
         }
         m_impl->activate(key);
+        settle(openingOfRecording);
         return true;
     } catch (const GivenUp&) {
         // Without a limit only the user does that.
     } catch (...) {
-        announce(Common::Log::Error, Common::currentExceptionText());
-        emit sigOpeningFailed();
+        announce(Common::Log::Error, Common::currentExceptionText(), openingOfRecording);
     }
     m_impl->close();
     return false;
@@ -676,7 +703,7 @@ void RecordingsManager::Impl::onSettingsChanged() {
         search(path);
     const Clock::time_point end = Clock::now() + searchPatience;
     for (const QString& path : changes.added)
-        for (const auto& recording : found(path, end))
+        for (const auto& recording : found(path, end).value_or(Found()))
             manager.addRecording(recording->name, recording);
     if (changes.removed.empty() && changes.added.empty())
         return;

@@ -115,8 +115,6 @@ signals:
     void sigRecordingsDeleted(Ostrel::RecordingKeySet keys);
     /// Empty: no recording is open any more.
     void sigActiveRecordingChanged(Ostrel::RecordingKey key);
-    /// The error logged just before says why.
-    void sigOpeningFailed();
     void sigReviewDirsChanged();
     /// -1: all.
     void sigReviewFilterChanged(int directory);

@@ -22,43 +22,17 @@ QString driveOf(const QString& folder) {
     return QStorageInfo(existing).rootPath();
 }
 
-/// A drive that is gone may leave the folder behind on which it was mounted: what is written there goes to
-/// the system's drive.
-class KnownDrive {
-public:
-    explicit KnownDrive(const QString& folder)
-        : m_key(folder.mid(folder.startsWith('/'))), m_drive(driveOf(folder)) {}
-
-    bool isGone() const {
-        const QString known = ConfigurationFile(group).value(m_key).toString();
-        return known != m_drive && known.startsWith(m_drive.endsWith('/') ? m_drive : m_drive + '/');
-    }
-    void remember() const {
-        ConfigurationFile drives(group);
-        if (drives.value(m_key) != m_drive)
-            drives.setValue(m_key, m_drive);
-    }
-
-private:
-    static constexpr char group[] = "Drives";
-    const QString m_key;
-    const QString m_drive;
-};
-
 DestinationCheck::Answer answerOf(const QString& folder, const QString& format) {
     constexpr qint64 keptFree = 200 << 20;
     const std::string path = folder.toStdString();
-    const KnownDrive drive(folder);
-    if (drive.isGone())
-        return {
-            Common::text("The drive of \"", path, "\" isn't there. Connect it, or choose another folder.")};
+    if (const std::string problem = DestinationCheck::driveProblem(folder); !problem.empty())
+        return {problem};
     if (!QDir().mkpath(folder))
         return {Common::text("Failed to find or create recording folder \"", path, "\" for format \"",
                              format.toStdString(), '"')};
     // On a full drive there may be room for an empty one.
     QTemporaryFile file(folder + "/tmpXXXXXX");
     if (file.open() && file.write("x") == 1 && file.flush()) {
-        drive.remember();
         const QStorageInfo space(folder);
         return {{}, space.bytesTotal() > 0 && space.bytesAvailable() < keptFree};
     }
@@ -97,6 +71,19 @@ std::string DestinationCheck::await(const QString& folder, const QString& format
     const Question question = ask(folder, format);
     question.wait_for(answerLimit);
     return problem(question, folder);
+}
+
+std::string DestinationCheck::driveProblem(const QString& folder) {
+    ConfigurationFile drives("Drives");
+    const QString key = folder.mid(folder.startsWith('/'));
+    const QString known = drives.value(key).toString(), now = driveOf(folder);
+    const bool isBelow = known.startsWith(now.endsWith('/') ? now : now + '/');
+    if (known != now && isBelow)
+        return Common::text("The drive of \"", folder.toStdString(),
+                            "\" isn't there. Connect it, or choose another folder.");
+    if (known != now)
+        drives.setValue(key, now);
+    return {};
 }
 
 } // namespace Ostrel

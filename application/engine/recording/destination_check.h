@@ -29,4 +29,9 @@ std::string problem(const Question& question, const QString& folder);
 /// For a thread that may wait.
 std::string await(const QString& folder, const QString& format);
 
+/// What is wrong when the drive isn't there on which the folder was the last time; empty: nothing. The drive
+/// may have left its mount folder behind: what is written there goes to the system's drive. For a thread that
+/// may wait.
+std::string driveProblem(const QString& folder);
+
 } // namespace Ostrel::DestinationCheck

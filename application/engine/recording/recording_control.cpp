@@ -16,7 +16,6 @@
 #include <QScopedValueRollback>
 
 #include <algorithm>
-#include <mutex>
 
 namespace Ostrel {
 
@@ -56,72 +55,20 @@ void warnOfCompression(const std::map<CameraKey, CameraHandle>& cameras) {
 
 } // namespace
 
-/// How many frames a `Record` has of each camera, where that has changed. Its recorder tells so for
-/// each frame, more often than any window could show it.
-struct RecordingControl::FrameCounts {
-    struct Changed {
-        std::mutex mutex;
-        std::map<CameraKey, std::uint64_t> frames;
-    };
-
-    explicit FrameCounts(const Record& record) {
-        // It may be telling while another one begins to count: Qt takes no connection apart safely that is
-        // being called on another thread. So this one goes with the recorder, which serves one recording.
-        FileSink* const recorder = record.sink().get();
-        QObject::connect(
-            recorder, &FileSink::sigRecordStatus, recorder,
-            [changed = changed](CameraKey camera, std::uint64_t frames) {
-                const std::lock_guard lock(changed->mutex);
-                changed->frames[camera] = frames;
-            },
-            Qt::DirectConnection);
-    }
-
-    const std::shared_ptr<Changed> changed = std::make_shared<Changed>();
-};
-
 RecordingControl::RecordingControl(OperationManager& manager, LiveCameras& live)
     : m_manager(manager),
       m_live(live),
-      m_formats(currentSettings().FileSinkSettings),
       m_writeOut([this](const Records& records, bool isLast) { onWritten(records, isLast); }) {
     m_tick.setInterval(tickInterval);
     QObject::connect(&m_tick, &QTimer::timeout, &m_tick, [this] { onTick(); });
-    reopenFormats();
+    followSettings();
 }
 
 RecordingControl::~RecordingControl() = default;
 
-// Formats
-
 void RecordingControl::followSettings() {
-    const QVector<FileSink::Settings> formats = currentSettings().FileSinkSettings;
-    if (formats == m_formats)
-        return;
-    m_formats = formats;
-    reopenFormats();
-}
-
-void RecordingControl::reopenFormats() {
-    m_openFormats.clear();
-    for (const FileSink::Settings& format : qAsConst(m_formats)) {
-        if (!format.isValid())
-            continue;
-        try {
-            m_openFormats += boost::make_shared<FileSink>(format, Operation::Record);
-        } catch (...) {
-            announce(Common::Log::Error, Common::currentExceptionText());
-            continue;
-        }
-        Common::askInBackground([format] {
-            const std::string problem = DestinationCheck::await(format.destination, format.format);
-            if (!problem.empty())
-                QMetaObject::invokeMethod(
-                    QCoreApplication::instance(), [problem] { announce(Common::Log::Warning, problem); },
-                    Qt::QueuedConnection);
-        });
-    }
-    emit m_manager.sigRecordFileSinksCreated();
+    if (m_formats.choose(currentSettings().FileSinkSettings))
+        emit m_manager.sigRecordFileSinksCreated();
 }
 
 // Starting
@@ -132,13 +79,13 @@ bool RecordingControl::isRecording(CameraKey camera) const {
 }
 
 void RecordingControl::start() {
-    if (m_openFormats.isEmpty())
+    if (m_formats.open().isEmpty())
         Common::raiseUnlogged("Recording cannot start because no recording formats have been selected");
     if (!Record::checkMemoryLimit(true, nullptr))
         Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
     if (isRecording(0))
         Common::raiseUnlogged("Ostrel is already recording");
-    const Destinations destinations = askDrives();
+    const RecordDestinations destinations = m_formats.askDrives();
     try {
         awaitDrive(
             "Preparing the recording folder",
@@ -168,7 +115,7 @@ void RecordingControl::start() {
         warnOfCompression(m_cameras);
 
     QStringList refusing;
-    for (const auto& format : qAsConst(m_openFormats))
+    for (const auto& format : m_formats.open())
         if (m_cameras.size() > 1 && !format->recordsSeveralCameras())
             refusing += format->format();
     const bool isRefused = !refusing.isEmpty();
@@ -185,7 +132,7 @@ void RecordingControl::start() {
     if (isRefused)
         announce(Common::Log::Warning,
                  Common::text("The record format does not support recording with multiple cameras",
-                              m_openFormats.size() > 1 ? ": " + refusing.join(", ").toStdString() : ""));
+                              m_formats.open().size() > 1 ? ": " + refusing.join(", ").toStdString() : ""));
     if (m_records.empty()) {
         tell(start);
         m_cameras.clear();
@@ -209,7 +156,7 @@ bool RecordingControl::begin(const Start& start) {
     m_records = start.records;
     giveCameras({}, m_records);
     if (!m_records.empty())
-        m_frameCounts = std::make_unique<FrameCounts>(*m_records.front());
+        m_frameCounts = std::make_unique<RecordedFrameCounts>(*m_records.front());
     return m_live.start(keysOf(m_cameras), isRecording(0), true);
 }
 
@@ -237,18 +184,7 @@ void RecordingControl::interrupt(std::set<CameraKey> cameras) {
     m_live.stop(cameras);
 }
 
-RecordingControl::Destinations RecordingControl::askDrives() const {
-    Destinations destinations;
-    for (const auto& format : m_openFormats)
-        destinations.push_back({format, {}});
-    // A recording in memory needs none to begin.
-    if (!currentSettings().UseMemoryRecording)
-        for (auto& [format, question] : destinations)
-            question = DestinationCheck::ask(format->settings().destination, format->format());
-    return destinations;
-}
-
-RecordingControl::Start RecordingControl::createRecords(const Destinations& destinations) {
+RecordingControl::Start RecordingControl::createRecords(const RecordDestinations& destinations) {
     Start start;
     const Common::Timestamp startTime = Common::Timestamp::now();
     for (const auto& [format, question] : destinations) {
@@ -306,6 +242,10 @@ void RecordingControl::giveCameras(const Records& from, const Records& to) {
                 record->togglePause({key});
         }
     }
+}
+
+std::optional<Common::Timestamp> RecordingControl::startTime() const {
+    return m_records.empty() ? std::nullopt : std::optional(m_records.front()->startTime());
 }
 
 void RecordingControl::announceStart() {
@@ -410,22 +350,17 @@ void RecordingControl::prepareNext() {
     if (m_asked.empty()) {
         if (m_live.isBusy() || (m_refused.isValid() && !m_sinceAsked.hasExpired(renewalDelayMs)))
             return;
-        m_asked = askDrives();
+        m_asked = m_formats.askDrives();
         m_sinceAsked.start();
     }
-    const bool areAnswered = std::ranges::all_of(
-        m_asked, [](const Destination& asked) { return DestinationCheck::isAnswered(asked.question); });
-    if (areAnswered ||
+    if (areAnswered(m_asked) ||
         m_sinceAsked.hasExpired(std::chrono::milliseconds(DestinationCheck::answerLimit).count()))
         renew(std::exchange(m_asked, {}));
 }
 
-void RecordingControl::renew(const Destinations& destinations) {
+void RecordingControl::renew(const RecordDestinations& destinations) {
     // An empty recording would begin each second.
-    if (m_isDriveAway && std::ranges::any_of(destinations, [](const Destination& asked) {
-            return asked.question.valid() && DestinationCheck::isAnswered(asked.question) &&
-                   asked.question.get().isFull;
-        })) {
+    if (m_isDriveAway && isOneFull(destinations)) {
         endWaiting();
         return;
     }
@@ -456,7 +391,7 @@ void RecordingControl::renew(const Destinations& destinations) {
         return;
     }
     m_next = next.records;
-    m_nextCounts = std::make_unique<FrameCounts>(*m_next.front());
+    m_nextCounts = std::make_unique<RecordedFrameCounts>(*m_next.front());
     m_sinceStart.start();
     tell(next);
 }
@@ -523,16 +458,8 @@ void RecordingControl::drop(const Records& records) {
 }
 
 void RecordingControl::showFrameCounts() {
-    if (!m_frameCounts)
-        return;
-    std::map<CameraKey, std::uint64_t> counts;
-    {
-        const std::lock_guard lock(m_frameCounts->changed->mutex);
-        counts.swap(m_frameCounts->changed->frames);
-    }
-    for (const auto& [camera, frames] : counts)
-        for (CameraDisplay* const display : Displays::instance().displaysOf(camera))
-            display->onRecordStatus(camera, frames);
+    if (m_frameCounts)
+        m_frameCounts->show();
 }
 
 // Ending
@@ -588,7 +515,7 @@ void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
     } else if (record == m_records.front())
         for (const auto& other : m_records)
             if (!other->hasFailed()) {
-                m_frameCounts = std::make_unique<FrameCounts>(*other);
+                m_frameCounts = std::make_unique<RecordedFrameCounts>(*other);
                 break;
             }
 }

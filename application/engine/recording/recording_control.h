@@ -1,13 +1,13 @@
 #pragma once
 
 #include "application/engine/cameras/camera.h"
-#include "application/engine/recording/destination_check.h"
 #include "application/engine/recording/frame_relay.h"
+#include "application/engine/recording/record_formats.h"
+#include "application/engine/recording/recorded_frame_counts.h"
 #include "application/engine/recording/write_out.h"
 
 #include <QElapsedTimer>
 #include <QTimer>
-#include <QVector>
 
 #include <memory>
 #include <set>
@@ -44,31 +44,22 @@ public:
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
     int eventCount() const { return m_eventCount; }
+    /// None while no recording takes frames.
+    std::optional<Common::Timestamp> startTime() const;
 
-    /// Opens other formats when they are chosen.
+    /// Other formats may have been chosen.
     void followSettings();
-    /// Those of the chosen formats that can be used, in their order, opened for their settings. They record
-    /// nothing.
-    const QVector<boost::shared_ptr<FileSink>>& openFormats() const { return m_openFormats; }
-    void closeFormats() { m_openFormats.clear(); }
+    RecordFormats& formats() { return m_formats; }
 
 private:
-    void reopenFormats();
     /// Ends the live acquisition of those that acquire.
     void interrupt(std::set<CameraKey> cameras);
-    /// A format that is to record, and whether its drive is awake.
-    struct Destination {
-        boost::shared_ptr<FileSink> format;
-        DestinationCheck::Question question;
-    };
-    using Destinations = std::vector<Destination>;
-    Destinations askDrives() const;
     struct Start {
         Records records;
         /// Which formats can't record, and why.
         std::vector<std::pair<FileSink::Settings, std::string>> refusals;
     };
-    Start createRecords(const Destinations& destinations);
+    Start createRecords(const RecordDestinations& destinations);
     void tell(const Start& start);
     boost::shared_ptr<Record> createRecord(const boost::shared_ptr<FileSink>& format,
                                            Common::Timestamp startTime);
@@ -82,7 +73,7 @@ private:
     void addEvent(const Records& records, Common::Timestamp time, const QString& name);
 
     void prepareNext();
-    void renew(const Destinations& destinations);
+    void renew(const RecordDestinations& destinations);
     bool isPostponed(const Start& next);
     void renewStreams();
     void endWaiting();
@@ -99,8 +90,7 @@ private:
 
     OperationManager& m_manager;
     LiveCameras& m_live;
-    QVector<FileSink::Settings> m_formats;
-    QVector<boost::shared_ptr<FileSink>> m_openFormats;
+    RecordFormats m_formats;
 
     /// One for each format; none: no recording takes frames.
     Records m_records;
@@ -113,17 +103,16 @@ private:
     int m_eventCount = 0;
     /// Since the start, or since the next recording was made.
     QElapsedTimer m_sinceStart;
-    /// Of the next recording, until they have answered.
-    Destinations m_asked;
+    /// Where the next recording is to go, until the drives have answered.
+    RecordDestinations m_asked;
     QElapsedTimer m_sinceAsked;
     /// Since the next recording couldn't begin; invalid when it could.
     QElapsedTimer m_refused;
-    /// That has ended the recording. The next one begins when it is back.
+    /// A drive has failed, and with it the recording. The next one begins when that is back.
     bool m_isDriveAway = false;
     /// Runs as long as the recording, or as it is to go on.
     QTimer m_tick;
-    struct FrameCounts;
-    std::unique_ptr<FrameCounts> m_frameCounts, m_nextCounts;
+    std::unique_ptr<RecordedFrameCounts> m_frameCounts, m_nextCounts;
 };
 
 } // namespace Ostrel

@@ -137,10 +137,12 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
             ended.insert(camera);
             ends.push_back(end(camera));
         }
+        // The application may end before it does.
+        theApplication->disconnect(m_clock.get());
         leaveToItself(std::exchange(m_clock, nullptr));
     }
     // Most do at once: then nobody reads the recording any more.
-    const auto latest = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
+    const auto latest = std::chrono::steady_clock::now() + std::chrono::milliseconds(100);
     for (const std::future<void>& isEnded : ends)
         isEnded.wait_until(latest);
     for (const CameraKey camera : ended)

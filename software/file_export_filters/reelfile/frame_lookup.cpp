@@ -183,15 +183,17 @@ std::optional<FrameLookup::Frame> FrameLookup::byNumber(std::uint32_t streamNumb
 /// Only tables within which the clock was set back have to be read.
 std::size_t FrameLookup::tableAt(Stream& stream, std::uint64_t time) {
     return Common::pieceAtTime(stream.index.tables.size(), time, [&](std::size_t number) {
-        const TableInfo& table = stream.index.tables[number];
-        if (table.firstTime <= table.lastTime)
-            return std::pair(table.firstTime, table.lastTime);
+        const std::uint64_t first = stream.index.tables[number].firstTime;
+        const std::uint64_t last = stream.index.tables[number].lastTime;
+        if (first <= last)
+            return std::pair(first, last);
         const Entries& entries = entriesOf(stream, number);
         if (entries.empty())
             return std::pair(allOnes, std::uint64_t(0));
         const std::size_t place = placeAt(entries, time);
+        const std::uint64_t begin = entries[place].timestamp;
         const bool isWithin = place + 1 < entries.size() && entries[place + 1].timestamp > time;
-        return std::pair(entries[place].timestamp, isWithin ? time : entries[place].timestamp);
+        return std::pair(begin, isWithin ? time : begin);
     });
 }
 

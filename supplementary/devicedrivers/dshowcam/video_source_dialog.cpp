@@ -200,7 +200,9 @@ void VideoSourceDialog::addControls(QFormLayout& form) {
         created.editor->setObjectName(name);
         const bool hasOwnText =
             control.type == V4L2_CTRL_TYPE_BUTTON || control.type == V4L2_CTRL_TYPE_BOOLEAN;
-        form.addRow(hasOwnText ? "" : name + ":", created.editor);
+        auto* const label = new QLabel(hasOwnText ? "" : name + ":");
+        label->setTextFormat(Qt::PlainText);
+        form.addRow(label, created.editor);
         m_controls.push_back(created);
     }
 }

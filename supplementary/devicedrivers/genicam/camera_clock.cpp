@@ -3,11 +3,20 @@
 #include "supplementary/devicedrivers/genicam/genicam_camera.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
-CameraClock::CameraClock(double ticksPerSecond, std::uint64_t cameraTicks, Common::Timestamp hostTime)
-    : m_ticksPerSecond(ticksPerSecond), m_cameraBase(cameraTicks), m_hostBase(hostTime) {}
+#include <time.h>
 
-CameraClock::CameraClock(const GenicamCamera& camera) {
+using Common::Timestamp;
+
+namespace {
+
+constexpr std::int64_t second = Timestamp::ticksPerSecond, minute = 60 * second, millisecond = second / 1000;
+
+} // namespace
+
+CameraClock::CameraClock(const GenicamCamera& camera) : CameraClock() {
     GenApi::NodeMap& nodes = *camera.nodeMap();
     try {
         m_ticksPerSecond = ticksPerSecondOf(camera);
@@ -15,8 +24,8 @@ CameraClock::CameraClock(const GenicamCamera& camera) {
         const GenApi::CIntegerPtr latched = nodes.GetNode("TimestampLatchValue");
         if (latch && latched) {
             camera.executeCommand(latch);
-            m_hostBase = Common::Timestamp::now();
-            m_cameraBase = std::uint64_t(camera.getIntegerValue(latched));
+            const Timestamp now = Timestamp::now();
+            compare(std::uint64_t(camera.getIntegerValue(latched)), now);
         }
     } catch (const std::exception&) {
         // The first frame tells it.
@@ -31,34 +40,117 @@ double CameraClock::ticksPerSecondOf(const GenicamCamera& camera) {
     return ticks > 0 ? double(ticks) : nanoseconds;
 }
 
-Common::Timestamp CameraClock::timeOf(std::uint64_t cameraTicks, Common::Timestamp arrival) {
+Timestamp CameraClock::computersStart() {
+    timespec uptime{};
+    clock_gettime(CLOCK_BOOTTIME, &uptime);
+    constexpr std::int64_t nanosecondsPerTick = 1'000'000'000 / second;
+    return Timestamp::now() - (uptime.tv_sec * second + uptime.tv_nsec / nanosecondsPerTick);
+}
+
+void CameraClock::compare(std::uint64_t cameraTicks, Timestamp hostTime, Timestamp computersStart) {
+    CameraClock compared(m_ticksPerSecond);
+    compared.m_last = m_last;
+    compared.m_countsRight = m_countsRight;
+    if (cameraTicks != 0) {
+        compared.m_latest = {cameraTicks, compared.uptimeOf(hostTime, computersStart)};
+        compared.m_base = compared.m_latest;
+        compared.m_lastCorrection = compared.m_latest.uptime;
+    }
+    *this = compared;
+}
+
+Timestamp CameraClock::timeOf(std::uint64_t cameraTicks, Timestamp arrival, Timestamp computersStart) {
     if (cameraTicks == 0)
         return arrival;
-    if (m_cameraBase == 0) {
-        m_cameraBase = cameraTicks;
-        m_hostBase = arrival;
-    }
-    const double seconds = double(std::int64_t(cameraTicks - m_cameraBase)) / m_ticksPerSecond;
-    Common::Timestamp time(m_hostBase.ticks() +
-                           std::int64_t(seconds * double(Common::Timestamp::ticksPerSecond)));
-    followDrift(arrival.ticks() - time.ticks(), arrival);
+    const Moment arrived{cameraTicks, uptimeOf(arrival, computersStart)};
+    checkRate(arrived);
+    const auto taken = [&] { return m_base->uptime + between(m_base->cameraTicks, cameraTicks); };
+    const auto wasSet = [&] {
+        const Uptime delay = arrived.uptime - taken();
+        return cameraTicks < m_latest.cameraTicks || delay < -second || delay > minute;
+    };
+    if (!m_base || wasSet())
+        beginAnew(arrived);
+    else
+        followDrift(arrived.uptime - taken(), arrived.uptime);
+    m_latest = arrived;
+    Timestamp time = m_countsRight.value_or(true) ? m_computersStart + taken() : arrival;
     // What is more was set by somebody.
-    constexpr std::int64_t largestCorrection = Common::Timestamp::ticksPerSecond;
-    if (time < m_last && m_last.ticks() - time.ticks() < largestCorrection)
-        time = m_last;
+    constexpr std::int64_t largestCorrection = second;
+    if (time <= m_last && m_last - time < largestCorrection)
+        time = m_last + 1;
     return m_last = time;
 }
 
+CameraClock::Uptime CameraClock::uptimeOf(Timestamp time, Timestamp computersStart) {
+    // Two clocks are never read at quite the same moment.
+    constexpr std::int64_t sameStart = second / 10;
+    if (std::abs(computersStart - m_computersStart) > sameStart)
+        m_computersStart = computersStart;
+    return time - m_computersStart;
+}
+
+CameraClock::Uptime CameraClock::between(std::uint64_t cameraTicks, std::uint64_t later) const {
+    return Uptime(double(std::int64_t(later - cameraTicks)) / m_ticksPerSecond * double(second));
+}
+
+void CameraClock::checkRate(const Moment& arrival) {
+    constexpr Uptime longEnough = 2 * second;
+    constexpr int tolerance = 10;
+    if (!m_countedFrom)
+        m_countedFrom = arrival;
+    const Uptime passed = arrival.uptime - m_countedFrom->uptime;
+    if (m_countsRight == true || passed < longEnough)
+        return;
+    const Uptime counted = between(m_countedFrom->cameraTicks, arrival.cameraTicks);
+    // Should its clock have been set meanwhile, the next seconds tell.
+    m_countsRight = std::abs(counted - passed) <= passed / tolerance;
+    m_countedFrom = arrival;
+}
+
+void CameraClock::beginAnew(const Moment& arrival) {
+    m_usualDelay = m_usualDelay.value_or(m_shortestDelay.value_or(0));
+    m_base = {arrival.cameraTicks, arrival.uptime - *m_usualDelay};
+    m_shortestDelay = m_usualDelay;
+    m_minuteBegin = m_lastCorrection = arrival.uptime;
+    m_isUnsettled = true;
+}
+
 /// Frames are late for many reasons, but the quickest ones always take the same time.
-void CameraClock::followDrift(std::int64_t delay, Common::Timestamp arrival) {
-    constexpr std::int64_t minute = 60 * Common::Timestamp::ticksPerSecond;
+void CameraClock::followDrift(Uptime delay, Uptime arrival) {
+    const bool isBehindPause = arrival - m_latest.uptime >= minute;
+    if (isBehindPause) {
+        // Delays from before say nothing of the clock now.
+        m_usualDelay = m_usualDelay.value_or(m_shortestDelay.value_or(0));
+        m_shortestDelay.reset();
+        m_isUnsettled = true;
+    }
     if (!m_shortestDelay)
         m_minuteBegin = arrival;
     m_shortestDelay = std::min(delay, m_shortestDelay.value_or(delay));
-    if (arrival.ticks() - m_minuteBegin.ticks() < minute)
-        return;
-    if (!m_usualDelay)
-        m_usualDelay = m_shortestDelay;
-    m_hostBase = Common::Timestamp(m_hostBase.ticks() + *m_shortestDelay - *m_usualDelay);
-    m_shortestDelay.reset();
+    const bool isMinuteOver = arrival - m_minuteBegin >= minute;
+    if (isBehindPause || isMinuteOver)
+        correct(arrival);
+    if (isMinuteOver) {
+        m_shortestDelay.reset();
+        m_isUnsettled = false;
+    }
+}
+
+void CameraClock::correct(Uptime arrival) {
+    constexpr double largestDrift = 0.0002;
+    m_usualDelay = m_usualDelay.value_or(*m_shortestDelay);
+    const auto passed = double(arrival - std::exchange(m_lastCorrection, arrival));
+    const Uptime slack = (m_isUnsettled ? 100 : 10) * millisecond;
+    Uptime change = *m_shortestDelay - *m_usualDelay;
+    if (std::abs(change) <= Uptime(passed * largestDrift) + slack) {
+        if (!m_isUnsettled)
+            m_drift = double(change) / passed;
+    } else {
+        // The exposure is another one, and the clocks go on as before.
+        change = Uptime(passed * m_drift);
+        m_usualDelay = *m_shortestDelay - change;
+    }
+    m_base->uptime += change;
+    m_shortestDelay = m_usualDelay;
 }

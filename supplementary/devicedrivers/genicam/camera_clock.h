@@ -8,34 +8,61 @@
 class GenicamCamera;
 
 /// Tells by the program's clock when a frame was taken that has the camera's own time. The camera's clock
-/// goes a little faster or slower, by seconds a day: once a minute that is made up for.
+/// goes a little faster or slower, by seconds a day, which is made up for; and both clocks may be set at any
+/// time.
 class CameraClock {
 public:
-    CameraClock() = default;
-    /// Both at the same moment; 0 ticks: not known yet, the first frame tells it.
-    CameraClock(double ticksPerSecond, std::uint64_t cameraTicks, Common::Timestamp hostTime);
+    explicit CameraClock(double ticksPerSecond = 1e9) : m_ticksPerSecond(ticksPerSecond) {}
     /// Asks the camera for its time, where it tells that, and how fast it counts.
     explicit CameraClock(const GenicamCamera& camera);
     static double ticksPerSecondOf(const GenicamCamera& camera);
 
-    /// `arrival` is the frame's when the camera gives no time, and the first one's when it gives only those
-    /// of frames. No frame is dated before the one that came before it.
-    Common::Timestamp timeOf(std::uint64_t cameraTicks, Common::Timestamp arrival);
+    /// The moment at which the computer was started, by its clock: another one once that is set.
+    static Common::Timestamp computersStart();
+
+    /// Before the frames: both clocks at the same moment.
+    void compare(std::uint64_t cameraTicks, Common::Timestamp hostTime,
+                 Common::Timestamp computersStart = CameraClock::computersStart());
+    /// `arrival` is the frame's when the camera gives no time, or doesn't count as it says. No frame is dated
+    /// before the one that came before it, but after a clock was set.
+    Common::Timestamp timeOf(std::uint64_t cameraTicks, Common::Timestamp arrival,
+                             Common::Timestamp computersStart = CameraClock::computersStart());
 
 private:
-    void followDrift(std::int64_t delay, Common::Timestamp arrival);
+    /// Goes on whatever is set: ticks of a `Timestamp` since the computer's start.
+    using Uptime = std::int64_t;
+    struct Moment {
+        std::uint64_t cameraTicks;
+        Uptime uptime;
+    };
 
-    double m_ticksPerSecond = 1e9;
-    /// Both at the same moment; 0: not known yet.
-    std::uint64_t m_cameraBase = 0;
-    Common::Timestamp m_hostBase;
+    Uptime uptimeOf(Common::Timestamp time, Common::Timestamp computersStart);
+    Uptime between(std::uint64_t cameraTicks, std::uint64_t later) const;
+    void checkRate(const Moment& arrival);
+    void beginAnew(const Moment& arrival);
+    void followDrift(Uptime delay, Uptime arrival);
+    void correct(Uptime arrival);
+
+    double m_ticksPerSecond;
+    Common::Timestamp m_computersStart;
     Common::Timestamp m_last;
 
-    // Between a frame's time and its arrival, in ticks of the program's clock
+    std::optional<Moment> m_base;
+    /// When the latest frame arrived, or the clocks were compared.
+    Moment m_latest{};
 
-    /// In the first minute.
-    std::optional<std::int64_t> m_usualDelay;
-    /// In the present one.
-    std::optional<std::int64_t> m_shortestDelay;
-    Common::Timestamp m_minuteBegin;
+    /// Whether the camera counts as it says, once that was seen over some time, which begins here.
+    std::optional<bool> m_countsRight;
+    std::optional<Moment> m_countedFrom;
+
+    // Between a frame's time and its arrival
+
+    std::optional<Uptime> m_usualDelay;
+    /// In the present minute.
+    std::optional<Uptime> m_shortestDelay;
+    Uptime m_minuteBegin = 0, m_lastCorrection = 0;
+    /// In the first minute after a pause, or after a clock was set.
+    bool m_isUnsettled = false;
+    /// How much faster the computer's clock has lately gone than the camera's.
+    double m_drift = 0;
 };

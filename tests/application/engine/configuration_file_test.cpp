@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include <QDir>
+#include <QSettings>
 
 #include <thread>
 
@@ -109,6 +110,25 @@ TEST(ConfigurationFile, WhatWasRemovedWhileTheHomeFolderWasAwayStaysAway) {
     ASSERT_TRUE(QFile::remove(folder) && QFile::rename(away, folder));
     EXPECT_FALSE(storedSetting("A/Gone").isValid());
     EXPECT_EQ(storedSetting("A/Kept"), 2);
+}
+
+TEST(ConfigurationFile, KeepsWhatAnotherComputerHasStored) {
+    const RunningApplication application;
+    ConfigurationFile("A").setValue("Gone", 1);
+    ConfigurationFile("A").setValue("Changed", 1);
+    ConfigurationFile::waitUntilStored();
+    for (const int number : {2, 3}) {
+        QSettings other(Application::configurationFilePath(), QSettings::IniFormat);
+        other.setValue("Cameras/Key", number);
+        other.setValue("A/Changed", number);
+        other.sync();
+        ConfigurationFile("A").remove("Gone");
+        ConfigurationFile("A").setValue("Key", number);
+        EXPECT_EQ(storedSetting("A/Key"), number);
+        EXPECT_FALSE(storedSetting("A/Gone").isValid());
+        EXPECT_EQ(storedSetting("Cameras/Key").toInt(), number);
+        EXPECT_EQ(ConfigurationFile("A").value("Changed").toInt(), number);
+    }
 }
 
 /// Which takes the beginning of a file, and refuses the rest.

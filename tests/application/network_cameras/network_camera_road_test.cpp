@@ -159,14 +159,20 @@ TEST_F(NetworkCameraRoad, APasswordInOlderSettingsLeavesThem) {
                  (QFile::ReadGroup | QFile::ReadOther));
 }
 
-class EncodedCamera : public NetworkCameraRoad, public WithParamInterface<const char*> {
+class EncodedCamera : public NetworkCameraRoad, public WithParamInterface<std::pair<int, const char*>> {
 protected:
-    EncodedCamera() : NetworkCameraRoad(30, GetParam()) {}
+    EncodedCamera() : NetworkCameraRoad(GetParam().first, GetParam().second) {}
 };
-/// Some send pictures earlier than they are to be shown, or renew them bit by bit.
-INSTANTIATE_TEST_SUITE_P(Encoder, EncodedCamera, Values("bframes=2 b-adapt=false", "intra-refresh=true"));
+/// Some send a single key frame, others pictures earlier than they are to be shown, or renew them bit by bit.
+INSTANTIATE_TEST_SUITE_P(Encoder, EncodedCamera,
+                         Values(std::pair(1000, ""), std::pair(30, "bframes=2 b-adapt=false"),
+                                std::pair(30, "intra-refresh=true")));
 
 TEST_P(EncodedCamera, HasWholePicturesInOrderInAllFormats) {
+    Application::Settings settings = theApplication->settings();
+    settings.Record.RecordDurationSeconds = 1;
+    settings.Record.AutoRestartRecording = true;
+    theApplication->setSettings(settings);
     const CameraKey key = addCamera();
     int shown = 0;
     QObject::connect(&window(key), &CameraWindow::sigFrameReceived, [&] { ++shown; });
@@ -183,6 +189,8 @@ TEST_P(EncodedCamera, HasWholePicturesInOrderInAllFormats) {
         files += found.next();
     files.sort();
     EXPECT_GE(files.size(), 90);
+    EXPECT_GE(QDir(folder.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 2)
+        << "one goes on where the other ends";
     int last = -1;
     for (const QString& file : qAsConst(files)) {
         const QImage picture = readTiff(file);

@@ -90,7 +90,7 @@ TEST_F(FrameLocatorTest, ZoomsAboutTheCurrentTimeAndPans) {
     locator.setCurrentTime(at(60), true);
     button("Zoom in").click();
     EXPECT_EQ(range(), Span(30, 330));
-    press(Qt::Key_Plus, controlAlt | Qt::ShiftModifier);
+    press(Qt::Key_Plus, controlAlt);
     EXPECT_EQ(range(), Span(45, 195));
     button("Zoom out").click();
     EXPECT_EQ(range(), Span(30, 330));

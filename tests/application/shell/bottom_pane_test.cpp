@@ -22,6 +22,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTest>
@@ -111,23 +112,26 @@ protected:
 } // namespace
 
 TEST_F(RecordingPaneTest, HearsTheKeysWhereverTheFocusIs) {
-    QComboBox list;
+    QComboBox choice;
     QLineEdit field("text");
-    int heard = 0;
-    QObject::connect(&program.control(), &VideoWindow::sigHotkeys, &pane,
-                     [&](const QKeyEvent* key) { heard += key->key() != Qt::Key_Control; });
-    for (QWidget* control : std::initializer_list<QWidget*>{&list, &field}) {
+    QListWidget list;
+    list.addItems({"one", "two"});
+    list.setSelectionMode(QListWidget::ExtendedSelection);
+    for (QWidget* control : std::initializer_list<QWidget*>{&choice, &field, &list}) {
         control->setParent(&pane);
         EXPECT_TRUE(waitFor([this] { return button("Record").isEnabled(); }));
         QTest::keyClick(control, Qt::Key_R, Qt::ControlModifier);
         EXPECT_TRUE(operations.isRecording(0));
         QTest::keyClick(control, Qt::Key_S, Qt::ControlModifier);
         EXPECT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
+        QTest::keyClick(control, Qt::Key_U, Qt::ControlModifier);
     }
-    EXPECT_EQ(heard, 4); // each key once, not also for the widgets around the control
-    // What edits a text stays the field's.
-    QTest::keyClick(&field, Qt::Key_A, Qt::ControlModifier);
+    // What edits a text stays the field's, and a list selects all.
+    for (QWidget* control : std::initializer_list<QWidget*>{&field, &list})
+        QTest::keyClick(control, Qt::Key_A, Qt::ControlModifier);
     EXPECT_EQ(field.selectedText(), "text");
+    EXPECT_EQ(list.selectedItems().size(), 2);
+    EXPECT_EQ(program.control().rightPane()->settingsViewer(), nullptr);
 }
 
 TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
@@ -327,7 +331,7 @@ TEST_F(BottomPaneTest, ReviewOptionsAreSettings) {
 
 TEST(RemainingTime, NeedsADriveThatFillsUp) {
     const auto at = [](int seconds) {
-        return Common::Timestamp(1'000'000'000 + seconds * Common::Timestamp::ticksPerSecond);
+        return RemainingTime::Clock::time_point(std::chrono::seconds(100 + seconds));
     };
     RemainingTime remaining;
     remaining.addSample(5000, 0, at(0));

@@ -1,3 +1,5 @@
+#include "tests/wait_for.h"
+
 #include <gmock/gmock.h>
 
 #include <QDir>
@@ -6,6 +8,7 @@
 #include <QThread>
 
 #include <algorithm>
+#include <csignal>
 #include <memory>
 #include <vector>
 
@@ -17,7 +20,7 @@ public:
     explicit Program(const QString& home, const QStringList& arguments = {}) {
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         environment.insert("HOME", home);
-        environment.insert("TMPDIR", home);
+        environment.insert("XDG_RUNTIME_DIR", home);
         environment.insert("QT_QPA_PLATFORM", "offscreen");
         setProcessEnvironment(environment);
         setProcessChannelMode(ForwardedErrorChannel);
@@ -95,4 +98,21 @@ TEST(SingleApplication, SecondStartHandsOverAndARestartWaits) {
     Program last(home.path());
     ASSERT_TRUE(last.waitForFinished());
     EXPECT_EQ(restarted.state(), QProcess::Running);
+}
+
+/// So that what is being recorded gets its end.
+TEST(SingleApplication, ExitsWhenTheSystemWantsItToEnd) {
+    const QTemporaryDir home;
+    prepareHome(home.path());
+    Program program(home.path());
+    const auto isReady = [&] {
+        QFile status(QString("/proc/%1/status").arg(program.processId()));
+        status.open(QFile::ReadOnly);
+        const QString caught = QString(status.readAll()).section("SigCgt:", 1).section('\n', 0, 0);
+        return caught.trimmed().toULongLong(nullptr, 16) >> (SIGTERM - 1) & 1;
+    };
+    ASSERT_TRUE(waitFor(isReady));
+    program.terminate();
+    ASSERT_TRUE(program.waitForFinished());
+    EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
 }

@@ -11,7 +11,7 @@ using Status = Application::Status;
 TEST(StatusToolBar, GravestMessageStaysUntilItIsCleared) {
     const RunningApplication application;
     StatusToolBar toolBar;
-    QAction* log = toolBar.add("View log", "log.ico", "", &toolBar, [] {});
+    QAction* log = toolBar.add("View log", "log.ico", "View log (Ctrl+L)", &toolBar, [] {});
     toolBar.setStatusAction(log);
     int changes = 0;
     QObject::connect(theApplication.get(), &Application::sigAppStatusChanged, [&] { ++changes; });

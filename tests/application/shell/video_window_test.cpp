@@ -1,3 +1,4 @@
+#include "application/engine/announce.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
 #include "application/shell/right_pane.h"
@@ -113,6 +114,19 @@ TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {
     }
 }
 
+TEST(VideoWindow, MaximisedComesBackOnTheMonitorWhereItWas) {
+    const RunningProgram program;
+    VideoWindow::Settings settings;
+    settings.control = false;
+    // Keys have sent it to this monitor from another one.
+    settings.geometry.moveLeft(4000);
+    program.windows().createWindow(settings);
+    EXPECT_TRUE(waitFor([&] {
+        const QRect stored = program.stored("Windows/2/Last_Known_Geometry").toRect();
+        return QGuiApplication::primaryScreen()->availableGeometry().contains(stored.center());
+    }));
+}
+
 TEST(VideoWindow, LeavesTheFullScreenForAnotherPage) {
     const RunningProgram program;
     const CameraKey camera = program.addCamera("Left");
@@ -179,10 +193,10 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     recordings.addRecording("gone", gone);
     EXPECT_FALSE(recordings.openRecording("gone"));
     EXPECT_TRUE(isShown("File does not exist."));
-    emit recordings.sigActiveRecordingChanged("b");
+    settle(openingOfRecording);
     EXPECT_FALSE(isShown("File does not exist."));
     theApplication->logMessage(Status::Error, "The drive is full.");
-    emit recordings.sigActiveRecordingChanged("b");
+    settle(openingOfRecording);
     EXPECT_TRUE(isShown("The drive is full."));
     emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
     EXPECT_EQ(bar.currentMessage(), "") << "the error isn't read yet";
@@ -213,7 +227,7 @@ TEST(VideoWindow, ShowsTheCamerasThatItFindsAtTheFirstStart) {
     EXPECT_TRUE(program.control().cameras()->isCameraVisible(key));
 }
 
-TEST(WindowStatusBar, TellsThatARefusedCameraIsBackAsSoonAsItStarts) {
+TEST(WindowStatusBar, TakesBackWhatIsSettled) {
     FakeCamera& driver = fakeCamera("Locked");
     driver.arms = false;
     driver.error = u"in use";
@@ -222,10 +236,16 @@ TEST(WindowStatusBar, TellsThatARefusedCameraIsBackAsSoonAsItStarts) {
         const auto labels = program.control().findChild<WindowStatusBar*>()->findChildren<QLabel*>();
         return std::ranges::any_of(labels, [&](auto* label) { return label->text().endsWith(text); });
     };
-    program.addCamera("Locked");
+    const CameraKey key = program.addCamera("Locked");
     ASSERT_TRUE(waitFor([&] { return shows("Locked: Unable to start streaming: in use"); }));
     theApplication->logMessage(Application::Status::Warning, "Locked: The camera is back.");
     EXPECT_FALSE(shows("Locked: The camera is back."));
     driver.arms = true;
     EXPECT_TRUE(waitFor([&] { return shows("Locked: The camera is back."); }));
+
+    // Without news the line goes, also with the camera.
+    announce(Common::Log::Error, "Locked: in use", key);
+    EXPECT_TRUE(shows("Locked: in use"));
+    program.cameras().deleteCameras({key});
+    EXPECT_FALSE(shows("Locked: in use"));
 }

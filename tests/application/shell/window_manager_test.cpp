@@ -33,7 +33,7 @@ TEST(WindowManager, FirstStartMakesTheControlWindow) {
     EXPECT_EQ(program.stored("Windows/size"), "1");
     EXPECT_EQ(program.stored("Windows/1/Name"), "Control");
     EXPECT_EQ(program.stored("Windows/1/Control"), "true");
-    EXPECT_EQ(program.stored("Windows/1/Left_Pane_Width"), "325");
+    EXPECT_EQ(program.stored("Windows/1/Left_Pane_Width"), "390");
 }
 
 TEST(WindowManager, ClosedWindowGivesItsPlaceWithAllThatBelongsToIt) {

@@ -45,13 +45,17 @@ TEST(DecimalComma, DoesNotJoinTheDigitsOfWholeNumbers) {
     QSpinBox box;
     box.setRange(0, 100000);
     box.show();
-    for (const char* text : {"29,97", "29.97"}) {
-        box.selectAll();
-        QTest::keyClicks(&box, text);
-        QTest::keyClick(&box, Qt::Key_Return);
-        EXPECT_EQ(box.value(), 29) << text;
-        EXPECT_EQ(box.text(), "29");
-    }
+    // Some read their text only when it is whole.
+    for (const bool tracksKeys : {true, false})
+        for (const char* text : {"29,97", "29.97"}) {
+            box.setKeyboardTracking(tracksKeys);
+            box.setValue(5);
+            box.selectAll();
+            QTest::keyClicks(&box, text);
+            QTest::keyClick(&box, Qt::Key_Return);
+            EXPECT_EQ(box.value(), 29) << text;
+            EXPECT_EQ(box.text(), "29");
+        }
 }
 
 TEST(DecimalComma, CountsInFieldsWithLimits) {

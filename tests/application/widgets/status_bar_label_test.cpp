@@ -31,3 +31,15 @@ TEST(StatusBarLabelTest, KeepsRoomOnlyForValuesAlike) {
     label.setValue("-");
     EXPECT_LT(label.sizeHint().width(), whole / 2);
 }
+
+TEST(StatusBarLabelTest, ShortensNamesBeforeItCutsTheReason) {
+    StatusBarLabel label("Latest problem", 100, true);
+    const QString shortened = "Can't move \"Rec_01\" to \"Videos\": The drive is full.";
+    const QString whole = "Can't move \"/home/user/Documents/Rec_01\" to \"/data/Videos\": "
+                          "The drive is full.";
+    label.setValue(whole, Qt::ElideMiddle);
+    label.show();
+    label.resize(label.fontMetrics().horizontalAdvance(shortened) + 2 * label.indent() + 2, 20);
+    EXPECT_EQ(label.text(), shortened);
+    EXPECT_EQ(label.toolTip(), "Latest problem: " + whole);
+}

@@ -252,7 +252,7 @@ TEST_F(DisplayModesTest, WaterfallStacksTheFramesThatFollow) {
     EXPECT_THAT(strips(), ElementsAre(7, 8, 9, 0));
     moveMouse(*area().viewport(), {5, 90});
     ASSERT_TRUE(cursor);
-    EXPECT_EQ(*cursor, QPointF(5, 950));
+    EXPECT_EQ(*cursor, QPointF(5.5, 950.5));
     show(6);
     EXPECT_THAT(strips(), ElementsAre(6, 7, 8, 9));
     EXPECT_EQ(viewer.grab().toImage().pixel(5, 239), qRgb(7, 7, 7)) << "whole again";

@@ -124,6 +124,15 @@ TEST(NetFilterSetup, WithoutTheServiceTheReceiveBufferIsRaisedAllTheSame) {
         EXPECT_THAT(computer.console.str(), HasSubstr(reason));
         EXPECT_EQ(computer.installed().size(), 1u);
         EXPECT_EQ(computer.read(receiveBuffer), "33554432");
+
+        // One that works stays.
+        SystemdComputer other;
+        ASSERT_EQ(other.setUp({"/Install"}), 0);
+        const TestComputer::Files before = other.installed();
+        harm(other);
+        EXPECT_EQ(other.setUp({"/Install"}), 1);
+        EXPECT_EQ(other.installed(), before);
+        EXPECT_FALSE(other.commands.join('\n').contains("disable"));
     }
 }
 

@@ -97,6 +97,16 @@ TEST(InstalledCameras, AFailureLeavesNothingBehind) {
     EXPECT_EQ(computer.read(UsbComputer::usbMemory), "16");
 }
 
+TEST(InstalledCameras, AFailureTakesNothingAwayThatWorked) {
+    UsbComputer computer;
+    InstalledCameras::install(computer, camera);
+    const TestComputer::Files before = computer.files("/etc");
+    computer.failure = "settle";
+    EXPECT_THROW(InstalledCameras::install(computer, camera), std::runtime_error);
+    EXPECT_EQ(computer.files("/etc"), before);
+    EXPECT_EQ(computer.read(UsbComputer::usbMemory), "1000");
+}
+
 TEST(InstalledCameras, ADamagedListHindersNobody) {
     UsbComputer computer;
     computer.write("/etc/xdg/Ventrock/GenICam.conf", "half a line\n[VID_ABC-PID_FFFF]\nUSB3_Device=x[Old]\n");

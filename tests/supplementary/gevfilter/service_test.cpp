@@ -1,3 +1,4 @@
+#include "supplementary/gevfilter/file_handle.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/packet_sender.h"
 #include "tests/supplementary/gevfilter/filter_client.h"
@@ -93,8 +94,13 @@ protected:
     }
 
     /// Otherwise senders hear that nobody listens, and the filter has nothing for us.
-    void openPort(std::uint16_t number) {
-        listeners.emplace_back(QHostAddress(here), QHostAddress(camera), 1, number);
+    void openPort(std::uint16_t number, const char* address = here) {
+        sockaddr_in place{};
+        place.sin_family = AF_INET;
+        place.sin_port = htons(number);
+        place.sin_addr.s_addr = inet_addr(address);
+        const int handle = listeners.emplace_back(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)).number();
+        ASSERT_EQ(bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
     }
 
     void allocate(std::uint32_t ring, std::uint32_t mebibytes, const std::string& name = cam) {
@@ -167,7 +173,7 @@ protected:
     static inline bool isPossible = false;
     std::optional<FilterService> service;
     std::optional<FilterClient> client;
-    std::list<PacketSender> listeners;
+    std::list<FileHandle> listeners;
 };
 
 } // namespace
@@ -207,9 +213,11 @@ TEST_F(PacketFilterServiceTest, AdaptersAreListedAndToldApart) {
 
 TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
     listen(0, 1);
-    listen(1, 1, 0);
+    listen(1, 1, port + 1);
+    // A socket for all addresses, the camera's too.
+    openPort(port + 2, "0.0.0.0");
     allocate(2, 1);
-    client->ask(AddFilter, entry(2, 0, cam, here, camera));
+    ASSERT_EQ(client->ask(AddFilter, entry(2, port + 2, cam, here, camera)).status, Success);
     send(1, 10);
     send(1, 20, port + 1);
     send(1, 30, port, "10.78.1.4");
@@ -223,17 +231,18 @@ TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
     sendFrame("81000005", "45", "", 50);
     sendFrame("", "46", "01010101", 60);
     // What this computer sends
-    PacketSender(QHostAddress(here), QHostAddress(camera), port).send({"answer"});
+    PacketSender(QHostAddress(here), QHostAddress(camera), port + 2).send({"answer"});
     settle();
     EXPECT_THAT(sizes(read(0)), ElementsAre(10, 40));
-    EXPECT_THAT(sizes(read(1)), ElementsAre(10, 20, 40, 1));
+    EXPECT_THAT(sizes(read(1)), ElementsAre(20));
     EXPECT_THAT(read(2), IsEmpty());
 
     client->ask(RemoveFilters, entry(0));
     send(1, 60);
+    send(1, 70, port + 1);
     settle();
     EXPECT_THAT(read(0), IsEmpty());
-    EXPECT_THAT(sizes(read(1)), ElementsAre(60, 1));
+    EXPECT_THAT(sizes(read(1)), ElementsAre(70));
 }
 
 TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
@@ -244,14 +253,13 @@ TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
         ASSERT_EQ(seteuid(0), 0);
     }
     allocate(0, 1);
-    EXPECT_EQ(client->ask(AddFilter, entry(0, theirs)).status, InvalidParameter);
+    for (const std::uint16_t refused : {theirs, std::uint16_t(0)})
+        EXPECT_EQ(client->ask(AddFilter, entry(0, refused)).status, InvalidParameter);
     ASSERT_EQ(client->ask(AddFilter, entry(0, port)).status, Success);
-    listen(1, 1, 0);
     send(1, 10, theirs);
     send(1, 20);
     settle();
     EXPECT_THAT(sizes(read(0)), ElementsAre(20));
-    EXPECT_THAT(sizes(read(1)), ElementsAre(20, 1));
 
     // The port is free for others again.
     listeners.pop_front();

@@ -159,6 +159,7 @@ private:
     void readFeature() override;
     void writeFeature() override;
     void showFeature() override;
+    bool isEdited() const override;
 
     const GenApi::CStringPtr m_string;
     QLineEdit* const m_line;

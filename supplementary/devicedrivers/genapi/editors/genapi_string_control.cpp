@@ -18,6 +18,11 @@ void GenApiStringControl::writeFeature() {
     m_string->SetValue(m_line->text().toStdString());
 }
 
+/// What isn't UTF-8 looks otherwise here than in the camera: it would be damaged.
+bool GenApiStringControl::isEdited() const {
+    return m_line->text() != m_value;
+}
+
 void GenApiStringControl::showFeature() {
     m_line->setText(m_value);
 }

@@ -54,12 +54,15 @@ private:
             m_nodes.push_back(std::move(node));
             return;
         }
-        constexpr std::size_t plenty = 100;
-        if (node.properties.size() > plenty) {
+        // Its entries are registers of their own, with what they have in common.
+        std::size_t common = 0;
+        for (const Property& property : node.properties)
+            common += sizeof property + property.text.size() + property.attribute.size();
+        m_copied += common * node.entries.size();
+        if (m_copied > largestDescription) {
             m_xml.raiseError("a StructReg is too long");
             return;
         }
-        // Its entries are registers of their own, with what they have in common.
         for (NodeDescription& entry : node.entries) {
             entry.kind = Element::MaskedIntReg;
             entry.properties.insert(entry.properties.end(), node.properties.begin(), node.properties.end());
@@ -100,6 +103,8 @@ private:
 
     QXmlStreamReader m_xml;
     std::vector<NodeDescription> m_nodes;
+    /// Bytes that stand in the file once, and here for each entry of a StructReg.
+    std::size_t m_copied = 0;
 };
 
 } // namespace

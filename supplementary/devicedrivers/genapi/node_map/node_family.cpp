@@ -33,11 +33,15 @@ NodeFamily::Call::Call(const Node& node) : Call(node.family()) {
 NodeFamily::Visit::Visit(Node& node, std::size_t work) : m_node(&node) {
     constexpr int deepest = 100;
     constexpr std::size_t mostWork = 2'000'000;
+    constexpr std::chrono::seconds longest{2};
     NodeFamily& family = node.family();
     family.m_work += 1 + work + node.description().properties.size();
     if (family.m_depth >= deepest || family.m_work > mostWork)
         throw GenICam_3_1::LogicalErrorException(
             node.sentence("can't be used: the camera's description leads in circles."));
+    if (std::chrono::steady_clock::now() - family.m_begin > longest)
+        throw GenICam_3_1::LogicalErrorException(
+            node.sentence("takes too long: it is computed from too many of the camera's values."));
     ++family.m_depth;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -40,7 +41,10 @@ public:
     /// One use of the map, or of a node, from outside.
     class Call {
     public:
-        explicit Call(NodeFamily& family) : m_lock(family.m_mutex) { family.m_work = 0; }
+        explicit Call(NodeFamily& family) : m_lock(family.m_mutex) {
+            family.m_work = 0;
+            family.m_begin = std::chrono::steady_clock::now();
+        }
         explicit Call(const Node& node);
         ~Call() { m_subject = nullptr; }
 
@@ -51,7 +55,8 @@ public:
         static thread_local const Node* m_subject;
         std::lock_guard<std::mutex> m_lock;
     };
-    /// One node's use of another. Raises `LogicalErrorException` where that has no end.
+    /// One node's use of another. Raises `LogicalErrorException` where that has no end, or takes
+    /// too long: the main thread waits for it.
     class Visit {
     public:
         Visit() = default;
@@ -81,6 +86,7 @@ private:
     std::mutex m_mutex;
     int m_depth = 0;
     std::size_t m_work = 0;
+    std::chrono::steady_clock::time_point m_begin;
     std::uint64_t m_moment = 0;
     std::vector<Links> m_links; ///< made when first needed
 };

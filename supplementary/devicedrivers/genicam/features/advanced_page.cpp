@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/genicam/features/advanced_page.h"
 
+#include "common/common_qt/qt_helper.h"
 #include "supplementary/devicedrivers/genicam/features/feature_tree.h"
 
 #include <QFormLayout>
@@ -30,9 +31,8 @@ void AdvancedPage::listFeatures(INode& root) {
     auto* box = new QGroupBox("Selected Property");
     m_selected = new QFormLayout(box);
     m_selected->setRowWrapPolicy(QFormLayout::WrapLongRows);
-    m_problem = new QLabel;
+    m_problem = CommonQt::plainLabel();
     m_problem->setWordWrap(true);
-    m_problem->setTextFormat(Qt::PlainText);
     m_problem->setStyleSheet("QLabel { color: red }");
     m_problem->hide();
     m_selected->addRow(m_problem);
@@ -69,7 +69,7 @@ void AdvancedPage::choose(const QTreeWidgetItem& item) {
     }
     m_formatBefore = pictureFormat();
     if (m_editor->hasSeparateLabel())
-        m_selected->insertRow(0, m_editor->label(), m_editor->editorWidget());
+        m_selected->insertRow(0, CommonQt::plainLabel(m_editor->label()), m_editor->editorWidget());
     else
         m_selected->insertRow(0, m_editor->editorWidget());
     connect(m_editor.get(), &GenApiWidget::error, this, [this](const QString& text) {

@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/genicam/features/basic_page.h"
 
+#include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 #include "supplementary/devicedrivers/genapi/editors/genapi_controls.h"
 
@@ -42,8 +43,7 @@ const char* const red = "QLabel { color: red }";
 
 /// On two lines beside a button.
 QLabel* makeHint(const QString& text) {
-    auto* label = new QLabel(text);
-    label->setTextFormat(Qt::PlainText);
+    auto* label = CommonQt::plainLabel(text);
     label->setWordWrap(true);
     label->setMinimumHeight(2 * label->fontMetrics().lineSpacing());
     return label;

@@ -32,14 +32,16 @@ GigeControl::GigeControl(std::shared_ptr<GigePort> port, std::uint32_t accessMod
 
 GigeControl::~GigeControl() {
     stop();
-    // A camera that is gone forgets us by itself.
-    if (isReadOnly() || m_port->silence() != Clock::duration::zero())
+    if (isReadOnly())
         return;
+    // A camera that was only slow is free for others at once; one that is gone keeps nobody waiting.
+    m_port->setPatient(m_port->silence() == Clock::duration::zero());
     try {
         GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, 0);
     } catch (const std::exception&) {
         // It is gone, or another program controls it.
     }
+    m_port->setPatient(true);
 }
 
 void GigeControl::acquire() {

@@ -60,6 +60,8 @@ bool U3VCamera::arm(const std::function<void()>& setMode) {
     stopAcquisition();
     if (!device()->isConnected())
         return false;
+    // Refused while another program has the stream, which goes on then.
+    device()->resetStream();
     const std::lock_guard lock(m_mutex);
     setMode();
     m_stream->reset();
@@ -128,6 +130,7 @@ void U3VCamera::restartAcquisition() {
     const auto isOver = [this, run = m_run] { return m_run != run; };
     if (m_runChanged.wait_for(lock, std::chrono::milliseconds(m_settings.stallRecoveryDelay), isOver))
         return;
+    device()->resetStream();
     beginAcquisition([this] { m_stream->start(); });
 }
 

@@ -63,8 +63,8 @@ GenicamCameraHandle U3VCameraManager::makeCamera(const QString& identifier) {
 
 void U3VCameraManager::release() {
     TransportManager::release();
-    if (m_restart.valid())
-        m_restart.wait();
+    // Waits for it, and lets go of the camera.
+    m_restart = {};
 }
 
 // What the user has changed

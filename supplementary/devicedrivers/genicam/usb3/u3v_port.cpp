@@ -111,7 +111,8 @@ QByteArray U3VPort::awaitAnswer(Command command, std::uint16_t id, int answerSiz
             throw RefusedException("The camera refuses this (status " +
                                    QByteArray::number(status, 16).toStdString() + ").");
         } else if (code != command + 1 || size < headerSize + answerSize) {
-            throw RefusedException("The camera answers something else.");
+            throw RefusedException(
+                "The camera gave a wrong answer. If that happens again, unplug it and plug it in again.");
         } else {
             return packet.mid(headerSize);
         }

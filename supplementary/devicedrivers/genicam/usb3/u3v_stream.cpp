@@ -72,7 +72,6 @@ bool U3VStream::start() {
     const auto technology = U3VRegister::read<std::uint64_t>(*m_port, TechnologyRegisters);
     m_registers = U3VRegister::read<std::uint64_t>(*m_port, technology + StreamRegisters);
     set(StreamControl, 0);
-    m_device->resetStream();
     readClock();
     agreeOnTransfers();
 
@@ -121,8 +120,7 @@ void U3VStream::readClock() {
     } catch (const GenICam_3_1::RefusedException&) {
         // The first picture tells it.
     }
-    constexpr double nanoseconds = 1e9;
-    m_clock = CameraClock(nanoseconds, ticks, Common::Timestamp(std::int64_t(m_services.hostTime())));
+    m_clock.compare(ticks, Common::Timestamp(std::int64_t(m_services.hostTime())));
 }
 
 /// How much comes in one go: the camera has the last word.
@@ -293,9 +291,11 @@ bool U3VStream::stop() {
 bool U3VStream::hasRoom() const {
     // Other cameras need some of the system's memory for transfers, too.
     constexpr std::uint64_t mostBytes = 128 << 20;
-    const bool isFull = m_nextStep == 0 && (int(m_inFlight.size()) > std::max(m_settings.transferLimit, 0) ||
-                                            m_bytesInFlight >= std::max(mostBytes, 2 * m_blockSize));
-    return m_isReceiving && !m_isStopping && !m_isStalled && !m_isSystemFull && !isFull;
+    // Before a start has ended, nobody knows how large the pictures are.
+    if (!m_isReceiving || m_isStopping || m_isStalled || m_isSystemFull)
+        return false;
+    return m_nextStep != 0 || (int(m_inFlight.size()) <= std::max(m_settings.transferLimit, 0) &&
+                               m_bytesInFlight < std::max(mostBytes, 2 * m_blockSize));
 }
 
 void U3VStream::queueTransfers() {

@@ -143,8 +143,8 @@ int USBDevice::controlTransfer(void* data, int length, std::chrono::milliseconds
 }
 
 void USBDevice::resetStream() {
-    requestHalt(LIBUSB_REQUEST_SET_FEATURE, nullptr, 0);
     const Claim claim(*this, m_endpoints.streamInterface);
+    requestHalt(LIBUSB_REQUEST_SET_FEATURE, nullptr, 0);
     if (const int problem = check(libusb_clear_halt(m_handle, m_endpoints.stream)))
         throw GenICam_3_1::RuntimeException(std::string("The camera's stream can't go on: ") +
                                             libusb_error_name(problem) + '.');

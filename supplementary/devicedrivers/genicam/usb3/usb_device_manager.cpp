@@ -132,7 +132,7 @@ void USBDeviceManager::tellForbidden(libusb_device* device) {
     libusb_get_device_descriptor(device, &descriptor);
     const auto number = [](int value) { return QString("%1").arg(value, 4, 16, QChar('0')); };
     m_services.logToHost(CameraServices::Warning,
-                         "A USB3 Vision camera is plugged in that you have no right to open.",
+                         "You have no right to open a USB3 Vision camera that is plugged in.",
                          QString("It is the USB device %1:%2 on bus %3. To get the right, start %4.")
                              .arg(number(descriptor.idVendor), number(descriptor.idProduct))
                              .arg(bus)

@@ -171,7 +171,7 @@ TEST_F(ExportControlTest, WhatADriveNeverTakesIsLeftBehind) {
     ASSERT_TRUE(awaitEnd());
     EXPECT_FALSE(operations->isExporting(0));
     EXPECT_THAT(application.messages(), ElementsAre("The last export to \"" + folder.path() +
-                                                    "\" isn't complete yet: its drive doesn't answer."));
+                                                    "\" isn't complete yet: a drive doesn't answer."));
     // It still has the filter.
     const boost::weak_ptr<ExportFilterWrapper> former = filter;
     filter = openFilter("fake export filter");

@@ -315,12 +315,11 @@ TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
         recordings.closeActiveRecording();
         EXPECT_FALSE(recordings.openRecording("other"));
         EXPECT_FALSE(recordings.renameRecording("other", "renamed"));
-        EXPECT_THAT(listed(), IsEmpty());
+        EXPECT_THAT(listed(), ElementsAre("other", "run"));
         EXPECT_THAT(SilentDrive::callsOfMainThread(), IsEmpty());
     }
     // What was given up has happened before the folder was searched.
-    EXPECT_TRUE(waitFor([this] { return !listed().isEmpty(); }));
-    EXPECT_THAT(listed(), ElementsAre("renamed", "run"));
+    EXPECT_TRUE(waitFor([this] { return listed() == QStringList({"renamed", "run"}); }));
     person->aborts = false;
     EXPECT_TRUE(recordings.openRecording("renamed"));
 }

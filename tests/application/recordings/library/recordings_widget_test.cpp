@@ -163,6 +163,16 @@ TEST_F(RecordingsWidgetTest, DeleteAllSparesWhatTheFilterHides) {
                 ElementsAre("Are you absolutely sure that you want to delete all 2 listed recordings?"));
     EXPECT_THAT(onDisk(), IsEmpty());
     EXPECT_TRUE(recordings.containsRecording("c"));
+    page.refresh();
+    EXPECT_EQ(page.findChild<QLabel*>()->toolTip(),
+              "No recordings in the following directories:\n" + path("Library"));
+
+    recordings.setReviewFilter(recordings.reviewDirectoryIndex(path("Other")));
+    QCoreApplication::processEvents();
+    program.questions.answer = false;
+    action("Delete All").trigger();
+    EXPECT_EQ(program.questions.heard.back(),
+              "Are you absolutely sure that you want to delete recording \"c\"?");
 }
 
 TEST_F(RecordingsWidgetTest, OpenRecordingStandsOut) {

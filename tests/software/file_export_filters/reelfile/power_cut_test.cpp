@@ -58,7 +58,7 @@ TEST_F(PowerCutTest, EveryLostFrameIsCounted) {
     // So many that several writes are under way when the power goes.
     type = monochrome(1024, 1024);
     ASSERT_TRUE(filter->createInstances(file, {type}, {{}}, {"Camera"}, {}));
-    std::uint64_t accepted = recordFor(std::chrono::milliseconds(1500), std::chrono::milliseconds(1));
+    std::uint64_t accepted = recordFor(std::chrono::seconds(3), std::chrono::milliseconds(1));
     ASSERT_TRUE(drive.cutPower());
     while (write(accepted, accepted + 1))
         ++accepted;

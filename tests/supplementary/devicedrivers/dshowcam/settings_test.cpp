@@ -347,7 +347,7 @@ TEST_F(WebcamSettings, NameADeviceWhereverOthersArePluggedIn) {
     unplug(0);
     EXPECT_FALSE(device->recordFrame(true));
     auto waiting = std::async(std::launch::async, [&] { return device->recordFrame(true); });
-    EXPECT_EQ(waiting.wait_for(100ms), std::future_status::timeout) << "It is asked over and over.";
+    EXPECT_EQ(waiting.wait_for(50ms), std::future_status::timeout) << "It is asked over and over.";
     device->notify(DeviceDriver::Stop);
     EXPECT_FALSE(waiting.get());
     EXPECT_THAT(messages, ElementsAre(HasSubstr("The device has been unplugged.")));

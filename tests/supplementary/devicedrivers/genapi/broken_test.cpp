@@ -47,6 +47,9 @@ TEST(Broken, FilesAreRefused) {
         {zipped(everyKind(), "readme.txt"), "without an XML file"},
         {zipped(everyKind(), "camera.xml", 1 << 30), "too large"},
         {zipped(QByteArray(65 << 20, ' '), "camera.xml", 1000), "too large"},
+        {described("<StructReg><ToolTip>" + QByteArray(10'000, '.') + "</ToolTip>" +
+                   QByteArray("<StructEntry Name=\"A\"/>").repeated(10'000) + "</StructReg>"),
+         "a StructReg is too long"},
         {"<!DOCTYPE a [<!ENTITY a \"aaaaaaaaaa\"><!ENTITY b \"&a;&a;&a;&a;&a;&a;&a;&a;\">"
          "<!ENTITY c \"&b;&b;&b;&b;&b;&b;&b;&b;\"><!ENTITY d \"&c;&c;&c;&c;&c;&c;&c;&c;\">"
          "<!ENTITY e \"&d;&d;&d;&d;&d;&d;&d;&d;\"><!ENTITY f \"&e;&e;&e;&e;&e;&e;&e;&e;\">]>"
@@ -108,6 +111,28 @@ TEST(Broken, FeaturesAreExplainedWhenUsed) {
         map.connectPort(std::make_shared<MemoryPort>(64));
         const std::set<std::string> sentences = useEverything(map, {"A"});
         EXPECT_THAT(sentences, Contains(HasSubstr(sentence))) << nodes.left(100).toStdString();
+    }
+}
+
+TEST(Broken, AValueThatIsComputedFromManySlowOnesIsGivenUp) {
+    QByteArray registers, variables, formula = "0";
+    for (int number = 0; number < 500; ++number) {
+        const QByteArray name = "R" + QByteArray::number(number);
+        registers += "<IntReg Name=\"" + name + "\"><Address>" + QByteArray::number(4 * number) +
+                     "</Address><Length>4</Length><pPort>Device</pPort></IntReg>";
+        variables += "<pVariable Name=\"" + name + "\">" + name + "</pVariable>";
+        formula += " + " + name;
+    }
+    NodeMap map(described(registers + "<IntSwissKnife Name=\"Width\">" + variables + "<Formula>" + formula +
+                          "</Formula></IntSwissKnife>"));
+    const auto port = std::make_shared<MemoryPort>(2000);
+    port->delay = std::chrono::milliseconds(20);
+    map.connectPort(port);
+    try {
+        CIntegerPtr(map.GetNode("Width"))->GetValue();
+        ADD_FAILURE();
+    } catch (const GenICam_3_1::LogicalErrorException& problem) {
+        EXPECT_THAT(problem.what(), HasSubstr("\"Width\" takes too long"));
     }
 }
 

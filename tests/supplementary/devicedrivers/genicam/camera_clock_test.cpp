@@ -4,24 +4,142 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <random>
 
 using Common::Timestamp;
 
-/// Its clock is 50 millionths too slow, which makes a minute in two weeks.
-TEST(ACamerasClock, StaysWithTheProgramsForWeeks) {
-    constexpr std::int64_t second = Timestamp::ticksPerSecond, days = 14 * 24 * 3600;
-    const Timestamp begin(Timestamp::unixEpoch);
-    CameraClock clock(1e9, 1000, begin);
-    std::int64_t furthest = 0;
+namespace {
+
+constexpr double minute = 60, hour = 3600, day = 24 * hour;
+
+/// A camera and a computer whose clocks can be set; both take part in the same time, in seconds.
+struct World {
+    static constexpr double begin = 1000;
+    double now = begin;
+    /// Of the camera: how much too fast it goes, and what it showed at the beginning.
+    double drift = -50e-6, cameraStart = 100, ticksPerSecond = 1e9;
+    /// What the computer's clock shows too much.
+    double hostOffset = 0;
+    double exposure = 0.001, jitter = 0.002;
+
+    CameraClock clock;
+    std::mt19937 random{1};
     Timestamp last;
-    for (std::int64_t i = 1; i < days; ++i) {
-        const Timestamp taken = begin + i * second;
-        const auto ticks = std::uint64_t(1000 + double(i) * 1e9 * (1 - 50e-6));
-        // Mostly frames arrive late.
-        const Timestamp time = clock.timeOf(ticks, taken + (10 + i % 40) * second / 1000);
-        furthest = std::max(furthest, std::abs(time - taken));
-        ASSERT_GE(time, last);
+    /// In seconds; of the latest frame, and the largest since the last look.
+    double error = 0, largestError = 0;
+    int datedBack = 0;
+
+    Timestamp hostTime(double time) const {
+        return Timestamp(Timestamp::unixEpoch + std::int64_t((time + hostOffset) * 1e7));
+    }
+    std::uint64_t cameraTicks(double time) const {
+        return std::uint64_t((cameraStart + (time - begin) * (1 + drift)) * ticksPerSecond);
+    }
+    void compare() { clock.compare(cameraTicks(now), hostTime(now), hostTime(0)); }
+    void take() {
+        constexpr double transfer = 0.005;
+        const double late = std::uniform_real_distribution<>(0, jitter)(random);
+        const Timestamp time =
+            clock.timeOf(cameraTicks(now), hostTime(now + exposure + transfer + late), hostTime(0));
+        error = double(time - hostTime(now)) / 1e7;
+        largestError = std::max(largestError, std::abs(error));
+        datedBack += time <= last;
         last = time;
     }
-    EXPECT_LT(furthest, second / 100);
+    void takeFor(double duration, double pause = 0.1) {
+        for (const double end = now + duration; now < end; now += pause)
+            take();
+    }
+    /// Otherwise than it says. That shows after some seconds, and isn't forgotten.
+    void countAnew(double newTicksPerSecond) {
+        ticksPerSecond = newTicksPerSecond;
+        compare();
+        takeFor(4);
+        largestError = 0;
+        takeFor(5 * minute);
+        compare();
+        takeFor(minute);
+    }
+};
+
+struct Case {
+    const char* name;
+    std::function<void(World&)> happens;
+    /// In seconds.
+    double largestError = 0.015;
+    int datedBack = 0;
+};
+
+} // namespace
+
+TEST(ACamerasClock, TellsWhenFramesWereTakenWhateverHappens) {
+    const Case cases[] = {
+        {"frames for two weeks", [](World& world) { world.takeFor(14 * day, 1); }},
+        {"a clock that is too fast", [](World& world) { world.drift = 100e-6, world.takeFor(2 * day, 1); }},
+        {"late frames", [](World& world) { world.jitter = 0.04, world.takeFor(2 * day, 1); }},
+        {"a frame every 30 s", [](World& world) { world.takeFor(14 * day, 30); }},
+        {"a frame every 2 minutes", [](World& world) { world.takeFor(14 * day, 2 * minute); }},
+        {"the first trigger after 10 hours",
+         [](World& world) { world.now += 10 * hour, world.takeFor(hour); }},
+        {"a pause of 10 hours",
+         [](World& world) { world.takeFor(hour), world.now += 10 * hour, world.takeFor(hour); }},
+        {"a pause of 10 hours, and a late frame first",
+         [](World& world) {
+             world.takeFor(hour), world.now += 10 * hour;
+             world.jitter = 0.08, world.take();
+             // After a minute it is known which frame was late.
+             world.now += 1, world.jitter = 0.002, world.takeFor(minute);
+             world.largestError = 0, world.takeFor(hour);
+         }},
+        {"a longer exposure, and the old one again",
+         [](World& world) {
+             world.takeFor(5 * minute), world.exposure = 0.5, world.takeFor(5 * minute);
+             world.exposure = 0.001, world.takeFor(5 * minute);
+         }},
+        {"another exposure every 5 minutes",
+         [](World& world) {
+             for (int time = 0; time < 12; ++time)
+                 world.exposure = time % 2 ? 0.5 : 0.001, world.takeFor(5 * minute);
+         },
+         0.03},
+        {"the camera's clock is set",
+         [](World& world) {
+             world.takeFor(5 * minute), world.cameraStart += 1.8e9, world.takeFor(5 * minute);
+         }},
+        {"the camera's clock is set in the first seconds",
+         [](World& world) { world.takeFor(1), world.cameraStart += 1.8e9, world.takeFor(5 * minute); }},
+        {"the camera's clock is set to 0",
+         [](World& world) {
+             world.takeFor(5 * minute), world.cameraStart = world.begin - world.now,
+                                        world.takeFor(5 * minute);
+         }},
+        {"the computer's clock is set back by an hour",
+         [](World& world) { world.takeFor(5 * minute), world.hostOffset -= hour, world.takeFor(5 * minute); },
+         0.015, 1},
+        {"the computer's clock is set forward by an hour",
+         [](World& world) {
+             world.takeFor(5 * minute), world.hostOffset += hour, world.takeFor(5 * minute);
+         }},
+        {"the computer's clock is set forward by 20 s",
+         [](World& world) { world.takeFor(5 * minute), world.hostOffset += 20, world.takeFor(5 * minute); }},
+        {"the computer's clock is set back by half a second",
+         [](World& world) {
+             world.takeFor(5 * minute), world.hostOffset -= 0.5, world.takeFor(1);
+             world.largestError = 0, world.takeFor(5 * minute);
+         }},
+        {"a camera that doesn't tell its time beforehand",
+         [](World& world) { world.clock = CameraClock(), world.takeFor(5 * minute); }},
+        {"a camera that counts 100 million a second, not a billion",
+         [](World& world) { world.countAnew(1e8); }},
+        {"one that counts 700 million", [](World& world) { world.countAnew(7e8); }},
+        {"one that counts 10 billion", [](World& world) { world.countAnew(1e10); }},
+    };
+    for (const Case& one : cases) {
+        World world;
+        world.compare();
+        one.happens(world);
+        EXPECT_LT(world.largestError, one.largestError) << one.name;
+        EXPECT_EQ(world.datedBack, one.datedBack) << one.name;
+    }
 }

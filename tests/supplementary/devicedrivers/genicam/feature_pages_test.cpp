@@ -12,6 +12,7 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QSpinBox>
+#include <QTextDocument>
 #include <QTreeWidget>
 #include <QtTest>
 
@@ -246,7 +247,9 @@ TEST_F(TheFeaturePages, ListAllFeaturesByNameAndFindThemByTyping) {
         .command("UserSetLoad")
         .more(R"(
         <Category Name="Root"><pFeature>Transport</pFeature><pFeature>Format</pFeature></Category>
-        <Category Name="Format"><pFeature>Width</pFeature><pFeature>Root</pFeature></Category>
+        <Category Name="Format"><pFeature>Width</pFeature><pFeature>Root</pFeature>
+            <pFeature>Pictured</pFeature></Category>
+        <Integer Name="Pictured"><DisplayName>&lt;img src='/dev/zero'&gt;</DisplayName><Value>1</Value></Integer>
         <Category Name="Transport"><pFeature>UserSetLoad</pFeature><pFeature>Hidden</pFeature>
             <pFeature>Table</pFeature><pFeature>PayloadSize</pFeature></Category>
         <Integer Name="Hidden"><Visibility>Invisible</Visibility><Value>1</Value></Integer>
@@ -262,8 +265,8 @@ TEST_F(TheFeaturePages, ListAllFeaturesByNameAndFindThemByTyping) {
     QStringList names;
     for (QTreeWidgetItemIterator item(tree); *item; ++item)
         names += (*item)->text(0);
-    EXPECT_EQ(names,
-              (QStringList{"Root", "Format", "Width", "Transport", "PayloadSize", "Table", "UserSetLoad"}));
+    EXPECT_EQ(names, (QStringList{"Root", "Format", "<img src='/dev/zero'>", "Width", "Transport",
+                                  "PayloadSize", "Table", "UserSetLoad"}));
     EXPECT_FALSE(tree->findItems("Transport", Qt::MatchRecursive)[0]->isExpanded());
     QTest::keyClicks(tree, "payl");
     EXPECT_EQ(tree->currentItem()->text(0), "PayloadSize");
@@ -281,6 +284,12 @@ TEST_F(TheFeaturePages, ListAllFeaturesByNameAndFindThemByTyping) {
 
     tree->setCurrentItem(tree->findItems("Table", Qt::MatchRecursive)[0]);
     EXPECT_EQ(problems(page), QStringList("This kind of feature can't be edited."));
+
+    // What a camera calls its features is no HTML.
+    tree->setCurrentItem(tree->findItems("<img src='/dev/zero'>", Qt::MatchRecursive)[0]);
+    ASSERT_TRUE(input<QWidget>("<img src='/dev/zero'>", page));
+    for (const QLabel* label : page->findChildren<QLabel*>())
+        EXPECT_TRUE(label->textFormat() == Qt::PlainText || !Qt::mightBeRichText(label->text()));
 
     // A command goes on when another feature is chosen.
     tree->setCurrentItem(tree->findItems("UserSetLoad", Qt::MatchRecursive)[0]);

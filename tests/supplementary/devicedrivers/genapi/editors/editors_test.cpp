@@ -12,6 +12,8 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
+
 using namespace testing;
 
 namespace {
@@ -256,6 +258,20 @@ TEST_F(Editor, SetsTextsAndSwitches) {
     EXPECT_EQ(GenApi::CStringPtr(map->GetNode("Name"))->ToString(), "right");
     input<QCheckBox>(open<GenApiBoolControl>("Mirror"))->click();
     EXPECT_TRUE(GenApi::CBooleanPtr(map->GetNode("Mirror"))->GetValue());
+}
+
+TEST_F(Editor, LeavesATextAloneThatNobodyHasEdited) {
+    constexpr std::uint64_t address = 512;
+    constexpr std::array<char, 8> latin1{'S', '\xFC', 'd'};
+    camera.port->set(address, latin1);
+    camera.more(R"(<StringReg Name="Place"><Address>512</Address><Length>8</Length><AccessMode>RW</AccessMode>
+                       <pPort>Device</pPort></StringReg>)");
+    auto* line = input<QLineEdit>(open<GenApiStringControl>("Place"));
+    line->setFocus();
+    QTest::keyClick(line, Qt::Key_Return);
+    EXPECT_EQ((camera.port->get<std::array<char, 8>>(address)), latin1);
+    enter(line, "Nord");
+    EXPECT_EQ(camera.port->get<char>(address), 'N');
 }
 
 } // namespace

@@ -86,7 +86,9 @@ void CameraNetwork::make() {
 }
 
 bool CameraNetwork::layCable() const {
-    if (!run("ip link add ve0 type veth peer name ve1 netns " + QByteArray::number(m_keeper) +
+    // An adapter keeps its hardware address.
+    if (!run("ip link add ve0 address 02:00:00:00:00:01 type veth peer name ve1 netns " +
+             QByteArray::number(m_keeper) +
              " && ip address add 10.78.0.1/24 dev ve0 && ip link set ve0 up && ip route add default dev ve0"))
         return false;
     setPlugged(true);

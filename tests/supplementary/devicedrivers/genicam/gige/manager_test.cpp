@@ -158,6 +158,20 @@ TEST_F(GigeManagerTest, ACameraThatAnswersSlowlyIsntTakenForASilentOne) {
     ASSERT_TRUE(device.arm());
     EXPECT_TRUE(device.receivesPicture());
     EXPECT_THAT(services.takeMessages().filter("The camera sends no pictures."), IsEmpty());
+    peer.answersAfter = 0ms;
+}
+
+/// Else it would be taken for another program's until it forgets who controlled it.
+TEST_F(GigeManagerTest, ACameraThatAnswersTooLateAtTheEndIsFreeAllTheSame) {
+    CameraPeer peer({});
+    ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
+    ASSERT_TRUE(device.arm());
+    peer.answerAfter = 1200ms;
+    manager.endRecord();
+    manager.connectCamera({}, nullptr);
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_TRUE(waitFor([&] { return peer.get(GigeRegister::ControlPrivilege) == 0; }));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 3s);
 }
 
 TEST_F(GigeManagerTest, PacketsAreMadeOfWholeWords) {

@@ -110,9 +110,13 @@ TEST_F(Usb3Test, EndsWhatAVanishedProgramHasLeft) {
     USBDeviceManager devices(services);
     devices.enumerateDeviceList();
     const auto port = std::make_shared<U3VPort>(devices.device("U3V01"));
-    const U3VCamera second(port, CameraDescription::loadUsb3(port, services), settings, services);
+    U3VCamera second(port, CameraDescription::loadUsb3(port, services), settings, services);
     EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::AcquisitionStart), 1);
-    EXPECT_EQ(nextBlock(), 0);
+    EXPECT_THROW(second.prepareRecordEx(
+                     Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome)),
+                 GenICam_3_1::RefusedException);
+    for (int block = 0; block < 5; ++block)
+        EXPECT_EQ(nextBlock(), block);
 }
 
 TEST_F(Usb3Test, TellsWhichCameraMayNotBeOpened) {

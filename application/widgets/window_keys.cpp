@@ -1,0 +1,34 @@
+#include "application/widgets/window_keys.h"
+
+#include <QAbstractButton>
+#include <QAction>
+
+namespace Ostrel {
+
+namespace {
+
+QString toolTipWith(const QString& toolTip, const QString& keys) {
+    return toolTip + " (" + keys + ')';
+}
+
+} // namespace
+
+QKeySequence keySequence(QString keys) {
+    return QKeySequence(keys.replace("Plus", "+").replace("Minus", "-"), QKeySequence::PortableText);
+}
+
+void addKeys(const QString& keys, QWidget* window, QAbstractButton* button, const QString& hint) {
+    button->setToolTip(toolTipWith(button->toolTip(), keys + hint));
+    onKeys(keys, window, button, [button] { button->click(); });
+}
+
+void addKeys(const QString& keys, QWidget* window, QAction* action) {
+    action->setToolTip(toolTipWith(action->toolTip(), keys));
+    onKeys(keys, window, action, [action] {
+        // A disabled one could still be triggered.
+        if (action->isEnabled())
+            action->trigger();
+    });
+}
+
+} // namespace Ostrel
