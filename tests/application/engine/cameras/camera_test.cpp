@@ -104,7 +104,9 @@ TEST(ACamera, TellsWhatItsDriverLost) {
     for (int i = 0; i < 2; ++i) {
         startRecording(i);
         FakeCamera& driver = fakeCamera(i == 0 ? "first" : "all");
-        const std::lock_guard lock(driver.mutex);
+        std::unique_lock lock(driver.mutex);
+        // Else the stop would take the first answer with it.
+        driver.changed.wait(lock, [&] { return driver.isFetching; });
         for (const std::uint64_t time : {7010, 8010, 8110, 8210, 9210})
             driver.answers.push_back({1, 1, time * millisecond});
         driver.isStopped = true;
