@@ -119,12 +119,19 @@ Version replace(const QString& link, const Values& values) {
     return {};
 }
 
+/// A drive that takes longer is gone: the program ends without it.
+constexpr std::chrono::seconds longestWait(10);
+
 /// What the file holds, or will in a moment, and the thread that writes it.
 class Store {
 public:
     static Store& instance() {
-        static Store store;
-        return store;
+        // Never destroyed: its thread may still wait for the drive when the program ends.
+        static auto* const store = new Store;
+        static const struct End {
+            ~End() { store->wait(); }
+        } end;
+        return *store;
     }
 
     Values values() {
@@ -161,7 +168,7 @@ public:
             ++m_changed; // It has failed: once more.
         ++m_waiting;
         m_wake.notify_all();
-        m_done.wait(lock, [this, last = m_changed] { return m_tried >= last; });
+        m_done.wait_for(lock, longestWait, [this, last = m_changed] { return m_tried >= last; });
         --m_waiting;
     }
 
@@ -171,16 +178,7 @@ private:
         // first.
         registerMetaTypes();
         read(Application::configurationFilePath());
-        m_thread = std::thread([this] { run(); });
-    }
-    ~Store() {
-        wait();
-        {
-            const std::lock_guard lock(m_mutex);
-            m_isEnding = true;
-            m_wake.notify_all();
-        }
-        m_thread.join();
+        std::thread([this] { run(); }).detach();
     }
 
     /// What has changed here counts more than what the file says. Called with the mutex held.
@@ -195,9 +193,7 @@ private:
         bool hasFailed = false;
         std::unique_lock lock(m_mutex);
         while (true) {
-            m_wake.wait(lock, [this] { return m_tried != m_changed || m_isEnding; });
-            if (m_tried == m_changed)
-                return;
+            m_wake.wait(lock, [this] { return m_tried != m_changed; });
             // A hand on a mouse wheel makes many small changes.
             m_wake.wait_for(lock, std::chrono::milliseconds(200), [this] { return m_waiting > 0; });
             const QString path = m_path;
@@ -245,9 +241,6 @@ private:
     std::uint64_t m_tried = 0;
     std::uint64_t m_stored = 0;
     int m_waiting = 0;
-    bool m_isEnding = false;
-
-    std::thread m_thread;
 };
 
 } // namespace
