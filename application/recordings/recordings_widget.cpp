@@ -129,8 +129,8 @@ QWidget* RecordingsWidget::Impl::makeToolBar() {
     selectNone = add("Select None", "select_no_recordings.ico", "Deselect all recordings",
                      [this] { table->clearSelection(); });
     add("Refresh", "refresh_recordings.ico", "Refresh recordings list", [] {
-        const WaitCursor wait;
-        recordings().loadRecordings();
+        // Pictures go on.
+        recordings().loadRecordings(std::chrono::milliseconds(300));
     });
     return toolBar;
 }

@@ -31,8 +31,8 @@ namespace {
 using Found = std::vector<boost::shared_ptr<RecordingInfo>>;
 using Clock = std::chrono::steady_clock;
 
-/// Those whose drive answers by then are there at once.
-constexpr std::chrono::seconds searchPatience(1);
+/// What a drive tells by then is listed at once, the rest when it comes.
+constexpr std::chrono::milliseconds shortPatience(300);
 constexpr std::chrono::seconds beforeWarning(5);
 /// For a recording that ends with nobody there.
 constexpr std::chrono::seconds wakeUpLimit(12);
@@ -268,7 +268,7 @@ boost::shared_ptr<FileSink> RecordingsManager::readerOf(const FileSink::Settings
 
 // The search
 
-void RecordingsManager::loadRecordings() {
+void RecordingsManager::loadRecordings(std::chrono::milliseconds patience) {
     theApplication->showSplashMessage("Loading recordings", 0);
     const RecordingKey activeKey = activeRecordingKey();
     const RecordingMap former = m_impl->recordings;
@@ -284,7 +284,7 @@ void RecordingsManager::loadRecordings() {
     }
     for (const auto& [path, folder] : m_impl->folders.all())
         m_impl->search(path);
-    const Clock::time_point end = Clock::now() + searchPatience;
+    const Clock::time_point end = Clock::now() + patience;
     // A recording before what was exported of it: both have its name, and the first one keeps it.
     for (const bool isForExports : {false, true}) {
         Found all;
@@ -356,8 +356,7 @@ void RecordingsManager::Impl::listLate() {
         isNew = true;
         // One of a file alone has no index.
         for (const auto& recording : listedIn(recordings, folders.indexOf(searched)))
-            if (recording->directoryIndex >= 0 && recording->name != manager.activeRecordingKey() &&
-                std::ranges::none_of(*found, [&](const auto& each) { return each->name == recording->name; }))
+            if (recording->directoryIndex >= 0 && recording->name != manager.activeRecordingKey())
                 erase(recording->name);
         for (const auto& recording : *found)
             manager.addRecording(recording->name, recording);
@@ -420,7 +419,7 @@ void RecordingsManager::addExport(const QString& path) {
                                   return describe(file.exists() ? QFileInfoList{file} : QFileInfoList(),
                                                   reader);
                               })};
-    for (const auto& recording : m_impl->found(path, Clock::now() + searchPatience).value_or(Found()))
+    for (const auto& recording : m_impl->found(path, Clock::now() + shortPatience).value_or(Found()))
         addRecording(recording->name, recording);
 }
 
@@ -584,7 +583,7 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
         });
     } catch (const GivenUp&) {
         // It may still happen.
-        loadRecordings();
+        loadRecordings({});
         return false;
     }
     if (path.isEmpty()) {
@@ -624,7 +623,7 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
             }
         } catch (const GivenUp&) {
             // It may still happen.
-            loadRecordings();
+            loadRecordings({});
             break;
         }
         if (!progress)
@@ -701,7 +700,7 @@ void RecordingsManager::Impl::onSettingsChanged() {
         removeRecordingsOf(index);
     for (const QString& path : changes.added)
         search(path);
-    const Clock::time_point end = Clock::now() + searchPatience;
+    const Clock::time_point end = Clock::now() + shortPatience;
     for (const QString& path : changes.added)
         for (const auto& recording : found(path, end).value_or(Found()))
             manager.addRecording(recording->name, recording);

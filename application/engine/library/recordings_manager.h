@@ -8,6 +8,7 @@
 #include <QObject>
 #include <QVector>
 
+#include <chrono>
 #include <map>
 #include <memory>
 
@@ -38,8 +39,8 @@ public:
 
     /// Once all managers are there; further calls change nothing.
     void connectSignals();
-    /// Searches all review directories anew.
-    void loadRecordings();
+    /// Searches all review directories anew. What a drive hasn't told by then is listed when it does.
+    void loadRecordings(std::chrono::milliseconds patience = std::chrono::seconds(1));
 
     // Who is there: from any thread
 
