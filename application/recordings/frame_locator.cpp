@@ -265,10 +265,4 @@ void FrameLocator::setReviewing(bool reviewing) {
     m_impl->updateButtons();
 }
 
-void FrameLocator::addEvent() {
-    if (m_impl->current && !m_impl->eventAt(*m_impl->current))
-        theApplication->recordingsManager()->addEvent(*m_impl->current, false, "");
-    m_impl->updateButtons();
-}
-
 } // namespace Ostrel

@@ -42,7 +42,7 @@ public:
     bool setSelection(Common::Timestamp first, Common::Timestamp second);
     void clearSelection();
 
-    /// Adds an event marker at the current time, if there is none.
+    /// Adds an event marker at the current time, if its button can be clicked.
     void addEvent();
     /// Forgets all times, for another perspective.
     void reset();

@@ -76,7 +76,11 @@ void FrameLocator::Impl::build() {
             showEntered({range->start, time});
         });
     });
-    addEvent = gridButton("add_event.ico", "Add event marker (Ctrl+E)", [this] { locator.addEvent(); });
+    addEvent = gridButton("add_event.ico", "Add event marker (Ctrl+E)", [this] {
+        if (!eventAt(*current))
+            theApplication->recordingsManager()->addEvent(*current, false, "");
+        updateButtons();
+    });
     removeEvent = gridButton("remove_event.ico", "Remove event marker", [this] { removeCurrentEvent(); });
     editEvent = gridButton("edit_event.ico", "Edit event marker", [this] { editCurrentEvent(); });
     previousEvent = gridButton("last_event.ico", "Previous event",
@@ -142,6 +146,10 @@ void FrameLocator::Impl::updateButtons() {
 }
 
 // Events
+
+void FrameLocator::addEvent() {
+    m_impl->addEvent->click();
+}
 
 void FrameLocator::Impl::stepToEvent(bool forward, bool select) {
     if (!recording || recording->events.empty())

@@ -76,7 +76,9 @@ void WindowStatusBar::connectSignals() {
         // There is not much room.
         const bool isAtHome = folder.path().startsWith(QDir::homePath() + '/');
         const QString place = isAtHome ? '~' + folder.path().mid(QDir::homePath().size()) : folder.path();
-        showMessage("Recorded \"" + folder.fileName() + "\" in " + place, duration);
+        const QString text = "Recorded \"" + folder.fileName() + "\" in " + place;
+        constexpr int margins = 16;
+        showMessage(fontMetrics().elidedText(text, Qt::ElideRight, m_formats->x() - margins), duration);
     });
     m_connections +=
         connect(operations, &OperationManager::sigStartOperation, this, [this](Operation operation) {

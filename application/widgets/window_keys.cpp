@@ -19,7 +19,14 @@ QKeySequence keySequence(QString keys) {
 
 void addKeys(const QString& keys, QWidget* window, QAbstractButton* button, const QString& hint) {
     button->setToolTip(toolTipWith(button->toolTip(), keys + hint));
-    onKeys(keys, window, button, [button] { button->click(); });
+    onKeys(keys, window, button, [window, button] {
+        if (!button->isEnabled())
+            return;
+        // As at a click of the mouse, what is being typed counts: a camera's name, its exposure time.
+        if (QWidget* field = window->focusWidget())
+            field->clearFocus();
+        button->click();
+    });
 }
 
 void addKeys(const QString& keys, QWidget* window, QAction* action) {

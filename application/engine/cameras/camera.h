@@ -149,6 +149,8 @@ signals:
     void sigStatusChanged(Ostrel::Camera::Status status, QString text, bool present, double frameRate);
     void sigStateChanged(Ostrel::CameraState state);
     void sigConversionChanged(Common::Conversion::Sequence conversion);
+    /// The user reviews the stream, which is to keep it.
+    void sigRecordedConversionChanged(const Lumetra::ExportFilter::CameraData& stream);
     void sigExportConversionChanged(Ostrel::CameraHandle camera, Common::Conversion::Sequence conversion);
     void sigLiveSettingsChanged();
     void sigEmbedDialogRecreate();

@@ -5,7 +5,6 @@
 #include "application/engine/hosting/camera_conversion.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/questions.h"
-#include "application/engine/recording/file_sink.h"
 #include "common/data/video_data_type.h"
 
 #include <boost/make_shared.hpp>
@@ -107,23 +106,11 @@ void Camera::setConversion(const Common::Conversion::Sequence& conversion) {
             setExportConversion(conversion);
         if (!(conversion == m_impl->stream->conversion)) {
             m_impl->stream->conversion = conversion;
-            m_impl->storeConversion();
+            emit sigRecordedConversionChanged(*m_impl->stream);
         }
     }
     m_impl->settings.Conversion = conversion;
     emit sigConversionChanged(conversion);
-}
-
-void Camera::Impl::storeConversion() {
-    if (!reader)
-        return;
-    const bool wasStored = std::exchange(isConversionStored, reader->updateCameraData(stream));
-    // Once: while the user drags a slider there are many changes a second.
-    if (wasStored && !isConversionStored)
-        announce(
-            Common::Log::Warning,
-            Common::text("The conversion of camera ", settings.Name.toStdString(),
-                         " cannot be stored in its recording. It is lost when the recording is closed."));
 }
 
 void Camera::setExportConversion(const Common::Conversion::Sequence& conversion) {

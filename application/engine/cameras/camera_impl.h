@@ -32,9 +32,6 @@ struct Camera::Impl {
     // Of a recorded stream
     Lumetra::ExportFilter::CameraDataHandle stream;
     boost::shared_ptr<FileSink> reader;
-    /// Whether the recording took the last conversion.
-    bool isConversionStored = true;
-    void storeConversion();
 
     // As it is stored
 

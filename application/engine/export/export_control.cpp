@@ -239,9 +239,10 @@ void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream
     if (m_isCancelled)
         return;
     m_isIncomplete = true;
-    announce(Common::Log::Error, Common::currentExceptionText());
     announce(Common::Log::Error,
              Common::text("Export failed to start for camera \"", stream->name.toStdString(), '"'));
+    // The status line keeps the last one: the reason.
+    announce(Common::Log::Error, Common::currentExceptionText());
 }
 
 void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {

@@ -15,6 +15,9 @@ namespace Ostrel {
 
 namespace {
 
+/// A drive that takes longer is gone.
+constexpr std::chrono::seconds longestEnd(5);
+
 /// Takes over what the file tells of its streams and events.
 void describe(RecordingInfo& recording) {
     const auto streams = recording.reader->cameraData();
@@ -35,6 +38,12 @@ void describe(RecordingInfo& recording) {
 }
 
 } // namespace
+
+OpenRecording::~OpenRecording() {
+    letGo();
+    if (m_isClosed.valid())
+        m_isClosed.wait_for(longestEnd);
+}
 
 void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     letGo();
@@ -69,14 +78,19 @@ void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
         throw;
     }
     m_recording = recording;
+    m_conversions = std::make_shared<StoredConversions>(reader);
     if (recording->start == Common::Timestamp())
         describe(*recording);
 
     CameraManager& cameras = *theApplication->cameraManager();
     cameras.clearReviewCameras();
-    if (recording->cameraData)
-        for (const auto& stream : *recording->cameraData)
-            cameras.addReviewCamera(stream, recording->reader);
+    if (!recording->cameraData)
+        return;
+    for (const auto& stream : *recording->cameraData) {
+        const CameraHandle camera = cameras.reviewCamera(cameras.addReviewCamera(stream, reader));
+        QObject::connect(camera.get(), &Camera::sigRecordedConversionChanged, camera.get(),
+                         [conversions = m_conversions](const auto& stream) { conversions->store(stream); });
+    }
 }
 
 void OpenRecording::close() {
@@ -93,7 +107,10 @@ void OpenRecording::letGo() {
         return;
     }
     m_closedPath = closed->path;
-    m_isClosed = Common::askInBackground([reader = closed->reader] { reader->closeReading(); }).share();
+    m_isClosed = Common::askInBackground([reader = closed->reader, conversions = m_conversions->areStored()] {
+                     conversions.wait();
+                     reader->closeReading();
+                 }).share();
 }
 
 // Event markers

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/engine/library/stored_conversions.h"
 #include "application/engine/recording_info.h"
 
 #include <future>
@@ -8,9 +9,12 @@
 namespace Ostrel {
 
 /// The one recording that is open for review: its streams are the review cameras, and its file keeps
-/// the event markers. The main thread's own.
+/// the event markers and the streams' conversions. The main thread's own.
 class OpenRecording {
 public:
+    /// The program ends: what the user has changed gets a moment to reach the drive.
+    ~OpenRecording();
+
     /// In place of the one that was open. Raises when it can't be, or the user gives up waiting; `close`
     /// clears up then.
     void open(const boost::shared_ptr<RecordingInfo>& recording);
@@ -28,6 +32,7 @@ private:
     void letGo();
 
     boost::shared_ptr<RecordingInfo> m_recording;
+    std::shared_ptr<StoredConversions> m_conversions;
     /// The one that was open last: its file is free with the answer.
     QString m_closedPath;
     std::shared_future<void> m_isClosed;

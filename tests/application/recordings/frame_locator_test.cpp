@@ -4,6 +4,7 @@
 #include "application/engine/operation_manager.h"
 #include "application/recordings/date_time_dialog.h"
 #include "application/shell/bottom_pane.h"
+#include "application/shell/right_pane.h"
 #include "tests/application/recordings/played_recording.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/print_qt.h"
@@ -250,6 +251,12 @@ TEST_F(FrameLocatorTest, StepsBetweenEventsAndEditsThem) {
         press(Qt::Key_E, Qt::ControlModifier);
         EXPECT_FALSE(button("Add event").isEnabled());
     }
+    // Beside another page all of it is gray.
+    locator.setCurrentTime(at(400), true);
+    program.control().rightPane()->setPage(RightPane::Log);
+    press(Qt::Key_E, Qt::ControlModifier);
+    EXPECT_EQ(recordings.recordingInfo("run")->events.size(), 3);
+    program.control().rightPane()->setPage(RightPane::Video);
     press(Qt::Key_Right, Qt::ControlModifier);
     EXPECT_EQ(current(), 100);
     press(Qt::Key_Right, controlShift);

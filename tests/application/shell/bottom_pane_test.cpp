@@ -134,6 +134,20 @@ TEST_F(RecordingPaneTest, HearsTheKeysWhereverTheFocusIs) {
     EXPECT_EQ(program.control().rightPane()->settingsViewer(), nullptr);
 }
 
+TEST_F(RecordingPaneTest, RecordsWithTheNameThatIsBeingTyped) {
+    const CameraHandle camera = theApplication->cameraManager()->camera(keys[0]);
+    QLineEdit field(&pane);
+    field.show();
+    QObject::connect(&field, &QLineEdit::editingFinished, [&] { camera->setName(field.text()); });
+    program.control().activateWindow();
+    field.setFocus();
+    QTest::keyClicks(&field, "Front");
+    EXPECT_EQ(camera->name(), "A");
+    QTest::keyClick(&field, Qt::Key_R, Qt::ControlModifier);
+    EXPECT_TRUE(operations.isRecording(0));
+    EXPECT_EQ(camera->name(), "Front");
+}
+
 TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_THAT(usable(), ElementsAre("Record"));
     program.control().cameras()->deselectAllCameras();

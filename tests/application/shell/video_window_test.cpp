@@ -160,6 +160,8 @@ TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
     EXPECT_EQ(bar.currentMessage(), "Event added at " + Application::timestampToString(time));
     emit theApplication->operationManager()->sigRecordingSaved(QDir::homePath() + "/Videos/Recording_1");
     EXPECT_EQ(bar.currentMessage(), "Recorded \"Recording_1\" in ~/Videos");
+    emit theApplication->operationManager()->sigRecordingSaved('/' + QString(500, 'v') + "/Recording_1");
+    EXPECT_TRUE(bar.currentMessage().endsWith("v…")) << "cut without a sign of it";
 }
 
 TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell) {

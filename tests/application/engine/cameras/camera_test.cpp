@@ -351,15 +351,8 @@ struct CompressedRecording : FileSink {
     Common::FrameHandle readFrame(int, std::uint64_t frameNumber) override {
         return frameNumber == 3 ? frame : nullptr;
     }
-    bool updateCameraData(const Lumetra::ExportFilter::CameraDataHandle& stream) override {
-        if (isWritable)
-            stored.push_back(stream->conversion.front().name.c_str());
-        return isWritable;
-    }
 
     Common::FrameHandle frame;
-    bool isWritable = true;
-    std::vector<std::string> stored;
 };
 
 class AReviewCamera : public Test {
@@ -405,13 +398,16 @@ TEST_F(AReviewCamera, ShowsTheRecordedFrames) {
                           "\"gone.dll\" cannot be located.  Its frames can't be shown."));
 }
 
-TEST_F(AReviewCamera, StoresItsConversionInTheRecording) {
+TEST_F(AReviewCamera, TellsWhichConversionItsRecordingIsToKeep) {
     const auto conversion = [](const char* name) {
         Common::Conversion::Sequence sequence;
         sequence.push_back({name});
         return sequence;
     };
     const CameraHandle camera = boost::make_shared<Camera>(stream, recording);
+    std::vector<std::string> kept;
+    QObject::connect(camera.get(), &Camera::sigRecordedConversionChanged,
+                     [&](const auto& stream) { kept.push_back(stream.conversion.front().name.c_str()); });
     application->setPerspective(Application::ReviewPerspective, false);
     camera->setConversion(conversion("first"));
     EXPECT_TRUE(camera->exportConversion() == conversion("first")) << "follows while it is the same";
@@ -419,15 +415,7 @@ TEST_F(AReviewCamera, StoresItsConversionInTheRecording) {
     camera->setConversion(conversion("second"));
     camera->setConversion(conversion("second"));
     EXPECT_TRUE(camera->exportConversion() == conversion("own"));
-    EXPECT_THAT(recording->stored, ElementsAre("first", "second"));
-    EXPECT_EQ(application.messages(), QStringList());
-
-    recording->isWritable = false;
-    camera->setConversion(conversion("third"));
-    camera->setConversion(conversion("fourth"));
-    EXPECT_EQ(application.messages(),
-              QStringList("The conversion of camera recorded cannot be stored in its recording. It is lost "
-                          "when the recording is closed."));
+    EXPECT_THAT(kept, ElementsAre("first", "second"));
 }
 
 } // namespace

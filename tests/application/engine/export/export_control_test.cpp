@@ -116,7 +116,8 @@ TEST_F(ExportControlTest, ACameraThatCannotStartCostsTheOthersNothing) {
         operations->startExport(request({1, 2, 3}));
         ASSERT_TRUE(awaitEnd());
         EXPECT_TRUE(operations->exportFailed());
-        EXPECT_EQ(application.messages().last(), "Export failed to start for camera \"Cam 1\"");
+        EXPECT_EQ(application.messages().last(),
+                  "Unable to start export for camera \"Cam 1\". The existing file was kept.");
         EXPECT_THAT(announced,
                     UnorderedElementsAre(started(2), stopped(2), started(3), stopped(3), stopped(0)));
         // The second of three outputs is that of the second camera.

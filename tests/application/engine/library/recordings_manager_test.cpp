@@ -303,8 +303,14 @@ TEST_F(RecordingsManagerTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
 }
 
 TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
+    const auto steps = [](const char* name) {
+        Common::Conversion::Sequence sequence;
+        sequence.push_back({name});
+        return sequence;
+    };
     record("run.vl", {100});
     record("other.vl", {100});
+    application->setPerspective(Application::ReviewPerspective, false);
     recordings.loadRecordings();
     ASSERT_TRUE(recordings.openRecording("run"));
     person->aborts = true;
@@ -312,6 +318,8 @@ TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
         const SilentDrive drive(folder.path().toStdString());
         recordings.addEvent(at(10), true, "Event");
         EXPECT_THAT(recordings.activeRecordingInfo()->events, IsEmpty());
+        for (const char* const name : {"rotate", "yuvcvt", "debayer"})
+            application->cameraManager()->reviewCamera(1)->setConversion(steps(name));
         recordings.closeActiveRecording();
         EXPECT_FALSE(recordings.openRecording("other"));
         EXPECT_FALSE(recordings.renameRecording("other", "renamed"));
@@ -322,6 +330,9 @@ TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
     EXPECT_TRUE(waitFor([this] { return listed() == QStringList({"renamed", "run"}); }));
     person->aborts = false;
     EXPECT_TRUE(recordings.openRecording("renamed"));
+    ASSERT_TRUE(recordings.openRecording("run"));
+    EXPECT_TRUE(recordings.activeRecordingInfo()->reader->cameraData()->front()->conversion ==
+                steps("debayer"));
 }
 
 // In memory

@@ -1,0 +1,63 @@
+#include "application/engine/library/stored_conversions.h"
+
+#include "application/engine/announce.h"
+#include "application/engine/recording/file_sink.h"
+#include "common/system/ask_in_background.h"
+
+#include <boost/make_shared.hpp>
+
+#include <map>
+#include <mutex>
+#include <set>
+
+namespace Ostrel {
+
+using Lumetra::ExportFilter;
+
+struct StoredConversions::Changes {
+    void storeAll();
+
+    boost::shared_ptr<FileSink> reader;
+    /// The storing thread's.
+    std::set<int> refused;
+
+    std::mutex mutex;
+    // Guarded by the mutex.
+    std::map<int, ExportFilter::CameraDataHandle> waiting;
+    bool isStoring = false;
+};
+
+StoredConversions::StoredConversions(const boost::shared_ptr<FileSink>& reader)
+    : m_changes(std::make_shared<Changes>()) {
+    m_changes->reader = reader;
+    std::promise<void> nothing;
+    nothing.set_value();
+    m_areStored = nothing.get_future().share();
+}
+
+void StoredConversions::store(const ExportFilter::CameraData& stream) {
+    {
+        const std::lock_guard lock(m_changes->mutex);
+        m_changes->waiting[stream.stream] = boost::make_shared<ExportFilter::CameraData>(stream);
+        if (std::exchange(m_changes->isStoring, true))
+            return;
+    }
+    m_areStored = Common::askInBackground([changes = m_changes] { changes->storeAll(); }).share();
+}
+
+void StoredConversions::Changes::storeAll() {
+    for (std::unique_lock lock(mutex); isStoring = !waiting.empty(), isStoring; lock.lock()) {
+        const ExportFilter::CameraDataHandle stream = waiting.extract(waiting.begin()).mapped();
+        lock.unlock();
+        if (reader->updateCameraData(stream))
+            refused.erase(stream->stream);
+        // Once, whatever the number of changes.
+        else if (refused.insert(stream->stream).second)
+            announce(
+                Common::Log::Warning,
+                Common::text("The conversion of camera ", stream->name.toStdString(),
+                             " cannot be stored in its recording. It is lost when the recording is closed."));
+    }
+}
+
+} // namespace Ostrel
