@@ -170,6 +170,10 @@ void OperationManager::addEvent() {
     m_impl->recording.addEvent();
 }
 
+void OperationManager::giveUpEventName() {
+    m_impl->recording.giveUpEventName();
+}
+
 int OperationManager::eventCount() const {
     return m_impl->recording.eventCount();
 }

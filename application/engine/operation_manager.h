@@ -60,6 +60,8 @@ public:
     void startRecording();
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
+    /// For a program that ends while somebody types it: the recording is held open for it no more.
+    void giveUpEventName();
     int eventCount() const;
     /// Of the recording that takes frames.
     std::optional<Common::Timestamp> recordingStart() const;

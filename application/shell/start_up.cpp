@@ -99,6 +99,7 @@ void finishAtExit() {
     std::atexit([] { std::_Exit(1); });
     if (OperationManager* operations = theApplication->operationManager()) {
         const Blindfold blindfold;
+        operations->giveUpEventName();
         operations->stop(true);
         // A recording in memory takes its time. The system waits for 90 seconds.
         const QDeadlineTimer deadline(80000);

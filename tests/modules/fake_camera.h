@@ -46,6 +46,8 @@ struct FakeCamera {
     bool hangs = false;
     /// Runs inside each driver function but the ones for frames, with its name.
     std::function<void(const std::string& function)> during;
+    /// Writes a frame in place of its value: of a camera that compresses its images itself.
+    std::function<void(std::uint8_t* image)> compress;
     /// The function that throws at its next call, and at no further one.
     std::string throwing;
 

@@ -347,8 +347,10 @@ void RecordingControl::onTick() {
 /// Nobody may be there to begin it again: the running one goes on until the next one does. Its drives are
 /// asked first, without a window.
 void RecordingControl::prepareNext() {
+    if (m_live.isBusy())
+        return;
     if (m_asked.empty()) {
-        if (m_live.isBusy() || (m_refused.isValid() && !m_sinceAsked.hasExpired(renewalDelayMs)))
+        if (m_refused.isValid() && !m_sinceAsked.hasExpired(renewalDelayMs))
             return;
         m_asked = m_formats.askDrives();
         m_sinceAsked.start();
@@ -428,12 +430,14 @@ void RecordingControl::endWaiting() {
 void RecordingControl::renewStreams() {
     std::set<CameraKey> cameras;
     for (const auto& [key, relay] : m_relays)
-        if (!relay->canBegin())
+        if (!relay->canBegin() && !m_cameras.at(key)->isSilent())
             cameras.insert(key);
-    if (cameras.empty() || m_live.isBusy())
-        return;
-    interrupt(cameras);
-    m_live.start(cameras, true, true);
+    // One after the other: the driver of one that is away takes its time.
+    for (const CameraKey key : cameras)
+        if (m_live.isAcquiring(key)) {
+            m_live.stop({key});
+            m_live.start({key}, false, true);
+        }
 }
 
 /// The next recording is the running one from its first frame on.

@@ -43,6 +43,7 @@ public:
     void attach(const std::set<CameraKey>& cameras);
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
+    void giveUpEventName() { m_writeOut.letGo(); }
     int eventCount() const { return m_eventCount; }
     /// None while no recording takes frames.
     std::optional<Common::Timestamp> startTime() const;

@@ -158,8 +158,12 @@ Q_DECL_EXPORT int sdRecordFrame(void* driver, void** buffers, int* bufferIndex, 
     throwIfMeant(fake, "sdRecordFrame");
     const FakeCamera::Answer answer = nextAnswer(fake);
     const int index = answer.bufferIndex;
-    if (answer.result == 1 && index >= 0 && index < static_cast<int>(fake.pingPong.bufferCount))
-        fill(buffers[index], fake.info.frameSize, answer.value);
+    if (answer.result == 1 && index >= 0 && index < static_cast<int>(fake.pingPong.bufferCount)) {
+        if (fake.compress)
+            fake.compress(static_cast<std::uint8_t*>(buffers[index]));
+        else
+            fill(buffers[index], fake.info.frameSize, answer.value);
+    }
     *bufferIndex = index;
     *timestamp = answer.timestamp;
     return answer.result;

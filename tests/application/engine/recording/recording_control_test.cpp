@@ -1,6 +1,7 @@
 #include "application/engine/configuration_file.h"
 #include "application/engine/recording/destination_check.h"
 #include "common/system/raise.h"
+#include "interfaces/compressed_frame.h"
 #include "tests/application/engine/operations_test.h"
 #include "tests/dead_drive.h"
 #include "tests/raised_text.h"
@@ -472,6 +473,49 @@ TEST_F(RecordingControl, TheNextOneBeginsWithItsFirstFrame) {
     EXPECT_THAT(application.messages(), Not(Contains("Nothing has been recorded.")));
 }
 
+TEST_F(RecordingControl, ACameraThatIsAwayCostsTheOthersNothing) {
+    changeRecordSettings([](auto& record) {
+        record.RecordDurationSeconds = 1;
+        record.AutoRestartRecording = true;
+    });
+    displays->selected.clear();
+    struct Stream {
+        std::uint64_t counter = 0;
+        std::size_t sent = 0;
+    };
+    std::map<CameraKey, Stream> streams;
+    for (const CameraKey key : {10, 11}) {
+        // So much at once that the next recording needs another key frame: they send one when they are armed.
+        const std::vector<std::uint8_t> large(9 << 20);
+        driver(key).setFormat(
+            Common::VideoDataType::create(8, 4096, 4096, 4096, Common::VideoFormat::Monochrome));
+        driver(key).compress = [&stream = streams[key], large](std::uint8_t* image) {
+            CompressedFrame record;
+            record.isKeyFrame = stream.counter == 0;
+            record.counter = stream.counter++;
+            ++stream.sent;
+            record.picture = std::span(large).first(record.counter < 8 ? large.size() : 4);
+            record.write(image);
+        };
+        driver(key).during = [&stream = streams[key]](const std::string& function) {
+            if (function == "sdPrepareRecord")
+                stream.counter = 0;
+        };
+        addCamera(key);
+        driver(key).period = std::chrono::milliseconds(20);
+    }
+    displays->show({10, 11});
+    operations->startRecording();
+    recordFrames(10);
+    driver(11).arms = false;
+    EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 2; }));
+    operations->stop(true);
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_GE(recorded(0).size() + 10, streams[10].sent);
+    for (const CameraKey key : {10, 11})
+        driver(key).compress = nullptr, driver(key).during = nullptr;
+}
+
 TEST_F(RecordingControl, GoesOnUntilTheNextCanBegin) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;
@@ -713,6 +757,20 @@ TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
     const auto event =
         std::ranges::find_if(calls, [](const auto& call) { return call.ends_with(", Bang)"); });
     EXPECT_LT(event, std::ranges::find(calls, "clearInstances()"));
+}
+
+TEST_F(RecordingControl, TheProgramsEndWaitsForNoEventsName) {
+    changeSettings([](auto& settings) { settings.UseNamedEvents = true; });
+    operations->startRecording();
+    recordFrames(10);
+    // The dialog stays open: that is called within it.
+    person->whileTyping = [this] {
+        operations->giveUpEventName();
+        operations->stop(true);
+        EXPECT_TRUE(awaitEnd());
+    };
+    operations->addEvent();
+    EXPECT_EQ(recordedFolders.size(), 1);
 }
 
 TEST_F(RecordingControl, SomeFormatsTakeOneCameraOnly) {
