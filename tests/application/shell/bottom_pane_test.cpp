@@ -1,5 +1,6 @@
 #include "application/shell/bottom_pane.h"
 
+#include "application/cameras/camera_driver_widget.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
@@ -146,6 +147,18 @@ TEST_F(RecordingPaneTest, RecordsWithTheNameThatIsBeingTyped) {
     QTest::keyClick(&field, Qt::Key_R, Qt::ControlModifier);
     EXPECT_TRUE(operations.isRecording(0));
     EXPECT_EQ(camera->name(), "Front");
+}
+
+TEST_F(RecordingPaneTest, TellsWhyACameraCannotBeConfigured) {
+    CameraDriverWidget driver(theApplication->cameraManager()->camera(keys[0]));
+    driver.connectSignals();
+    const auto buttons = driver.findChildren<QPushButton*>();
+    const auto configure = std::ranges::find(buttons, "Config...", &QPushButton::text);
+    ASSERT_NE(configure, buttons.end());
+    EXPECT_EQ((*configure)->toolTip(), "Show camera configuration");
+    press(Qt::Key_R);
+    EXPECT_FALSE((*configure)->isEnabled());
+    EXPECT_EQ((*configure)->toolTip(), "Stop the recording to configure this camera");
 }
 
 TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
