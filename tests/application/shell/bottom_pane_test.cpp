@@ -170,6 +170,9 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     QCoreApplication::processEvents();
     EXPECT_EQ(status(), "Total cameras paused: [2]\nTotal cameras recording: [1]");
     EXPECT_TRUE(pause.isChecked());
+    // The keys are held.
+    QTest::simulateEvent(&program.control(), true, Qt::Key_T, Qt::ControlModifier, {}, true, -1);
+    EXPECT_TRUE(pause.isChecked());
     program.control().cameras()->selectCamera(keys[2], true);
     button("Pause").click();
     QCoreApplication::processEvents();
