@@ -140,10 +140,11 @@ void CameraDriverWidget::Impl::configureDriver() {
 void CameraDriverWidget::Impl::updateButtons() {
     // A driver with a page of its own is configured there.
     const bool hasPage = camera->embedDialog(false);
-    configure->setToolTip(hasPage ? "This camera's settings are on the tab \"Control\""
-                                  : "Show camera configuration");
-    configure->setEnabled(!isConfiguring && !hasPage &&
-                          !theApplication->operationManager()->isRecording(camera->key()));
+    const bool isRecorded = theApplication->operationManager()->isRecording(camera->key());
+    configure->setToolTip(hasPage      ? "This camera's settings are on the tab \"Control\""
+                          : isRecorded ? "Stop the recording to configure this camera"
+                                       : "Show camera configuration");
+    configure->setEnabled(!isConfiguring && !hasPage && !isRecorded);
 }
 
 } // namespace Ostrel

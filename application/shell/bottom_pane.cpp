@@ -78,7 +78,7 @@ BottomPane::BottomPane(VideoWindow* window) : m_impl(new Impl(*this, *window)) {
 
     connect(m_impl->recordPage, &RecordPage::sigAddEvent, this,
             [] { run([](OperationManager& operations) { operations.addEvent(); }); });
-    onKeys("Ctrl+E", window, this, [this] { m_impl->addEvent(); });
+    onKeys("Ctrl+E", window, this, [this] { m_impl->addEvent(); })->setAutoRepeat(false);
     m_impl->showPerspective();
 }
 
@@ -94,7 +94,8 @@ QWidget* BottomPane::Impl::buildButtons() {
     const auto add = [&](const QString& icon, const QString& toolTip, const QString& keys, bool checkable,
                          auto clicked) {
         auto* button = new PellixButton(icon, toolTip, 126, checkable);
-        addKeys(keys, &window, button);
+        // Held for a moment, "Pause" would go on and off.
+        addKeys(keys, &window, button)->setAutoRepeat(false);
         connect(button, &QPushButton::clicked, &pane, [this, clicked] {
             clicked();
             pane.updateControls();

@@ -17,9 +17,9 @@ QKeySequence keySequence(QString keys) {
     return QKeySequence(keys.replace("Plus", "+").replace("Minus", "-"), QKeySequence::PortableText);
 }
 
-void addKeys(const QString& keys, QWidget* window, QAbstractButton* button, const QString& hint) {
+QShortcut* addKeys(const QString& keys, QWidget* window, QAbstractButton* button, const QString& hint) {
     button->setToolTip(toolTipWith(button->toolTip(), keys + hint));
-    onKeys(keys, window, button, [window, button] {
+    return onKeys(keys, window, button, [window, button] {
         if (!button->isEnabled())
             return;
         // As at a click of the mouse, what is being typed counts: a camera's name, its exposure time.

@@ -14,12 +14,12 @@ QKeySequence keySequence(QString keys);
 // pane would do nothing while that is hidden.
 
 template <typename Action>
-void onKeys(const QString& keys, QWidget* window, const QObject* context, Action action) {
-    new QShortcut(keySequence(keys), window, context, action);
+QShortcut* onKeys(const QString& keys, QWidget* window, const QObject* context, Action action) {
+    return new QShortcut(keySequence(keys), window, context, action);
 }
 
 /// The keys click the button, and stand in its tool tip, with the hint behind them.
-void addKeys(const QString& keys, QWidget* window, QAbstractButton* button, const QString& hint = {});
+QShortcut* addKeys(const QString& keys, QWidget* window, QAbstractButton* button, const QString& hint = {});
 void addKeys(const QString& keys, QWidget* window, QAction* action);
 
 } // namespace Ostrel

@@ -333,8 +333,11 @@ void RecordingControl::onTick() {
         return;
     const bool goesOn = goesOnByItself();
     if (m_isDriveAway) {
+        // Who has deleted a camera meanwhile may want it for something else.
+        std::erase_if(m_cameras, [known = theApplication->cameraManager()->cameras(false)](
+                                     const auto& entry) { return !known.count(entry.first); });
         // Who reviews something isn't to be disturbed.
-        goesOn && theApplication->isRecordPerspective() ? prepareNext() : endWaiting();
+        goesOn && !m_cameras.empty() && theApplication->isRecordPerspective() ? prepareNext() : endWaiting();
         return;
     }
     const quint64 duration = currentSettings().RecordDurationSeconds;

@@ -1,5 +1,6 @@
 #include "application/shell/bottom_pane.h"
 
+#include "application/cameras/camera_driver_widget.h"
 #include "application/cameras/video_area.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
@@ -148,6 +149,18 @@ TEST_F(RecordingPaneTest, RecordsWithTheNameThatIsBeingTyped) {
     EXPECT_EQ(camera->name(), "Front");
 }
 
+TEST_F(RecordingPaneTest, TellsWhyACameraCannotBeConfigured) {
+    CameraDriverWidget driver(theApplication->cameraManager()->camera(keys[0]));
+    driver.connectSignals();
+    const auto buttons = driver.findChildren<QPushButton*>();
+    const auto configure = std::ranges::find(buttons, "Config...", &QPushButton::text);
+    ASSERT_NE(configure, buttons.end());
+    EXPECT_EQ((*configure)->toolTip(), "Show camera configuration");
+    press(Qt::Key_R);
+    EXPECT_FALSE((*configure)->isEnabled());
+    EXPECT_EQ((*configure)->toolTip(), "Stop the recording to configure this camera");
+}
+
 TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_THAT(usable(), ElementsAre("Record"));
     program.control().cameras()->deselectAllCameras();
@@ -169,6 +182,9 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     press(Qt::Key_T);
     QCoreApplication::processEvents();
     EXPECT_EQ(status(), "Total cameras paused: [2]\nTotal cameras recording: [1]");
+    EXPECT_TRUE(pause.isChecked());
+    // The keys are held.
+    QTest::simulateEvent(&program.control(), true, Qt::Key_T, Qt::ControlModifier, {}, true, -1);
     EXPECT_TRUE(pause.isChecked());
     program.control().cameras()->selectCamera(keys[2], true);
     button("Pause").click();

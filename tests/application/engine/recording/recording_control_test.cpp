@@ -569,8 +569,13 @@ TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
     EXPECT_TRUE(awaitEnd());
     isGone = false;
     EXPECT_FALSE(application->isReviewPerspective());
+    // A camera may go meanwhile, with its device.
+    const boost::weak_ptr<Camera> deleted = application->cameraManager()->camera(3);
+    application->cameraManager()->deleteCameras({3});
+    EXPECT_TRUE(waitFor([&] { return deleted.expired(); }));
     plugIn();
     EXPECT_TRUE(waitFor([this] { return operations->isRecording(5); }));
+    EXPECT_FALSE(operations->isRecording(3));
     recordFrames(1);
 
     // Whoever turns to the review has ended it.
