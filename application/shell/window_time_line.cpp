@@ -53,6 +53,11 @@ void WindowTimeLine::reviewStarts(ReviewManager& clock) {
     locator->setReviewing(true);
 }
 
+void WindowTimeLine::letGo(ReviewManager& clock) {
+    if (FrameLocator* locator = frameLocator())
+        locator->disconnect(&clock);
+}
+
 void WindowTimeLine::reviewStopped() {
     if (FrameLocator* locator = frameLocator())
         locator->setReviewing(false);

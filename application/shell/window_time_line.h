@@ -9,6 +9,7 @@ class WindowTimeLine : public ReviewTimeLine {
 public:
     ReviewManager::Span span() override;
     void reviewStarts(ReviewManager& clock) override;
+    void letGo(ReviewManager& clock) override;
     void reviewStopped() override;
 };
 

@@ -38,9 +38,11 @@ Drive& drive() {
 }
 
 bool isBelow(const char* path) {
+    // First, for the folder is named before it is watched.
+    if (!path || !drive().isWatched)
+        return false;
     const std::size_t length = std::strlen(drive().folder);
-    return path && drive().isWatched && std::strncmp(path, drive().folder, length) == 0 &&
-           (path[length] == '/' || path[length] == 0);
+    return std::strncmp(path, drive().folder, length) == 0 && (path[length] == '/' || path[length] == 0);
 }
 
 bool isBelow(int file) {

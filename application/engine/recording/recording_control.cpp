@@ -386,6 +386,8 @@ void RecordingControl::renew(const RecordDestinations& destinations) {
     renewStreams();
     // Somebody may have stopped it meanwhile.
     const bool isRunning = !m_records.empty();
+    // Before it tells of its first frame.
+    auto nextCounts = std::make_unique<RecordedFrameCounts>(*next.records.front());
     if (isRunning)
         giveCameras(m_next.empty() ? m_records : m_next, next.records);
     goOver();
@@ -396,7 +398,7 @@ void RecordingControl::renew(const RecordDestinations& destinations) {
         return;
     }
     m_next = next.records;
-    m_nextCounts = std::make_unique<RecordedFrameCounts>(*m_next.front());
+    m_nextCounts = std::move(nextCounts);
     m_sinceStart.start();
     tell(next);
 }

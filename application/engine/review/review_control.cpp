@@ -137,8 +137,9 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
             ended.insert(camera);
             ends.push_back(end(camera));
         }
-        // The application may end before it does.
+        // The application and its windows may end before it does.
         theApplication->disconnect(m_clock.get());
+        ReviewTimeLine::instance().letGo(*m_clock);
         leaveToItself(std::exchange(m_clock, nullptr));
     }
     // Most do at once: then nobody reads the recording any more.
