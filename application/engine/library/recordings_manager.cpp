@@ -120,9 +120,13 @@ struct RecordingsManager::Impl {
     auto change(const QString& what, const RecordingInfo& recording, Change change) {
         const QString directory = folders.pathAround(recording.path);
         const auto end = std::make_shared<std::promise<void>>();
-        changes[directory] = end->get_future().share();
-        return awaitDrive(what + " \"" + recording.name + '"',
-                          [end, change, directory] { return change(directory); });
+        const auto former = std::exchange(changes[directory], end->get_future().share());
+        return awaitDrive(what + " \"" + recording.name + '"', [end, former, change, directory] {
+            // One that was given up may still happen.
+            if (former.valid())
+                former.wait();
+            return change(directory);
+        });
     }
 
     void search(const QString& folder);
@@ -313,9 +317,12 @@ void RecordingsManager::loadRecordings(std::chrono::milliseconds patience) {
 }
 
 void RecordingsManager::Impl::search(const QString& folder) {
-    if (!nativeReader || !nativeReader->supportsReview() || searches.contains(folder))
-        return;
     const std::shared_future<void> change = changes[QDir(folder).absolutePath()];
+    // One that runs already would list what is about to go.
+    const bool isChanging =
+        change.valid() && change.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+    if (!nativeReader || !nativeReader->supportsReview() || (searches.contains(folder) && !isChanging))
+        return;
     searches[folder] = {folder, Common::askInBackground([folder, change, reader = nativeReader] {
                             if (change.valid())
                                 change.wait();

@@ -310,6 +310,7 @@ TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
     };
     record("run.vl", {100});
     record("other.vl", {100});
+    record("unwanted.vl", {1});
     application->setPerspective(Application::ReviewPerspective, false);
     recordings.loadRecordings();
     ASSERT_TRUE(recordings.openRecording("run"));
@@ -323,7 +324,8 @@ TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
         recordings.closeActiveRecording();
         EXPECT_FALSE(recordings.openRecording("other"));
         EXPECT_FALSE(recordings.renameRecording("other", "renamed"));
-        EXPECT_THAT(listed(), ElementsAre("other", "run"));
+        EXPECT_FALSE(recordings.deleteRecordings({"unwanted"}));
+        EXPECT_THAT(listed(), ElementsAre("other", "run", "unwanted"));
         EXPECT_THAT(SilentDrive::callsOfMainThread(), IsEmpty());
     }
     // What was given up has happened before the folder was searched.
