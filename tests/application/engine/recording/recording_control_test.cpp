@@ -12,6 +12,8 @@
 #include <QSet>
 #include <QThread>
 
+#include <atomic>
+
 using namespace Ostrel;
 using namespace testing;
 
@@ -481,7 +483,7 @@ TEST_F(RecordingControl, ACameraThatIsAwayCostsTheOthersNothing) {
     displays->selected.clear();
     struct Stream {
         std::uint64_t counter = 0;
-        std::size_t sent = 0;
+        std::atomic<std::size_t> sent = 0;
     };
     std::map<CameraKey, Stream> streams;
     for (const CameraKey key : {10, 11}) {
@@ -512,6 +514,8 @@ TEST_F(RecordingControl, ACameraThatIsAwayCostsTheOthersNothing) {
     operations->stop(true);
     EXPECT_TRUE(awaitEnd());
     EXPECT_GE(recorded(0).size() + 10, streams[10].sent);
+    // Their threads end before what they call.
+    displays->show({});
     for (const CameraKey key : {10, 11})
         driver(key).compress = nullptr, driver(key).during = nullptr;
 }
