@@ -38,8 +38,7 @@ struct CameraDriverWidget::Impl {
 namespace {
 
 QLabel* valueLabel(const QString& text, const QString& toolTip) {
-    auto* label = new QLabel(text);
-    label->setTextFormat(Qt::PlainText);
+    QLabel* label = CommonQt::plainLabel(text);
     label->setFrameShape(QFrame::Box);
     label->setFrameShadow(QFrame::Sunken);
     label->setMargin(4);

@@ -22,8 +22,7 @@ using Steps = Bastra::DataConversionWrapper::Sequence;
 constexpr char dragFormat[] = "text/step";
 
 QLabel* titleLabel(const QString& name, bool isAvailable) {
-    auto* label = new QLabel(isAvailable ? name : name + " (unavailable)");
-    label->setTextFormat(Qt::PlainText);
+    QLabel* label = CommonQt::plainLabel(isAvailable ? name : name + " (unavailable)");
     label->setMargin(4);
     label->setWordWrap(true);
     label->setFont(QFont("TimesNewRoman", 9, QFont::Bold));

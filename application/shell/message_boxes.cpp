@@ -5,6 +5,7 @@
 #include "application/shell/splash_screen.h"
 #include "application/shell/window_manager.h"
 #include "application/widgets/file_filter_settings.h"
+#include "common/common_qt/qt_helper.h"
 #include "common/system/ask_in_background.h"
 
 #include <QApplication>
@@ -53,8 +54,7 @@ public:
     ProgressDialog(const QString& title, const QString& cancelText)
         : m_dialog({}, cancelText, 0, 0, parentWindow()) {
         m_dialog.setWindowTitle(title);
-        auto* text = new QLabel;
-        text->setTextFormat(Qt::PlainText);
+        QLabel* text = CommonQt::plainLabel();
         text->setAlignment(Qt::AlignCenter);
         m_dialog.setLabel(text);
         m_dialog.setWindowModality(Qt::WindowModal);

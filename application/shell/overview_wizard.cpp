@@ -80,8 +80,7 @@ constexpr Page pages[] = {
     {
         .title = "Help",
         .text = "Click <img src=\":/images/icons/help.ico\"> at the top right, behind this window, then "
-                "anything in "
-                "the program: the help opens at the page about it.",
+                "anything in the program: the help opens at the page about it.",
         .animation = "help",
     },
     {

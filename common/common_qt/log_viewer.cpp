@@ -130,8 +130,7 @@ void LogViewer::Impl::build() {
     QObject::connect(table, &QTreeWidget::itemDoubleClicked, owner,
                      [this](const QTreeWidgetItem* item) { showRecord(*item); });
 
-    problem = new QLabel;
-    problem->setTextFormat(Qt::PlainText);
+    problem = plainLabel();
     problem->setWordWrap(true);
     problem->setMargin(5);
     problem->hide();

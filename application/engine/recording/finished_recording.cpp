@@ -133,7 +133,7 @@ void cleanUpRecording(const Records& records) {
     for (const auto& record : records)
         // The folder of one without any file is gone.
         if (const QString path = record->recordingPath(); !path.isEmpty() && QFileInfo::exists(path))
-            recordingFolders.insert(QFileInfo(record->recordingPath()).path());
+            recordingFolders.insert(QFileInfo(path).path());
     for (const QString& path : recordingFolders) {
         if (!Questions::instance().ask(QCoreApplication::applicationName(),
                                        "The recording failed to properly start.  Would you like to delete "

@@ -198,9 +198,8 @@ const char* H264Frames::problem() const {
     constexpr std::uint32_t usualWait = 2 * 90'000;
     return m_waitsSince && m_timestamp - *m_waitsSince > usualWait
                ? "The camera sends pictures, but waits for its next key frame: before that, nothing can be "
-                 "shown "
-                 "or recorded. If it takes long, set a shorter distance between key frames in the camera: it "
-                 "may be called \"GOP\" or \"I-frame interval\"."
+                 "shown or recorded. If it takes long, set a shorter distance between key frames in the "
+                 "camera: it may be called \"GOP\" or \"I-frame interval\"."
                : nullptr;
 }
 

@@ -208,11 +208,8 @@ TEST_F(ExportTest, LeavesOutWhatAFileOfOneSizeCantHold) {
                                                                         {true, true, 0u, 10u},
                                                                         {false, false, 0u, 10u}}) {
         fakeExportFilter.reset();
-        if (!holdsOneSize)
-            fakeExportFilter.results["capabilities"] = Lumetra::ExportFilter::MultipleFramesPerFile;
-        else
-            fakeExportFilter.results["capabilities"] =
-                Lumetra::ExportFilter::MultipleFramesPerFile | Lumetra::ExportFilter::OneSizePerFile;
+        fakeExportFilter.results["capabilities"] = Lumetra::ExportFilter::MultipleFramesPerFile |
+                                                   (holdsOneSize ? Lumetra::ExportFilter::OneSizePerFile : 0);
         finished = 0;
         const ExportSettingsHandle settings = request();
         settings->startTime = RecordedFrames::timeOf(first);

@@ -442,14 +442,14 @@ TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
     EXPECT_TRUE(takeImage().isEmpty());
     ASSERT_TRUE(waitFor([&] { return services.messageCount == 1; }));
     const QString message = services.takeMessages().first();
-    EXPECT_THAT(message.toStdString(),
-                StartsWith("The camera sends no pictures.|It may be waiting for a trigger, or exposing for a "
-                           "long time. If not, "
-                           "its packets may be too large for the network, or a firewall holds them back. "
-                           "They have 1444 bytes, \"lo\" takes up to 65536, and "
-                           "they should come to port " +
-                           std::to_string(get(GigeRegister::StreamPort)) +
-                           ". An administrator gets them through a firewall with: sudo "));
+    EXPECT_THAT(
+        message.toStdString(),
+        StartsWith(
+            "The camera sends no pictures.|It may be waiting for a trigger, or exposing for a "
+            "long time. If not, its packets may be too large for the network, or a firewall "
+            "holds them back. They have 1444 bytes, \"lo\" takes up to 65536, and they should come to port " +
+            std::to_string(get(GigeRegister::StreamPort)) +
+            ". An administrator gets them through a firewall with: sudo "));
     EXPECT_TRUE(message.endsWith("/FilterDriver/netfiltersetup\" /Install"));
 
     const auto begin = std::chrono::steady_clock::now();
