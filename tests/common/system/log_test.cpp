@@ -222,6 +222,26 @@ TEST_F(LogFileTest, KeepsItsLinesWhenTheyCantBeCopied) {
     EXPECT_THAT(contentOf(copy), testing::AllOf(HasSubstr("first"), HasSubstr("third")));
 }
 
+TEST_F(LogFileTest, LeavesNoPartOfALineOnAFullDisk) {
+    LogFile file(path, 0, false, false);
+    write(file, "first");
+    {
+        const FullDisk full(60);
+        write(file, "second");
+    }
+    EXPECT_EQ(fs::file_size(path), 40u);
+    write(file, "third");
+    EXPECT_THAT(contentOf(path), testing::AllOf(HasSubstr("first\r\n"), EndsWith("third\r\n")));
+}
+
+TEST_F(LogFileTest, BeginsAnewWhenItsFileIsDeleted) {
+    LogFile file(path, 0, false, false);
+    write(file, "first");
+    fs::remove(path);
+    write(file, "second");
+    EXPECT_THAT(contentOf(path), EndsWith("second\r\n"));
+}
+
 TEST_F(LogFileTest, StaysClosedWithoutAFolder) {
     LogFile file("relative/log.txt", 0, false, false);
     write(file, "text");
