@@ -42,7 +42,7 @@ protected:
         theApplication->setSettings(settings);
     }
     QPushButton& button(const QString& toolTip) const {
-        for (QPushButton* button : pane.findChildren<QPushButton*>())
+        for (QPushButton* button : program.control().findChildren<QPushButton*>())
             if (button->toolTip().startsWith(toolTip))
                 return *button;
         throw std::runtime_error("no button");
@@ -172,9 +172,11 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_THAT(usable(), IsEmpty());
     program.control().rightPane()->setPage(RightPane::Video);
 
+    fakeExportFilter.results["supportsEventMarkers"] = 1;
     button("Record").click();
     QCoreApplication::processEvents();
     EXPECT_THAT(usable(), ElementsAre("Pause", "Stop"));
+    EXPECT_TRUE(button("Mark an event").isVisible());
     EXPECT_EQ(status(), "All active cameras are recording");
 
     const auto& pause = button("Pause");
@@ -205,6 +207,7 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_EQ(status(), "");
     EXPECT_FALSE(pause.isChecked());
     EXPECT_THAT(usable(), ElementsAre("Record"));
+    EXPECT_TRUE(button("Display review perspective").isEnabled());
 }
 
 TEST_F(RecordingPaneTest, ClocksStandStillUntilTheLastFrameIsWritten) {

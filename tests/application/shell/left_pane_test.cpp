@@ -19,6 +19,12 @@ QAction* action(const QWidget& pane, const QString& text) {
     return nullptr;
 }
 
+/// As a person does, who can't click a disabled one.
+void click(QAction* action) {
+    EXPECT_TRUE(action->isEnabled()) << action->text().toStdString();
+    action->trigger();
+}
+
 /// Of the menu that the button "Windows" shows.
 void addDisplayWindow(const QWidget& pane) {
     for (QMenu* menu : pane.findChildren<QMenu*>())
@@ -35,13 +41,13 @@ TEST(LeftPane, DeletesTheSelectedCamerasOnceTheUserAgrees) {
     const CameraKey first = program.addCamera("First");
     const CameraKey second = program.addCamera("Second");
     program.control().cameras()->deselectAllCameras();
-    deleteCameras->trigger();
+    click(deleteCameras);
     program.control().cameras()->selectCamera(first, true);
     program.questions.answer = false;
-    deleteCameras->trigger();
+    click(deleteCameras);
     EXPECT_TRUE(program.cameras().hasCamera(first));
     program.questions.answer = true;
-    deleteCameras->trigger();
+    click(deleteCameras);
     EXPECT_FALSE(program.cameras().hasCamera(first));
     EXPECT_TRUE(program.cameras().hasCamera(second));
     EXPECT_THAT(program.questions.heard,
@@ -68,7 +74,7 @@ TEST(LeftPane, IsOnlyAsWideAsTheUserWantsUnlessThePageNeedsMore) {
     RunningProgram program;
     const LeftPane& pane = *program.control().leftPane();
     const auto showPage = [&](const QString& text) {
-        action(pane, text)->trigger();
+        click(action(pane, text));
         for (int pass = 0; pass < 3; ++pass)
             QCoreApplication::processEvents();
         return pane.width();

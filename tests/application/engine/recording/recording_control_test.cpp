@@ -174,13 +174,16 @@ TEST_F(RecordingControl, QuittingWaitsUntilAllIsWritten) {
 
 TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
     writeSlowly();
-    startRecording(600);
     person->aborts = true;
-    operations->stop(false);
-    EXPECT_TRUE(operations->isRecording(0));
-    EXPECT_TRUE(awaitEnd());
-    EXPECT_LT(recorded(0).size(), 600u);
-    EXPECT_EQ(recordedFolders.size(), 1);
+    for (const int recordings : {1, 2}) {
+        fakeExportFilter.frames.clear();
+        startRecording(600);
+        operations->stop(false);
+        EXPECT_TRUE(operations->isRecording(0));
+        EXPECT_TRUE(awaitEnd());
+        EXPECT_LT(recorded(0).size(), 600u);
+        EXPECT_EQ(recordedFolders.size(), recordings);
+    }
 }
 
 TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
