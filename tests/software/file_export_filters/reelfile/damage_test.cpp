@@ -2,6 +2,7 @@
 
 #include "tests/raised_text.h"
 
+#include <QDateTime>
 #include <QDir>
 
 #include <atomic>
@@ -50,10 +51,13 @@ void overwrite(const QString& path, uint64_t position, const QByteArray& bytes) 
     ASSERT_EQ(file.write(bytes), bytes.size());
 }
 
-/// As a recording looks whose program died after so many bytes had reached the disk.
+/// As a recording looks whose program died yesterday after so many bytes had reached the disk.
 void makeUnclosed(const QString& path, uint64_t size) {
     overwrite(path, endOfData, QByteArray(8, '\0'));
     ASSERT_TRUE(QFile::resize(path, qint64(size)));
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.setFileTime(QDateTime::currentDateTime().addDays(-1),
+                                                                    QFileDevice::FileModificationTime));
 }
 
 /// Without the room that the writer has reserved.
