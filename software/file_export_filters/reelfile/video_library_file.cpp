@@ -35,7 +35,7 @@ bool VideoLibraryFile::open() {
     const QByteArray name = QFile::encodeName(m_path);
     m_descriptor = ::open(name, O_RDWR | O_CLOEXEC);
     m_isWritable = m_descriptor >= 0;
-    if (!m_isWritable && (errno == EACCES || errno == EROFS || errno == EPERM))
+    if (!m_isWritable && (errno == EACCES || errno == EROFS || errno == EPERM || errno == ENOTSUP))
         m_descriptor = ::open(name, O_RDONLY | O_CLOEXEC);
     if (m_descriptor < 0)
         fail("open", errno);

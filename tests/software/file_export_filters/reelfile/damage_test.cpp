@@ -270,17 +270,6 @@ TEST_F(ReelfileTest, AFailedWriteShowsWithTheFramesAndOnce) {
     expectFrames(50'000'000 / (1024 * 1024 + 4096));
 }
 
-/// Makes all reading of a file fail that this process has open, as when its drive is gone.
-void makeUnreadable(const QString& path) {
-    const QDir descriptors("/proc/self/fd");
-    for (const QString& name : descriptors.entryList(QDir::Files | QDir::System))
-        if (QFile::symLinkTarget(descriptors.filePath(name)) == path) {
-            const int writable = ::open(path.toLocal8Bit(), O_WRONLY);
-            EXPECT_GE(dup2(writable, name.toInt()), 0);
-            ::close(writable);
-        }
-}
-
 TEST_F(ReelfileTest, ADeletedRecordingEnds) {
     ASSERT_TRUE(start() && write(0, 1));
     QDir(folder.path()).removeRecursively();
