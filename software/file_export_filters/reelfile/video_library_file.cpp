@@ -22,13 +22,25 @@ VideoLibraryFile::~VideoLibraryFile() {
 }
 
 void VideoLibraryFile::create() {
-    m_descriptor = ::open(QFile::encodeName(m_path), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    const auto make = [this] {
+        return m_descriptor = ::open(QFile::encodeName(m_path), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    };
+    // Some network folders change nothing that is there.
+    if (make() < 0 && errno == ENOTSUP && isUnused()) {
+        remove();
+        make();
+    }
     if (m_descriptor < 0)
         fail("create", errno);
     m_isWritable = true;
     if (!lockForWriting())
         Common::raiseUnlogged(Common::text("Failed to create \"", m_path.toStdString(), "\". It is in use."));
     cutAt(0);
+}
+
+bool VideoLibraryFile::isUnused() const {
+    VideoLibraryFile file(m_path);
+    return file.open() && file.lockForWriting();
 }
 
 bool VideoLibraryFile::open() {

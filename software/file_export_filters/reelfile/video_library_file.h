@@ -78,6 +78,7 @@ public:
 private:
     [[noreturn]] void fail(const char* operation, const std::string& reason) const;
     bool lock(int kind);
+    bool isUnused() const;
     /// Whether it ends with such room.
     bool hasReservedRoom() const;
 

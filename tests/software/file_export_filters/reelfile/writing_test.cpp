@@ -211,7 +211,8 @@ TEST_F(ReelfileTest, AFullDriveRaisesAndKeepsTheFrames) {
 
 TEST_F(ReelfileTest, RecordsToNetworkFolders) {
     isNetworkFolder = true;
-    EXPECT_TRUE(record(10));
+    EXPECT_TRUE(record(3));
+    EXPECT_TRUE(record(10)) << "in its place";
     const bool isOpen = filter->openForReading(file);
     isNetworkFolder = false;
     EXPECT_EQ(reports, QStringList());
