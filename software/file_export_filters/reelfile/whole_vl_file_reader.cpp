@@ -87,7 +87,7 @@ void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount, bool isFinal) {
         Common::text("Recording \"", m_file.path().toStdString(),
                      isFinal ? "\" was never closed. It ends with the last frame that reached the drive."
                              : "\" may still be running on another computer. What it had so far can be "
-                               "reviewed, but not changed.");
+                               "reviewed, and changed once it is closed, or an hour after its last frame.");
     m_isChangeable = m_isChangeable && isFinal;
     try {
         if (m_isChangeable) {
