@@ -235,6 +235,15 @@ TEST_F(GigeManagerTest, TheCameraKnowsANewHeartbeatAtOnce) {
     EXPECT_TRUE(isTold(8000));
 }
 
+TEST_F(GigeManagerTest, ALongerHeartbeatOfTheCamerasOwnStays) {
+    CameraPeer peer({});
+    peer.set(GigeRegister::HeartbeatTimeout, 6000);
+    services.config().gige.heartbeatTimeout = 20;
+    ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(peer.get(GigeRegister::HeartbeatTimeout), 6000u);
+}
+
 TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
     CameraPeer peer({.isZipped = true, .hasManifest = true});
     services.config().gige.accessMode = GigeConfig::Control;
