@@ -331,6 +331,27 @@ TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
     EXPECT_FALSE(services.config().gige.forceIpEnabled);
 }
 
+/// It takes seconds to see that.
+TEST_F(GigeManagerTest, AnAddressThatTheCameraDoesntTakeIsGivenItOnce) {
+    CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
+    peer.keepsItsAddress = true;
+    const auto timesGiven = [&] {
+        constexpr char forceIp = 4;
+        const auto commands = peer.takeCommands();
+        return std::count_if(commands.begin(), commands.end(),
+                             [](const QByteArray& command) { return command.at(3) == forceIp; });
+    };
+    manager.onApplyForceIP("10.78.0.9", "255.255.255.0", 1, true);
+    EXPECT_TRUE(manager.canStartStreaming());
+    EXPECT_EQ(timesGiven(), 1);
+    EXPECT_TRUE(manager.connectCamera("1", nullptr));
+    EXPECT_EQ(timesGiven(), 0);
+    peer.keepsItsAddress = false;
+    manager.onApplyForceIP("10.78.0.9", "255.255.255.0", 1, true);
+    EXPECT_EQ(timesGiven(), 1);
+    EXPECT_EQ(peer.get(CameraPeer::CurrentAddress), QHostAddress("10.78.0.9").toIPv4Address());
+}
+
 TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {
     CameraPeer first({.key = 1, .address = QHostAddress("10.78.0.4")});
     CameraPeer second({.key = 2, .address = QHostAddress("10.78.0.5")});
