@@ -112,7 +112,8 @@ TEST_F(WebcamFrames, ComeInEverySize) {
     }
 }
 
-/// Grabbers send two fields, one behind the other; others a smaller picture than they have announced.
+/// Grabbers send two fields, one behind the other; others a smaller picture than they have announced, or a
+/// thumbnail with it.
 TEST_F(WebcamFrames, HaveTheAnnouncedSizeHoweverTheyAreCompressed) {
     const auto jpeg = [](int width, int height, std::uint64_t number) {
         return clipPicture(V4L2_PIX_FMT_MJPEG, width, height, number);
@@ -126,6 +127,14 @@ TEST_F(WebcamFrames, HaveTheAnnouncedSizeHoweverTheyAreCompressed) {
         },
         [&](std::uint64_t number) { return jpeg(320, 240, number); },
         [&](std::uint64_t number) { return jpeg(640, 400, number); },
+        [&](std::uint64_t number) {
+            Bytes picture = jpeg(320, 240, number), thumbnail = jpeg(32, 24, number);
+            const auto length = thumbnail.size() + 2;
+            const std::uint8_t header[] = {0xff, 0xe1, std::uint8_t(length >> 8), std::uint8_t(length)};
+            thumbnail.insert(thumbnail.begin(), std::begin(header), std::end(header));
+            picture.insert(picture.begin() + 2, thumbnail.begin(), thumbnail.end());
+            return picture;
+        },
     };
     for (const auto& compressed : compressions) {
         SCOPED_TRACE(&compressed - compressions);
