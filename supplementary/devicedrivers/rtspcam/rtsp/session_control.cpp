@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <optional>
-#include <tuple>
 
 namespace {
 
@@ -24,6 +24,14 @@ enum Status { Ok = 200, Unauthorized = 401, Forbidden = 403 };
                             __FILE__, __LINE__);
     }
     Common::raiseUnlogged(text);
+}
+
+/// What a payload type stands for in every stream; empty for those that a description explains.
+QByteArray fixedEncoding(int payloadType) {
+    static const std::map<int, const char*> encodings{
+        {Rtp::jpegPayloadType, "JPEG"}, {31, "H261"}, {32, "MPV"}, {33, "MP2T"}, {34, "H263"}};
+    const auto found = encodings.find(payloadType);
+    return found == encodings.end() ? "" : found->second;
 }
 
 QByteArray transportHeader(int clientPort) {
@@ -91,8 +99,7 @@ std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& de
         if (line.type == 'm') {
             tracks.push_back({.isVideo = fields.first().contains("video")});
             for (const QByteArray& type : fields.mid(3))
-                tracks.back().types.emplace_back(type.toInt(),
-                                                 type.toInt() == Rtp::jpegPayloadType ? "JPEG" : "");
+                tracks.back().types.emplace_back(type.toInt(), fixedEncoding(type.toInt()));
         } else if (tracks.empty()) {
             continue;
         } else if (line.attribute == "control") {

@@ -129,6 +129,8 @@ TEST(ASession, TakesTheCamerasPicture) {
     } others[] = {
         {"m=video 0 RTP/AVP 96\r\na=rtpmap:96 H265/90000\r\na=control:a\r\n",
          "Setup request failed: the camera is set to H265, not to H.264 or JPEG"},
+        {"m=video 0 RTP/AVP 33\r\na=control:a\r\n",
+         "Setup request failed: the camera is set to MP2T, not to H.264 or JPEG"},
         {"v=0\r\n", "Setup request failed: the camera offers no video"},
     };
     for (const auto& [sdp, problem] : others) {
