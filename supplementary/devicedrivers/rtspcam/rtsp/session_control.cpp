@@ -9,7 +9,7 @@
 
 namespace {
 
-enum Status { Ok = 200, Unauthorized = 401, Forbidden = 403 };
+enum Status { Ok = 200, Unauthorized = 401, Forbidden = 403, UnsupportedTransport = 461 };
 
 [[noreturn]] void raiseRefusal(const char* failure, const RtspParser& answer) {
     const std::string text = failure + answer.reasonPhrase().toStdString();
@@ -158,7 +158,10 @@ void SessionControl::describeAndSetup(int clientPort, const QByteArray& formerSe
             m_stream = {type->first, partA, partB, false, type->second == "JPEG"};
             return;
         }
-        refusal = answer;
+        if (answer.statusCode() == UnsupportedTransport)
+            reason = "the camera refuses to send by UDP. Allow that in its own settings";
+        else
+            refusal = answer;
     }
     if (refusal)
         raiseRefusal(failure, *refusal);

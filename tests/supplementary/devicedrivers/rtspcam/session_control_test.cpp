@@ -139,6 +139,17 @@ TEST(ASession, TakesTheCamerasPicture) {
     }
 }
 
+TEST(ASession, NeedsUdp) {
+    const ScriptedCamera camera([](const QByteArray& request) {
+        return request.startsWith("SETUP") ? "RTSP/1.0 461 Unsupported transport\r\n\r\n"
+                                           : ScriptedCamera::answer(request);
+    });
+    Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
+                                 [] { return false; });
+    SessionControl control(CameraUrl(camera.url()), connection);
+    EXPECT_THAT(raisedText([&] { control.describeAndSetup(57003); }), HasSubstr("Allow that"));
+}
+
 TEST(ASession, FindsTheParameterSetsInTheDescription) {
     const QByteArray first = "Z0LAHtkAoD2wFqDAwNSgAAADACAAAAZR4sXJ", second = "aMuMsg==";
     for (const char* end : {"", ",", ";profile-level-id=42c01e", " x"}) {
