@@ -6,6 +6,7 @@
 #include <cstring>
 #include <map>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -122,8 +123,16 @@ std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& de
     return tracks;
 }
 
-void SessionControl::describeAndSetup(int clientPort, const QByteArray& formerSession) {
-    const RtspParser description = request({"DESCRIBE", m_url.url}, "Describe request failed: ");
+void SessionControl::describeAndSetup(int clientPort, QByteArray formerSession) {
+    const RtspRequest question{"DESCRIBE", m_url.url};
+    RtspParser description = requestOnce(question);
+    if (!formerSession.isEmpty() && description.statusCode() / 100 == 5) {
+        // Some serve nobody while that one is there.
+        endFormer(std::exchange(formerSession, {}));
+        description = requestOnce(question);
+    }
+    if (description.statusCode() != Ok)
+        raiseRefusal("Describe request failed: ", description);
     for (const char* name : {"Content-Location", "Content-Base"})
         if (const QByteArray base = description.optionalHeader(name); base.toLower().startsWith("rtsp://"))
             m_base = base;

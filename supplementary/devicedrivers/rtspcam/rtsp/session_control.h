@@ -39,7 +39,7 @@ public:
 
     /// The stream will come to the port, unless the camera names another one. It may still have a session of
     /// ours whose connection was lost, and send that stream as well: this one is ended first.
-    void describeAndSetup(int clientPort, const QByteArray& formerSession = {});
+    void describeAndSetup(int clientPort, QByteArray formerSession = {});
     void playStream();
     /// Keeps the session from being ended for lack of interest.
     void renewStream();
