@@ -10,7 +10,13 @@
 
 namespace {
 
-enum Status { Ok = 200, Unauthorized = 401, Forbidden = 403, UnsupportedTransport = 461 };
+enum Status {
+    Ok = 200,
+    Unauthorized = 401,
+    Forbidden = 403,
+    SessionNotFound = 454,
+    UnsupportedTransport = 461,
+};
 
 [[noreturn]] void raiseRefusal(const char* failure, const RtspParser& answer) {
     const std::string text = failure + answer.reasonPhrase().toStdString();
@@ -218,8 +224,19 @@ void SessionControl::playStream() {
             "Play request failed: ");
 }
 
-void SessionControl::renewStream() {
-    request({"OPTIONS", m_url.url, {{"Session", m_session}}}, "Renew Stream request failed: ");
+void SessionControl::renewStream(bool& refusesParameters) {
+    const RtspParser answer =
+        request({"OPTIONS", m_url.url, {{"Session", m_session}}}, "Renew Stream request failed: ");
+    if (refusesParameters || !answer.optionalHeader("Public").contains("GET_PARAMETER"))
+        return;
+    refusesParameters = true;
+    try {
+        const int status =
+            requestOnce({"GET_PARAMETER", controlUrl(m_url.url), {{"Session", m_session}}}).statusCode();
+        refusesParameters = status != Ok && status != SessionNotFound;
+    } catch (...) {
+        // Whether it still knows the stream, the next OPTIONS tells.
+    }
 }
 
 void SessionControl::teardownStream() {
