@@ -13,6 +13,9 @@ UdpSockets::UdpSockets()
     : m_kernel(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_SOCK_DIAG)) {}
 
 bool UdpSockets::has(uid_t user, SocketEntry& entry, int adapter) const {
+    // Any user may join a group.
+    if (IN_MULTICAST(ntohl(entry.destinationAddress)))
+        return true;
     struct {
         nlmsghdr header;
         inet_diag_req_v2 wanted;

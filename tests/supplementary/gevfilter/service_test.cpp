@@ -281,6 +281,16 @@ TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
     EXPECT_THAT(sizes(read(0)), ElementsAre(50));
 }
 
+TEST_F(PacketFilterServiceTest, AGroupIsForEverybody) {
+    constexpr char group[] = "239.1.2.3";
+    ASSERT_TRUE(CameraNetwork::instance()->runAtCameraSide("ip route replace 239.0.0.0/8 dev pcam"));
+    allocate(0, 1);
+    ASSERT_EQ(client->ask(AddFilter, entry(0, port, cam, camera, group)).status, Success);
+    atCameraSide([&] { PacketSender(QHostAddress(camera), QHostAddress(group), port).send({"picture"}); });
+    settle();
+    EXPECT_THAT(sizes(read(0)), ElementsAre(7));
+}
+
 TEST_F(PacketFilterServiceTest, OneUserLeavesSomeForOthers) {
     grantFilters(usualGrant);
     allocate(0, 1);
