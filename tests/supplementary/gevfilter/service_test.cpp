@@ -261,12 +261,34 @@ TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
     settle();
     EXPECT_THAT(sizes(read(0)), ElementsAre(20));
 
-    // The port is free for others again.
-    listeners.pop_front();
-    usleep(300'000);
+    // What was there before an entry may have been for the port's former owner.
+    allocate(1, 1);
     send(1, 30);
+    ASSERT_EQ(client->ask(AddFilter, entry(1, port)).status, Success);
+    settle();
+    EXPECT_THAT(sizes(read(0)), ElementsAre(30));
+    EXPECT_THAT(read(1), IsEmpty());
+
+    // The port is another socket's.
+    listeners.pop_front();
+    openPort(port);
+    send(1, 40);
     settle();
     EXPECT_THAT(read(0), IsEmpty());
+    ASSERT_EQ(client->ask(AddFilter, entry(0, port)).status, Success);
+    send(1, 50);
+    settle();
+    EXPECT_THAT(sizes(read(0)), ElementsAre(50));
+}
+
+TEST_F(PacketFilterServiceTest, AGroupIsForEverybody) {
+    constexpr char group[] = "239.1.2.3";
+    ASSERT_TRUE(CameraNetwork::instance()->runAtCameraSide("ip route replace 239.0.0.0/8 dev pcam"));
+    allocate(0, 1);
+    ASSERT_EQ(client->ask(AddFilter, entry(0, port, cam, camera, group)).status, Success);
+    atCameraSide([&] { PacketSender(QHostAddress(camera), QHostAddress(group), port).send({"picture"}); });
+    settle();
+    EXPECT_THAT(sizes(read(0)), ElementsAre(7));
 }
 
 TEST_F(PacketFilterServiceTest, OneUserLeavesSomeForOthers) {
