@@ -242,7 +242,7 @@ void ExportWidget::Impl::updateControls() {
     const bool isIdle = theApplication->operationManager()->isIdle(0);
     options->setIdle(isIdle);
     streams->setEnabled(isIdle);
-    streamTools->setEnabled(isIdle);
+    streamTools->setEnabled(isIdle && streams->count() > 0);
     range->setIdle(isIdle);
     folder->setIdle(isIdle);
     updateStartButton(isIdle);

@@ -25,6 +25,7 @@
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <QToolBar>
 
 using namespace Ostrel;
 using namespace testing;
@@ -166,6 +167,8 @@ TEST_F(ExportWidgetTest, ListsTheStreamsOfTheRecordingAndKeepsOneSelected) {
     ASSERT_EQ(streams().count(), 2);
     EXPECT_THAT(streams().item(0)->text().toStdString(), StartsWith("Left (Monochrome"));
     EXPECT_THAT(streams().selectedKeys(), ElementsAre(1, 2));
+    const auto tools = pane->findChild<QToolBar*>();
+    EXPECT_TRUE(tools->isEnabled());
     // 8 bytes a frame.
     EXPECT_EQ(field("Required"), "1.6 KB");
 
@@ -174,6 +177,7 @@ TEST_F(ExportWidgetTest, ListsTheStreamsOfTheRecordingAndKeepsOneSelected) {
     EXPECT_TRUE(waitFor([this] { return field("Required") == "0.8 KB"; }));
     theApplication->recordingsManager()->closeActiveRecording();
     EXPECT_TRUE(waitFor([this] { return streams().count() == 0; }));
+    EXPECT_FALSE(tools->isEnabled()) << "there is no format to change";
     EXPECT_FALSE(startButton()->isEnabled());
     EXPECT_EQ(startButton()->toolTip(), "Not ready for export\nNo cameras selected");
 }

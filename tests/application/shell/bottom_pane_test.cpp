@@ -127,12 +127,15 @@ TEST_F(RecordingPaneTest, HearsTheKeysWhereverTheFocusIs) {
         EXPECT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
         QTest::keyClick(control, Qt::Key_U, Qt::ControlModifier);
     }
-    // What edits a text stays the field's, and a list selects all.
+    // What edits a text stays the field's, and a list selects all, if it can.
     for (QWidget* control : std::initializer_list<QWidget*>{&field, &list})
         QTest::keyClick(control, Qt::Key_A, Qt::ControlModifier);
     EXPECT_EQ(field.selectedText(), "text");
     EXPECT_EQ(list.selectedItems().size(), 2);
     EXPECT_EQ(program.control().rightPane()->settingsViewer(), nullptr);
+    list.setSelectionMode(QListWidget::SingleSelection);
+    QTest::keyClick(&list, Qt::Key_A, Qt::ControlModifier);
+    EXPECT_NE(program.control().rightPane()->settingsViewer(), nullptr);
 }
 
 TEST_F(RecordingPaneTest, RecordsWithTheNameThatIsBeingTyped) {

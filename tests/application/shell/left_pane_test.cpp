@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <QMenu>
+#include <QTest>
 #include <QToolBar>
 
 using namespace Ostrel;
@@ -83,4 +84,16 @@ TEST(LeftPane, IsOnlyAsWideAsTheUserWantsUnlessThePageNeedsMore) {
     const int width = showPage("Cameras/Groups");
     EXPECT_GT(showPage("Export"), width);
     EXPECT_EQ(showPage("Cameras/Groups"), width);
+}
+
+TEST(LeftPane, KeysChangeThePerspectiveWhetherOrNotShiftIsHeld) {
+    const RunningProgram program;
+    QCoreApplication::processEvents();
+    for (const Qt::KeyboardModifiers shift : {Qt::KeyboardModifiers(), {Qt::ShiftModifier}}) {
+        const Qt::KeyboardModifiers modifiers = Qt::ControlModifier | Qt::AltModifier | shift;
+        QTest::keyClick(&program.control(), Qt::Key_P, modifiers);
+        EXPECT_TRUE(theApplication->isReviewPerspective());
+        QTest::keyClick(&program.control(), Qt::Key_R, modifiers);
+        EXPECT_TRUE(theApplication->isRecordPerspective());
+    }
 }

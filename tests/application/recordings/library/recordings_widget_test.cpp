@@ -5,6 +5,8 @@
 #include <QAction>
 #include <QComboBox>
 #include <QLabel>
+#include <QTest>
+#include <QToolButton>
 
 using namespace Ostrel;
 using namespace testing;
@@ -108,6 +110,24 @@ TEST_F(RecordingsWidgetTest, ActionsFollowTheSelection) {
     action("Select None").trigger();
     EXPECT_THAT(table.selectedItems(), IsEmpty());
     EXPECT_EQ(enabled(), "Delete All, Refresh");
+}
+
+TEST_F(RecordingsWidgetTest, KeysDeleteOnlyWhatIsSelected) {
+    for (const char* name : {"a.vl", "b.vl"})
+        touch(name);
+    load();
+    page.activateWindow();
+    select({"a"});
+    for (QWidget* button : action("Delete").associatedWidgets())
+        if (qobject_cast<QToolButton*>(button))
+            button->setFocus();
+    program.questions.answer = true;
+    // With nothing left to delete, the button passes the focus on.
+    for (int i = 0; i < 2; ++i) {
+        QTest::keyClick(page.focusWidget(), Qt::Key_Space);
+        QCoreApplication::processEvents();
+    }
+    EXPECT_THAT(onDisk(), ElementsAre("b.vl"));
 }
 
 TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
