@@ -15,6 +15,12 @@ namespace Ostrel {
 
 namespace {
 
+constexpr char drivesGroup[] = "Drives";
+
+QString driveKey(const QString& folder) {
+    return folder.mid(folder.startsWith('/'));
+}
+
 QString driveOf(const QString& folder) {
     QDir existing(folder);
     while (!existing.exists() && !existing.isRoot())
@@ -74,16 +80,20 @@ std::string DestinationCheck::await(const QString& folder, const QString& format
 }
 
 std::string DestinationCheck::driveProblem(const QString& folder) {
-    ConfigurationFile drives("Drives");
-    const QString key = folder.mid(folder.startsWith('/'));
+    ConfigurationFile drives(drivesGroup);
+    const QString key = driveKey(folder);
     const QString known = drives.value(key).toString(), now = driveOf(folder);
     const bool isBelow = known.startsWith(now.endsWith('/') ? now : now + '/');
     if (known != now && isBelow)
         return Common::text("The drive of \"", folder.toStdString(),
-                            "\" isn't there. Connect it, or choose another folder.");
+                            "\" isn't there. Connect it, or choose the folder anew.");
     if (known != now)
         drives.setValue(key, now);
     return {};
+}
+
+void DestinationCheck::acceptDrive(const QString& folder) {
+    ConfigurationFile(drivesGroup).remove(driveKey(folder));
 }
 
 } // namespace Ostrel

@@ -180,10 +180,8 @@ bool FileSink::writeImage(CameraKey camera, const Common::FrameHandle& image) {
         const QString folder = m_impl->folder.path() + '/' + output.fileName;
         if (output.writtenFrames == 0)
             QDir().mkpath(folder);
-        path = QStringLiteral("%1/Image_%2%3")
-                   .arg(folder)
-                   .arg(output.writtenFrames + 1, 6, 10, QChar('0'))
-                   .arg(m_impl->filter->fileExtension());
+        const QString number = QString::number(output.writtenFrames + 1).rightJustified(6, '0');
+        path = folder + "/Image_" + number + m_impl->filter->fileExtension();
     }
     if (!m_impl->filter->writeFrame(path, image, output.number))
         return false;

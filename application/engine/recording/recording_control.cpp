@@ -8,6 +8,7 @@
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operation_manager.h"
+#include "application/engine/recording/memory_use.h"
 #include "application/engine/settings.h"
 
 #include <boost/make_shared.hpp>
@@ -81,12 +82,13 @@ bool RecordingControl::isRecording(CameraKey camera) const {
 void RecordingControl::start() {
     if (m_formats.open().isEmpty())
         Common::raiseUnlogged("Recording cannot start because no recording formats have been selected");
-    if (!Record::checkMemoryLimit(true, nullptr))
-        Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
     if (isRecording(0))
         Common::raiseUnlogged("Ostrel is already recording");
     const RecordDestinations destinations = m_formats.askDrives();
     const bool isWanted = awaitDrive("Preparing the recording folder", [destinations] {
+        // A recording in memory may have been closed just now.
+        if (!Record::checkMemoryLimit(true, nullptr))
+            giveBackMemory();
         const auto end = std::chrono::steady_clock::now() + wakeUpLimit;
         for (const auto& [format, question] : destinations)
             if (question.valid())
@@ -94,6 +96,8 @@ void RecordingControl::start() {
     });
     if (!isWanted)
         return;
+    if (!Record::checkMemoryLimit(true, nullptr))
+        Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
     if (m_live.isBusy()) {
         m_live.afterwards([this] { startLater(); });
         return;

@@ -609,6 +609,11 @@ TEST_F(RecordingControl, NothingGoesIntoTheMountFolderOfADriveThatIsGone) {
     operations->startRecording();
     EXPECT_FALSE(operations->isRecording(0));
     EXPECT_THAT(application.messages().last().toStdString(), HasSubstr("isn't there. Connect it, or choose"));
+
+    // Who chooses the folder wants it where it is.
+    DestinationCheck::acceptDrive(folder.path());
+    operations->startRecording();
+    EXPECT_TRUE(operations->isRecording(0));
 }
 
 TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
