@@ -254,16 +254,12 @@ void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
         number = enterFrameNumber();
     if (!number)
         return;
-    try {
-        const auto time = awaitDrive("Looking for the frame", [camera = camera, number] {
-            Common::Timestamp found;
-            return camera->frameTime(*number, &found) ? Common::OptTimestamp(found) : Common::OptTimestamp();
-        });
-        if (time)
-            emit window.sigTimeChosen(*time);
-    } catch (const GivenUp&) {
-        // The picture stays.
-    }
+    const auto time = awaitDrive("Looking for the frame", [camera = camera, number] {
+        Common::Timestamp found;
+        return camera->frameTime(*number, &found) ? Common::OptTimestamp(found) : Common::OptTimestamp();
+    });
+    if (time && *time)
+        emit window.sigTimeChosen(**time);
 }
 
 std::optional<std::uint64_t> CameraWindow::Impl::enterFrameNumber() const {

@@ -431,13 +431,14 @@ void BenchmarkWidget::Impl::startRun() {
                                    text);
     });
     try {
-        awaitDrive("Opening the benchmark's file", [run = run, folder = drive->currentData().toString()] {
-            run->start(folder, std::chrono::seconds(2));
-        });
-        isRunning = true;
-        isDriveCleared = false;
-    } catch (const GivenUp&) {
-        leaveRun();
+        isRunning =
+            awaitDrive("Opening the benchmark's file", [run = run, folder = drive->currentData().toString()] {
+                run->start(folder, std::chrono::seconds(2));
+            });
+        if (isRunning)
+            isDriveCleared = false;
+        else
+            leaveRun();
     } catch (...) {
         Questions::instance().warn("Unable to start benchmark",
                                    QString::fromStdString(Common::currentExceptionText()));

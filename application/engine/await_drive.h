@@ -1,7 +1,6 @@
 #pragma once
 
 #include "common/system/ask_in_background.h"
-#include "common/system/general_exception.h"
 
 #include <QObject>
 #include <QString>
@@ -14,48 +13,60 @@
 // is done on a thread that nobody joins, and owns all that it uses: give it copies and shared pointers, never
 // `this` or a reference.
 //
+//   who waits                                             takes
+//   the user has clicked, and needs the answer            awaitDrive
+//   nobody has clicked, but the next step needs it        awaitDriveUnseen
+//   the answer may come late                              Common::askInBackground, and a timer that looks for
+//   it nobody: an object ends                                leaveToItself a recording that begins; a
+//   conversion filter          DestinationCheck; FileContent files that are being written a thread of their
+//   own, which WriteOut or ExportControl
+//                                                         leaves behind
+//
 // Events are served meanwhile. Whoever waits looks afterwards whether all is still as it was, and guards
 // itself against being called a second time.
 
 namespace Ostrel {
 
-/// Raised when the work takes too long. It goes on by itself, and may still happen.
-class GivenUp : public Common::GeneralException {
-public:
-    GivenUp(const QString& message, bool isWanted);
-    /// By the user, who needn't be told.
-    const bool isWanted;
-};
-
-using DriveLimit = std::optional<std::chrono::milliseconds>;
+/// A sleeping disk answers by then. One that doesn't is gone.
+constexpr std::chrono::seconds wakeUpLimit(12);
+/// The same for a drive that was just written to, once it is to let go of that.
+constexpr std::chrono::seconds letGoLimit(5);
 
 namespace AwaitDrive {
 
-void serveEvents(const QString& what, const std::function<bool(std::chrono::milliseconds)>& isDone,
-                 DriveLimit limit, bool isShown);
+/// False when it was given up. Without `what` no window tells it.
+bool serveEvents(const QString& what, const std::function<bool(std::chrono::milliseconds)>& isDone,
+                 std::optional<std::chrono::milliseconds> limit);
 
 template <typename Work>
-auto result(const QString& what, Work work, DriveLimit limit, bool isShown) {
+auto result(const QString& what, Work work, std::optional<std::chrono::milliseconds> limit) {
     auto answer = Common::askInBackground(std::move(work));
-    const auto isDone = [&](auto time) { return answer.wait_for(time) == std::future_status::ready; };
-    serveEvents(what, isDone, limit, isShown);
-    return answer.get();
+    const bool isThere = serveEvents(
+        what, [&](auto time) { return answer.wait_for(time) == std::future_status::ready; }, limit);
+    if constexpr (std::is_void_v<decltype(answer.get())>) {
+        if (isThere)
+            answer.get();
+        return isThere;
+    } else {
+        return isThere ? std::optional(answer.get()) : std::nullopt;
+    }
 }
 
 } // namespace AwaitDrive
 
-/// Does the work, which the user has asked for, and returns what it does. After half a second a window tells
-/// what it is, as "Opening \"a.vl\"", with "Cancel". The limit is for what may happen with nobody there. Main
-/// thread only.
+/// Does the work, which the user has asked for, and returns what it does, or true. None, or false, when the
+/// user gave up waiting: it goes on by itself, and may still happen. After half a second a window tells what
+/// it is, as "Opening \"a.vl\"", with "Cancel". Main thread only.
 template <typename Work>
-auto awaitDrive(const QString& what, Work work, DriveLimit limit = {}) {
-    return AwaitDrive::result(what, std::move(work), limit, true);
+[[nodiscard]] auto awaitDrive(const QString& what, Work work) {
+    return AwaitDrive::result(what, std::move(work), {});
 }
 
-/// The same for what nobody has clicked for: no window tells it, and the user can go on with everything.
+/// The same for what nobody has clicked for: no window tells it, the user can go on with everything, and it
+/// is given up after the limit.
 template <typename Work>
-auto awaitDriveUnseen(const QString& what, Work work, std::chrono::milliseconds limit) {
-    return AwaitDrive::result(what, std::move(work), limit, false);
+[[nodiscard]] auto awaitDriveUnseen(Work work, std::chrono::milliseconds limit) {
+    return AwaitDrive::result({}, std::move(work), limit);
 }
 
 /// Ends on another thread what may wait for a drive in its destructor, and tells when that is done. Takes a

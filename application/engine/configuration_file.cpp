@@ -2,6 +2,7 @@
 
 #include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/await_drive.h"
 #include "application/engine/meta_types.h"
 
 #include <QDir>
@@ -119,9 +120,6 @@ Version replace(const QString& link, const Values& values) {
     return {};
 }
 
-/// A drive that takes longer is gone: the program ends without it.
-constexpr std::chrono::seconds longestWait(10);
-
 /// What the file holds, or will in a moment, and the thread that writes it.
 class Store {
 public:
@@ -168,7 +166,7 @@ public:
             ++m_changed; // It has failed: once more.
         ++m_waiting;
         m_wake.notify_all();
-        m_done.wait_for(lock, longestWait, [this, last = m_changed] { return m_tried >= last; });
+        m_done.wait_for(lock, wakeUpLimit, [this, last = m_changed] { return m_tried >= last; });
         --m_waiting;
     }
 

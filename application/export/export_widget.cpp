@@ -67,7 +67,7 @@ struct ExportWidget::Impl {
 
     void onStartClicked();
     void start();
-    void prepareFolder() const;
+    [[nodiscard]] bool prepareFolder() const;
     void onStopOperation(Operation operation, CameraKey camera);
 };
 
@@ -288,11 +288,8 @@ void ExportWidget::Impl::onStartClicked() {
 
 void ExportWidget::Impl::start() {
     try {
-        prepareFolder();
-        if (options->filter() && options->confirmSettings())
+        if (prepareFolder() && options->filter() && options->confirmSettings())
             theApplication->operationManager()->startExport(owner.exportSettings());
-    } catch (const GivenUp&) {
-        // By the user.
     } catch (...) {
         Questions::instance().warn(QCoreApplication::applicationName(),
                                    QString::fromStdString(Common::currentExceptionText()));
@@ -300,8 +297,9 @@ void ExportWidget::Impl::start() {
     updateControls();
 }
 
-void ExportWidget::Impl::prepareFolder() const {
-    awaitDrive("Opening the destination folder", [path = folder->path()] {
+/// False when the user doesn't wait for its drive.
+bool ExportWidget::Impl::prepareFolder() const {
+    return awaitDrive("Opening the destination folder", [path = folder->path()] {
         if (const std::string problem = DestinationCheck::driveProblem(path); !problem.empty())
             Common::raise(problem);
         const std::string name = "The destination folder \"" + path.toStdString() + '"';

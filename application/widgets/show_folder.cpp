@@ -12,13 +12,11 @@ void showFolder(const QString& path) {
     Questions& questions = Questions::instance();
     const QString title = QCoreApplication::applicationName();
     const QString folder = "Folder \"" + QDir::toNativeSeparators(path) + "\" ";
-    bool isThere = false;
-    try {
-        isThere = awaitDrive("Looking for the folder", [path] { return QDir(path).exists(); });
-    } catch (const GivenUp&) {
-        return;
-    }
+    const std::optional<bool> isThere =
+        awaitDrive("Looking for the folder", [path] { return QDir(path).exists(); });
     if (!isThere)
+        return;
+    if (!*isThere)
         questions.complain(title, folder + "does not exist!");
     else if (!questions.openDocument(path))
         questions.complain(title, folder + "can't be opened: no file browser was found.");

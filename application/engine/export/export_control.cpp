@@ -21,9 +21,6 @@ namespace Ostrel {
 
 namespace {
 
-/// A drive that takes longer to let go of an export is gone.
-constexpr std::chrono::seconds cancelLimit(5);
-constexpr std::chrono::seconds clearLimit(2);
 const QString openingText = QStringLiteral("Opening the export's files");
 
 } // namespace
@@ -31,7 +28,7 @@ const QString openingText = QStringLiteral("Opening the export's files");
 ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {
     QObject::connect(&m_awaitsClose, &QTimer::timeout, [this] { onClosed(); });
     m_leavesBehind.setSingleShot(true);
-    m_leavesBehind.setInterval(cancelLimit);
+    m_leavesBehind.setInterval(letGoLimit);
     QObject::connect(&m_leavesBehind, &QTimer::timeout, [this] { leaveBehind(); });
 }
 
@@ -146,13 +143,9 @@ void ExportControl::startNext() {
     const QScopedValueRollback opening(m_isOpening, true);
     while (m_exports.empty() && !m_waiting.empty()) {
         const Streams streams = takeNext();
-        try {
-            openOutputs(streams);
-            for (std::size_t i = 0; i < streams.size() && !m_isCancelled; ++i)
-                create(streams[i], int(i));
-        } catch (const GivenUp&) {
-            stop();
-        }
+        openOutputs(streams);
+        for (std::size_t i = 0; i < streams.size() && !m_isCancelled; ++i)
+            create(streams[i], int(i));
         if (m_exports.empty())
             clearOutputs();
     }
@@ -194,7 +187,7 @@ void ExportControl::openOutputs(const Streams& streams) {
     }
 
     const QString path = nativeExportPath(*m_request, *m_recording);
-    const bool isOpen = awaitDrive(openingText, [=, exported = m_recording->path] {
+    const std::optional<bool> isOpen = awaitDrive(openingText, [=, exported = m_recording->path] {
         if (isNative) {
             const QString existing = QFileInfo(path).canonicalFilePath();
             if (!existing.isEmpty() && existing == QFileInfo(exported).canonicalFilePath())
@@ -207,7 +200,7 @@ void ExportControl::openOutputs(const Streams& streams) {
             Common::raiseUnlogged("Export failed to start. Check the log for more details.");
         return true;
     });
-    if (!isOpen)
+    if (!isOpen.value_or(false))
         stop();
     else if (filter->supportsEventMarkers())
         addEventMarkers();
@@ -223,18 +216,21 @@ void ExportControl::addEventMarkers() {
 void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance) try {
     const CameraKey key = reviewCameraKey(*stream);
     const bool timestampsOnly = !m_request->filter->needsImageData();
-    const auto created =
+    const auto opened =
         awaitDrive(openingText, [=, request = m_request, mainThread = QThread::currentThread()] {
             const auto result = boost::make_shared<Export>(request, key, stream, instance, timestampsOnly);
             result->moveToThread(mainThread);
             return result;
         });
+    if (!opened) {
+        stop();
+        return;
+    }
+    const boost::shared_ptr<Export> created = *opened;
     Displays::instance().showFrames(key, *created);
     QObject::connect(created.get(), &Export::sigFinished, &m_manager,
                      [this](CameraKey camera, Export::Outcome outcome) { onFinished(camera, outcome); });
     m_exports[key] = created;
-} catch (const GivenUp&) {
-    throw;
 } catch (...) {
     if (m_isCancelled)
         return;
@@ -298,14 +294,14 @@ void ExportControl::onClosed() {
 /// Of those to which nothing was written.
 void ExportControl::clearOutputs() {
     try {
-        const auto clear = [filter = m_request->filter] { return filter->clearInstances(); };
-        if (awaitDriveUnseen("Closing the export's files", clear, clearLimit))
-            return;
-    } catch (const GivenUp&) {
+        const std::optional<bool> isCleared =
+            awaitDriveUnseen([filter = m_request->filter] { return filter->clearInstances(); }, letGoLimit);
         // Whoever gave up its opening needn't hear of its end.
-        if (m_isCancelled)
+        if (isCleared ? *isCleared : m_isCancelled)
             return;
-        announce(Common::Log::Error, Common::currentExceptionText());
+        if (!isCleared)
+            announce(Common::Log::Error,
+                     "Closing the export's files takes too long: the drive doesn't answer.");
     } catch (...) {
         announce(Common::Log::Error, Common::currentExceptionText());
     }

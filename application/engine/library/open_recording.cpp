@@ -15,9 +15,6 @@ namespace Ostrel {
 
 namespace {
 
-/// A drive that takes longer is gone.
-constexpr std::chrono::seconds longestEnd(5);
-
 /// Takes over what the file tells of its streams and events.
 void describe(RecordingInfo& recording) {
     const auto streams = recording.reader->cameraData();
@@ -42,10 +39,10 @@ void describe(RecordingInfo& recording) {
 OpenRecording::~OpenRecording() {
     letGo();
     if (m_isClosed.valid())
-        m_isClosed.wait_for(longestEnd);
+        m_isClosed.wait_for(letGoLimit);
 }
 
-void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
+bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     letGo();
     // The former one may still wait for its drive.
     if (const auto reader = recording->reader->another())
@@ -59,23 +56,22 @@ void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     const QString what = "Looking for the frames of \"" + QFileInfo(path).fileName() + '"';
     const auto isClosed = path == m_closedPath ? m_isClosed : std::shared_future<void>();
     const auto isGivenUp = std::make_shared<std::atomic<bool>>(false);
-    try {
-        awaitDrive(what, [reader, path, isClosed, isGivenUp] {
-            if (isClosed.valid())
-                isClosed.wait();
-            // One in memory has none.
-            if (!path.isEmpty() && !QFile::exists(path))
-                Common::raiseUnlogged("Failed to open recording file.\n\nFile does not exist.");
-            if (!reader->openForReading(path))
-                Common::raiseUnlogged("Failed to open recording file \"" + path.toStdString() + "\"");
-            if (*isGivenUp)
-                reader->closeReading();
-        });
-    } catch (const GivenUp&) {
+    const bool isOpen = awaitDrive(what, [reader, path, isClosed, isGivenUp] {
+        if (isClosed.valid())
+            isClosed.wait();
+        // One in memory has none.
+        if (!path.isEmpty() && !QFile::exists(path))
+            Common::raiseUnlogged("Failed to open recording file.\n\nFile does not exist.");
+        if (!reader->openForReading(path))
+            Common::raiseUnlogged("Failed to open recording file \"" + path.toStdString() + "\"");
+        if (*isGivenUp)
+            reader->closeReading();
+    });
+    if (!isOpen) {
         *isGivenUp = true;
         // That ends its search.
         Common::askInBackground([reader] { reader->closeReading(); });
-        throw;
+        return false;
     }
     m_recording = recording;
     m_conversions = std::make_shared<StoredConversions>(reader);
@@ -85,12 +81,13 @@ void OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     CameraManager& cameras = *theApplication->cameraManager();
     cameras.clearReviewCameras();
     if (!recording->cameraData)
-        return;
+        return true;
     for (const auto& stream : *recording->cameraData) {
         const CameraHandle camera = cameras.reviewCamera(cameras.addReviewCamera(stream, reader));
         QObject::connect(camera.get(), &Camera::sigRecordedConversionChanged, camera.get(),
                          [conversions = m_conversions](const auto& stream) { conversions->store(stream); });
     }
+    return true;
 }
 
 void OpenRecording::close() {
@@ -100,6 +97,8 @@ void OpenRecording::close() {
 
 void OpenRecording::letGo() {
     const auto closed = std::exchange(m_recording, nullptr);
+    // It holds the reader, and with it what was recorded in memory.
+    const auto stored = std::exchange(m_conversions, nullptr);
     if (!closed)
         return;
     if (closed->path.isEmpty()) {
@@ -107,7 +106,7 @@ void OpenRecording::letGo() {
         return;
     }
     m_closedPath = closed->path;
-    m_isClosed = Common::askInBackground([reader = closed->reader, conversions = m_conversions->areStored()] {
+    m_isClosed = Common::askInBackground([reader = closed->reader, conversions = stored->areStored()] {
                      conversions.wait();
                      reader->closeReading();
                  }).share();
@@ -130,10 +129,13 @@ std::optional<QString> OpenRecording::addEvent(Common::Timestamp time, const std
     const boost::shared_ptr<RecordingInfo> recording = m_recording;
     if (!recording || recording->events.contains(time))
         return {};
-    const bool isStored =
+    const std::optional<bool> isStored =
         awaitDrive("Storing the event", [reader = recording->reader, ticks = std::uint64_t(time.ticks()),
                                          text] { return reader->addEventMarker(ticks, text); });
-    if (!isStored) {
+    // The drive may take it later.
+    if (!isStored)
+        return {};
+    if (!*isStored) {
         announce(Common::Log::Warning,
                  "The event marker can't be stored in recording \"" + recording->name.toStdString() + "\".");
         return {};
@@ -146,11 +148,14 @@ void OpenRecording::removeEvent(Common::Timestamp time) {
     const boost::shared_ptr<RecordingInfo> recording = m_recording;
     if (!recording || !recording->events.contains(time))
         return;
-    const bool isRemoved =
+    const std::optional<bool> isRemoved =
         awaitDrive("Removing the event", [reader = recording->reader, ticks = std::uint64_t(time.ticks())] {
             return reader->removeEventMarker(ticks);
         });
-    if (isRemoved)
+    // The drive may take it later.
+    if (!isRemoved)
+        return;
+    if (*isRemoved)
         recording->events.erase(time);
     else
         announce(Common::Log::Warning, "The event marker can't be removed from recording \"" +

@@ -15,9 +15,9 @@ public:
     /// The program ends: what the user has changed gets a moment to reach the drive.
     ~OpenRecording();
 
-    /// In place of the one that was open. Raises when it can't be, or the user gives up waiting; `close`
-    /// clears up then.
-    void open(const boost::shared_ptr<RecordingInfo>& recording);
+    /// In place of the one that was open. Raises when it can't be, false when the user gives up waiting;
+    /// `close` clears up then.
+    bool open(const boost::shared_ptr<RecordingInfo>& recording);
     void close();
     bool isOpen() const { return m_recording != nullptr; }
 

@@ -1,66 +1,32 @@
 #include "application/engine/library/recordings_manager.h"
 
 #include "application/engine/announce.h"
-#include "application/engine/await_drive.h"
 #include "application/engine/configuration_file.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/library/open_recording.h"
 #include "application/engine/library/recording_files.h"
+#include "application/engine/library/recording_search.h"
 #include "application/engine/library/review_folders.h"
 #include "application/engine/name_check.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/recording/memory_file_sink.h"
 #include "application/engine/settings.h"
-#include "common/system/ask_in_background.h"
 
 #include <boost/make_shared.hpp>
 
 #include <QCoreApplication>
 #include <QDir>
 #include <QScopedValueRollback>
-#include <QTimer>
 
-#include <chrono>
 #include <mutex>
 
 namespace Ostrel {
 
 namespace {
 
-using Found = std::vector<boost::shared_ptr<RecordingInfo>>;
-using Clock = std::chrono::steady_clock;
-
 /// What a drive tells by then is listed at once, the rest when it comes.
 constexpr std::chrono::milliseconds shortPatience(300);
-constexpr std::chrono::seconds beforeWarning(5);
-/// For a recording that ends with nobody there.
-constexpr std::chrono::seconds wakeUpLimit(12);
-
-boost::shared_ptr<RecordingInfo> describe(const QFileInfo& file, const boost::shared_ptr<FileSink>& reader) {
-    FileInfo description;
-    description.name = description.key = file.baseName();
-    description.size = file.size();
-    description.path = file.absoluteFilePath();
-    const auto recording = boost::make_shared<RecordingInfo>(description);
-    recording->reader = reader;
-    return recording;
-}
-
-Found describe(const QFileInfoList& files, const boost::shared_ptr<FileSink>& reader) {
-    Found found;
-    for (const QFileInfo& file : files)
-        found.push_back(describe(file, reader));
-    return found;
-}
-
-Found listedIn(const RecordingsManager::RecordingMap& recordings, int directory) {
-    Found listed;
-    for (const auto& [key, recording] : recordings)
-        if (recording->directoryIndex == directory)
-            listed.push_back(recording);
-    return listed;
-}
 
 } // namespace
 
@@ -83,21 +49,7 @@ struct RecordingsManager::Impl {
     boost::shared_ptr<FileSink> nativeReader;
     std::map<QString, boost::shared_ptr<FileSink>> otherReaders;
     ReviewFolders folders;
-    /// In this pass of the event loop, or while one is being listed.
-    RecordingKeySet justRecorded;
-    bool isListing = false;
-    /// In a review directory, or for one file of it.
-    struct Search {
-        QString directory;
-        std::future<Found> found;
-        Clock::time_point begin = Clock::now();
-        /// It was waited for in vain.
-        bool isLate = false;
-        bool isTold = false;
-    };
-    /// By what is searched. What a silent drive owes is listed when it comes.
-    std::map<QString, Search> searches;
-    QTimer awaitsSearches;
+    RecordingSearch searches{[this](const auto& late) { listFound(late, activeKey); }};
     /// The path of one of them; empty: all.
     QString filter;
     bool isConnected = false;
@@ -112,26 +64,19 @@ struct RecordingsManager::Impl {
     bool isRecording() const;
     bool insert(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
     void erase(const RecordingKey& key);
+    template <typename Condition>
+    void eraseIf(const Condition& condition);
     void remove(const RecordingKey& key);
-    /// By directory: what was given up may still happen. Searches wait for it.
-    std::map<QString, std::shared_future<void>> changes;
     /// Does something with a recording's files, which is given the review directory around them.
     template <typename Change>
     auto change(const QString& what, const RecordingInfo& recording, Change change) {
         const QString directory = folders.pathAround(recording.path);
-        const auto end = std::make_shared<std::promise<void>>();
-        const auto former = std::exchange(changes[directory], end->get_future().share());
-        return awaitDrive(what + " \"" + recording.name + '"', [end, former, change, directory] {
-            // One that was given up may still happen.
-            if (former.valid())
-                former.wait();
-            return change(directory);
-        });
+        return searches.change(what + " \"" + recording.name + '"', directory,
+                               [change, directory] { return change(directory); });
     }
 
-    void search(const QString& folder);
-    std::optional<Found> found(const QString& searched, Clock::time_point until);
-    void listLate();
+    void search(const QString& directory);
+    void listFound(const RecordingSearch::Results& results, const RecordingKey& kept);
     void removeRecordingsOf(int directory);
     void onSettingsChanged();
 
@@ -151,8 +96,6 @@ RecordingsManager::RecordingsManager() : m_impl(new Impl(*this)) {
         // The log has it.
     }
     m_impl->folders.follow(theApplication->settings());
-    m_impl->awaitsSearches.setInterval(100);
-    connect(&m_impl->awaitsSearches, &QTimer::timeout, this, [this] { m_impl->listLate(); });
 }
 
 RecordingsManager::~RecordingsManager() = default;
@@ -197,6 +140,12 @@ bool RecordingsManager::Impl::insert(const RecordingKey& key,
 void RecordingsManager::Impl::erase(const RecordingKey& key) {
     const std::lock_guard lock(mutex);
     recordings.erase(key);
+}
+
+template <typename Condition>
+void RecordingsManager::Impl::eraseIf(const Condition& condition) {
+    const std::lock_guard lock(mutex);
+    std::erase_if(recordings, [&](const auto& entry) { return condition(entry.first, *entry.second); });
 }
 
 bool RecordingsManager::addRecording(const RecordingKey& key,
@@ -274,160 +223,95 @@ boost::shared_ptr<FileSink> RecordingsManager::readerOf(const FileSink::Settings
 
 void RecordingsManager::loadRecordings(std::chrono::milliseconds patience) {
     theApplication->showSplashMessage("Loading recordings", 0);
-    const RecordingKey activeKey = activeRecordingKey();
-    const RecordingMap former = m_impl->recordings;
+    const RecordingKey active = activeRecordingKey();
+    const auto former = activeRecordingInfo();
     // What runs needs the one that it plays, and while cameras are recorded none can be opened.
     const bool isBusy = m_impl->isNeeded() || m_impl->isRecording();
-    {
-        // The one in memory is nowhere else.
-        const bool isKept = m_impl->openRecording.isOpen() && isBusy;
-        const std::lock_guard lock(m_impl->mutex);
-        std::erase_if(m_impl->recordings, [&](const auto& entry) {
-            return entry.first != MEMORY_RECORDING_KEY && !(isKept && entry.first == activeKey);
-        });
-    }
+    const RecordingKey kept = isBusy && m_impl->openRecording.isOpen() ? active : RecordingKey();
+    // Those elsewhere were listed when they were made.
+    m_impl->eraseIf([&](const RecordingKey& key, const RecordingInfo& recording) {
+        return key != kept && key != MEMORY_RECORDING_KEY &&
+               reviewDirectoryPath(recording.directoryIndex).isEmpty();
+    });
     for (const auto& [path, folder] : m_impl->folders.all())
         m_impl->search(path);
-    const Clock::time_point end = Clock::now() + patience;
-    // A recording before what was exported of it: both have its name, and the first one keeps it.
-    for (const bool isForExports : {false, true}) {
-        Found all;
-        for (const auto& [path, folder] : m_impl->folders.all())
-            if ((folder.kinds == QVector<int>{ExportDirectory}) == isForExports) {
-                const auto found = m_impl->found(path, end);
-                // Until its drive answers, it has what it had.
-                for (const auto& recording : found ? *found : listedIn(former, folder.index))
-                    all.push_back(recording);
-            }
-        // And one that was listed before another of its name.
-        std::ranges::stable_partition(all, [&former](const auto& recording) {
-            const auto known = former.find(recording->name);
-            return known != former.end() && known->second->path == recording->path;
-        });
-        for (const auto& recording : all)
-            addRecording(recording->name, recording);
-    }
-    if (!containsRecording(activeKey))
+    m_impl->listFound(m_impl->searches.found(patience), kept);
+    if (!containsRecording(active))
         closeActiveRecording();
-    else if (const auto known = former.find(activeKey);
-             !isBusy && (known == former.end() || known->second != activeRecordingInfo()))
-        openRecording(activeKey);
-    if (theApplication->isInitialized())
-        emit sigRecordingMapChanged();
+    else if (!isBusy && activeRecordingInfo() != former)
+        openRecording(active);
 }
 
-void RecordingsManager::Impl::search(const QString& folder) {
-    const std::shared_future<void> change = changes[QDir(folder).absolutePath()];
-    // One that runs already would list what is about to go.
-    const bool isChanging =
-        change.valid() && change.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
-    if (!nativeReader || !nativeReader->supportsReview() || (searches.contains(folder) && !isChanging))
-        return;
-    searches[folder] = {folder, Common::askInBackground([folder, change, reader = nativeReader] {
-                            if (change.valid())
-                                change.wait();
-                            return describe(findRecordingFiles(folder, *reader), reader);
-                        })};
+void RecordingsManager::Impl::search(const QString& directory) {
+    if (nativeReader && nativeReader->supportsReview())
+        searches.begin(directory, nativeReader);
 }
 
-/// None when the drive is late.
-std::optional<Found> RecordingsManager::Impl::found(const QString& searched, Clock::time_point until) {
-    const auto search = searches.find(searched);
-    if (search == searches.end())
-        return Found();
-    if (search->second.found.wait_until(search->second.isLate ? Clock::now() : until) !=
-        std::future_status::ready) {
-        search->second.isLate = true;
-        awaitsSearches.start();
-        return {};
-    }
-    Search ended = std::move(searches.extract(search).mapped());
-    const int index = folders.indexOf(ended.directory);
-    if (index < 0)
-        return Found();
-    Found recordings = ended.found.get();
-    for (const auto& recording : recordings)
-        recording->directoryIndex = index;
-    return recordings;
-}
-
-void RecordingsManager::Impl::listLate() {
-    std::vector<QString> late;
-    for (const auto& [searched, search] : searches)
-        late.push_back(searched);
-    bool isNew = false;
-    for (const QString& searched : late) {
-        const std::optional<Found> found = this->found(searched, {});
-        if (!found)
+/// In place of what was listed of the same files, but for the one that is kept.
+void RecordingsManager::Impl::listFound(const RecordingSearch::Results& results, const RecordingKey& kept) {
+    const RecordingMap former = recordings;
+    RecordingSearch::Recordings found;
+    for (const auto& [searched, directory, recordings] : results) {
+        const int index = folders.indexOf(directory);
+        const bool isDirectory = searched == directory;
+        // It was one when the search began.
+        if (isDirectory && index < 0)
             continue;
-        isNew = true;
-        // One of a file alone has no index.
-        for (const auto& recording : listedIn(recordings, folders.indexOf(searched)))
-            if (recording->directoryIndex >= 0 && recording->name != manager.activeRecordingKey())
-                erase(recording->name);
-        for (const auto& recording : *found)
-            manager.addRecording(recording->name, recording);
+        eraseIf([&](const RecordingKey& key, const RecordingInfo& listed) {
+            return key != kept && (isDirectory ? listed.directoryIndex == index
+                                               : (listed.path + '/').startsWith(searched + '/'));
+        });
+        for (const auto& recording : recordings) {
+            recording->directoryIndex = index;
+            found.push_back(recording);
+        }
     }
-    if (searches.empty())
-        awaitsSearches.stop();
-    for (auto& [searched, search] : searches)
-        if (Clock::now() > search.begin + beforeWarning && !std::exchange(search.isTold, true))
-            announce(Common::Log::Warning, "The drive of the review directory \"" +
-                                               search.directory.toStdString() +
-                                               "\" doesn't answer. Its recordings are listed when it does.");
-    if (isNew && theApplication->isInitialized())
+    // The first one of a name keeps it: a recording before what was exported of it, and one that was listed
+    // before others.
+    std::ranges::stable_sort(found, {}, [&](const auto& recording) {
+        const auto known = former.find(recording->name);
+        return std::pair(folders.isForExports(recording->directoryIndex),
+                         known == former.end() || known->second->path != recording->path);
+    });
+    for (const auto& recording : found)
+        manager.addRecording(recording->name, recording);
+    if (!results.empty() && theApplication->isInitialized())
         emit manager.sigRecordingMapChanged();
 }
 
 void RecordingsManager::addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader,
-                                     bool open, int directoryIndex, bool isLate) {
+                                     bool open, int directoryIndex, bool isCopy) {
     if (!reader->supportsReview())
         return;
-    const QScopedValueRollback listing(m_impl->isListing, true);
-    const auto find = [path, reader] {
-        const QFileInfo given(path);
-        return describe(given.isFile()
-                            ? QFileInfoList{given}
-                            : QDir(path).entryInfoList({reader->fileNamePattern()}, QDir::Files, QDir::Name),
-                        reader);
-    };
-    const QString what = "Looking for the recording in \"" + path + '"';
-    const Found found = isLate ? awaitDriveUnseen(what, find, wakeUpLimit) : awaitDrive(what, find);
-    for (const auto& recording : found) {
+    const auto found = awaitDrive("Looking for the recording in \"" + path + '"',
+                                  [path, reader] { return RecordingSearch::look(path, reader); });
+    if (!found) {
+        addLater(path, reader, reviewDirectoryPath(directoryIndex));
+        return;
+    }
+    for (const auto& recording : *found) {
         const RecordingKey key = recording->name;
-        // Whoever has just recorded it looks for this one, not for an older one of its name. The formats of
-        // one recording share theirs, and come together.
-        const bool isFirst = m_impl->justRecorded.insert(key).second;
         const auto former = recordingInfo(key);
         // A search may have found the file while it grew.
-        if ((isFirst && !isLate) || (former && former->path == recording->path))
+        if (!isCopy || (former && former->path == recording->path))
             m_impl->remove(key);
         recording->directoryIndex = directoryIndex;
         addRecording(key, recording);
     }
-    QTimer::singleShot(0, this, [this] {
-        if (!m_impl->isListing)
-            m_impl->justRecorded.clear();
-    });
-    if (open && !found.empty())
-        openRecording(found.front()->name);
+    if (open && !found->empty())
+        openRecording(found->front()->name);
+}
+
+void RecordingsManager::addLater(const QString& path, const boost::shared_ptr<FileSink>& reader,
+                                 const QString& directory) {
+    if (!path.isEmpty() && reader->supportsReview())
+        m_impl->searches.begin(directory, path, reader);
 }
 
 void RecordingsManager::addExport(const QString& path) {
-    const QFileInfo file(path);
-    if (reviewDirectoryIndex(file.path()) < 0 || !m_impl->nativeReader)
-        return;
-    // Its file was replaced.
-    const RecordingKey key = file.baseName();
-    if (const auto former = recordingInfo(key); former && former->path == file.absoluteFilePath())
-        m_impl->remove(key);
-    m_impl->searches[path] = {file.path(), Common::askInBackground([path, reader = m_impl->nativeReader] {
-                                  const QFileInfo file(path);
-                                  return describe(file.exists() ? QFileInfoList{file} : QFileInfoList(),
-                                                  reader);
-                              })};
-    for (const auto& recording : m_impl->found(path, Clock::now() + shortPatience).value_or(Found()))
-        addRecording(recording->name, recording);
+    const QString directory = QFileInfo(path).path();
+    if (reviewDirectoryIndex(directory) >= 0 && m_impl->nativeReader)
+        addLater(path, m_impl->nativeReader, directory);
 }
 
 /// The file stays.
@@ -505,15 +389,16 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         m_impl->dropMemoryRecording();
     const WaitCursor wait;
     try {
+        bool isOpen = false;
         {
             const QScopedValueRollback opening(m_impl->isOpening, true);
-            m_impl->openRecording.open(recording);
+            isOpen = m_impl->openRecording.open(recording);
         }
-        m_impl->activate(key);
-        settle(openingOfRecording);
-        return true;
-    } catch (const GivenUp&) {
-        // Without a limit only the user does that.
+        if (isOpen) {
+            m_impl->activate(key);
+            settle(openingOfRecording);
+            return true;
+        }
     } catch (...) {
         announce(Common::Log::Error, Common::currentExceptionText(), openingOfRecording);
     }
@@ -564,16 +449,17 @@ bool RecordingsManager::Impl::dropMemoryRecording() {
 
 bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& newName) {
     const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
-    if (!recording || newName == recording->name)
+    // Other systems can't read names with a blank at their end.
+    const QString name = newName.trimmed();
+    if (!recording || name == recording->name)
         return false;
-    if (!isValidName(newName)) {
+    if (!isValidName(name)) {
         announce(Common::Log::Warning, "Failed to rename file \"" + recording->path.toStdString() +
                                            "\". Recording names must only contain numbers, letters, "
                                            "spaces, underscores, or dashes.");
         return false;
     }
-    if (std::ranges::any_of(recordingMap(),
-                            [&](const auto& entry) { return entry.second->name == newName; })) {
+    if (std::ranges::any_of(recordingMap(), [&](const auto& entry) { return entry.second->name == name; })) {
         announce(Common::Log::Warning, "Failed to rename file. There is already a recording with that name.");
         return false;
     }
@@ -583,24 +469,31 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
     const bool wasActive = key == activeRecordingKey();
     if (wasActive)
         m_impl->close();
-    QString path;
-    try {
-        path = m_impl->change("Renaming", *recording, [recording, newName](const QString& directory) {
-            return renameRecordingFile(recording->path, directory, newName);
-        });
-    } catch (const GivenUp&) {
+    const auto renamed = m_impl->change("Renaming", *recording, [recording, name](const QString& directory) {
+        const QString path = renameRecordingFile(recording->path, directory, name);
+        return path.isEmpty() ? RecordingSearch::Recordings()
+                              : RecordingSearch::look(path, recording->reader);
+    });
+    if (!renamed) {
         // It may still happen.
         loadRecordings({});
         return false;
     }
-    if (path.isEmpty()) {
+    if (renamed->empty()) {
         if (wasActive)
             openRecording(key);
         return false;
     }
     m_impl->remove(key);
-    addRecording(path, recording->reader, wasActive, recording->directoryIndex);
+    renamed->front()->directoryIndex = recording->directoryIndex;
+    addRecording(name, renamed->front());
+    if (wasActive)
+        openRecording(name);
     return true;
+}
+
+RecordingSearch& RecordingsManager::search() {
+    return m_impl->searches;
 }
 
 bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
@@ -623,15 +516,17 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
         const auto remove = [recording](const QString& directory) {
             return deleteRecordingFile(*recording, directory);
         };
-        try {
-            if (recording && m_impl->change("Deleting", *recording, remove)) {
+        if (recording) {
+            const std::optional<bool> isDeleted = m_impl->change("Deleting", *recording, remove);
+            if (!isDeleted) {
+                // It may still happen.
+                loadRecordings({});
+                break;
+            }
+            if (*isDeleted) {
                 m_impl->erase(key);
                 deleted.insert(key);
             }
-        } catch (const GivenUp&) {
-            // It may still happen.
-            loadRecordings({});
-            break;
         }
         if (!progress)
             continue;
@@ -647,22 +542,14 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
 // Event markers
 
 void RecordingsManager::addEvent(Common::Timestamp time, bool edit, const QString& name) {
-    try {
-        const std::optional<QString> added =
-            m_impl->openRecording.addEvent(time, edit ? std::optional(name) : std::nullopt);
-        if (added)
-            emit sigNewEvent(*added, time);
-    } catch (const GivenUp&) {
-        // The drive may take it later.
-    }
+    const std::optional<QString> added =
+        m_impl->openRecording.addEvent(time, edit ? std::optional(name) : std::nullopt);
+    if (added)
+        emit sigNewEvent(*added, time);
 }
 
 void RecordingsManager::removeEvent(Common::Timestamp time) {
-    try {
-        m_impl->openRecording.removeEvent(time);
-    } catch (const GivenUp&) {
-        // The drive may take it later.
-    }
+    m_impl->openRecording.removeEvent(time);
 }
 
 bool RecordingsManager::eventName(Common::Timestamp time, QString& name) const {
@@ -707,10 +594,8 @@ void RecordingsManager::Impl::onSettingsChanged() {
         removeRecordingsOf(index);
     for (const QString& path : changes.added)
         search(path);
-    const Clock::time_point end = Clock::now() + shortPatience;
-    for (const QString& path : changes.added)
-        for (const auto& recording : found(path, end).value_or(Found()))
-            manager.addRecording(recording->name, recording);
+    if (!changes.added.empty())
+        listFound(searches.found(shortPatience), activeKey);
     if (changes.removed.empty() && changes.added.empty())
         return;
     emit manager.sigReviewDirsChanged();

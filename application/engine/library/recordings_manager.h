@@ -15,6 +15,7 @@
 namespace Ostrel {
 
 class MemoryFileSink;
+class RecordingSearch;
 
 /// The registry of all recordings that can be reviewed: it finds them in the review directories,
 /// and opens, renames and deletes them. Owned by the application. Used in the main thread,
@@ -76,16 +77,22 @@ public:
     /// Shows how far it is. The user was asked.
     bool deleteRecordings(const RecordingKeySet& keys);
 
+    /// Whoever else changes recordings' files does so through it.
+    RecordingSearch& search();
+
     // New ones
 
     /// The one reader of a format.
     boost::shared_ptr<FileSink> readerOf(const FileSink::Settings& format);
     /// The first one of a name keeps it: false when there is one already.
     bool addRecording(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
-    /// What was just recorded, a file or all of a folder, takes the place of others of its name. One that
-    /// comes late doesn't: they are copies of it on other drives, and may be in use.
+    /// What was just recorded, a file or all of a folder, takes the place of others of its name. A copy of it
+    /// on another drive doesn't.
     void addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader, bool open,
-                      int directoryIndex, bool isLate = false);
+                      int directoryIndex, bool isCopy = false);
+    /// The same for one that nobody waits for: it is listed when its drive tells of it, unless its name is
+    /// taken. The directory is the one that it was recorded to.
+    void addLater(const QString& path, const boost::shared_ptr<FileSink>& reader, const QString& directory);
     /// A file in the native format; only in a review directory.
     void addExport(const QString& path);
     void addMemoryRecording(const boost::shared_ptr<MemoryFileSink>& recording, Common::Timestamp start,

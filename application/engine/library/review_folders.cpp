@@ -58,6 +58,12 @@ QString ReviewFolders::pathOf(int index) const {
     return folder == m_folders.end() ? QString() : folder->first;
 }
 
+bool ReviewFolders::isForExports(int index) const {
+    const auto folder = m_folders.find(pathOf(index));
+    return folder != m_folders.end() &&
+           folder->second.kinds == QVector<int>{RecordingsManager::ExportDirectory};
+}
+
 QString ReviewFolders::pathAround(const QString& file) const {
     QString innermost;
     for (const auto& [path, folder] : m_folders) {

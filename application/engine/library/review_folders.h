@@ -23,6 +23,8 @@ public:
     int indexOf(const QString& path) const;
     /// Empty when there is none.
     QString pathOf(int index) const;
+    /// And for nothing else.
+    bool isForExports(int index) const;
     /// The innermost one that holds the file; empty when none does.
     QString pathAround(const QString& file) const;
 

@@ -1,7 +1,7 @@
 #include "application/engine/recording/destination_check.h"
 
+#include "application/engine/await_drive.h"
 #include "application/engine/configuration_file.h"
-#include "common/system/ask_in_background.h"
 #include "common/system/raise.h"
 
 #include <QDir>
@@ -69,7 +69,7 @@ DestinationCheck::Question DestinationCheck::ask(const QString& folder, const QS
 
 std::string DestinationCheck::await(const QString& folder, const QString& format) {
     const Question question = ask(folder, format);
-    question.wait_for(answerLimit);
+    question.wait_for(wakeUpLimit);
     return problem(question, folder);
 }
 

@@ -2,15 +2,12 @@
 
 #include <QString>
 
-#include <chrono>
 #include <future>
 #include <string>
 
 /// Whether recordings can be written to a folder, which is made when it is missing. A sleeping disk takes its
 /// time to tell, a network drive that is gone never answers. From any thread.
 namespace Ostrel::DestinationCheck {
-
-constexpr std::chrono::seconds answerLimit(12);
 
 struct Answer {
     /// What is wrong with it; empty: nothing.

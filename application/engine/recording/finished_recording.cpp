@@ -1,7 +1,7 @@
 #include "application/engine/recording/finished_recording.h"
 
 #include "application/engine/announce.h"
-#include "application/engine/await_drive.h"
+#include "application/engine/library/recording_search.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/name_check.h"
 #include "application/engine/questions.h"
@@ -24,10 +24,11 @@ namespace {
 QString askForName(const QString& name) {
     const std::optional<QString> entry = Questions::instance().enterText(
         "Rename Recording", "Please enter a new base name for the recording(s)", name);
-    if (!entry || *entry == name)
+    // Other systems can't read names with a blank at their end.
+    if (!entry || entry->trimmed() == name)
         return {};
     if (isValidName(*entry))
-        return *entry;
+        return entry->trimmed();
     announce(Common::Log::Warning,
              Common::text("Failed to rename file \"", name.toStdString(),
                           "\". Invalid name entered. Recording names must only contain numbers, letters, "
@@ -41,19 +42,27 @@ struct Part {
     QString path;
 };
 
-void rename(std::vector<Part>& parts, const QString& name) {
+/// False when the user doesn't wait for a drive: nobody knows what it is called then.
+bool rename(std::vector<Part>& parts, const QString& name) {
     // One folder holds all formats with the same destination: it moves with the first that is
     // renamed, and takes those along that can't be.
     std::stable_partition(parts.begin(), parts.end(),
                           [](const Part& part) { return !part.record->sink()->oneFramePerFile(); });
-    for (Part& part : parts)
-        part.path = awaitDrive("Renaming the recording", [part, name] {
+    RecordingSearch& search = theApplication->recordingsManager()->search();
+    for (Part& part : parts) {
+        const QString destination = part.record->sink()->settings().destination;
+        const auto path = search.change("Renaming the recording", destination, [part, name] {
             FileSink& recorder = *part.record->sink();
             if (!recorder.oneFramePerFile() || !QFileInfo::exists(part.path))
                 return recorder.rename(name);
             announce(Common::Log::Warning, "Cannot rename recording formats that create one file per frame.");
             return part.path;
         });
+        if (!path)
+            return false;
+        part.path = *path;
+    }
+    return true;
 }
 
 template <typename Action>
@@ -84,10 +93,15 @@ boost::shared_ptr<Record> keptInMemory(const Records& records) {
 
 HandedOver handOverRecording(const Records& records, bool isLast,
                              const std::set<boost::shared_ptr<Record>>& givenUp) {
+    RecordingsManager& recordings = *theApplication->recordingsManager();
     std::vector<Part> parts;
     for (const auto& record : records)
         if (!record->isEmpty())
             parts.push_back({record, record->recordingPath()});
+        else if (FileSink& recorder = *record->sink(); recorder.supportsReview())
+            // A search may have listed its file before that went.
+            recordings.addLater(record->recordingPath(), recordings.readerOf(recorder.settings()),
+                                recorder.settings().destination);
     const boost::shared_ptr<Record> kept = keptInMemory(records);
     if (isLast && parts.empty() && !kept && !records.empty())
         announce(Common::Log::Warning, "Nothing has been recorded.");
@@ -100,24 +114,32 @@ HandedOver handOverRecording(const Records& records, bool isLast,
     });
     if (isLast && !parts.empty() && !isStillWritten && theApplication->settings().UseNamedRecordings) {
         const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
-        if (!name.isEmpty())
-            attempt([&] { rename(parts, name); });
+        if (!name.isEmpty() && !rename(parts, name)) {
+            // Listed when the drive tells of it.
+            parts.clear();
+            recordings.loadRecordings({});
+        }
     }
-    RecordingsManager& recordings = *theApplication->recordingsManager();
     HandedOver result{parts.empty() ? QString() : QFileInfo(parts.front().path).path(), kept != nullptr};
     // The first one of a name keeps it in the list: a whole copy, if there is one.
     std::stable_partition(parts.begin(), parts.end(), [](const Part& part) {
         return !part.record->hasFailed() && !part.record->isIncomplete();
     });
+    bool isFirst = true;
     for (const Part& part : parts)
         attempt([&] {
             FileSink& recorder = *part.record->sink();
             if (!recorder.supportsReview())
                 return;
-            const bool isOpened = isLast && !kept && !part.record->isIncomplete();
-            recordings.addRecording(part.path, recordings.readerOf(recorder.settings()), isOpened,
-                                    recordings.reviewDirectoryIndex(recorder.settings().destination),
-                                    !isLast);
+            const boost::shared_ptr<FileSink> reader = recordings.readerOf(recorder.settings());
+            const QString& destination = recorder.settings().destination;
+            const bool isCopy = !std::exchange(isFirst, false);
+            const bool isOpened = !isCopy && !kept && !part.record->isIncomplete();
+            if (isLast)
+                recordings.addRecording(part.path, reader, isOpened,
+                                        recordings.reviewDirectoryIndex(destination), isCopy);
+            else
+                recordings.addLater(part.path, reader, destination);
             result.canBeReviewed = true;
         });
     if (kept)

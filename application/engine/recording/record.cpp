@@ -1,6 +1,7 @@
 #include "application/engine/recording/record.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/recording/destination_check.h"
 #include "application/engine/recording/frame_store.h"
 #include "application/engine/recording/memory_use.h"
 #include "application/engine/recording/record_queue.h"
@@ -228,6 +229,11 @@ std::set<CameraKey> Record::togglePause(const std::set<CameraKey>& cameras) {
 void Record::Impl::run() {
     try {
         if (inMemory) {
+            // Nobody has asked the drive yet.
+            const FileSink::Settings& format = sink->settings();
+            if (const std::string problem = DestinationCheck::await(format.destination, format.format);
+                !problem.empty())
+                Common::raise(problem);
             startSink();
             writeMarkers();
         }

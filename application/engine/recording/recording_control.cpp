@@ -86,19 +86,14 @@ void RecordingControl::start() {
     if (isRecording(0))
         Common::raiseUnlogged("Ostrel is already recording");
     const RecordDestinations destinations = m_formats.askDrives();
-    try {
-        awaitDrive(
-            "Preparing the recording folder",
-            [destinations] {
-                for (const auto& [format, question] : destinations)
-                    if (question.valid())
-                        question.wait();
-            },
-            DestinationCheck::answerLimit);
-    } catch (const GivenUp& givenUp) {
-        if (givenUp.isWanted)
-            return;
-    }
+    const bool isWanted = awaitDrive("Preparing the recording folder", [destinations] {
+        const auto end = std::chrono::steady_clock::now() + wakeUpLimit;
+        for (const auto& [format, question] : destinations)
+            if (question.valid())
+                question.wait_until(end);
+    });
+    if (!isWanted)
+        return;
     if (m_live.isBusy()) {
         m_live.afterwards([this] { startLater(); });
         return;
@@ -358,8 +353,7 @@ void RecordingControl::prepareNext() {
         m_asked = m_formats.askDrives();
         m_sinceAsked.start();
     }
-    if (areAnswered(m_asked) ||
-        m_sinceAsked.hasExpired(std::chrono::milliseconds(DestinationCheck::answerLimit).count()))
+    if (areAnswered(m_asked) || m_sinceAsked.hasExpired(std::chrono::milliseconds(wakeUpLimit).count()))
         renew(std::exchange(m_asked, {}));
 }
 

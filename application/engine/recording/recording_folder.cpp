@@ -3,7 +3,6 @@
 #include "application/engine/announce.h"
 #include "application/engine/file_error_text.h"
 #include "application/engine/file_names.h"
-#include "application/engine/recording/destination_check.h"
 #include "common/system/raise.h"
 
 #include <QDir>
@@ -25,9 +24,6 @@ RecordingFolder::RecordingFolder(const QString& destination, const QString& form
     : m_destination(destination), m_format(format) {}
 
 void RecordingFolder::create(Common::Timestamp startTime) {
-    if (const std::string problem = DestinationCheck::await(m_destination, m_format); !problem.empty())
-        Common::raise(problem);
-
     const QString base = nameAfter(startTime);
     m_name = base;
     // Another recording may have begun in the same second.

@@ -12,8 +12,8 @@ class RecordingFolder {
 public:
     RecordingFolder(const QString& destination, const QString& format);
 
-    /// Makes the folder of a new recording, named after its start. Raises when that can't be
-    /// written to.
+    /// Makes the folder of a new recording, named after its start, on a drive that has answered
+    /// (`DestinationCheck`). Raises when that can't be made.
     void create(Common::Timestamp startTime);
     /// Takes it away again, unless something lies in it.
     void removeEmpty() const;

@@ -1,6 +1,7 @@
 #include "application/engine/recording/write_out.h"
 
 #include "application/engine/announce.h"
+#include "application/engine/await_drive.h"
 
 #include <boost/weak_ptr.hpp>
 
@@ -14,8 +15,6 @@ namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
 constexpr int progressDelayMs = 3000;
-/// A drive that takes longer to let go of a recording is gone.
-constexpr int abortLimitMs = 5000;
 
 } // namespace
 
@@ -125,7 +124,7 @@ void WriteOut::leaveBehind() {
 }
 
 void WriteOut::onTick() {
-    if (m_givenUp.isValid() && m_givenUp.hasExpired(abortLimitMs))
+    if (m_givenUp.isValid() && m_givenUp.hasExpired(std::chrono::milliseconds(letGoLimit).count()))
         leaveBehind();
     else if (m_progress && m_progress->isCancelled() && !m_givenUp.isValid())
         giveUp();

@@ -28,7 +28,8 @@ bool hasFrameBetween(const std::map<CameraKey, CameraHandle>& cameras, Common::T
     });
 }
 
-bool hasFrameAhead(const ReviewManager::Span& span) {
+/// None when the user doesn't wait for the answer.
+std::optional<bool> hasFrameAhead(const ReviewManager::Span& span) {
     const auto cameras = theApplication->cameraManager()->cameras(true);
     return awaitDrive("Starting the review",
                       [=] { return hasFrameBetween(cameras, span.current, span.stop); });
@@ -69,12 +70,11 @@ void ReviewControl::start(bool applyStartFromBeginning) {
     ReviewTimeLine& timeLine = ReviewTimeLine::instance();
     ReviewManager::Span span = timeLine.span();
     const bool fromBeginning = applyStartFromBeginning && theApplication->reviewSettings().StartFromBeginning;
-    try {
-        if (fromBeginning || !hasFrameAhead(span))
-            span.current = span.start;
-    } catch (const GivenUp&) {
+    const std::optional<bool> isAhead = fromBeginning ? false : hasFrameAhead(span);
+    if (!isAhead)
         return;
-    }
+    if (!*isAhead)
+        span.current = span.start;
     if (m_clock || theApplication->recordingsManager()->activeRecordingInfo() != recording)
         return;
     m_clock = boost::make_shared<ReviewManager>(span);

@@ -33,14 +33,14 @@ protected:
 
 TEST_F(AwaitDriveTest, QuickAnswersAndErrorsComeWithoutAWindow) {
     EXPECT_EQ(awaitDrive("Asking", [] { return 5; }), 5);
-    EXPECT_EQ(raisedText([] { awaitDrive("Asking", [] { Common::raiseUnlogged("It is full."); }); }),
+    EXPECT_EQ(raisedText([] { (void)awaitDrive("Asking", [] { Common::raiseUnlogged("It is full."); }); }),
               "It is full.");
     EXPECT_EQ(person->progress, "");
 }
 
 TEST_F(AwaitDriveTest, SlowDriveIsToldWhileEventsGoOn) {
     QTimer::singleShot(800, [this] { drive.answer(); });
-    awaitDrive("Opening \"a.vl\"", [there = drive.isThere] { there.wait(); });
+    EXPECT_TRUE(awaitDrive("Opening \"a.vl\"", [there = drive.isThere] { there.wait(); }));
     EXPECT_EQ(person->progress, "Opening \"a.vl\" ...");
 }
 
@@ -48,10 +48,10 @@ TEST_F(AwaitDriveTest, WhatIsGivenUpKeepsWhatItUsesAndReleasesItWithItsEnd) {
     auto used = std::make_shared<int>(1);
     const std::weak_ptr<int> watched = used;
     person->aborts = true;
-    const auto ask = [&, there = drive.isThere] {
-        awaitDrive("Opening", [there, used = std::move(used)] { there.wait(); });
-    };
-    EXPECT_EQ(raisedText(ask), "Opening was cancelled.");
+    EXPECT_FALSE(awaitDrive("Opening", [there = drive.isThere, used = std::move(used)] {
+        there.wait();
+        return true;
+    }));
     EXPECT_FALSE(watched.expired());
     drive.answer();
     EXPECT_TRUE(waitFor([&] { return watched.expired(); }));
@@ -59,11 +59,7 @@ TEST_F(AwaitDriveTest, WhatIsGivenUpKeepsWhatItUsesAndReleasesItWithItsEnd) {
 
 TEST_F(AwaitDriveTest, NobodyIsToldOfWhatNobodyHasClickedFor) {
     person->aborts = true;
-    const auto ask = [there = drive.isThere] {
-        awaitDriveUnseen(
-            "Beginning the next recording", [there] { there.wait(); }, 700ms);
-    };
-    EXPECT_EQ(raisedText(ask), "Beginning the next recording takes too long: the drive doesn't answer.");
+    EXPECT_FALSE(awaitDriveUnseen([there = drive.isThere] { there.wait(); }, 700ms));
     EXPECT_EQ(person->progress, "");
     drive.answer();
 }

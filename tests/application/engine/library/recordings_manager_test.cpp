@@ -365,6 +365,14 @@ TEST_F(RecordingsManagerTest, RecordingInMemoryIsNeverDroppedUnasked) {
     EXPECT_EQ(recordings.activeRecordingKey(), "run");
 }
 
+TEST_F(RecordingsManagerTest, ClosedRecordingInMemoryLeavesNoFrameThere) {
+    auto frames = boost::make_shared<InMemory>();
+    const boost::weak_ptr<InMemory> watched = frames;
+    recordings.addMemoryRecording(std::exchange(frames, nullptr), at(0), true);
+    EXPECT_TRUE(recordings.closeMemoryRecording());
+    EXPECT_TRUE(watched.expired());
+}
+
 // On the disk
 
 TEST_F(RecordingsManagerTest, RenamingTakesTheRecordingsFolderAlong) {
@@ -374,12 +382,12 @@ TEST_F(RecordingsManagerTest, RenamingTakesTheRecordingsFolderAlong) {
     recordings.loadRecordings();
     recordings.openRecording("R1");
     const QStringList before = onDisk();
-    for (const char* name : {"Run.1", "", " ", "../R2", "plain", "R1", "Größe"})
+    for (const char* name : {"Run.1", "", " ", "../R2", "plain", "R1", "Größe", "R1 "})
         EXPECT_FALSE(recordings.renameRecording("R1", name)) << name;
     EXPECT_EQ(onDisk(), before);
     EXPECT_EQ(application.messages().size(), 6);
 
-    EXPECT_TRUE(recordings.renameRecording("R1", "Run 1"));
+    EXPECT_TRUE(recordings.renameRecording("R1", "Run 1 "));
     EXPECT_THAT(onDisk(),
                 ElementsAre("Run 1", "Run 1/Ostrel Video Library", "Run 1/Ostrel Video Library/Run 1.vl",
                             "Run 1/TIFF", "Run 1/TIFF/R1.tif", "plain.vl"));
@@ -433,8 +441,8 @@ TEST_F(RecordingsManagerTest, WhatASearchHasFoundWhileItGrewIsListedAnew) {
     ASSERT_TRUE(file.open(QFile::WriteOnly));
     file.write("more");
     file.close();
-    recordings.addRecording(path, recordings.recordingInfo("run")->reader, false, 0, true);
-    EXPECT_EQ(recordings.recordingInfo("run")->size, 4);
+    recordings.addLater(path, recordings.recordingInfo("run")->reader, this->path("Library"));
+    EXPECT_TRUE(waitFor([this] { return recordings.recordingInfo("run")->size == 4; }));
 }
 
 TEST_F(RecordingsManagerTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
@@ -505,7 +513,7 @@ TEST_F(RecordingsManagerTest, PartsOfARecordingAreListedBesideIt) {
         startExport(path("Library"), at(from));
         ASSERT_TRUE(waitFor([&] { return !application->operationManager()->isExporting(0); }));
     }
-    ASSERT_THAT(listed(), SizeIs(3));
+    ASSERT_TRUE(waitFor([this] { return listed().size() == 3; }));
     EXPECT_EQ(recordings.activeRecordingKey(), "run");
     const QStringList before = listed();
     recordings.loadRecordings();

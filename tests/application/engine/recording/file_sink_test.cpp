@@ -1,5 +1,6 @@
 #include "application/engine/recording/file_sink.h"
 
+#include "application/engine/recording/destination_check.h"
 #include "common/system/raise.h"
 #include "tests/application/engine/recording/recording_test.h"
 #include "tests/print_qt.h"
@@ -133,19 +134,17 @@ TEST_F(FileSinkTest, TellsWhyItCannotRecord) {
     EXPECT_EQ(opening("fake export filter", ""),
               "A destination folder was not provided for format \"fake export filter\"");
 
-    const auto starting = [&](const QString& destination) {
-        FileSink sink({"fake export filter", destination}, Operation::Record);
-        return raisedText([&] { sink.start(descriptions(), startTime); });
+    const auto asking = [](const QString& destination) {
+        return DestinationCheck::await(destination, "fake export filter");
     };
-    const std::string noFolder =
-        "Failed to find or create recording folder \"/dev/null/x\" for format \"fake export filter\"";
-    EXPECT_EQ(starting("/dev/null/x"), noFolder);
-    EXPECT_EQ(starting("/proc"),
-              "Access is denied to the record folder \"/proc\" Obtain administrator rights "
-              "and try again.");
+    EXPECT_EQ(asking("/dev/null/x"),
+              "Failed to find or create recording folder \"/dev/null/x\" for format \"fake export filter\"");
+    EXPECT_EQ(asking("/proc"), "Access is denied to the record folder \"/proc\" Obtain administrator rights "
+                               "and try again.");
 
     fakeExportFilter.results["createInstances"] = 0;
-    EXPECT_EQ(starting(folder.path()), "Unable to start recording to fake export filter");
+    EXPECT_EQ(raisedText([&] { openSink()->start(descriptions(), startTime); }),
+              "Unable to start recording to fake export filter");
     EXPECT_TRUE(QDir(folder.path()).isEmpty());
 }
 

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "application/engine/await_drive.h"
+#include "application/engine/recording_info.h"
+
+#include <QDir>
+#include <QTimer>
+
+#include <functional>
+#include <map>
+#include <vector>
+
+namespace Ostrel {
+
+class FileSink;
+
+/// Looks for recordings on drives that may be slow or gone: what they tell late is listed then. What changes
+/// recordings' files goes this way, too, as searches wait for it. The main thread's own.
+class RecordingSearch {
+public:
+    using Recordings = std::vector<boost::shared_ptr<RecordingInfo>>;
+    using Reader = boost::shared_ptr<FileSink>;
+    struct Result {
+        /// A review directory, or one recording in it.
+        QString searched;
+        QString directory;
+        Recordings recordings;
+    };
+    using Results = std::vector<Result>;
+
+    /// The file, or all of the format in the folder. For a thread that may wait.
+    static Recordings look(const QString& path, const Reader& reader);
+
+    explicit RecordingSearch(std::function<void(const Results&)> listLate);
+
+    /// In a review directory.
+    void begin(const QString& directory, const Reader& reader);
+    /// For one recording in it, a file or a folder.
+    void begin(const QString& directory, const QString& path, const Reader& reader);
+    /// What has been found by then; the rest comes late.
+    Results found(std::chrono::milliseconds patience);
+
+    /// Does something with files below a folder, as `awaitDrive`. What was given up may still happen: whoever
+    /// searches the folder then finds what has become of them.
+    template <typename Change>
+    [[nodiscard]] auto change(const QString& what, const QString& folder, Change change) {
+        const auto end = std::make_shared<std::promise<void>>();
+        const auto former = std::exchange(m_changes[QDir::cleanPath(folder)], end->get_future().share());
+        return awaitDrive(what, [end, former, change] {
+            if (former.valid())
+                former.wait();
+            return change();
+        });
+    }
+
+private:
+    struct Search {
+        QString directory;
+        std::future<Recordings> found;
+        std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
+        /// It was waited for in vain.
+        bool isLate = false;
+        bool isTold = false;
+    };
+
+    void warnOfSilentDrives();
+
+    const std::function<void(const Results&)> m_listLate;
+    /// By what is searched.
+    std::map<QString, Search> m_searches;
+    std::map<QString, std::shared_future<void>> m_changes;
+    QTimer m_awaitsLate;
+};
+
+} // namespace Ostrel
