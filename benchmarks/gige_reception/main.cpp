@@ -31,12 +31,15 @@ constexpr double gigabitsOfImage = Transmission::width * Transmission::height * 
 struct Run {
     const char* name;
     Transmission transmission;
+    /// Times the socket's processor time. The filter copies each byte four times, the socket once: with large
+    /// packets there is little else to do.
+    double mostOfFilter = 2.5;
 };
 constexpr Run runs[] = {
     {"one camera, 1 Gbit/s", {1, 1, 1500}},
     {"one camera, 5 Gbit/s", {1, 5, 1500}},
     {"four cameras, 1 Gbit/s each", {4, 1, 1500}},
-    {"one camera, 5 Gbit/s, packets of 9000", {1, 5, 9000}},
+    {"one camera, 5 Gbit/s, packets of 9000", {1, 5, 9000}, 4},
 };
 
 struct Receiver {
@@ -61,11 +64,12 @@ struct Sum {
     double typical() const { return median(secondsPerGigabit); }
 };
 
-/// Holds back the pictures, and nothing else.
+/// Holds back the pictures, and nothing else: no other socket gets a port of theirs.
 class Firewall {
 public:
     Firewall() {
-        if (std::system("nft 'table inet closed { chain arriving { type filter hook input priority 0; "
+        if (std::system("echo 57979-58999 > /proc/sys/net/ipv4/ip_local_reserved_ports && "
+                        "nft 'table inet closed { chain arriving { type filter hook input priority 0; "
                         "iifname ve0 udp dport 57979-58999 drop; }; }'") != 0)
             Common::raise("There is no firewall.");
     }
@@ -127,7 +131,8 @@ void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
                     receivers[receiver].name, static_cast<unsigned long long>(sum.sent),
                     static_cast<unsigned long long>(sum.complete), sum.typical());
         if (receivers[receiver].isBehindFirewall)
-            std::printf(", %.2f times the socket's  (at most 2.5)", sum.typical() / sums[0].typical());
+            std::printf(", %.2f times the socket's  (at most %.1f)", sum.typical() / sums[0].typical(),
+                        runs[run].mostOfFilter);
         else if (receiver > 0)
             std::printf(", ratio %.2f%s", sums[0].typical() / sum.typical(),
                         receiver == 1 ? "  (at most 0.6)" : "");
