@@ -291,8 +291,8 @@ void ExportWidget::Impl::start() {
         if (prepareFolder() && options->filter() && options->confirmSettings())
             theApplication->operationManager()->startExport(owner.exportSettings());
     } catch (...) {
-        Questions::instance().warn(QCoreApplication::applicationName(),
-                                   QString::fromStdString(Common::currentExceptionText()));
+        Questions::instance().complain(QCoreApplication::applicationName(),
+                                       QString::fromStdString(Common::currentExceptionText()));
     }
     updateControls();
 }

@@ -35,7 +35,7 @@ QFileInfoList find(const QDir& folder, const FileSink& reader, const QString& ex
 }
 
 void warn(const QString& message) {
-    announce(Common::Log::Warning, message.toStdString());
+    announce(Common::Log::Warning, message.toStdString(), renaming);
 }
 
 /// The folders below the review directory that a recording has to itself, the inner one first: that of

@@ -32,7 +32,8 @@ QString askForName(const QString& name) {
     announce(Common::Log::Warning,
              Common::text("Failed to rename file \"", name.toStdString(),
                           "\". Invalid name entered. Recording names must only contain numbers, letters, "
-                          "spaces, underscores, or dashes."));
+                          "spaces, underscores, or dashes."),
+             renaming);
     return {};
 }
 

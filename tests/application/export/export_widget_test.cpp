@@ -352,6 +352,7 @@ TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
 
     chooseFolder("/proc/none");
     EXPECT_EQ(exportAll(), "The destination folder \"/proc/none\" can't be created.");
+    EXPECT_EQ(program.questions.complaints.size(), 2);
 }
 
 TEST_F(ExportWidgetTest, StartsWithoutTheEstimate) {

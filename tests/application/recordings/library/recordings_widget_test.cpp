@@ -1,3 +1,4 @@
+#include "application/engine/announce.h"
 #include "application/recordings/recordings_table.h"
 #include "application/recordings/recordings_widget.h"
 #include "tests/application/recordings/library/library_test.h"
@@ -141,8 +142,12 @@ TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
     }
     EXPECT_EQ(messages.size(), 2);
 
+    quint64 settled = 0;
+    QObject::connect(theApplication.get(), &Application::sigSettled,
+                     [&](quint64 matter) { settled = matter; });
     table.item(0, 0)->setText("Run 1");
     QCoreApplication::processEvents();
+    EXPECT_EQ(settled, renaming);
     EXPECT_EQ(rows(), "Run 1");
     EXPECT_THAT(onDisk(), Contains("Run 1/Ostrel Video Library/Run 1.vl"));
     // The new row can be edited as the old one.
