@@ -402,6 +402,7 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
         record.AutoRestartRecording = true;
     });
     addCamera(7);
+    driver(7).flags = 1;
     operations->startRecording();
     // On the way to a camera's settings.
     displays->selected = {3};
@@ -417,6 +418,7 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
     EXPECT_EQ(QSet<QString>(recordedFolders.begin(), recordedFolders.end()).size(), 3);
+    EXPECT_GE(std::ranges::count(driver(7).calls, "sdPrepareRecord"), 3) << "it is to know of each recording";
     // Two recordings are written at once for a moment.
     for (const int camera : {0, 1}) {
         std::vector<std::uint32_t> words = recorded(camera);
