@@ -4,9 +4,10 @@
 
 namespace Ostrel {
 
-/// What a message is about, so that it can be taken back: a camera's key, or the constant.
+/// What a message is about, so that it can be taken back: a camera's key, or a constant.
 using Matter = std::uint64_t;
 constexpr Matter openingOfRecording = ~Matter(0);
+constexpr Matter endOfRecording = openingOfRecording - 1;
 
 // From any thread.
 

@@ -1,3 +1,4 @@
+#include "application/engine/announce.h"
 #include "application/engine/configuration_file.h"
 #include "application/engine/recording/destination_check.h"
 #include "common/system/raise.h"
@@ -681,9 +682,13 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     recordFrames(1);
 
     // It was only slow, and has the copy that is left.
+    bool isSettled = false;
+    QObject::connect(theApplication.get(), &Application::sigSettled,
+                     [&](quint64 matter) { isSettled |= matter == endOfRecording; });
     isGone = false;
     isGone.notify_all();
     EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 3; }));
+    EXPECT_TRUE(isSettled) << "its message stays";
 }
 
 TEST_F(RecordingControl, AWholeCopyIsListedBeforeOneThatBrokeOff) {
