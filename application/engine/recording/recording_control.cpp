@@ -488,6 +488,8 @@ void RecordingControl::stop(bool abort) {
         giveCameras(m_next, {});
         goOver();
         drop(std::exchange(m_next, {}));
+        // All formats end with the same frame.
+        giveCameras(m_records, {});
         emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
         const QString reason = backlog();
         for (const auto& record : m_records)
