@@ -24,7 +24,9 @@ namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
 constexpr int renewalDelayMs = 1000;
+/// A format waits so long for its drive: while a recording runs, and while none does.
 constexpr int patienceMs = 60'000;
+constexpr int idlePatienceMs = 2000;
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
@@ -413,7 +415,8 @@ bool RecordingControl::isPostponed(const Start& next) {
                    return !record->hasFailed() && record->sink()->settings() == refusal.first;
                });
     });
-    const bool isPatient = !m_refused.isValid() || !m_refused.hasExpired(patienceMs);
+    const bool isPatient =
+        !m_refused.isValid() || !m_refused.hasExpired(m_isDriveAway ? idlePatienceMs : patienceMs);
     if (!next.records.empty() && !(isOneMissed && isPatient)) {
         m_refused.invalidate();
         return false;
