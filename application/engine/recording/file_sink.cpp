@@ -192,15 +192,6 @@ bool FileSink::writeImage(CameraKey camera, const Common::FrameHandle& image) {
 void FileSink::stop() {
     if (!std::exchange(m_impl->isRecording, false))
         return;
-    for (const auto& [camera, output] : m_impl->outputs)
-        try {
-            if (!output.stream->writeWaiting())
-                Common::raiseUnlogged("They could not be written.");
-        } catch (...) {
-            Common::report(Common::Log::Warning,
-                           Common::text("The last pictures of camera \"", output.name.toStdString(),
-                                        "\" are missing. ", Common::currentExceptionText()));
-        }
     if (const std::optional<std::string> failure = m_impl->closeOutputs())
         Common::raiseUnlogged(Common::text("Unable to stop recording to ", format().toStdString(), *failure));
 }

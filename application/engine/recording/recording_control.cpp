@@ -24,7 +24,9 @@ namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
 constexpr int renewalDelayMs = 1000;
+/// A format waits so long for its drive: while a recording runs, and while none does.
 constexpr int patienceMs = 60'000;
+constexpr int idlePatienceMs = 2000;
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
@@ -145,11 +147,7 @@ void RecordingControl::start() {
 
 /// False when a camera can't begin.
 bool RecordingControl::begin(const Start& start) {
-    // Armed anew, such a camera begins with a key frame. Nobody's picture stops for one that is at hand.
-    std::set<CameraKey> armedAnew = theApplication->cameraManager()->liveCamerasWithDriverFlag();
-    std::erase_if(armedAnew,
-                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
-    interrupt(armedAnew);
+    interrupt(armedForEach());
     for (const auto& [key, camera] : m_cameras)
         m_relays[key] = boost::make_shared<FrameRelay>();
     m_records = start.records;
@@ -157,6 +155,15 @@ bool RecordingControl::begin(const Start& start) {
     if (!m_records.empty())
         m_frameCounts = std::make_unique<RecordedFrameCounts>(*m_records.front());
     return m_live.start(keysOf(m_cameras), isRecording(0), true);
+}
+
+/// Drivers that want to know of each recording. Armed anew, such a camera begins with a key frame: nobody's
+/// picture stops for one that is at hand.
+std::set<CameraKey> RecordingControl::armedForEach() const {
+    std::set<CameraKey> cameras = theApplication->cameraManager()->liveCamerasWithDriverFlag();
+    std::erase_if(cameras,
+                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
+    return cameras;
 }
 
 /// Its cameras are live.
@@ -408,7 +415,8 @@ bool RecordingControl::isPostponed(const Start& next) {
                    return !record->hasFailed() && record->sink()->settings() == refusal.first;
                });
     });
-    const bool isPatient = !m_refused.isValid() || !m_refused.hasExpired(patienceMs);
+    const bool isPatient =
+        !m_refused.isValid() || !m_refused.hasExpired(m_isDriveAway ? idlePatienceMs : patienceMs);
     if (!next.records.empty() && !(isOneMissed && isPatient)) {
         m_refused.invalidate();
         return false;
@@ -431,10 +439,11 @@ void RecordingControl::endWaiting() {
 /// Some cameras send a key frame only when their stream is set up. When nobody keeps that any more, the next
 /// recording couldn't show anything.
 void RecordingControl::renewStreams() {
-    std::set<CameraKey> cameras;
+    std::set<CameraKey> cameras = armedForEach();
     for (const auto& [key, relay] : m_relays)
-        if (!relay->canBegin() && !m_cameras.at(key)->isSilent())
+        if (!relay->canBegin())
             cameras.insert(key);
+    std::erase_if(cameras, [this](CameraKey key) { return m_cameras.at(key)->isSilent(); });
     // One after the other: the driver of one that is away takes its time.
     for (const CameraKey key : cameras)
         if (m_live.isAcquiring(key)) {
@@ -482,6 +491,8 @@ void RecordingControl::stop(bool abort) {
         giveCameras(m_next, {});
         goOver();
         drop(std::exchange(m_next, {}));
+        // All formats end with the same frame.
+        giveCameras(m_records, {});
         emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
         const QString reason = backlog();
         for (const auto& record : m_records)
