@@ -10,6 +10,7 @@
 
 #include <map>
 #include <mutex>
+#include <thread>
 
 namespace Ostrel {
 
@@ -39,6 +40,9 @@ DestinationCheck::Answer answerOf(const QString& folder, const QString& format) 
     // On a full drive there may be room for an empty one.
     QTemporaryFile file(folder + "/tmpXXXXXX");
     if (file.open() && file.write("x") == 1 && file.flush()) {
+        // Some network drives take it for open for a moment longer. In the end it is removed once more.
+        if (!file.remove())
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
         const QStorageInfo space(folder);
         return {{}, space.bytesTotal() > 0 && space.bytesAvailable() < keptFree};
     }

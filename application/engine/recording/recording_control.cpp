@@ -86,15 +86,12 @@ void RecordingControl::start() {
         Common::raiseUnlogged("Recording cannot start because no recording formats have been selected");
     if (isRecording(0))
         Common::raiseUnlogged("Ostrel is already recording");
-    const RecordDestinations destinations = m_formats.askDrives();
-    const bool isWanted = awaitDrive("Preparing the recording folder", [destinations] {
+    const RecordDestinations destinations = m_formats.askDrives(selectedCameras());
+    const bool isWanted = awaitDrive("Preparing the recording", [destinations] {
         // A recording in memory may have been closed just now.
         if (!Record::checkMemoryLimit(true, nullptr))
             giveBackMemory();
-        const auto end = std::chrono::steady_clock::now() + wakeUpLimit;
-        for (const auto& [format, question] : destinations)
-            if (question.valid())
-                question.wait_until(end);
+        areAnswered(destinations, wakeUpLimit);
     });
     if (!isWanted)
         return;
@@ -193,12 +190,10 @@ void RecordingControl::interrupt(std::set<CameraKey> cameras) {
 RecordingControl::Start RecordingControl::createRecords(const RecordDestinations& destinations) {
     Start start;
     const Common::Timestamp startTime = Common::Timestamp::now();
-    for (const auto& [format, question] : destinations) {
+    for (const RecordDestination& destination : destinations) {
+        const boost::shared_ptr<FileSink>& format = destination.format;
         try {
-            if (const std::string problem =
-                    DestinationCheck::problem(question, format->settings().destination);
-                !problem.empty())
-                Common::raiseUnlogged(problem);
+            destination.check();
             start.records.push_back(createRecord(format, startTime));
         } catch (...) {
             start.refusals.emplace_back(format->settings(),
@@ -361,7 +356,7 @@ void RecordingControl::prepareNext() {
     if (m_asked.empty()) {
         if (m_refused.isValid() && !m_sinceAsked.hasExpired(renewalDelayMs))
             return;
-        m_asked = m_formats.askDrives();
+        m_asked = m_formats.askDrives(m_cameras);
         m_sinceAsked.start();
     }
     if (areAnswered(m_asked) || m_sinceAsked.hasExpired(std::chrono::milliseconds(wakeUpLimit).count()))

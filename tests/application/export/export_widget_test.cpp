@@ -280,6 +280,9 @@ TEST_F(ExportWidgetTest, TellsWhyItCantTellTheSpace) {
               "The selected format cannot calculate required space");
     EXPECT_EQ(statusOf(), "The space required for the export could not be determined");
     EXPECT_TRUE(startButton()->isEnabled());
+    chooseFolder("/proc"); // has 0 bytes in all
+    EXPECT_EQ(field("Available"), "N/A");
+    EXPECT_EQ(statusOf(), "The free space available for the export could not be determined");
 }
 
 TEST_F(ExportWidgetTest, TellsTheSpaceOfADriveThatAnswersLate) {
