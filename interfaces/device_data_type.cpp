@@ -134,7 +134,7 @@ FormatAndDepth formatFromChannels(const StreamingDeviceInfo& info) {
 
 std::string archiveText(const Conversion::Sequence& sequence) {
     std::ostringstream stream;
-    boost::archive::text_oarchive archive(stream);
+    TextArchive archive(stream);
     archive << boost::serialization::make_nvp("conversion sequence", sequence);
     return stream.str();
 }

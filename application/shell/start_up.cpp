@@ -218,6 +218,8 @@ void shutDown() {
 
 int runApplication(int argc, char** argv) {
     raisePriority();
+    // Libraries write warnings, too, when nobody reads them any more.
+    std::signal(SIGPIPE, SIG_IGN);
     QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     // "150 %" is neither 100 nor 200.
