@@ -6,17 +6,10 @@
 
 namespace Ostrel {
 
-namespace {
-constexpr int margin = 4;
-}
-
 TimeClock::TimeClock(const QString& label, const QString& toolTip, QWidget* parent)
     : QWidget(parent), m_label(label) {
     setToolTip(toolTip);
-    QFont labelFont = font();
-    labelFont.setPointSize(12);
-    setFont(labelFont);
-    setMinimumSize(fontMetrics().horizontalAdvance(label) + 2 * margin, 40);
+    setMinimumHeight(40);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
 }
 
@@ -57,12 +50,17 @@ void TimeClock::paintEvent(QPaintEvent*) {
     painter.setBrush(Qt::white);
     painter.drawRect(rect());
 
-    const QRect inner = rect().adjusted(margin, margin, -margin, -margin);
+    const QRect inner = rect().adjusted(4, 4, -4, -4);
+    QFont font = painter.font();
+    font.setPointSize(12);
+    QFont labelFont = font;
+    while (QFontMetrics(labelFont).horizontalAdvance(m_label) > inner.width() && labelFont.pointSize() > 8)
+        labelFont.setPointSize(labelFont.pointSize() - 1);
+    painter.setFont(labelFont);
     painter.drawText(inner, Qt::AlignLeft | Qt::AlignTop, m_label);
     // As large as fits below the label, and at least as large as that.
     const QString value = text();
-    QFont font = this->font();
-    const int height = inner.height() - fontMetrics().height();
+    const int height = inner.height() - QFontMetrics(font).height();
     const auto fits = [&](const QFont& candidate) {
         const QFontMetrics metrics(candidate);
         return metrics.height() <= height && metrics.horizontalAdvance(value) <= inner.width();
