@@ -516,7 +516,8 @@ TEST_F(RecordingControl, ACameraThatIsAwayCostsTheOthersNothing) {
     operations->startRecording();
     recordFrames(10);
     driver(11).arms = false;
-    EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 2; }));
+    const int before = recordedFolders.size();
+    EXPECT_TRUE(waitFor([&] { return recordedFolders.size() >= before + 2; }));
     operations->stop(true);
     EXPECT_TRUE(awaitEnd());
     EXPECT_GE(recorded(0).size() + 10, streams[10].sent);
