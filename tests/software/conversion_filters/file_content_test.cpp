@@ -25,6 +25,7 @@ using Text = Bastra::String;
 struct Case {
     const char *filter, *setting;
     void (*write)(const std::string& path);
+    friend std::ostream& operator<<(std::ostream& stream, const Case& c) { return stream << c.filter; }
 };
 class FileContent : public testing::TestWithParam<Case> {
 protected:

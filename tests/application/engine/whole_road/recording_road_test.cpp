@@ -315,9 +315,9 @@ TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     EXPECT_THAT(application.messages(), IsEmpty());
 }
 
-TEST_F(RecordingRoad, NobodyWaitsInTheMainThreadForTheFilesOfAConversion) {
+TEST_F(RecordingRoad, RecordingsAndExportsWaitForCalibrationFilesButNotTheMainThread) {
     changeSettings([this](Application::Settings& settings) {
-        settings.Record.FileSinkSettings = {format("tiff")};
+        settings.Record.FileSinkSettings = {format("tiff"), format(formatName)};
         settings.Record.FileSinkSettings.front().applyConversion = true;
         settings.Record.RecordDurationSeconds = 1;
         settings.Record.AutoRestartRecording = true;
@@ -334,11 +334,11 @@ TEST_F(RecordingRoad, NobodyWaitsInTheMainThreadForTheFilesOfAConversion) {
 
     int turns = 0, saved = 0;
     QTimer events;
-    QObject::connect(&events, &QTimer::timeout, [&] { ++turns; });
+    QObject::connect(&events, &QTimer::timeout, &events, [&] { ++turns; });
     events.start(100ms);
-    QObject::connect(operations, &OperationManager::sigRecordingSaved, [&] { ++saved; });
+    QObject::connect(operations, &OperationManager::sigRecordingSaved, &events, [&] { ++saved; });
     std::optional<SilentDrive> drive(slow.path().toStdString());
-    QTimer::singleShot(4s, [&] { drive.reset(); }); // it was asleep
+    QTimer::singleShot(4s, &events, [&] { drive.reset(); }); // it was asleep
     operations->startRecording();
     EXPECT_TRUE(operations->isRecording(10));
     EXPECT_GT(turns, 25);
@@ -349,5 +349,12 @@ TEST_F(RecordingRoad, NobodyWaitsInTheMainThreadForTheFilesOfAConversion) {
     EXPECT_GT(turns, 15);
     drive.reset();
     EXPECT_TRUE(waitFor([&, before = saved] { return saved > before; }));
+
+    stopRecording();
+    const QTemporaryDir exports;
+    drive.emplace(slow.path().toStdString());
+    QTimer::singleShot(4s, &events, [&] { drive.reset(); });
+    carryOut(exportTo("tiff", exports.path()));
+    EXPECT_FALSE(drive);
     EXPECT_THAT(application.messages(), IsEmpty());
 }
