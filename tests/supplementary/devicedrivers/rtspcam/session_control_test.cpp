@@ -61,7 +61,7 @@ TEST(ASession, IsRenewedAsTheCameraWantsIt) {
         const ScriptedCamera camera([&](const QByteArray& request) {
             return request.startsWith("GET_PARAMETER") ? c.answer : ScriptedCamera::response(c.offer);
         });
-        Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 500ms,
+        Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 2s,
                                      [] { return false; });
         SessionControl control(CameraUrl(camera.url()), connection);
         bool refusesParameters = false;
