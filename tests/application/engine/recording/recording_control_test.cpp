@@ -587,7 +587,7 @@ TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
     plugIn();
     EXPECT_TRUE(waitFor([this] { return operations->isRecording(5); }));
     EXPECT_FALSE(operations->isRecording(3));
-    recordFrames(1);
+    recordFrames(100);
 
     // Whoever turns to the review has ended it.
     unplug();
@@ -603,7 +603,7 @@ TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
 
     // The other drive doesn't wait for it.
     operations->startRecording();
-    recordFrames(1);
+    recordFrames(100);
     unplug();
     isGone = true;
     EXPECT_TRUE(awaitEnd());
@@ -849,6 +849,13 @@ TEST_F(RecordingControl, SomeFormatsTakeOneCameraOnly) {
     displays->selected = {5};
     operations->startRecording();
     EXPECT_TRUE(operations->isRecording(5));
+}
+
+TEST_F(RecordingControl, NeedsMemoryToBegin) {
+    changeRecordSettings([](auto& record) { record.MemoryLimit = 0; });
+    EXPECT_EQ(raisedText([&] { operations->startRecording(); }),
+              "Recording cannot start because the memory limit has been surpassed");
+    EXPECT_FALSE(operations->isRecording(0));
 }
 
 TEST_F(RecordingControl, FollowsTheChosenFormats) {
