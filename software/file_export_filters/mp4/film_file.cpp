@@ -72,12 +72,13 @@ void FilmFile::Free::operator()(AVFormatContext* film) const {
     avformat_free_context(film);
 }
 
-int FilmFile::writeBytes(void* film, std::uint8_t* bytes, int size) {
+template <typename Byte>
+int FilmFile::writeBytes(void* film, Byte* bytes, int size) {
     FilmFile& self = *static_cast<FilmFile*>(film);
     if (self.m_position == self.m_end && size >= int(sizeof self.m_partSize))
         self.m_partSize = qFromBigEndian<std::uint32_t>(bytes);
     const bool isWritten = self.m_onDrive.seek(self.m_position) &&
-                           self.m_onDrive.write(reinterpret_cast<char*>(bytes), size) == size;
+                           self.m_onDrive.write(reinterpret_cast<const char*>(bytes), size) == size;
     self.m_position += size;
     return isWritten ? size : AVERROR(errno ? errno : EIO);
 }

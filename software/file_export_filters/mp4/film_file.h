@@ -36,7 +36,9 @@ private:
         void operator()(AVFormatContext* film) const;
     };
     std::unique_ptr<AVFormatContext, Free> begin(const AVCodecContext& encoder);
-    static int writeBytes(void* film, std::uint8_t* bytes, int size);
+    /// FFmpeg 5 has them changeable, 7 constant.
+    template <typename Byte>
+    static int writeBytes(void* film, Byte* bytes, int size);
     static std::int64_t seek(void* film, std::int64_t position, int whence);
     int endPiece();
     bool hidePieces();
