@@ -11,9 +11,13 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 
 # Some of it runs as root or reads what strangers send: overruns end a program instead of steering it.
-set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG -fstack-protector-strong -D_FORTIFY_SOURCE=2")
+set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG -fstack-protector-strong -U_FORTIFY_SOURCE -D_FORTIFY_SOURCE=2")
 add_link_options($<$<CONFIG:Release>:-Wl,-z,relro,-z,now>)
 add_compile_options(-Wall -Wextra)
+# Later compilers warn of more, some of it wrongly.
+if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13)
+  set(CMAKE_COMPILE_WARNING_AS_ERROR OFF)
+endif()
 
 # Log records and exceptions name source files by their path below the project's folder.
 # A ccache with a base_dir hands the compiler paths relative to the build folder.

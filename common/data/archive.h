@@ -33,6 +33,14 @@ BOOST_CLASS_VERSION(Common::Conversion::Step, 1)
 
 namespace Common {
 
+/// Writes what programs with any Boost since 1.74 read: only the text's beginning names a version, and a
+/// Boost refuses later ones than its own.
+class TextArchive : public boost::archive::text_oarchive {
+public:
+    explicit TextArchive(std::ostream& stream)
+        : text_oarchive(stream << "22 serialization::archive 18 ", boost::archive::no_header) {}
+};
+
 /// Takes the data types' archive forms along from the static library, for whoever includes this.
 bool exportDataTypes();
 inline const bool dataTypesExported = exportDataTypes();

@@ -16,13 +16,19 @@ namespace {
 
 constexpr std::size_t mostFrames = 3;
 
+/// Newer versions of Boost end with the error's number and a place in their source.
+std::string reason(const std::exception& error) {
+    const std::string text = error.what();
+    return text.substr(0, text.find(" ["));
+}
+
 template <typename Step>
 void attempt(const char* name, Step step) {
     try {
         step();
     } catch (const std::exception& error) {
         Common::report(Common::Log::Information,
-                       Common::text("MISB: MISBDecodeStream ( Socket.", name, " = ", error.what(), ")"));
+                       Common::text("MISB: MISBDecodeStream ( Socket.", name, " = ", reason(error), ")"));
         throw;
     }
 }
@@ -43,7 +49,7 @@ MISBDecodeStream::MISBDecodeStream(const char* bindAddress, int port, const char
     try {
         open(bindAddress, port, groupAddress);
     } catch (const std::exception& error) {
-        Common::raise(Common::text("Socket not opened. ", error.what()));
+        Common::raise(Common::text("Socket not opened. ", reason(error)));
     }
     receive();
     m_thread = std::thread([this] { m_context.run(); });

@@ -4,6 +4,8 @@
 #include "common/system/raise.h"
 
 #include <cstdio>
+#include <poll.h>
+#include <unistd.h>
 
 namespace Common {
 
@@ -35,7 +37,10 @@ void LogDebugOutput::write(const Log::Item& item) {
         if (!m_impl->logName.empty())
             line += text(" (", m_impl->logName, ")");
         line += "\n";
-        std::fwrite(line.data(), 1, line.size(), stderr);
+        // Only what is taken at once: a terminal may be stopped, and a reader gone.
+        pollfd output{STDERR_FILENO, POLLOUT, 0};
+        if (::poll(&output, 1, 0) == 1 && output.revents == POLLOUT)
+            std::fwrite(line.data(), 1, line.size(), stderr);
     } catch (...) {
         // A log that fails must not stop what it reports on.
     }

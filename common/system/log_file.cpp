@@ -63,7 +63,8 @@ struct LogFile::Impl {
     int file = -1;
 
     void open(int flags) {
-        file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | flags, 0666);
+        if (path.is_absolute())
+            file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | flags, 0666);
     }
     void close() {
         if (file >= 0)
@@ -77,12 +78,16 @@ struct LogFile::Impl {
         if (includeSource && !item.file.empty() && item.line != 0)
             line += sourceText(item);
         line = withCarriageReturns(line + "\n");
+        const off_t start = ::lseek(file, 0, SEEK_END);
         for (std::size_t written = 0; written < line.size();) {
             const ssize_t count = ::write(file, line.data() + written, line.size() - written);
             if (count < 0 && errno == EINTR)
                 continue;
-            if (count <= 0)
+            if (count <= 0) {
+                // The next line would be taken for the rest of this one.
+                [[maybe_unused]] const int cut = ::ftruncate(file, start);
                 return;
+            }
             written += static_cast<std::size_t>(count);
         }
     }
@@ -115,6 +120,11 @@ struct LogFile::Impl {
 
     void write(const Log::Item& item) {
         try {
+            // Somebody has deleted or moved it, or its drive was away.
+            if (file < 0 || ::access(path.c_str(), F_OK) != 0) {
+                close();
+                open(0);
+            }
             if (file < 0)
                 return;
             writeLine(item);
@@ -126,8 +136,8 @@ struct LogFile::Impl {
     }
 
     void run() {
-        if (System::createDirectory(path.parent_path()))
-            open(0);
+        System::createDirectory(path.parent_path());
+        open(0);
         std::unique_lock lock(mutex);
         isOpened = true;
         changed.notify_all();

@@ -58,7 +58,19 @@ Bastra::String programDataFolder() {
 }
 
 Bastra::String userFolder() {
-    return standardFolder(QStandardPaths::DocumentsLocation, "user");
+    namespace fs = std::filesystem;
+    const fs::path documents = standardFolder(QStandardPaths::DocumentsLocation, "user").c_str();
+    const fs::path configuration =
+        QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation).toStdString();
+    // Leads to the documents folder that has our files, whichever the system names later.
+    const fs::path link = configuration / "Ventrock";
+    std::error_code error;
+    if (fs::exists(link / "Ventrock", error) && !fs::equivalent(link, documents, error))
+        return fs::canonical(link).string();
+    // Relative: it also holds in a copy of the home folder.
+    if (fs::exists(documents / "Ventrock", error))
+        fs::create_directory_symlink(fs::relative(documents, configuration, error), link, error);
+    return documents.string();
 }
 
 Bastra::String windowsErrorText(std::int32_t code) {

@@ -87,7 +87,7 @@ namespace Ostrel {
 
 std::string toArchive(const CameraGroups& groups) {
     std::ostringstream stream;
-    boost::archive::text_oarchive(stream) << groups;
+    Common::TextArchive(stream) << groups;
     return stream.str();
 }
 

@@ -66,7 +66,7 @@ namespace Ostrel {
 
 std::string Camera::Settings::toArchive() const {
     std::ostringstream stream;
-    boost::archive::text_oarchive(stream) << *this;
+    Common::TextArchive(stream) << *this;
     return stream.str();
 }
 

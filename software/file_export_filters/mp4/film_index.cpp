@@ -48,14 +48,15 @@ std::int64_t FilmIndex::write(QIODevice& file, std::int64_t position) {
     return error < 0 ? error : m_film->pb->error < 0 ? m_film->pb->error : avio_tell(m_film->pb);
 }
 
-int FilmIndex::writeBytes(void* index, std::uint8_t* bytes, int size) {
+template <typename Byte>
+int FilmIndex::writeBytes(void* index, Byte* bytes, int size) {
     FilmIndex& self = *static_cast<FilmIndex*>(index);
     const std::int64_t position = self.m_position;
     self.m_position += size;
     if (!self.m_file || position < self.m_begin)
         return size;
     const bool isWritten =
-        self.m_file->seek(position) && self.m_file->write(reinterpret_cast<char*>(bytes), size) == size;
+        self.m_file->seek(position) && self.m_file->write(reinterpret_cast<const char*>(bytes), size) == size;
     return isWritten ? size : AVERROR(errno ? errno : EIO);
 }
 

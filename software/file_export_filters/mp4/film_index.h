@@ -25,7 +25,9 @@ public:
     std::int64_t write(QIODevice& file, std::int64_t position);
 
 private:
-    static int writeBytes(void* index, std::uint8_t* bytes, int size);
+    /// FFmpeg 5 has them changeable, 7 constant.
+    template <typename Byte>
+    static int writeBytes(void* index, Byte* bytes, int size);
     static std::int64_t seek(void* index, std::int64_t position, int whence);
 
     AVFormatContext* const m_film;

@@ -220,7 +220,8 @@ void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double fram
     const int error = avcodec_open2(&encoder, nullptr, nullptr);
     if (error >= 0)
         return;
-    const bool hasNoHardware = error == AVERROR(ENOSYS) || error == AVERROR(EPERM);
+    const bool hasNoHardware =
+        error == AVERROR(ENOSYS) || error == AVERROR(EPERM) || error == AVERROR_UNKNOWN;
     if (hasNoHardware && isQuickSyncCodec(codec))
         raiseUnlogged("Hardware does not support Intel Quick Sync.");
     if (hasNoHardware && isNvidiaCodec(codec))

@@ -1,6 +1,7 @@
 #include "common/system/log_debug_output.h"
 #include "common/system/log_file.h"
 #include "common/system/raise.h"
+#include "tests/full_disk.h"
 #include "tests/raised_text.h"
 
 #include <boost/make_shared.hpp>
@@ -14,6 +15,10 @@
 #include <fstream>
 #include <thread>
 #include <vector>
+
+#include <fcntl.h>
+#include <termios.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 using testing::ElementsAre;
@@ -157,6 +162,25 @@ TEST(LogDebugOutput, NamesTheWholeSourcePath) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "common/a.cpp(7): ERR text\nERR text\n");
 }
 
+TEST(LogDebugOutput, WaitsForNoReader) {
+    int pipe[2];
+    ASSERT_EQ(::pipe(pipe), 0);
+    ::close(pipe[0]);
+    const int screen = ::posix_openpt(O_RDWR | O_NOCTTY);
+    ::unlockpt(screen);
+    const int terminal = ::open(::ptsname(screen), O_RDWR | O_NOCTTY);
+    ASSERT_EQ(::tcflow(terminal, TCOOFF), 0); // as Ctrl+S does
+
+    const int before = ::dup(STDERR_FILENO);
+    for (const int output : {pipe[1], terminal}) {
+        ::dup2(output, STDERR_FILENO);
+        LogDebugOutput(false).write({Log::Error, "", 0, Timestamp(), "text"});
+    }
+    ::dup2(before, STDERR_FILENO);
+    for (const int file : {before, terminal, screen, pipe[1]})
+        ::close(file);
+}
+
 TEST_F(LogFileTest, WritesTheLinesThatTheLogPaneReads) {
     setenv("TZ", "UTC", 1);
     {
@@ -196,6 +220,26 @@ TEST_F(LogFileTest, KeepsItsLinesWhenTheyCantBeCopied) {
     const fs::path copy = fs::directory_iterator(folder / "Archive")->path();
     EXPECT_THAT(copy.filename().string(), testing::MatchesRegex("ostrel_log_[0-9]{8}_[0-9]{6}\\.txt"));
     EXPECT_THAT(contentOf(copy), testing::AllOf(HasSubstr("first"), HasSubstr("third")));
+}
+
+TEST_F(LogFileTest, LeavesNoPartOfALineOnAFullDisk) {
+    LogFile file(path, 0, false, false);
+    write(file, "first");
+    {
+        const FullDisk full(60);
+        write(file, "second");
+    }
+    EXPECT_EQ(fs::file_size(path), 40u);
+    write(file, "third");
+    EXPECT_THAT(contentOf(path), testing::AllOf(HasSubstr("first\r\n"), EndsWith("third\r\n")));
+}
+
+TEST_F(LogFileTest, BeginsAnewWhenItsFileIsDeleted) {
+    LogFile file(path, 0, false, false);
+    write(file, "first");
+    fs::remove(path);
+    write(file, "second");
+    EXPECT_THAT(contentOf(path), EndsWith("second\r\n"));
 }
 
 TEST_F(LogFileTest, StaysClosedWithoutAFolder) {

@@ -194,6 +194,27 @@ TEST_F(ProfileFileTest, TakesOnlySoundBlocks) {
     }
 }
 
+TEST_F(SystemTest, TheUsersFolderStaysWhenTheSystemNamesAnother) {
+    const fs::path home = temporary.path().toStdString();
+    qputenv("XDG_CONFIG_HOME", temporary.path().toLocal8Bit());
+    const auto folderWhenNamed = [&](const char* name) {
+        std::ofstream(home / "user-dirs.dirs") << "XDG_DOCUMENTS_DIR=" << home / name << '\n';
+        return fs::path(System::userFolder().c_str()).lexically_relative(home).string();
+    };
+    EXPECT_EQ(folderWhenNamed("Documents"), "Documents");
+    EXPECT_EQ(folderWhenNamed("Dokumente"), "Dokumente");
+    fs::create_directories(home / "Documents/Ventrock");
+    EXPECT_EQ(folderWhenNamed("Documents"), "Documents");
+    fs::create_directories(home / "Dokumente/Ventrock");
+    EXPECT_EQ(folderWhenNamed("Dokumente"), "Documents");
+
+    fs::rename(home / "Documents", home / "away");
+    EXPECT_EQ(folderWhenNamed("Dokumente"), "Dokumente");
+    fs::rename(home / "away", home / "Documents");
+    EXPECT_EQ(folderWhenNamed("Dokumente"), "Documents");
+    qunsetenv("XDG_CONFIG_HOME");
+}
+
 TEST_F(ProfileFileTest, APlainNameLiesInTheUsersConfigFolder) {
     EXPECT_EQ(ProfileFile("a.ini").path(),
               System::userFolder().c_str() + std::string("/Ventrock/Ostrel/Config/a.ini"));

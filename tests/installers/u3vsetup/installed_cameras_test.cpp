@@ -139,7 +139,7 @@ TEST(InstalledCameras, UdevLetsTheGroupUseThem) {
     const std::string output = test.readAll().toStdString();
     EXPECT_THAT(output, HasSubstr(rule.toStdString() + ":1 MODE 0660"));
     EXPECT_THAT(output, HasSubstr(rule.toStdString() + ":1 GROUP "));
-    EXPECT_THAT(output, HasSubstr("run: 'uaccess'"));
+    EXPECT_THAT(output, testing::ContainsRegex("(run:|RUN) 'uaccess'"));
 }
 
 } // namespace

@@ -35,7 +35,7 @@ void camera_class_init(CameraClass* type) {
                                   GError** error) {
         return tried(error, [&] { reinterpret_cast<Camera*>(device)->port->read(buffer, address, size); });
     };
-    type->parent.write_memory = [](ArvDevice* device, guint64 address, guint32 size, void* buffer,
+    type->parent.write_memory = [](ArvDevice* device, guint64 address, guint32 size, auto* buffer,
                                    GError** error) {
         return tried(error, [&] { reinterpret_cast<Camera*>(device)->port->write(buffer, address, size); });
     };
