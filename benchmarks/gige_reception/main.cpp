@@ -31,15 +31,12 @@ constexpr double gigabitsOfImage = Transmission::width * Transmission::height * 
 struct Run {
     const char* name;
     Transmission transmission;
-    /// Times the socket's processor time. The filter copies each byte four times, the socket once: with large
-    /// packets there is little else to do.
-    double mostOfFilter = 2.5;
 };
 constexpr Run runs[] = {
     {"one camera, 1 Gbit/s", {1, 1, 1500}},
     {"one camera, 5 Gbit/s", {1, 5, 1500}},
     {"four cameras, 1 Gbit/s each", {4, 1, 1500}},
-    {"one camera, 5 Gbit/s, packets of 9000", {1, 5, 9000}, 4},
+    {"one camera, 5 Gbit/s, packets of 9000", {1, 5, 9000}},
 };
 
 struct Receiver {
@@ -131,8 +128,7 @@ void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
                     receivers[receiver].name, static_cast<unsigned long long>(sum.sent),
                     static_cast<unsigned long long>(sum.complete), sum.typical());
         if (receivers[receiver].isBehindFirewall)
-            std::printf(", %.2f times the socket's  (at most %.1f)", sum.typical() / sums[0].typical(),
-                        runs[run].mostOfFilter);
+            std::printf(", %.2f times the socket's  (at most 3.5)", sum.typical() / sums[0].typical());
         else if (receiver > 0)
             std::printf(", ratio %.2f%s", sums[0].typical() / sum.typical(),
                         receiver == 1 ? "  (at most 0.6)" : "");
