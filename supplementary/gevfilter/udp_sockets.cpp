@@ -1,6 +1,7 @@
 #include "supplementary/gevfilter/udp_sockets.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include <arpa/inet.h>
 #include <linux/inet_diag.h>
@@ -44,4 +45,20 @@ bool UdpSockets::has(uid_t user, SocketEntry& entry, int adapter) const {
         return false;
     std::ranges::copy(answer.found.id.idiag_cookie, entry.socket.begin());
     return true;
+}
+
+bool UdpSockets::guard(SocketEntry& entry) {
+    if (IN_MULTICAST(ntohl(entry.destinationAddress)))
+        return true;
+    // An address that nobody uses. For each adapter there may be an entry with the port.
+    constexpr in_addr_t loopback = 0x7FFFFFFE;
+    constexpr int isShared = 1;
+    sockaddr_in place{};
+    place.sin_family = AF_INET;
+    place.sin_port = htons(entry.destinationPort);
+    place.sin_addr.s_addr = htonl(loopback);
+    entry.guard = std::make_shared<FileHandle>(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    const int handle = entry.guard->number();
+    setsockopt(handle, SOL_SOCKET, SO_REUSEPORT, &isShared, sizeof isShared);
+    return bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0 || errno != EADDRINUSE;
 }
