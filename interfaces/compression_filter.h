@@ -19,6 +19,7 @@ using ComfSetDataType = int (*)(void* filter, const StreamingDeviceInfo* info);
 /// The destination is as large as the source frame.
 using ComfCompress = int (*)(void* filter, const void* source, void* destination, int* length,
                              std::uint64_t timestamp, std::uint64_t frameNumber);
+/// The answer means nothing. A filter that can't restore the frame raises.
 using ComfDecompress = int (*)(void* filter, const void* source, void* destination, int length,
                                std::uint64_t timestamp, std::uint64_t frameNumber);
 

@@ -24,6 +24,7 @@ constexpr std::size_t textCapacity = 8192 / sizeof(char16_t);
 
 template <std::size_t size>
 void setText(char16_t (&field)[size], const char* text) {
+    std::fill_n(field, size, u'\0');
     toWide(text, field, size);
 }
 
@@ -189,6 +190,11 @@ DataTypeHandle dataTypeFromInfo(const StreamingDeviceInfo& info) {
         if (packType != PackType::None)
             stride = std::uint64_t(info.width) * (packType == PackType::Pixel10To12 ? 12 : bitDepth) / 8;
     }
+    // Of these formats not every driver and recording tells it.
+    if (bitDepth == 0 && isYuv422Format(format))
+        bitDepth = info.bytesPerPixel * 4;
+    if (bitDepth == 0 && (format == VideoFormat::Rgb48 || format == VideoFormat::Bgr48))
+        bitDepth = info.bytesPerPixel * 8;
     if (stride > std::numeric_limits<std::uint32_t>::max())
         return {};
     const DataTypeHandle dataType =

@@ -1,21 +1,29 @@
 #include "interfaces/event_markers.h"
 
+#include <algorithm>
+#include <ranges>
+#include <utility>
+#include <vector>
+
 namespace Lumetra {
 
 ExportFilter::EventMarkers withinRecording(const ExportFilter::EventMarkers& markers, std::uint64_t firstTime,
                                            std::uint64_t lastTime) {
-    const auto first = markers.lower_bound(firstTime), behindLast = markers.upper_bound(lastTime);
-    ExportFilter::EventMarkers within(first, behindLast);
-    // A time has one marker.
-    const auto move = [&within](std::uint64_t time, const QString& text, int step) {
-        while (!within.emplace(time, text).second)
-            time += std::uint64_t(step);
-    };
-    for (auto early = markers.begin(); early != first; ++early)
-        move(firstTime, early->second, 1);
-    for (auto late = behindLast; late != markers.end(); ++late)
-        move(lastTime, late->second, -1);
-    return within;
+    // Of a damaged recording nobody knows the times.
+    if (firstTime > lastTime)
+        return markers;
+    // A time has one marker, and all stay in their order.
+    std::vector<std::pair<std::uint64_t, QString>> within(markers.begin(), markers.end());
+    std::uint64_t earliest = firstTime, latest = lastTime;
+    for (auto& [time, text] : within) {
+        time = std::max(time, earliest);
+        earliest = time + 1;
+    }
+    for (auto& [time, text] : std::views::reverse(within)) {
+        time = std::min(time, latest);
+        latest = time - 1;
+    }
+    return {within.begin(), within.end()};
 }
 
 } // namespace Lumetra

@@ -26,7 +26,8 @@ enum Request : std::uint32_t {
     ListInstances = 0x170008,
     ListSecondNames = 0x170040,
     ListMacAddresses = 0x170044,
-    /// `FilterEntry`, for a port at which the caller's user has a UDP socket
+    /// `FilterEntry`, for a port that a UDP socket of the caller's user has at a single address. Others'
+    /// packets aren't heard. Groups are for everybody.
     AddFilter = 0x170038,
     /// `FilterEntry`: all of the adapter's entries for the ring
     RemoveFilters = 0x17003C,

@@ -119,10 +119,13 @@ void CameraDriverWidget::Impl::rename() {
     const QString accepted = camera->name();
     const QString wanted = name->text().trimmed();
     const std::string failure = "Failed to rename camera '" + accepted.toStdString() + "'. ";
+    // After Enter, the focus that goes is no further attempt.
+    if (wanted != accepted)
+        settle(renaming);
     if (!isValidName(wanted))
-        announce(Common::Log::Warning, failure + "Camera names cannot contain special characters.");
+        announce(Common::Log::Warning, failure + "Camera names cannot contain special characters.", renaming);
     else if (!theApplication->cameraManager()->isCameraNameUnique(camera, wanted))
-        announce(Common::Log::Warning, failure + "Ensure no other camera is using the same name.");
+        announce(Common::Log::Warning, failure + "Ensure no other camera is using the same name.", renaming);
     else if (wanted != accepted)
         camera->setName(wanted);
     name->setText(camera->name());

@@ -127,12 +127,15 @@ void CameraGroupWidget::Impl::rename() {
         "Rename Camera Group", "Please enter a new name for the camera group:", group->name());
     if (!entered)
         return;
+    settle(renaming);
     const QString newName = entered->trimmed();
     const std::string failure = "Failed to rename camera group '" + group->name().toStdString() + "'. ";
     if (!isValidName(newName))
-        announce(Common::Log::Warning, failure + "Camera group names cannot contain special characters.");
+        announce(Common::Log::Warning, failure + "Camera group names cannot contain special characters.",
+                 renaming);
     else if (newName != group->name() && theApplication->cameraManager()->findCameraGroup(newName))
-        announce(Common::Log::Warning, failure + "Ensure no other camera group is using the same name.");
+        announce(Common::Log::Warning, failure + "Ensure no other camera group is using the same name.",
+                 renaming);
     else
         group->setName(newName);
 }

@@ -115,8 +115,8 @@ void CameraView::copyToClipboard() {
         if (const auto image = currentImage())
             QGuiApplication::clipboard()->setImage(image->copy());
     } catch (...) {
-        Questions::instance().warn(QCoreApplication::applicationName(),
-                                   QString::fromStdString(Common::currentExceptionText()));
+        Questions::instance().complain(QCoreApplication::applicationName(),
+                                       QString::fromStdString(Common::currentExceptionText()));
     }
 }
 

@@ -62,6 +62,10 @@ struct CameraWidget::Impl {
     void setPanelVisible(bool visible);
     void refresh();
     void refreshWindowButton();
+    /// The settings below it have clicks of their own.
+    bool isOnInfoBar(const QPoint& place) const {
+        return infoBar->rect().contains(infoBar->mapFrom(&widget, place));
+    }
 };
 
 CameraWidget::CameraWidget(CameraKey camera, VideoArea* pictures, std::optional<std::uint64_t> group)
@@ -238,7 +242,9 @@ void CameraWidget::disconnectSignals() {
 // Clicks, and cameras dragged
 
 void CameraWidget::mousePressEvent(QMouseEvent* event) {
-    m_impl->press = event->pos();
+    m_impl->press.reset();
+    if (m_impl->isOnInfoBar(event->pos()))
+        m_impl->press = event->pos();
 }
 
 void CameraWidget::mouseMoveEvent(QMouseEvent* event) {
@@ -250,7 +256,8 @@ void CameraWidget::mouseMoveEvent(QMouseEvent* event) {
 }
 
 void CameraWidget::mouseReleaseEvent(QMouseEvent* event) {
-    if (event->button() != Qt::LeftButton || !rect().contains(event->pos()) || m_impl->group)
+    if (event->button() != Qt::LeftButton || !m_impl->press || !m_impl->isOnInfoBar(event->pos()) ||
+        m_impl->group)
         return;
     const Qt::KeyboardModifiers keys = event->modifiers();
     const SelectionType type = keys == Qt::ShiftModifier                           ? SelectionType::Range

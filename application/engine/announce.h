@@ -4,9 +4,12 @@
 
 namespace Ostrel {
 
-/// What a message is about, so that it can be taken back: a camera's key, or the constant.
+/// What a message is about, so that it can be taken back: a camera's key, or one of these.
 using Matter = std::uint64_t;
 constexpr Matter openingOfRecording = ~Matter(0);
+/// Of a camera, a group or a recording: each attempt settles what was said of the one before.
+constexpr Matter renaming = ~Matter(1);
+constexpr Matter endOfRecording = ~Matter(2);
 
 // From any thread.
 

@@ -13,14 +13,15 @@
 // is done on a thread that nobody joins, and owns all that it uses: give it copies and shared pointers, never
 // `this` or a reference.
 //
-//   who waits                                             takes
-//   the user has clicked, and needs the answer            awaitDrive
-//   nobody has clicked, but the next step needs it        awaitDriveUnseen
-//   the answer may come late                              Common::askInBackground, and a timer that looks for
-//   it nobody: an object ends                                leaveToItself a recording that begins; a
-//   conversion filter          DestinationCheck; FileContent files that are being written a thread of their
-//   own, which WriteOut or ExportControl
-//                                                         leaves behind
+//   who waits                                         takes
+//   the user has clicked, and needs the answer        awaitDrive
+//   nobody has clicked, but the next step needs it    awaitDriveUnseen
+//   the answer may come late                          askInBackground, and a timer that looks for it
+//   nobody: an object ends                            leaveToItself
+//   a recording that begins                           DestinationCheck, FileSink::tryConversions
+//   a conversion filter                               FileContent
+//   files that are being written                      a thread of their own, left behind by WriteOut
+//                                                     or ExportControl
 //
 // Events are served meanwhile. Whoever waits looks afterwards whether all is still as it was, and guards
 // itself against being called a second time.

@@ -166,7 +166,10 @@ public:
             ++m_changed; // It has failed: once more.
         ++m_waiting;
         m_wake.notify_all();
-        m_done.wait_for(lock, wakeUpLimit, [this, last = m_changed] { return m_tried >= last; });
+        // At the program's end several wait, one after the other.
+        m_isDriveGone = m_isDriveGone || !m_done.wait_for(lock, wakeUpLimit, [this, last = m_changed] {
+            return m_tried >= last;
+        });
         --m_waiting;
     }
 
@@ -216,6 +219,7 @@ private:
             hasFailed = !isStored;
             lock.lock();
             m_tried = last;
+            m_isDriveGone = false;
             if (isStored) {
                 m_stored = last;
                 m_version = stored;
@@ -239,6 +243,8 @@ private:
     std::uint64_t m_tried = 0;
     std::uint64_t m_stored = 0;
     int m_waiting = 0;
+    /// Somebody has waited in vain, and the thread still does.
+    bool m_isDriveGone = false;
 };
 
 } // namespace

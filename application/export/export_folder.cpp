@@ -1,6 +1,7 @@
 #include "application/export/export_folder.h"
 
 #include "application/engine/questions.h"
+#include "application/engine/recording/destination_check.h"
 #include "application/widgets/show_folder.h"
 #include "common/common_qt/qt_helper.h"
 
@@ -77,6 +78,7 @@ void ExportFolder::browse() {
 }
 
 void ExportFolder::choose(const QString& path) {
+    DestinationCheck::acceptDrive(path);
     setPath(path);
     emit sigChanged();
 }

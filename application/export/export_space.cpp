@@ -157,6 +157,9 @@ void ExportSpace::askForFree(const QString& folder) {
     m_freeAnswer = Common::askInBackground([path = QFile::encodeName(folder).toStdString()] {
         std::error_code error;
         const std::filesystem::space_info space = std::filesystem::space(path, error);
+        // Some network drives can't tell.
+        if (!error && space.capacity == 0)
+            error = std::make_error_code(std::errc::not_supported);
         return std::pair(space, error);
     });
     m_awaitsFree.start();

@@ -242,7 +242,7 @@ void ExportWidget::Impl::updateControls() {
     const bool isIdle = theApplication->operationManager()->isIdle(0);
     options->setIdle(isIdle);
     streams->setEnabled(isIdle);
-    streamTools->setEnabled(isIdle);
+    streamTools->setEnabled(isIdle && streams->count() > 0);
     range->setIdle(isIdle);
     folder->setIdle(isIdle);
     updateStartButton(isIdle);
@@ -291,8 +291,8 @@ void ExportWidget::Impl::start() {
         if (prepareFolder() && options->filter() && options->confirmSettings())
             theApplication->operationManager()->startExport(owner.exportSettings());
     } catch (...) {
-        Questions::instance().warn(QCoreApplication::applicationName(),
-                                   QString::fromStdString(Common::currentExceptionText()));
+        Questions::instance().complain(QCoreApplication::applicationName(),
+                                       QString::fromStdString(Common::currentExceptionText()));
     }
     updateControls();
 }

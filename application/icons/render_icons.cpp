@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int iconSizes[] = {16, 22, 32, 48, 64, 128};
+constexpr int iconSizes[] = {16, 22, 32, 48, 64, 128, 256};
 /// Those for which the theme has drawings of their own.
 constexpr int themeSizes[] = {64, 48, 32, 22, 16};
 
@@ -81,6 +81,7 @@ QByteArray ico(const Sources& sources, const QStringList& pictures) {
     append(quint16(std::size(iconSizes)));
     for (const int size : iconSizes) {
         const QByteArray image = png(sources, pictures, {size, size});
+        // 256 becomes 0, which stands for it.
         append(quint8(size));
         append(quint8(size));
         append(quint16(0));

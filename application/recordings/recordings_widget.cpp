@@ -125,6 +125,8 @@ QWidget* RecordingsWidget::Impl::makeToolBar() {
         add("Delete", "delete_recording.ico", "Delete selected recordings", [this] { onDeleteClicked(); });
     deleteAll = add("Delete All", "delete_all_recordings.ico", "Delete all recordings",
                     [this] { onDeleteAllClicked(); });
+    // The focus comes here by itself: with the page, and when "Delete" is no longer enabled.
+    toolBar->widgetForAction(deleteAll)->setFocusPolicy(Qt::NoFocus);
     rename = add("Rename", "rename_recording.ico", "Rename recording", [this] { onRenameClicked(); });
     selectNone = add("Select None", "select_no_recordings.ico", "Deselect all recordings",
                      [this] { table->clearSelection(); });

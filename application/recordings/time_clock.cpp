@@ -53,7 +53,10 @@ void TimeClock::paintEvent(QPaintEvent*) {
     const QRect inner = rect().adjusted(4, 4, -4, -4);
     QFont font = painter.font();
     font.setPointSize(12);
-    painter.setFont(font);
+    QFont labelFont = font;
+    while (QFontMetrics(labelFont).horizontalAdvance(m_label) > inner.width() && labelFont.pointSize() > 8)
+        labelFont.setPointSize(labelFont.pointSize() - 1);
+    painter.setFont(labelFont);
     painter.drawText(inner, Qt::AlignLeft | Qt::AlignTop, m_label);
     // As large as fits below the label, and at least as large as that.
     const QString value = text();

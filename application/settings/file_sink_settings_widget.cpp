@@ -5,6 +5,7 @@
 #include "application/engine/hosting/export_filter_wrapper.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/recording/destination_check.h"
 #include "application/engine/settings.h"
 #include "common/common_qt/qt_helper.h"
 
@@ -239,6 +240,7 @@ void FileSinkSettingsWidget::Impl::onBrowseClicked() {
     const QString folder = Questions::instance().chooseFolder("Select record path", settings.destination);
     if (folder.isEmpty())
         return;
+    DestinationCheck::acceptDrive(folder);
     destination->setText(QDir::toNativeSeparators(folder));
     change(&FileSink::Settings::destination, folder);
     showOwnSettings();

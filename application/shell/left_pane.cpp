@@ -116,7 +116,8 @@ void LeftPane::Impl::buildPerspectives() {
         button->setFont(font);
         button->setIconSize({24, 24});
         button->setToolTip(toolTip);
-        addKeys(keys, &window, button);
+        QShortcut* shortcut = addKeys(keys, &window, button);
+        onKeys("Shift+" + keys, &window, shortcut, [shortcut] { emit shortcut->activated(); });
         button->setCheckable(true);
         button->setChecked(theApplication->perspective() == perspective);
         connect(button, &QPushButton::clicked, &pane, [this, perspective] { setPerspective(perspective); });

@@ -55,7 +55,14 @@ std::unique_ptr<SingleApplication> createApplication(int& argc, char** argv) {
          {std::pair("QT_QPA_PLATFORM", "xcb;wayland"), {"GDK_BACKEND", "x11,wayland"}})
         if (!qEnvironmentVariableIsSet(variable) && qputenv(variable, value))
             preferred.push_back(variable);
+    // Plasma switches scaling off there, and leaves the scale to the letters: all else would stay small.
+    constexpr char scaling[] = "QT_AUTO_SCREEN_SCALE_FACTOR";
+    const bool isOff = qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && qgetenv(scaling) == "0";
+    if (isOff)
+        qunsetenv(scaling);
     auto application = std::make_unique<SingleApplication>(argc, argv);
+    if (isOff)
+        qputenv(scaling, "0");
     for (const char* variable : preferred)
         qunsetenv(variable);
     return application;

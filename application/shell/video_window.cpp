@@ -341,8 +341,10 @@ bool VideoWindow::eventFilter(QObject* object, QEvent* event) {
     const auto* key = static_cast<QKeyEvent*>(event);
     if (!control || control->window() != this || key->modifiers() != Qt::ControlModifier)
         return false;
-    // Lists don't ask for it, and then select all.
-    const bool isKept = key->key() == Qt::Key_A && qobject_cast<const QAbstractItemView*>(control);
+    // Lists don't ask for it, and then select all, where that is possible.
+    const auto* list = qobject_cast<const QAbstractItemView*>(control);
+    const bool isKept =
+        key->key() == Qt::Key_A && list && list->selectionMode() != QAbstractItemView::SingleSelection;
     event->setAccepted(isKept);
     // On X11 fields edit with these two.
     return isKept || key->key() == Qt::Key_E || key->key() == Qt::Key_U;

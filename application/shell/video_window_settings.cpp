@@ -14,16 +14,31 @@ namespace {
 /// For the title bar, which lies above the window's own area. Who doesn't see it can't move the window.
 constexpr int titleHeight = 30;
 
+/// Screens lie side by side by their pixels. Of points, which may be several pixels, there are gaps between.
+const QScreen* screenAtPixel(const QPoint& pixel) {
+    for (const QScreen* screen : QGuiApplication::screens())
+        if (QRect(screen->geometry().topLeft(), screen->size() * screen->devicePixelRatio()).contains(pixel))
+            return screen;
+    return nullptr;
+}
+
 /// The screen that it was on may be gone, or a smaller one be there.
 QRect movedIntoView(QRect window) {
-    const QScreen* screen = QGuiApplication::primaryScreen();
-    const QScreen* above = QGuiApplication::screenAt(window.topLeft());
-    const bool hasTitle = !above || window.top() > above->geometry().top();
-    // It may span several.
-    if (screen->virtualGeometry().contains(window) && hasTitle)
-        return window;
-    if (const QScreen* under = QGuiApplication::screenAt(window.center()))
-        screen = under;
+    // By its points the window's place was told.
+    const QScreen* screen = QGuiApplication::screenAt(window.center());
+    if (screen) {
+        const QPoint origin = screen->geometry().topLeft();
+        const QPoint corner = origin + (window.topLeft() - origin) * screen->devicePixelRatio();
+        const QScreen* above = screenAtPixel(corner);
+        const bool hasTitle = above && corner.y() > above->geometry().top();
+        // It may span several.
+        if (hasTitle && screen->virtualGeometry().contains(window))
+            return window;
+    } else {
+        screen = QGuiApplication::screenAt(window.topLeft());
+    }
+    if (!screen)
+        screen = QGuiApplication::primaryScreen();
     const QRect room = screen->availableGeometry().adjusted(0, titleHeight, 0, 0);
     window.setSize(window.size().boundedTo(room.size()));
     window.moveLeft(std::clamp(window.left(), room.left(), room.right() + 1 - window.width()));

@@ -11,6 +11,7 @@
 #include "application/shell/right_pane.h"
 #include "application/shell/single_application.h"
 #include "application/shell/video_window_settings.h"
+#include "application/widgets/serve_events.h"
 #include "application/widgets/window_configuration.h"
 
 #include <QScopedValueRollback>
@@ -145,6 +146,15 @@ std::set<CameraKey> WindowManager::visibleCameras(bool visible) const {
 }
 
 void WindowManager::tileWindows(bool allMonitors, TileArrangement arrangement) {
+    bool isFrameMissing = false;
+    for (const VideoWindow* window : m_impl->windows) {
+        isFrameMissing |= window->isFullScreen();
+        // Which brings back its bars and its list.
+        window->cameras()->setFullScreen(0);
+    }
+    // The frame comes later than the window's size.
+    if (isFrameMissing)
+        serveEvents(100);
     const std::vector<QWidget*> windows(m_impl->windows.begin(), m_impl->windows.end());
     if (allMonitors)
         tileOnAllScreens(windows);

@@ -1,5 +1,7 @@
 #include "application/widgets/theme_style.h"
 
+#include <QStyleOptionComplex>
+
 #include <algorithm>
 
 namespace Ostrel {
@@ -49,6 +51,15 @@ QPixmap ThemeStyle::standardPixmap(StandardPixmap icon, const QStyleOption* opti
         std::ranges::count(themeIcons, icon, [](const auto& known) { return known.icon; }) > 0;
     return isKnown ? standardIcon(icon, option, widget).pixmap(pixelMetric(PM_MessageBoxIconSize))
                    : QProxyStyle::standardPixmap(icon, option, widget);
+}
+
+QRect ThemeStyle::subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
+                                 const QWidget* widget) const {
+    QRect rect = QProxyStyle::subControlRect(control, option, part, widget);
+    // Qt measures a group's title a little too short for some fonts, such as Plasma's.
+    if (control == CC_GroupBox && part == SC_GroupBoxLabel)
+        rect.setWidth(rect.width() + option->fontMetrics.averageCharWidth());
+    return rect;
 }
 
 } // namespace Ostrel

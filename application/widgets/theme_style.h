@@ -4,7 +4,8 @@
 
 namespace Ostrel {
 
-/// Gives Qt's own dialogs, message boxes and buttons the icons of the program's theme.
+/// Gives Qt's own dialogs, message boxes and buttons the icons of the program's theme, and titles of groups
+/// the room that they need.
 class ThemeStyle : public QProxyStyle {
     Q_OBJECT
 
@@ -14,6 +15,8 @@ public:
     QIcon standardIcon(StandardPixmap icon, const QStyleOption* option, const QWidget* widget) const override;
     QPixmap standardPixmap(StandardPixmap icon, const QStyleOption* option,
                            const QWidget* widget) const override;
+    QRect subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
+                         const QWidget* widget) const override;
 };
 
 } // namespace Ostrel

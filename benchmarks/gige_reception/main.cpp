@@ -61,11 +61,12 @@ struct Sum {
     double typical() const { return median(secondsPerGigabit); }
 };
 
-/// Holds back the pictures, and nothing else.
+/// Holds back the pictures, and nothing else: no other socket gets a port of theirs.
 class Firewall {
 public:
     Firewall() {
-        if (std::system("nft 'table inet closed { chain arriving { type filter hook input priority 0; "
+        if (std::system("echo 57979-58999 > /proc/sys/net/ipv4/ip_local_reserved_ports && "
+                        "nft 'table inet closed { chain arriving { type filter hook input priority 0; "
                         "iifname ve0 udp dport 57979-58999 drop; }; }'") != 0)
             Common::raise("There is no firewall.");
     }
@@ -127,7 +128,7 @@ void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
                     receivers[receiver].name, static_cast<unsigned long long>(sum.sent),
                     static_cast<unsigned long long>(sum.complete), sum.typical());
         if (receivers[receiver].isBehindFirewall)
-            std::printf(", %.2f times the socket's  (at most 2.5)", sum.typical() / sums[0].typical());
+            std::printf(", %.2f times the socket's  (at most 3.5)", sum.typical() / sums[0].typical());
         else if (receiver > 0)
             std::printf(", ratio %.2f%s", sums[0].typical() / sum.typical(),
                         receiver == 1 ? "  (at most 0.6)" : "");

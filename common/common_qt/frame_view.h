@@ -41,8 +41,9 @@ protected:
         updatePoint();
     }
 
-    /// Tells which point of the frame lies there: again, when the frame moves below the mouse.
-    virtual void tellPoint(const QPoint& mouse) = 0;
+    /// Tells which point of the frame lies there: again, when the frame moves below the mouse. That is the
+    /// centre of one of the screen's pixels, as pictures are drawn by these.
+    virtual void tellPoint(const QPointF& mouse) = 0;
     virtual void forgetPoint() { emit m_impl.owner->sigNewCursorPoint(boost::none); }
     void updatePoint() {
         if (m_mouse)
@@ -68,7 +69,10 @@ protected:
         loseMouse();
     }
     void mouseMoveEvent(QMouseEvent* event) override {
-        m_mouse = event->pos();
+        // Within the view Qt tells whole points only, of which each may have several pixels.
+        const double ratio = this->devicePixelRatioF();
+        const QPoint corner = (QPointF(event->windowPos().toPoint() - event->pos()) * ratio).toPoint();
+        m_mouse = (event->windowPos() * ratio - corner + QPointF(0.5, 0.5)) / ratio;
         Widget::mouseMoveEvent(event);
         event->accept();
         updatePoint();
@@ -89,7 +93,7 @@ private:
     }
 
     QString m_error;
-    boost::optional<QPoint> m_mouse;
+    boost::optional<QPointF> m_mouse;
 };
 
 /// One that shows a part of the frame.

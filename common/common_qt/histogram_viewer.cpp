@@ -124,9 +124,9 @@ void VideoViewer::Impl::HistogramViewer::resizeEvent(QResizeEvent* event) {
     updatePoint();
 }
 
-void VideoViewer::Impl::HistogramViewer::tellPoint(const QPoint& mouse) {
+void VideoViewer::Impl::HistogramViewer::tellPoint(const QPointF& mouse) {
     const Bars bars = this->bars();
-    const int x = mouse.x();
+    const int x = int(mouse.x());
     boost::optional<QPoint> point;
     if (x >= 0 && bars.chartWidth > 0) {
         const auto chart = std::size_t(x / bars.chartWidth);

@@ -16,7 +16,7 @@ protected:
     void releaseFrame() override;
     void onErrorChanged() override { update(); }
     void forgetPoint() override;
-    void tellPoint(const QPoint& mouse) override;
+    void tellPoint(const QPointF& mouse) override;
     void resizeEvent(QResizeEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 

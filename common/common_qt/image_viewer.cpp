@@ -76,10 +76,8 @@ void VideoViewer::Impl::ImageViewer::mousePressEvent(QMouseEvent* event) {
         m_selectionStart = mapToScene(event->pos());
 }
 
-void VideoViewer::Impl::ImageViewer::tellPoint(const QPoint& mouse) {
-    // As the picture is drawn: by the centres of the screen's pixels.
-    const QPointF center = mouse + QPointF(0.5, 0.5);
-    const QPointF point = viewportTransform().inverted().map(center);
+void VideoViewer::Impl::ImageViewer::tellPoint(const QPointF& mouse) {
+    const QPointF point = viewportTransform().inverted().map(mouse);
     const QRectF picture = sceneRect();
     const bool inside = m_picture->hasFrame() && point.x() >= 0 && point.x() < picture.width() &&
                         point.y() >= 0 && point.y() < picture.height();

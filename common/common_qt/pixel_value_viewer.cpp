@@ -188,7 +188,7 @@ void VideoViewer::Impl::PixelValueViewer::wheelEvent(QWheelEvent* event) {
     verticalScrollBar()->setValue(verticalScrollBar()->value() - event->angleDelta().y() / 10);
 }
 
-void VideoViewer::Impl::PixelValueViewer::tellPoint(const QPoint& mouse) {
+void VideoViewer::Impl::PixelValueViewer::tellPoint(const QPointF& mouse) {
     const double x = mouse.x() - m_headerWidth, y = mouse.y() - m_rowHeight;
     const QPoint hovered(x < 0 ? -1 : int(x / m_columnWidth), y < 0 ? -1 : int(y / m_rowHeight));
     // A whole table is drawn for each change.

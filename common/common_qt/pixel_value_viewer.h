@@ -23,7 +23,7 @@ protected:
     void showFrame() override;
     void releaseFrame() override { m_frame.reset(); }
     void onErrorChanged() override { viewport()->update(); }
-    void tellPoint(const QPoint& mouse) override;
+    void tellPoint(const QPointF& mouse) override;
     void forgetPoint() override;
     void wheelEvent(QWheelEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;

@@ -74,13 +74,12 @@ void VideoViewer::Impl::WaterfallViewer::scalePictures() {
         refresh();
 }
 
-void VideoViewer::Impl::WaterfallViewer::tellPoint(const QPoint& mouse) {
-    if (!error().isEmpty() || !itemAt(mouse)) {
+void VideoViewer::Impl::WaterfallViewer::tellPoint(const QPointF& mouse) {
+    const QPointF point = viewportTransform().inverted().map(mouse);
+    if (!error().isEmpty() || !scene()->itemAt(point, {})) {
         forgetPoint();
         return;
     }
-    // As the picture is drawn: by the centres of the screen's pixels.
-    const QPointF point = viewportTransform().inverted().map(mouse + QPointF(0.5, 0.5));
     const std::uint64_t lines =
         getHeight(m_impl.frame->getDataType()) * m_impl.frame->getFrameNumber() + m_impl.firstLine;
     emit m_impl.owner->sigNewCursorPoint(QPointF(point.x(), point.y() + double(lines)));

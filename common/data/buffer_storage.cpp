@@ -10,7 +10,7 @@
 #include <type_traits>
 #include <utility>
 
-#include <malloc.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 namespace Common::BufferStorage {
@@ -41,12 +41,14 @@ void release(std::uint8_t* storage, std::uint64_t) noexcept {
     std::free(storage);
 }
 
+void giveBackUnused() noexcept {}
+
 #else
 
 using Clock = std::chrono::steady_clock;
 
 /// Below this the C library is as fast.
-constexpr std::uint64_t smallestKept = 1 << 20;
+constexpr std::uint64_t smallestKept = 64 << 10;
 constexpr std::chrono::seconds keptFor(5);
 
 /// Storage without a buffer; lies at its start.
@@ -61,10 +63,14 @@ struct Unused {
 struct Store {
     std::mutex mutex;
     /// By size class, the last released first. All below is guarded by the mutex.
-    std::array<Unused*, 96> unused{};
+    std::array<Unused*, (32 - std::bit_width(smallestKept) + 1) * 8> unused{};
     std::uint64_t bytes = 0;
+    /// More than may wait: nobody gets it again.
+    Unused* excess = nullptr;
     /// A thread frees what waits too long; it runs while there is anything.
     bool watched = false;
+    /// Taken before the other one.
+    std::mutex givingBack;
 };
 static_assert(std::is_trivially_destructible_v<Store>);
 inline constinit __attribute__((visibility("default"))) Store bufferStore;
@@ -88,42 +94,53 @@ std::uint64_t limit() {
     return bytes;
 }
 
-/// Takes what waited too long out of the store.
-Unused* takeExpired() {
-    const Clock::time_point oldest = Clock::now() - keptFor;
-    Unused* expired = nullptr;
+/// Takes what has waited since then or longer out of the store, and the excess.
+Unused* take(Clock::time_point latest) {
+    Unused* taken = std::exchange(bufferStore.excess, nullptr);
     for (Unused*& first : bufferStore.unused) {
         Unused** link = &first;
-        while (*link && (*link)->since > oldest)
+        while (*link && (*link)->since > latest)
             link = &(*link)->next;
         while (Unused* storage = *link) {
             *link = storage->next;
             bufferStore.bytes -= storage->size;
-            storage->next = std::exchange(expired, storage);
+            storage->next = std::exchange(taken, storage);
         }
     }
-    return expired;
+    return taken;
 }
 
-void freeExpired() {
+/// Gives the system their pages, which the C library would keep. `malloc_trim` would hold up whoever
+/// allocates something meanwhile, as cameras' threads do.
+void giveBack(Unused* storage) {
+    static const std::uint64_t page = sysconf(_SC_PAGESIZE);
+    while (storage) {
+        const auto begin = reinterpret_cast<std::uintptr_t>(storage);
+        const std::uint64_t first = roundUp(begin, page), end = (begin + storage->size) / page * page;
+        Unused* const freed = std::exchange(storage, storage->next);
+        if (first < end)
+            madvise(reinterpret_cast<void*>(first), end - first, MADV_DONTNEED);
+        std::free(freed);
+    }
+}
+
+void giveBackExpired() {
     for (bool watching = true; watching;) {
         std::this_thread::sleep_for(std::chrono::seconds(1));
+        const std::lock_guard givingBack(bufferStore.givingBack);
         std::unique_lock lock(bufferStore.mutex);
-        Unused* expired = takeExpired();
+        Unused* const expired = take(Clock::now() - keptFor);
         watching = bufferStore.watched = bufferStore.bytes != 0;
         lock.unlock();
-        while (expired)
-            std::free(std::exchange(expired, expired->next));
+        giveBack(expired);
     }
-    // The C library keeps what it freed, until it is told.
-    malloc_trim(0);
 }
 
 /// False when no thread could be started.
 bool watch() {
     try {
         if (!bufferStore.watched)
-            std::thread(freeExpired).detach();
+            std::thread(giveBackExpired).detach();
         bufferStore.watched = true;
     } catch (const std::exception&) {
     }
@@ -152,14 +169,23 @@ void release(std::uint8_t* storage, std::uint64_t size) noexcept {
     if (storage && size >= smallestKept) {
         size = classSize(size);
         const std::lock_guard lock(bufferStore.mutex);
-        if (bufferStore.bytes + size <= limit() && watch()) {
-            Unused*& first = unusedOf(size);
+        if (watch()) {
+            const bool isExcess = bufferStore.bytes + size > limit();
+            Unused*& first = isExcess ? bufferStore.excess : unusedOf(size);
             first = new (storage) Unused{first, size, Clock::now()};
-            bufferStore.bytes += size;
+            bufferStore.bytes += isExcess ? 0 : size;
             return;
         }
     }
     std::free(storage);
+}
+
+void giveBackUnused() noexcept {
+    const std::lock_guard givingBack(bufferStore.givingBack);
+    std::unique_lock lock(bufferStore.mutex);
+    Unused* const all = take(Clock::now());
+    lock.unlock();
+    giveBack(all);
 }
 
 #endif

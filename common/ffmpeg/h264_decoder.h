@@ -19,6 +19,8 @@ public:
     /// picture that the unit is of.
     const AVFrame* decode(const std::uint8_t* unit, std::size_t length, std::int64_t time = AV_NOPTS_VALUE);
 
+    /// Its size and pixels are those of the stream, while no picture is due, too.
+    const AVCodecContext& codec() const { return *m_codec; }
     /// How many further units a picture waits for: 0 unless the stream has another order.
     int delay() const { return m_codec->has_b_frames; }
     /// Without further units: the next of the pictures that waited, or null. Afterwards only `reset` leads

@@ -113,12 +113,21 @@ bool DecompEngine::copyPicture() {
 
 void DecompEngine::getLastError(char*, int) {} // the log has it all
 
+DecompEngine::Shape DecompEngine::shape() const {
+    if (m_picture)
+        return {m_picture->width, m_picture->height, m_picture->format};
+    if (!m_decoder)
+        return {};
+    const AVCodecContext& stream = m_decoder->codec();
+    return {stream.width, stream.height, stream.pix_fmt};
+}
+
 std::uint16_t DecompEngine::cropWidth() {
-    return m_picture ? std::uint16_t(m_picture->width) : 0;
+    return std::uint16_t(shape().width);
 }
 
 std::uint16_t DecompEngine::cropHeight() {
-    return m_picture ? std::uint16_t(m_picture->height) : 0;
+    return std::uint16_t(shape().height);
 }
 
 std::uint16_t DecompEngine::codedWidth() {
@@ -131,8 +140,7 @@ std::uint16_t DecompEngine::codedHeight() {
 
 /// As H.264 numbers them: 0 gray, 1 for 4:2:0, 2 for 4:2:2, 3 for 4:4:4.
 std::uint16_t DecompEngine::chromaFormat() {
-    const AVPixFmtDescriptor* const pixels =
-        m_picture ? av_pix_fmt_desc_get(AVPixelFormat(m_picture->format)) : nullptr;
+    const AVPixFmtDescriptor* const pixels = av_pix_fmt_desc_get(AVPixelFormat(shape().pixels));
     if (!pixels || pixels->nb_components < 3)
         return 0;
     return 3 - pixels->log2_chroma_w - pixels->log2_chroma_h;

@@ -31,6 +31,11 @@ public:
     bool decode(const std::uint8_t* data, int length, std::int64_t time);
 
 private:
+    struct Shape {
+        int width = 0, height = 0, pixels = AV_PIX_FMT_NONE;
+    };
+    /// Of the picture, or of the stream while none is due.
+    Shape shape() const;
     bool copyPicture();
 
     const int m_requested;

@@ -67,9 +67,11 @@ Bastra::String userFolder() {
     std::error_code error;
     if (fs::exists(link / "Ventrock", error) && !fs::equivalent(link, documents, error))
         return fs::canonical(link).string();
-    // Relative: it also holds in a copy of the home folder.
-    if (fs::exists(documents / "Ventrock", error))
+    if (fs::exists(documents / "Ventrock", error)) {
+        fs::create_directories(configuration, error);
+        // Relative: it also holds in a copy of the home folder.
         fs::create_directory_symlink(fs::relative(documents, configuration, error), link, error);
+    }
     return documents.string();
 }
 

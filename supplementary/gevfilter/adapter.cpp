@@ -1,7 +1,6 @@
 #include "supplementary/gevfilter/adapter.h"
 
 #include <algorithm>
-#include <iterator>
 #include <system_error>
 #include <utility>
 
@@ -10,8 +9,6 @@
 #include <net/if.h>
 #include <net/if_arp.h>
 #include <sys/socket.h>
-
-using PacketFilter::FilterEntry;
 
 namespace {
 
@@ -55,23 +52,23 @@ void Adapter::freeRingsOf(pid_t owner) {
             setRing(number, nullptr);
 }
 
-void Adapter::addEntry(const FilterEntry& entry) {
+void Adapter::addEntry(SocketEntry entry) {
     if (m_entries.size() == PacketFilter::entriesPerInstance)
         return;
-    std::vector<FilterEntry> entries = m_entries;
+    // What came before may have been for somebody else.
+    entry.first = m_socket ? m_socket->next() : 0;
+    std::vector<SocketEntry> entries = m_entries;
     entries.push_back(entry);
     if (m_socket)
         m_socket->setEntries(entries);
     else
         m_socket.emplace(m_index, entries);
     m_entries = std::move(entries);
-    m_lastLook = {};
 }
 
 void Adapter::removeEntries(std::uint32_t ring) {
-    if (std::erase_if(m_entries, [&](const FilterEntry& entry) { return entry.ring == ring; }) == 0)
+    if (std::erase_if(m_entries, [&](const SocketEntry& entry) { return entry.ring == ring; }) == 0)
         return;
-    m_lastLook = {};
     if (m_entries.empty()) {
         m_socket.reset();
         return;
@@ -85,24 +82,25 @@ void Adapter::removeEntries(std::uint32_t ring) {
 
 std::size_t Adapter::entriesOf(uid_t user) const {
     return std::size_t(std::ranges::count_if(
-        m_entries, [&](const FilterEntry& entry) { return m_rings[entry.ring]->owner().uid == user; }));
+        m_entries, [&](const SocketEntry& entry) { return m_rings[entry.ring]->owner().uid == user; }));
 }
 
 void Adapter::receive(const UdpSockets& sockets) {
-    // A port may be somebody else's by now.
-    constexpr std::chrono::milliseconds longestTrust{250};
-    if (const auto now = std::chrono::steady_clock::now(); now - m_lastLook >= longestTrust) {
-        m_heard.clear();
-        std::ranges::copy_if(m_entries, std::back_inserter(m_heard), [&](const FilterEntry& entry) {
-            return sockets.has(m_rings[entry.ring]->owner().uid, entry, m_index);
-        });
-        m_lastLook = now;
-    }
-    m_socket->receive([&](const PacketSocket::Datagram& datagram) {
-        for (const FilterEntry& entry : m_heard)
-            if (datagram.matches(entry))
-                m_rings[entry.ring]->store(datagram.payload);
-    });
+    // Whether an entry's socket has its port at the end of a block: then it had it all the time.
+    std::vector<std::optional<bool>> isHeard;
+    const auto take = [&](const PacketSocket::Datagram& datagram) {
+        for (std::size_t i = 0; i < m_entries.size(); ++i) {
+            SocketEntry& entry = m_entries[i];
+            if (!datagram.matches(entry))
+                continue;
+            Ring& ring = *m_rings[entry.ring];
+            if (!isHeard[i])
+                isHeard[i] = sockets.has(ring.owner().uid, entry, m_index);
+            if (*isHeard[i])
+                ring.store(datagram.payload);
+        }
+    };
+    m_socket->receive([&] { isHeard.assign(m_entries.size(), {}); }, take);
 }
 
 bool Adapter::recover() {

@@ -6,7 +6,6 @@
 #include "supplementary/gevfilter/udp_sockets.h"
 
 #include <array>
-#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -37,7 +36,7 @@ public:
     void freeRingsOf(pid_t owner);
 
     /// One too many is ignored. Raises `std::system_error`: the adapter can't be listened to.
-    void addEntry(const PacketFilter::FilterEntry& entry);
+    void addEntry(SocketEntry entry);
     void removeEntries(std::uint32_t ring);
     std::size_t entriesOf(uid_t user) const;
 
@@ -51,9 +50,6 @@ private:
     const int m_index;
     Rings m_rings;
     /// Each one's ring is there.
-    std::vector<PacketFilter::FilterEntry> m_entries;
-    /// Those whose port was their owner's at the last look.
-    std::vector<PacketFilter::FilterEntry> m_heard;
-    std::chrono::steady_clock::time_point m_lastLook;
+    std::vector<SocketEntry> m_entries;
     std::optional<PacketSocket> m_socket;
 };

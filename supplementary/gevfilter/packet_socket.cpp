@@ -17,8 +17,6 @@
 #include <sys/mman.h>
 #include <sys/socket.h>
 
-using PacketFilter::FilterEntry;
-
 namespace {
 
 constexpr std::size_t blockSize = 1 << 20, blockCount = 32;
@@ -66,7 +64,7 @@ struct Condition {
     std::uint32_t value;
 };
 
-std::vector<Condition> conditions(const FilterEntry& entry) {
+std::vector<Condition> conditions(const SocketEntry& entry) {
     std::vector<Condition> result{{0, ntohl(entry.sourceAddress)}, {1, ntohl(entry.destinationAddress)}};
     if (entry.sourcePort != 0)
         result.push_back({2, entry.sourcePort});
@@ -74,7 +72,7 @@ std::vector<Condition> conditions(const FilterEntry& entry) {
     return result;
 }
 
-std::vector<sock_filter> program(std::span<const FilterEntry> entries) {
+std::vector<sock_filter> program(std::span<const SocketEntry> entries) {
     // Not what this computer sends, and not from a virtual network, whose tag is taken off.
     std::vector<sock_filter> code{
         BPF_STMT(loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_PKTTYPE)),
@@ -97,7 +95,7 @@ std::vector<sock_filter> program(std::span<const FilterEntry> entries) {
         code.push_back(BPF_STMT(matched[i].load, matched[i].offset));
         code.push_back(BPF_STMT(BPF_ST, i));
     }
-    for (const FilterEntry& entry : entries) {
+    for (const SocketEntry& entry : entries) {
         const std::vector<Condition> all = conditions(entry);
         for (std::size_t i = 0; i < all.size(); ++i) {
             const auto toNextEntry = std::uint8_t(2 * (all.size() - i - 1) + 1);
@@ -120,17 +118,28 @@ Number numberAt(std::span<const std::uint8_t> packet, Offset offset) {
 }
 
 /// None: it is empty, or cut off.
-std::optional<PacketSocket::Datagram> read(std::span<const std::uint8_t> packet) {
+std::optional<PacketSocket::Datagram> read(std::span<const std::uint8_t> packet, std::uint64_t number) {
     if (packet.size() <= Payload)
         return {};
     const std::uint32_t length = ntohs(numberAt<std::uint16_t>(packet, UdpLength));
     if (length <= udpHeaderSize || length - udpHeaderSize > packet.size() - Payload)
         return {};
-    return PacketSocket::Datagram{numberAt<std::uint32_t>(packet, SourceAddress),
+    return PacketSocket::Datagram{number,
+                                  numberAt<std::uint32_t>(packet, SourceAddress),
                                   numberAt<std::uint32_t>(packet, DestinationAddress),
                                   ntohs(numberAt<std::uint16_t>(packet, SourcePort)),
                                   ntohs(numberAt<std::uint16_t>(packet, DestinationPort)),
                                   packet.subspan(Payload, length - udpHeaderSize)};
+}
+
+tpacket_hdr_v1& headerOf(std::byte* blocks, std::size_t number) {
+    std::byte* const block = blocks + number % blockCount * blockSize;
+    return reinterpret_cast<tpacket_block_desc*>(block)->hdr.bh1;
+}
+
+/// The kernel adds nothing to it any more.
+bool isWhole(tpacket_hdr_v1& header) {
+    return std::atomic_ref(header.block_status).load(std::memory_order_acquire) & TP_STATUS_USER;
 }
 
 void check(int result) {
@@ -140,13 +149,14 @@ void check(int result) {
 
 } // namespace
 
-bool PacketSocket::Datagram::matches(const FilterEntry& entry) const {
-    return sourceAddress == entry.sourceAddress && destinationAddress == entry.destinationAddress &&
+bool PacketSocket::Datagram::matches(const SocketEntry& entry) const {
+    return number >= entry.first && sourceAddress == entry.sourceAddress &&
+           destinationAddress == entry.destinationAddress &&
            (entry.sourcePort == 0 || sourcePort == entry.sourcePort) &&
            destinationPort == entry.destinationPort;
 }
 
-PacketSocket::PacketSocket(int adapterIndex, std::span<const FilterEntry> entries)
+PacketSocket::PacketSocket(int adapterIndex, std::span<const SocketEntry> entries)
     // Without a protocol it receives nothing yet.
     : m_socket(socket(AF_PACKET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
     check(m_socket.number());
@@ -163,7 +173,7 @@ void PacketSocket::Unmap::operator()(std::byte* blocks) const {
     munmap(blocks, blockSize * blockCount);
 }
 
-void PacketSocket::setEntries(std::span<const FilterEntry> entries) {
+void PacketSocket::setEntries(std::span<const SocketEntry> entries) {
     std::vector<sock_filter> code = program(entries);
     const sock_fprog filter{std::uint16_t(code.size()), code.data()};
     check(setsockopt(handle(), SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter));
@@ -187,24 +197,38 @@ void PacketSocket::makeRing() {
     m_blocks.reset(static_cast<std::byte*>(blocks));
 }
 
-void PacketSocket::receive(const std::function<void(const Datagram&)>& take) {
+std::uint64_t PacketSocket::next() const {
+    std::uint64_t result = m_datagrams;
+    for (std::size_t i = 0; i < blockCount; ++i) {
+        tpacket_hdr_v1& header = headerOf(m_blocks.get(), m_nextBlock + i);
+        const bool isLast = !isWhole(header);
+        // The kernel counts while it fills one.
+        result += std::atomic_ref(header.num_pkts).load(std::memory_order_relaxed);
+        if (isLast)
+            break;
+    }
+    return result;
+}
+
+void PacketSocket::receive(const std::function<void()>& begin,
+                           const std::function<void(const Datagram&)>& take) {
     // No more than there are: whoever else waits has a turn, too.
     for (std::size_t i = 0; i < blockCount; ++i) {
-        std::byte* const block = m_blocks.get() + m_nextBlock * blockSize;
-        tpacket_hdr_v1& header = reinterpret_cast<tpacket_block_desc*>(block)->hdr.bh1;
-        const std::atomic_ref status(header.block_status);
-        if (!(status.load(std::memory_order_acquire) & TP_STATUS_USER))
+        tpacket_hdr_v1& header = headerOf(m_blocks.get(), m_nextBlock);
+        if (!isWhole(header))
             return;
-        const std::byte* packet = block + header.offset_to_first_pkt;
-        for (std::uint32_t count = header.num_pkts; count > 0; --count) {
+        begin();
+        const std::byte* packet = m_blocks.get() + m_nextBlock * blockSize + header.offset_to_first_pkt;
+        for (std::uint32_t count = std::exchange(header.num_pkts, 0); count > 0; --count) {
             const auto& description = *reinterpret_cast<const tpacket3_hdr*>(packet);
             if (const auto datagram =
                     read({reinterpret_cast<const std::uint8_t*>(packet) + description.tp_net,
-                          description.tp_snaplen}))
+                          description.tp_snaplen},
+                         m_datagrams++))
                 take(*datagram);
             packet += description.tp_next_offset;
         }
-        status.store(TP_STATUS_KERNEL, std::memory_order_release);
+        std::atomic_ref(header.block_status).store(TP_STATUS_KERNEL, std::memory_order_release);
         m_nextBlock = (m_nextBlock + 1) % blockCount;
     }
 }

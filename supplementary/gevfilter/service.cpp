@@ -178,12 +178,13 @@ void Service::changeEntries(Client& client, const Client::Request& request) {
         return client.answer(InvalidParameter);
     const uid_t user = client.process().uid;
     Adapter& adapter = m_adapters.at(name);
-    if (!m_sockets.has(user, entry, adapter.index()))
+    SocketEntry heard{entry};
+    if (!m_sockets.has(user, heard, adapter.index()) || !UdpSockets::guard(heard))
         return client.answer(InvalidParameter);
     if (adapter.entriesOf(user) >= entriesOfUser)
         return client.answer(InsufficientResources);
     try {
-        adapter.addEntry(entry);
+        adapter.addEntry(heard);
         client.answer(Success);
     } catch (const std::system_error& error) {
         std::fprintf(stderr, "%s\n", error.what());

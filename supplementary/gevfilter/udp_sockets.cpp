@@ -1,5 +1,8 @@
 #include "supplementary/gevfilter/udp_sockets.h"
 
+#include <algorithm>
+#include <cerrno>
+
 #include <arpa/inet.h>
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
@@ -10,7 +13,10 @@
 UdpSockets::UdpSockets()
     : m_kernel(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_SOCK_DIAG)) {}
 
-bool UdpSockets::has(uid_t user, const PacketFilter::FilterEntry& entry, int adapter) const {
+bool UdpSockets::has(uid_t user, SocketEntry& entry, int adapter) const {
+    // Any user may join a group.
+    if (IN_MULTICAST(ntohl(entry.destinationAddress)))
+        return true;
     struct {
         nlmsghdr header;
         inet_diag_req_v2 wanted;
@@ -26,14 +32,33 @@ bool UdpSockets::has(uid_t user, const PacketFilter::FilterEntry& entry, int ada
     place.idiag_dst[0] = entry.destinationAddress;
     place.idiag_dport = htons(entry.destinationPort);
     place.idiag_if = std::uint32_t(adapter);
-    place.idiag_cookie[0] = place.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
+    std::ranges::copy(entry.socket, place.idiag_cookie);
 
     struct {
         nlmsghdr header;
         inet_diag_msg found;
     } answer{};
     // The kernel has answered when the request is sent. What it adds is cut off.
-    return send(m_kernel.number(), &request, sizeof request, 0) == sizeof request &&
-           recv(m_kernel.number(), &answer, sizeof answer, 0) == sizeof answer &&
-           answer.header.nlmsg_type == SOCK_DIAG_BY_FAMILY && answer.found.idiag_uid == user;
+    if (send(m_kernel.number(), &request, sizeof request, 0) != sizeof request ||
+        recv(m_kernel.number(), &answer, sizeof answer, 0) != sizeof answer ||
+        answer.header.nlmsg_type != SOCK_DIAG_BY_FAMILY || answer.found.idiag_uid != user)
+        return false;
+    std::ranges::copy(answer.found.id.idiag_cookie, entry.socket.begin());
+    return true;
+}
+
+bool UdpSockets::guard(SocketEntry& entry) {
+    if (IN_MULTICAST(ntohl(entry.destinationAddress)))
+        return true;
+    // An address that nobody uses. For each adapter there may be an entry with the port.
+    constexpr in_addr_t loopback = 0x7FFFFFFE;
+    constexpr int isShared = 1;
+    sockaddr_in place{};
+    place.sin_family = AF_INET;
+    place.sin_port = htons(entry.destinationPort);
+    place.sin_addr.s_addr = htonl(loopback);
+    entry.guard = std::make_shared<FileHandle>(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    const int handle = entry.guard->number();
+    setsockopt(handle, SOL_SOCKET, SO_REUSEPORT, &isShared, sizeof isShared);
+    return bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0 || errno != EADDRINUSE;
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/packet_filter.h"
 #include "supplementary/gevfilter/file_handle.h"
+#include "supplementary/gevfilter/socket_entry.h"
 
 #include <sys/types.h>
 
@@ -11,8 +11,11 @@ public:
     UdpSockets();
 
     /// Whether the kernel would give what an entry describes to that user, were it to come by the adapter
-    /// with this index.
-    bool has(uid_t user, const PacketFilter::FilterEntry& entry, int adapter) const;
+    /// with this index: to the entry's socket, which it learns here.
+    bool has(uid_t user, SocketEntry& entry, int adapter) const;
+    /// While there is the entry, whoever wants any free port gets another one, as do most who wait for an
+    /// answer. False: its socket has the port at all addresses, where there is no room for a guard.
+    static bool guard(SocketEntry& entry);
 
 private:
     const FileHandle m_kernel;

@@ -77,9 +77,27 @@ TEST(DeviceInfo, PackedVideoCountsBits) {
     const InfoHandle info = describe(packed(12, 640, 960, PackType::BitwiseMsb));
     EXPECT_EQ(info->kind, 1u);
     EXPECT_EQ(blockText(info->description), u"Packed Video");
+    EXPECT_TRUE(
+        std::all_of(info->description + 12, std::end(info->description), [](char16_t c) { return c == 0; }));
     EXPECT_EQ(info->bytesPerPixel, 12u);
     info->description[0] = 'p';
     EXPECT_FALSE(dataTypeFromInfo(*info));
+}
+
+/// As drivers and earlier recordings leave it out.
+TEST(DeviceInfo, WithoutBitsPerPixel) {
+    const std::tuple<VideoFormat, std::uint32_t, std::uint32_t> cases[] = {
+        {VideoFormat::YCbCr422Bt601, 8, 8}, {VideoFormat::Uyv422, 16, 16},   {VideoFormat::Rgb48, 48, 48},
+        {VideoFormat::Bgr48, 48, 48},       {VideoFormat::Monochrome, 8, 0},
+    };
+    for (const auto& [format, depth, found] : cases) {
+        const DataTypeHandle type =
+            VideoDataType::create(depth, 8, 8 * bytesPerPixel(format, depth), 4, format);
+        StreamingDeviceInfo info;
+        fillDeviceInfo(type, &info, nullptr, {}, nullptr, nullptr, true);
+        info.bitsPerPixel = 0;
+        EXPECT_EQ(getBitDepth(dataTypeFromInfo(info)), found) << type->toString();
+    }
 }
 
 TEST(DeviceInfo, WithoutDataType) {

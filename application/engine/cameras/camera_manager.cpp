@@ -334,7 +334,7 @@ bool CameraManager::isCameraNameUnique(const CameraHandle& camera, const QString
 QString CameraManager::uniqueCameraName(const QString& base) const {
     QString name = base;
     for (int n = 2; findCamera(name) != 0; ++n)
-        name = QStringLiteral("%1_%2").arg(base).arg(n);
+        name = base + '_' + QString::number(n);
     return name;
 }
 

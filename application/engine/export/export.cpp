@@ -188,20 +188,25 @@ void Export::Impl::read() {
                               leftOut, leftOut == 1 ? " frame was" : " frames were", " left out: ", reason));
 }
 
-/// The native format keeps H.264 as it is, whose pictures can only be shown from a key frame on.
+/// The native format keeps H.264 as it is, whose pictures can only be shown from a key frame on. Where a
+/// camera renews them bit by bit, they are whole one key frame later.
 std::uint64_t Export::Impl::firstNeeded() {
-    std::uint64_t number = firstFrame;
+    std::uint64_t first = firstFrame;
     std::optional<std::uint64_t> next;
-    for (;; --number) {
+    bool isSecond = false;
+    for (std::uint64_t number = firstFrame;; --number) {
         const Common::FrameHandle frame = camera->readFrame(number, false);
         const auto compressed = frame ? CompressedFrame::read(*frame) : std::nullopt;
         // Where the recording was interrupted, nothing before helps.
         if (!compressed || !compressed->isOfSeries() || (next && compressed->counter + 1 != *next))
-            return firstFrame;
-        if (compressed->isKeyFrame)
-            return number;
+            return first;
+        if (compressed->isKeyFrame) {
+            first = number;
+            if (std::exchange(isSecond, true) || !compressed->isGradual())
+                return first;
+        }
         if (number == 0 || queue.isClosed())
-            return firstFrame;
+            return first;
         next = compressed->counter;
     }
 }

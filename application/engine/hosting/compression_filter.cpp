@@ -124,12 +124,11 @@ Common::FrameHandle CompressionFilter::decompress(Common::FrameHandle stored) {
     const std::uint64_t size = source->getSize();
     const Common::BufferHandle image =
         Common::Buffer::create(std::max<std::uint64_t>(stored->getDataType()->getSize(true), size));
-    if (!m_decompress)
+    if (m_decompress)
+        m_decompress(m_context.get(), source->getData(), image->getData(), static_cast<int>(size),
+                     stored->getTimestamp().ticks(), stored->getFrameNumber());
+    else
         image->zeroFrom(0);
-    else if (!m_decompress(m_context.get(), source->getData(), image->getData(), static_cast<int>(size),
-                           stored->getTimestamp().ticks(), stored->getFrameNumber()))
-        Common::raiseUnlogged(
-            Common::text(quoted(m_moduleName), " did not restore frame ", stored->getFrameNumber(), '.'));
     return Common::Frame::create(stored->getDataType(), image, stored->getTimestamp(),
                                  stored->getFrameNumber());
 }

@@ -10,6 +10,7 @@
 #include <QDir>
 
 #include <memory>
+#include <thread>
 #include <vector>
 
 namespace Ostrel {
@@ -35,7 +36,7 @@ QFileInfoList find(const QDir& folder, const FileSink& reader, const QString& ex
 }
 
 void warn(const QString& message) {
-    announce(Common::Log::Warning, message.toStdString());
+    announce(Common::Log::Warning, message.toStdString(), renaming);
 }
 
 /// The folders below the review directory that a recording has to itself, the inner one first: that of
@@ -93,7 +94,14 @@ bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDi
     const auto forgotten = std::make_shared<QFile>(recording.path);
     forgotten->open(QFile::ReadOnly);
     QFile file(recording.path);
-    if (!file.remove()) {
+    bool isRemoved = file.remove();
+    if (!isRemoved) {
+        // Some network drives delete nothing that is open, and take it for open for a moment longer.
+        forgotten->close();
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        isRemoved = file.remove();
+    }
+    if (!isRemoved) {
         announce(Common::Log::Error, "Failed to delete file \"" +
                                          QFileInfo(recording.path).fileName().toStdString() + "\". " +
                                          CommonQt::fileErrorText(file.error()).toStdString());

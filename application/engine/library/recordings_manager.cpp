@@ -57,9 +57,9 @@ struct RecordingsManager::Impl {
     void restore();
     void save();
 
-    bool isFree(const QString& whatChanges) const;
+    bool isFree(const QString& whatChanges, Matter matter = 0) const;
     void endReview() const;
-    bool mayChange(const QString& whatChanges) const;
+    bool mayChange(const QString& whatChanges, Matter matter = 0) const;
     bool isNeeded() const;
     bool isRecording() const;
     bool insert(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
@@ -349,13 +349,14 @@ bool RecordingsManager::Impl::isRecording() const {
 }
 
 /// False, with a message, while a recording or an export needs the files.
-bool RecordingsManager::Impl::isFree(const QString& whatChanges) const {
+bool RecordingsManager::Impl::isFree(const QString& whatChanges, Matter matter) const {
     const OperationManager* operations = theApplication->operationManager();
     if (!operations || !(operations->isRecording(0) || operations->isExporting(0)))
         return true;
     announce(Common::Log::Warning,
              whatChanges.toStdString() + (operations->isExporting(0) ? " while a recording is being exported."
-                                                                     : " while the cameras are recorded."));
+                                                                     : " while the cameras are recorded."),
+             matter);
     return false;
 }
 
@@ -365,8 +366,8 @@ void RecordingsManager::Impl::endReview() const {
         operations->stop(false);
 }
 
-bool RecordingsManager::Impl::mayChange(const QString& whatChanges) const {
-    if (!isFree(whatChanges))
+bool RecordingsManager::Impl::mayChange(const QString& whatChanges, Matter matter) const {
+    if (!isFree(whatChanges, matter))
         return false;
     endReview();
     return true;
@@ -382,7 +383,7 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
     // One that has just ended would take its place.
     if (m_impl->isOpening)
         return false;
-    if (!m_impl->mayChange("Another recording can't be opened"))
+    if (!m_impl->mayChange("Another recording can't be opened", openingOfRecording))
         return false;
     // Whatever the answer: who keeps the one in memory can open it again.
     if (active == MEMORY_RECORDING_KEY && key != active)
@@ -448,22 +449,26 @@ bool RecordingsManager::Impl::dropMemoryRecording() {
 // What is on the disk
 
 bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& newName) {
+    settle(renaming);
     const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
     // Other systems can't read names with a blank at their end.
     const QString name = newName.trimmed();
     if (!recording || name == recording->name)
         return false;
     if (!isValidName(name)) {
-        announce(Common::Log::Warning, "Failed to rename file \"" + recording->path.toStdString() +
-                                           "\". Recording names must only contain numbers, letters, "
-                                           "spaces, underscores, or dashes.");
+        announce(
+            Common::Log::Warning,
+            "Failed to rename file \"" + recording->path.toStdString() +
+                "\". Recording names must only contain numbers, letters, spaces, underscores, or dashes.",
+            renaming);
         return false;
     }
     if (std::ranges::any_of(recordingMap(), [&](const auto& entry) { return entry.second->name == name; })) {
-        announce(Common::Log::Warning, "Failed to rename file. There is already a recording with that name.");
+        announce(Common::Log::Warning, "Failed to rename file. There is already a recording with that name.",
+                 renaming);
         return false;
     }
-    if (!m_impl->mayChange("A recording can't be renamed"))
+    if (!m_impl->mayChange("A recording can't be renamed", renaming))
         return false;
 
     const bool wasActive = key == activeRecordingKey();

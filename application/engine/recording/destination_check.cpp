@@ -10,10 +10,17 @@
 
 #include <map>
 #include <mutex>
+#include <thread>
 
 namespace Ostrel {
 
 namespace {
+
+constexpr char drivesGroup[] = "Drives";
+
+QString driveKey(const QString& folder) {
+    return folder.mid(folder.startsWith('/'));
+}
 
 QString driveOf(const QString& folder) {
     QDir existing(folder);
@@ -33,6 +40,9 @@ DestinationCheck::Answer answerOf(const QString& folder, const QString& format) 
     // On a full drive there may be room for an empty one.
     QTemporaryFile file(folder + "/tmpXXXXXX");
     if (file.open() && file.write("x") == 1 && file.flush()) {
+        // Some network drives take it for open for a moment longer. In the end it is removed once more.
+        if (!file.remove())
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
         const QStorageInfo space(folder);
         return {{}, space.bytesTotal() > 0 && space.bytesAvailable() < keptFree};
     }
@@ -74,16 +84,20 @@ std::string DestinationCheck::await(const QString& folder, const QString& format
 }
 
 std::string DestinationCheck::driveProblem(const QString& folder) {
-    ConfigurationFile drives("Drives");
-    const QString key = folder.mid(folder.startsWith('/'));
+    ConfigurationFile drives(drivesGroup);
+    const QString key = driveKey(folder);
     const QString known = drives.value(key).toString(), now = driveOf(folder);
     const bool isBelow = known.startsWith(now.endsWith('/') ? now : now + '/');
     if (known != now && isBelow)
         return Common::text("The drive of \"", folder.toStdString(),
-                            "\" isn't there. Connect it, or choose another folder.");
+                            "\" isn't there. Connect it, or choose the folder anew.");
     if (known != now)
         drives.setValue(key, now);
     return {};
+}
+
+void DestinationCheck::acceptDrive(const QString& folder) {
+    ConfigurationFile(drivesGroup).remove(driveKey(folder));
 }
 
 } // namespace Ostrel

@@ -30,5 +30,7 @@ std::string await(const QString& folder, const QString& format);
 /// may have left its mount folder behind: what is written there goes to the system's drive. For a thread that
 /// may wait.
 std::string driveProblem(const QString& folder);
+/// The user has chosen the folder, on whatever drive it is now.
+void acceptDrive(const QString& folder);
 
 } // namespace Ostrel::DestinationCheck

@@ -6,6 +6,7 @@
 #include "application/engine/hosting/export_filter_wrapper.h"
 #include "application/engine/recording/recorded_stream.h"
 #include "application/engine/recording/recording_folder.h"
+#include "common/system/ask_in_background.h"
 #include "common/system/file.h"
 #include "common/system/raise.h"
 
@@ -55,6 +56,7 @@ struct FileSink::Impl {
             filter = openFilter(settings.format, operation);
     }
 
+    RecordedStream::Format streamFormat() const;
     std::optional<std::string> closeOutputs();
 
     const Settings settings;
@@ -110,6 +112,23 @@ QString FileSink::fileNamePattern() const {
 
 // Recording
 
+RecordedStream::Format FileSink::Impl::streamFormat() const {
+    return {.name = settings.format,
+            .isNative = ExportFilterManager::isNativeFormat(settings.format),
+            .takesPictures = filter->needsImageData(),
+            .appliesConversion = settings.applyConversion,
+            .holdsOneSize =
+                !oneFramePerFile && (filter->capabilities() & Lumetra::ExportFilter::OneSizePerFile) != 0};
+}
+
+std::shared_future<void> FileSink::tryConversions(const CameraDescriptions& cameras) const {
+    return Common::askInBackground([cameras, format = m_impl->streamFormat()] {
+               for (const auto& [key, camera] : cameras)
+                   RecordedStream(key, camera, Common::Timestamp::now(), nullptr, format, {});
+           })
+        .share();
+}
+
 QString FileSink::start(const CameraDescriptions& cameras, Common::Timestamp startTime,
                         CameraCompressors compressors) {
     if (!m_impl->filter)
@@ -140,13 +159,7 @@ void FileSink::openOutputs(const CameraDescriptions& cameras, Common::Timestamp 
     ExportFilterWrapper& filter = *m_impl->filter;
     std::map<CameraKey, CameraOutput>& outputs = m_impl->outputs;
     outputs.clear();
-    const RecordedStream::Format wanted{
-        .name = format(),
-        .isNative = isNativeFormat(),
-        .takesPictures = filter.needsImageData(),
-        .appliesConversion = settings().applyConversion,
-        .holdsOneSize =
-            !oneFramePerFile() && (filter.capabilities() & Lumetra::ExportFilter::OneSizePerFile) != 0};
+    const RecordedStream::Format wanted = m_impl->streamFormat();
     for (const auto& [key, camera] : cameras) {
         const int number = int(outputs.size());
         outputs[key] = {number, camera.name, fileNames[number]};
@@ -180,10 +193,8 @@ bool FileSink::writeImage(CameraKey camera, const Common::FrameHandle& image) {
         const QString folder = m_impl->folder.path() + '/' + output.fileName;
         if (output.writtenFrames == 0)
             QDir().mkpath(folder);
-        path = QStringLiteral("%1/Image_%2%3")
-                   .arg(folder)
-                   .arg(output.writtenFrames + 1, 6, 10, QChar('0'))
-                   .arg(m_impl->filter->fileExtension());
+        const QString number = QString::number(output.writtenFrames + 1).rightJustified(6, '0');
+        path = folder + "/Image_" + number + m_impl->filter->fileExtension();
     }
     if (!m_impl->filter->writeFrame(path, image, output.number))
         return false;
@@ -194,15 +205,6 @@ bool FileSink::writeImage(CameraKey camera, const Common::FrameHandle& image) {
 void FileSink::stop() {
     if (!std::exchange(m_impl->isRecording, false))
         return;
-    for (const auto& [camera, output] : m_impl->outputs)
-        try {
-            if (!output.stream->writeWaiting())
-                Common::raiseUnlogged("They could not be written.");
-        } catch (...) {
-            Common::report(Common::Log::Warning,
-                           Common::text("The last pictures of camera \"", output.name.toStdString(),
-                                        "\" are missing. ", Common::currentExceptionText()));
-        }
     if (const std::optional<std::string> failure = m_impl->closeOutputs())
         Common::raiseUnlogged(Common::text("Unable to stop recording to ", format().toStdString(), *failure));
 }

@@ -32,7 +32,8 @@ QString askForName(const QString& name) {
     announce(Common::Log::Warning,
              Common::text("Failed to rename file \"", name.toStdString(),
                           "\". Invalid name entered. Recording names must only contain numbers, letters, "
-                          "spaces, underscores, or dashes."));
+                          "spaces, underscores, or dashes."),
+             renaming);
     return {};
 }
 
@@ -103,7 +104,10 @@ HandedOver handOverRecording(const Records& records, bool isLast,
             recordings.addLater(record->recordingPath(), recordings.readerOf(recorder.settings()),
                                 recorder.settings().destination);
     const boost::shared_ptr<Record> kept = keptInMemory(records);
-    if (isLast && parts.empty() && !kept && !records.empty())
+    // What has failed was told, and may lie on a drive that is away.
+    const bool areSound = std::ranges::none_of(
+        records, [](const auto& record) { return record->hasFailed() || record->isIncomplete(); });
+    if (isLast && parts.empty() && !kept && !records.empty() && areSound)
         announce(Common::Log::Warning, "Nothing has been recorded.");
     if (kept && (kept->hasFailed() || kept->isIncomplete()))
         announce(Common::Log::Warning, "The recording's frames stay in memory.");

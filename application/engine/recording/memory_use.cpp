@@ -1,5 +1,6 @@
 #include "application/engine/recording/memory_use.h"
 
+#include "common/data/buffer_storage.h"
 #include "common/system/ask_in_background.h"
 #include "common/system/stopwatch.h"
 
@@ -47,6 +48,10 @@ MemoryStatus readMemoryStatus() {
     return status;
 }
 
+/// When the figure below was read; 0: it has changed since.
+std::atomic<std::int64_t> readAt = 0;
+std::atomic<double> used = 0;
+
 double usedPercent(std::int64_t total, std::int64_t free) {
     return total > 0 ? 100. * (total - free) / total : 0;
 }
@@ -61,9 +66,6 @@ PhysicalMemory physicalMemory() {
 double usedMemoryPercent() {
     // Every frame of every camera asks.
     static const std::int64_t keptCounts = Common::Stopwatch::queryFrequency() / 10;
-    static std::atomic<std::int64_t> readAt = 0;
-    static std::atomic<double> used = 0;
-
     const std::int64_t now = Common::Stopwatch::queryCounter();
     if (readAt == 0 || now - readAt > keptCounts) {
         const MemoryStatus status = readMemoryStatus();
@@ -76,14 +78,19 @@ double usedMemoryPercent() {
 }
 
 void giveBackMemory() {
+    Common::BufferStorage::giveBackUnused();
+    malloc_trim(0);
+    readAt = 0;
+}
+
+void giveBackMemorySoon() {
     static std::atomic<bool> isAwaited = false;
     if (isAwaited.exchange(true))
         return;
     Common::askInBackground([] {
-        // `Buffer` keeps what large frames had for 5 s, while others come.
-        std::this_thread::sleep_for(std::chrono::seconds(8));
+        std::this_thread::sleep_for(std::chrono::seconds(1));
         isAwaited = false;
-        malloc_trim(0);
+        giveBackMemory();
     });
 }
 

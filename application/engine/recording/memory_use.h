@@ -15,8 +15,10 @@ PhysicalMemory physicalMemory();
 /// and with swap. From any thread, for every frame.
 double usedMemoryPercent();
 
-/// For memory that holds no frames any more. The allocator would keep it, and the next recording be
-/// refused. Returns at once, for it takes its time; frames that windows still show have some, too.
+/// For memory that held frames. The allocator would keep it, and the next recording be refused. Takes its
+/// time, and cameras may have to wait meanwhile.
 void giveBackMemory();
+/// The same for frames that are about to go. Returns at once.
+void giveBackMemorySoon();
 
 } // namespace Ostrel

@@ -147,7 +147,7 @@ Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>
 Record::~Record() {
     close();
     if (m_impl->inMemory)
-        giveBackMemory();
+        giveBackMemorySoon();
 }
 
 /// As they are now; those in memory as their first frame is, for they may have changed since. What a

@@ -27,8 +27,21 @@ void warnOfProblem(const FileSink::Settings& format) {
 
 } // namespace
 
-bool areAnswered(const RecordDestinations& destinations) {
-    return std::ranges::all_of(destinations, DestinationCheck::isAnswered, &RecordDestination::question);
+void RecordDestination::check() const {
+    if (const std::string problem = DestinationCheck::problem(question, format->settings().destination);
+        !problem.empty())
+        Common::raiseUnlogged(problem);
+    if (conversions.valid() && conversions.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+        conversions.get();
+}
+
+bool areAnswered(const RecordDestinations& destinations, std::chrono::seconds patience) {
+    const auto isAnswered = [end = std::chrono::steady_clock::now() + patience](const auto& question) {
+        return !question.valid() || question.wait_until(end) == std::future_status::ready;
+    };
+    return std::ranges::all_of(destinations, [&](const RecordDestination& asked) {
+        return isAnswered(asked.question) && isAnswered(asked.conversions);
+    });
 }
 
 bool isOneFull(const RecordDestinations& destinations) {
@@ -56,14 +69,20 @@ bool RecordFormats::choose(const QVector<FileSink::Settings>& formats) {
     return true;
 }
 
-RecordDestinations RecordFormats::askDrives() const {
+RecordDestinations RecordFormats::askDrives(const std::map<CameraKey, CameraHandle>& cameras) const {
+    CameraDescriptions descriptions;
+    for (const auto& [key, camera] : cameras)
+        descriptions[key] = camera->description();
     // A recording in memory needs none to begin.
     const bool isInMemory = theApplication->recordSettings().UseMemoryRecording;
     RecordDestinations destinations;
     for (const auto& format : m_open)
-        destinations.push_back(
-            {format, isInMemory ? DestinationCheck::Question()
-                                : DestinationCheck::ask(format->settings().destination, format->format())});
+        if (isInMemory)
+            destinations.push_back({format, {}, {}});
+        else
+            destinations.push_back({format,
+                                    DestinationCheck::ask(format->settings().destination, format->format()),
+                                    format->tryConversions(descriptions)});
     return destinations;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "application/engine/cameras/camera.h"
 #include "application/engine/recording/destination_check.h"
 #include "application/engine/recording/file_sink.h"
 
@@ -7,18 +8,26 @@
 
 #include <QVector>
 
+#include <chrono>
+#include <future>
+#include <map>
 #include <vector>
 
 namespace Ostrel {
 
-/// A format of a recording that is to begin. Its drive has been asked whether it is awake.
+/// A format of a recording that is to begin. The drives that it needs have been asked whether they are awake:
+/// that of its folder, and those with files of the cameras' conversions. None in memory.
 struct RecordDestination {
     boost::shared_ptr<FileSink> format;
-    /// None in memory.
     DestinationCheck::Question question;
+    std::shared_future<void> conversions;
+
+    /// Raises what is known to be wrong.
+    void check() const;
 };
 using RecordDestinations = std::vector<RecordDestination>;
-bool areAnswered(const RecordDestinations& destinations);
+/// Waits so long at most.
+bool areAnswered(const RecordDestinations& destinations, std::chrono::seconds patience = {});
 bool isOneFull(const RecordDestinations& destinations);
 
 /// The chosen recording formats. Those that can be used are open for their settings; they record nothing.
@@ -30,7 +39,7 @@ public:
     const QVector<boost::shared_ptr<FileSink>>& open() const { return m_open; }
     void close() { m_open.clear(); }
 
-    RecordDestinations askDrives() const;
+    RecordDestinations askDrives(const std::map<CameraKey, CameraHandle>& cameras) const;
 
 private:
     QVector<FileSink::Settings> m_chosen;

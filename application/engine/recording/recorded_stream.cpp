@@ -67,38 +67,24 @@ bool RecordedStream::write(const CameraFrame::Handle& frame) {
     if (!m_decoding)
         return (frame->source() == CameraFrame::Earlier && !m_format.isNative) || writeImage(frame->frame());
     // Behind a gap the decoder forgets those that wait.
-    if (!m_waiting.empty() && counterOf(frame) != counterOf(m_waiting.back()) + 1 && !writeWaiting())
-        return false;
+    if (!m_waiting.empty() && counterOf(frame) != counterOf(m_waiting.back()) + 1)
+        m_waiting.clear();
     m_waiting.push_back(frame);
     if (m_waiting.size() > mostWaiting)
         Common::raiseUnlogged("The pictures of camera \"" + m_name.toStdString() + "\" can't be decoded.");
-    return writeNext(frame);
-}
-
-/// The picture that comes out of the decoder with this frame.
-bool RecordedStream::writeNext(const CameraFrame::Handle& decoded) {
-    Common::FrameHandle image = decoded->frame();
+    Common::FrameHandle image = frame->frame();
     m_decoding->process(image);
     if (CompressedFrame::read(*image))
         return true; // its picture is still to come
     const CameraFrame::Handle owner = m_waiting.front();
     m_waiting.pop_front();
-    if (owner->source() == CameraFrame::Earlier)
+    if (frame->source() == CameraFrame::Earlier)
         return true;
-    if (owner != decoded) {
+    if (owner != frame) {
         image->setTimestamp(owner->frame()->getTimestamp());
         image->setFrameNumber(owner->frame()->getFrameNumber());
     }
     return writeImage(image);
-}
-
-/// No further frame brings these pictures: asked for once more, each comes by itself.
-bool RecordedStream::writeWaiting() {
-    for (std::size_t left = m_waiting.size(); left > 0 && !m_waiting.empty(); --left)
-        if (const CameraFrame::Handle next = m_waiting.front(); !writeNext(next))
-            return false;
-    m_waiting.clear();
-    return true;
 }
 
 bool RecordedStream::writeImage(Common::FrameHandle image) {

@@ -42,13 +42,10 @@ public:
     /// Writes what comes of the frame: mostly one image. False when that is refused; raises when it can't be
     /// converted.
     bool write(const CameraFrame::Handle& frame);
-    /// Those that still wait for a later frame, as none follows.
-    bool writeWaiting();
 
 private:
     using ConversionSequence = Bastra::DataConversionWrapper::Sequence;
 
-    bool writeNext(const CameraFrame::Handle& decoded);
     bool writeImage(Common::FrameHandle image);
     bool fits(const Common::DataTypeHandle& type);
 
@@ -62,7 +59,7 @@ private:
     Common::DataTypeHandle m_dataType;
     bool m_isLeftOut = false;
     /// A camera may send its pictures in another order than they are to be shown in: each then comes out of
-    /// the decoder with a later frame.
+    /// the decoder with a later frame, and belongs to the recording that has that one.
     std::deque<CameraFrame::Handle> m_waiting;
 };
 

@@ -8,6 +8,7 @@
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/operation_manager.h"
+#include "application/engine/recording/memory_use.h"
 #include "application/engine/settings.h"
 
 #include <boost/make_shared.hpp>
@@ -23,7 +24,9 @@ namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
 constexpr int renewalDelayMs = 1000;
+/// A format waits so long for its drive: while a recording runs, and while none does.
 constexpr int patienceMs = 60'000;
+constexpr int idlePatienceMs = 2000;
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
@@ -81,19 +84,19 @@ bool RecordingControl::isRecording(CameraKey camera) const {
 void RecordingControl::start() {
     if (m_formats.open().isEmpty())
         Common::raiseUnlogged("Recording cannot start because no recording formats have been selected");
-    if (!Record::checkMemoryLimit(true, nullptr))
-        Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
     if (isRecording(0))
         Common::raiseUnlogged("Ostrel is already recording");
-    const RecordDestinations destinations = m_formats.askDrives();
-    const bool isWanted = awaitDrive("Preparing the recording folder", [destinations] {
-        const auto end = std::chrono::steady_clock::now() + wakeUpLimit;
-        for (const auto& [format, question] : destinations)
-            if (question.valid())
-                question.wait_until(end);
+    const RecordDestinations destinations = m_formats.askDrives(selectedCameras());
+    const bool isWanted = awaitDrive("Preparing the recording", [destinations] {
+        // A recording in memory may have been closed just now.
+        if (!Record::checkMemoryLimit(true, nullptr))
+            giveBackMemory();
+        areAnswered(destinations, wakeUpLimit);
     });
     if (!isWanted)
         return;
+    if (!Record::checkMemoryLimit(true, nullptr))
+        Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
     if (m_live.isBusy()) {
         m_live.afterwards([this] { startLater(); });
         return;
@@ -141,11 +144,7 @@ void RecordingControl::start() {
 
 /// False when a camera can't begin.
 bool RecordingControl::begin(const Start& start) {
-    // Armed anew, such a camera begins with a key frame. Nobody's picture stops for one that is at hand.
-    std::set<CameraKey> armedAnew = theApplication->cameraManager()->liveCamerasWithDriverFlag();
-    std::erase_if(armedAnew,
-                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
-    interrupt(armedAnew);
+    interrupt(armedForEach());
     for (const auto& [key, camera] : m_cameras)
         m_relays[key] = boost::make_shared<FrameRelay>();
     m_records = start.records;
@@ -153,6 +152,15 @@ bool RecordingControl::begin(const Start& start) {
     if (!m_records.empty())
         m_frameCounts = std::make_unique<RecordedFrameCounts>(*m_records.front());
     return m_live.start(keysOf(m_cameras), isRecording(0), true);
+}
+
+/// Drivers that want to know of each recording. Armed anew, such a camera begins with a key frame: nobody's
+/// picture stops for one that is at hand.
+std::set<CameraKey> RecordingControl::armedForEach() const {
+    std::set<CameraKey> cameras = theApplication->cameraManager()->liveCamerasWithDriverFlag();
+    std::erase_if(cameras,
+                  [this](CameraKey key) { return !m_cameras.count(key) || m_live.hasKeyFrame(key); });
+    return cameras;
 }
 
 /// Its cameras are live.
@@ -182,12 +190,10 @@ void RecordingControl::interrupt(std::set<CameraKey> cameras) {
 RecordingControl::Start RecordingControl::createRecords(const RecordDestinations& destinations) {
     Start start;
     const Common::Timestamp startTime = Common::Timestamp::now();
-    for (const auto& [format, question] : destinations) {
+    for (const RecordDestination& destination : destinations) {
+        const boost::shared_ptr<FileSink>& format = destination.format;
         try {
-            if (const std::string problem =
-                    DestinationCheck::problem(question, format->settings().destination);
-                !problem.empty())
-                Common::raiseUnlogged(problem);
+            destination.check();
             start.records.push_back(createRecord(format, startTime));
         } catch (...) {
             start.refusals.emplace_back(format->settings(),
@@ -350,7 +356,7 @@ void RecordingControl::prepareNext() {
     if (m_asked.empty()) {
         if (m_refused.isValid() && !m_sinceAsked.hasExpired(renewalDelayMs))
             return;
-        m_asked = m_formats.askDrives();
+        m_asked = m_formats.askDrives(m_cameras);
         m_sinceAsked.start();
     }
     if (areAnswered(m_asked) || m_sinceAsked.hasExpired(std::chrono::milliseconds(wakeUpLimit).count()))
@@ -404,7 +410,8 @@ bool RecordingControl::isPostponed(const Start& next) {
                    return !record->hasFailed() && record->sink()->settings() == refusal.first;
                });
     });
-    const bool isPatient = !m_refused.isValid() || !m_refused.hasExpired(patienceMs);
+    const bool isPatient =
+        !m_refused.isValid() || !m_refused.hasExpired(m_isDriveAway ? idlePatienceMs : patienceMs);
     if (!next.records.empty() && !(isOneMissed && isPatient)) {
         m_refused.invalidate();
         return false;
@@ -427,10 +434,11 @@ void RecordingControl::endWaiting() {
 /// Some cameras send a key frame only when their stream is set up. When nobody keeps that any more, the next
 /// recording couldn't show anything.
 void RecordingControl::renewStreams() {
-    std::set<CameraKey> cameras;
+    std::set<CameraKey> cameras = armedForEach();
     for (const auto& [key, relay] : m_relays)
-        if (!relay->canBegin() && !m_cameras.at(key)->isSilent())
+        if (!relay->canBegin())
             cameras.insert(key);
+    std::erase_if(cameras, [this](CameraKey key) { return m_cameras.at(key)->isSilent(); });
     // One after the other: the driver of one that is away takes its time.
     for (const CameraKey key : cameras)
         if (m_live.isAcquiring(key)) {
@@ -478,6 +486,8 @@ void RecordingControl::stop(bool abort) {
         giveCameras(m_next, {});
         goOver();
         drop(std::exchange(m_next, {}));
+        // All formats end with the same frame.
+        giveCameras(m_records, {});
         emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
         const QString reason = backlog();
         for (const auto& record : m_records)

@@ -66,6 +66,7 @@ private:
                                            Common::Timestamp startTime);
     void giveCameras(const Records& from, const Records& to);
     bool begin(const Start& start);
+    std::set<CameraKey> armedForEach() const;
     void settle(const Start& start);
     void announceStart();
     void giveUpStart();

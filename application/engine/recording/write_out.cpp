@@ -94,8 +94,11 @@ void WriteOut::giveBackWritten() {
 
 void WriteOut::onFinished(const boost::shared_ptr<Record>& record) {
     // Its drive was only slow.
-    if (m_lost.erase(record) > 0)
+    if (m_lost.erase(record) > 0) {
+        if (m_lost.empty())
+            settle(endOfRecording);
         m_giveBack({record}, false);
+    }
     giveBackWritten();
 }
 
@@ -111,9 +114,11 @@ void WriteOut::giveUp() {
 void WriteOut::leaveBehind() {
     m_givenUp.invalidate();
     for (const auto& record : unwritten()) {
-        announce(Common::Log::Error, Common::text("The last recording in \"",
-                                                  record->sink()->settings().destination.toStdString(),
-                                                  "\" isn't complete yet: its drive doesn't answer."));
+        announce(Common::Log::Error,
+                 Common::text("The last recording in \"",
+                              record->sink()->settings().destination.toStdString(),
+                              "\" isn't complete yet: its drive doesn't answer."),
+                 endOfRecording);
         // Its thread is still waiting there, and keeps all that it uses.
         static auto* const everLost = new Records;
         everLost->push_back(record);

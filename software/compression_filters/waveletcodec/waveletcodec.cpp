@@ -71,12 +71,11 @@ Q_DECL_EXPORT int comfCompress(void* filter, const void* source, void* destinati
     });
 }
 Q_DECL_EXPORT int comfDecompress(void* filter, const void* source, void* destination, int length,
-                                 std::uint64_t, std::uint64_t) {
-    return guarded([&] {
-        return filterOf(filter).restore(
-            {static_cast<const std::uint8_t*>(source), std::size_t(std::max(length, 0))},
-            static_cast<std::uint8_t*>(destination));
-    });
+                                 std::uint64_t, std::uint64_t frameNumber) {
+    const std::span stored(static_cast<const std::uint8_t*>(source), std::size_t(std::max(length, 0)));
+    if (!filterOf(filter).restore(stored, static_cast<std::uint8_t*>(destination)))
+        Common::raiseUnlogged(Common::text("Frame ", frameNumber, " is damaged. It can't be shown."));
+    return 1;
 }
 
 /// Frames go on meanwhile, with the settings as they were.

@@ -10,11 +10,12 @@ enum Question : std::uint16_t { KeepsRecords = 0, CopyRecord = 1 };
 
 constexpr std::uint64_t largestRecord = 8 * 1024 * 1024;
 
-/// Hosts throw for cameras that aren't there, and may be none.
-template <typename Call, typename Result = std::invoke_result_t<Call>>
-Result answer(const Call& call, Result fallback = {}) {
+/// There may be no host, and hosts throw for cameras that aren't there.
+template <typename Call, typename Result = std::invoke_result_t<Call, GenericConversionFilter&>>
+Result answer(const boost::shared_ptr<GenericConversionFilter>& host, const Call& call,
+              Result fallback = {}) {
     try {
-        return call();
+        return host ? call(*host) : fallback;
     } catch (...) {
         return fallback;
     }
@@ -24,18 +25,19 @@ Result answer(const Call& call, Result fallback = {}) {
 
 EarlierRecords::EarlierRecords(const boost::shared_ptr<GenericConversionFilter>& host, void* context)
     : m_host(host), m_context(context) {
-    m_driverKeepsRecords = answer([&] {
-        return m_host->controlCamera(m_context, KeepsRecords, recordRequest, 0, 0, 0, 0, 0, 0, 0) != 0;
+    m_driverKeepsRecords = answer(m_host, [&](auto& host) {
+        return host.controlCamera(m_context, KeepsRecords, recordRequest, 0, 0, 0, 0, 0, 0, 0) != 0;
     });
 }
 
 bool EarlierRecords::isLive() const {
-    return answer([&] { return m_host->isLive(m_context); }, true);
+    return answer(
+        m_host, [&](auto& host) { return host.isLive(m_context); }, true);
 }
 
 std::optional<NumberedRecord> EarlierRecords::fetch(std::uint64_t number) const {
-    const FrameHandle frame =
-        isLive() ? fromDriver(number) : answer([&] { return m_host->cameraFrame(m_context, number); });
+    const auto fromRecording = [&](auto& host) { return host.cameraFrame(m_context, number); };
+    const FrameHandle frame = isLive() ? fromDriver(number) : answer(m_host, fromRecording);
     const BufferHandle buffer = frame ? frame->getBuffer() : nullptr;
     const auto found = buffer ? CompressedFrame::read({buffer->getData(), buffer->getSize()}) : std::nullopt;
     if (!found)
@@ -51,10 +53,10 @@ FrameHandle EarlierRecords::fromDriver(std::uint64_t number) const {
         return {};
     const BufferHandle buffer = Buffer::create(largestRecord);
     std::uint64_t length = 0;
-    answer([&] {
-        return m_host->controlCamera(m_context, CopyRecord, recordRequest, std::intptr_t(number),
-                                     largestRecord, 0, reinterpret_cast<std::intptr_t>(buffer->getData()),
-                                     reinterpret_cast<std::intptr_t>(&length), 0, 0);
+    answer(m_host, [&](auto& host) {
+        return host.controlCamera(m_context, CopyRecord, recordRequest, std::intptr_t(number), largestRecord,
+                                  0, reinterpret_cast<std::intptr_t>(buffer->getData()),
+                                  reinterpret_cast<std::intptr_t>(&length), 0, 0);
     });
     buffer->setSize(std::min(length, largestRecord));
     return Frame::create({}, buffer, {}, number);

@@ -53,6 +53,7 @@ private:
     /// Empty where a file isn't named.
     struct Paths {
         std::string gain, offset, defects;
+        auto operator<=>(const Paths&) const = default;
     };
     struct Files {
         Nuc::CalibrationImageHandle gain, offset;
@@ -95,7 +96,7 @@ private:
 
     FrameHandle convert(const FrameHandle& in, const DataTypeHandle& type,
                         const PlainPixels& pixels) override {
-        const Files& files = m_files.get([paths = m_paths] { return read(paths); });
+        const Files& files = m_files.get(m_paths, read);
         if (!m_preparedFor || !m_preparedFor->equals(type)) {
             m_preparedFor = type;
             m_failure.clear();
@@ -154,7 +155,7 @@ private:
     }
 
     const Paths m_paths;
-    FileContent<Files> m_files;
+    FileContent<Paths, Files> m_files;
     PixelWords m_gain{invalidGain, Nuc::unityGain}, m_offset{invalidOffset, 0};
     std::vector<Nuc::Position> m_defects; ///< of the frames that come
     double m_darkLevel = 0;

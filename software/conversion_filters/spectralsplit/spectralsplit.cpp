@@ -122,8 +122,7 @@ private:
     FrameHandle convert(const FrameHandle& in, const DataTypeHandle& type,
                         const PlainPixels& pixels) override {
         if (m_isCalibrated)
-            m_calibration =
-                m_calibrationContent.get([path = m_calibrationFile] { return readCalibration(path); });
+            m_calibration = m_calibrationContent.get(m_calibrationFile, readCalibration);
         const FrameHandle result = newFrame(in, type);
         if (pixels.sampleBytes == 1)
             split<std::uint8_t>(in, result, pixels);
@@ -215,7 +214,7 @@ private:
     const Plane m_plane;
     bool m_isCalibrated;
     std::string m_calibrationFile;
-    FileContent<Calibration> m_calibrationContent;
+    FileContent<std::string, Calibration> m_calibrationContent;
     Calibration m_calibration;
     std::array<std::size_t, 4> m_pixels; ///< of each channel, in a block
     std::array<double, std::size(gains)> m_gains{1, 1, 1, 1, 1};

@@ -157,7 +157,10 @@ bool GeneralExportFilter::getSetting(QString name, QVariant* value, QList<QStrin
             *maximum = option->maximum;
         return m_settings.get(option->setting, value, defaultValue);
     }
-    if (name != formatSetting || m_description.formats.empty())
+    // One without a choice tells whatever is stored.
+    if (m_description.formats.empty())
+        return m_settings.get(name, value, defaultValue);
+    if (name != formatSetting)
         return false;
     m_settings.get(name, value, defaultValue);
     *value = choiceIndex(m_description, value->toInt());

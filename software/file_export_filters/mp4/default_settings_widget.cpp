@@ -1,5 +1,6 @@
 #include "software/file_export_filters/mp4/default_settings_widget.h"
 
+#include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 #include "software/file_export_filters/mp4/hardware_probes.h"
 #include "software/file_export_filters/mp4/mp4_settings.h"
@@ -46,7 +47,7 @@ QSpinBox* makeBitRate(int value, const QString& toolTip) {
     const auto [minimum, maximum] = Mp4Settings::bitRates;
     number->setRange(minimum, maximum);
     number->setValue(value);
-    number->setFixedWidth(80);
+    number->setFixedWidth(CommonQt::widthForFont(80));
     number->setAlignment(Qt::AlignCenter);
     number->setToolTip(toolTip.arg(minimum).arg(maximum));
     return number;
@@ -79,7 +80,7 @@ DefaultSettingsWidget::DefaultSettingsWidget(QWidget* parent, const QString& tit
     column->addLayout(form);
 
     m_frameRate = new QDoubleSpinBox;
-    m_frameRate->setFixedWidth(100);
+    m_frameRate->setFixedWidth(CommonQt::widthForFont(100));
     m_frameRate->setToolTip("Frame rate\n(frames/second)");
     m_frameRate->setDecimals(3);
     m_frameRate->setAlignment(Qt::AlignCenter);
@@ -161,7 +162,7 @@ QWidget* DefaultSettingsWidget::makeQualityRow() {
     m_qualityValue = new QLabel;
     m_qualityValue->setFrameShape(QFrame::Box);
     m_qualityValue->setFrameShadow(QFrame::Sunken);
-    m_qualityValue->setFixedWidth(50);
+    m_qualityValue->setFixedWidth(CommonQt::widthForFont(50));
     m_qualityValue->setAlignment(Qt::AlignCenter);
     onValueChanged_Quality(m_quality->value());
     QHBoxLayout* layout = makeRow(row);

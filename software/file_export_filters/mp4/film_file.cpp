@@ -8,6 +8,7 @@
 #include <QtEndian>
 
 #include <algorithm>
+#include <cerrno>
 #include <limits>
 #include <utility>
 
@@ -21,29 +22,40 @@ namespace {
 /// Each part of an MP4 file begins with its size and its name.
 constexpr std::int64_t partHead = 8;
 
-/// 0: it can't be read.
-std::uint32_t partSize(QFile& file, std::int64_t position) {
-    char size[4];
-    return file.seek(position) && file.read(size, sizeof size) == sizeof size
-               ? qFromBigEndian<std::uint32_t>(size)
-               : 0;
+} // namespace
+
+FilmFile::FilmFile(const QString& path, const AVCodecContext& encoder)
+    : m_onDrive(path),
+      m_pieces(begin(encoder)),
+      m_begin(m_position),
+      m_headSize(m_partSize),
+      m_timeBase(encoder.time_base),
+      m_index(encoder),
+      m_times(m_pieces->streams[0]->time_base.den, av_q2d(encoder.framerate)) {
+    m_end = m_begin;
+    m_sync.emplace(m_onDrive.handle());
 }
 
-Common::AvOutput openFilm(const QString& path, const AVCodecContext& encoder) {
-    Common::AvOutput film(newFilm(encoder));
-    int error = avio_open(&film->pb, QFile::encodeName(path), AVIO_FLAG_WRITE);
-    if (error < 0)
-        raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export (", error, "). ",
-                           errorText(error)));
+std::unique_ptr<AVFormatContext, FilmFile::Free> FilmFile::begin(const AVCodecContext& encoder) {
+    if (!m_onDrive.open(QIODevice::WriteOnly | QIODevice::Truncate | QIODevice::Unbuffered)) {
+        const int error = AVERROR(errno);
+        raiseUnlogged(text("Unable to open file \"", m_onDrive.fileName().toStdString(), "\" for export (",
+                           error, "). ", errorText(error)));
+    }
+    std::unique_ptr<AVFormatContext, Free> film(newFilm(encoder));
+    constexpr int bufferSize = 1 << 16;
+    auto* const buffer = static_cast<std::uint8_t*>(Common::avAllocated(av_malloc(bufferSize)));
+    film->pb = Common::avAllocated(
+        avio_alloc_context(buffer, bufferSize, AVIO_FLAG_WRITE, this, nullptr, writeBytes, seek));
     AVDictionary* options = nullptr;
     av_dict_set(&options, "movflags", "frag_custom+empty_moov", 0);
-    error = avformat_write_header(film.get(), &options);
+    int error = avformat_write_header(film.get(), &options);
     av_dict_free(&options);
     avio_flush(film->pb);
     error = std::min(error, film->pb->error);
     if (error >= 0)
         return film;
-    QFile::remove(path);
+    m_onDrive.remove();
     if (encoder.codec_id == AV_CODEC_ID_RAWVIDEO)
         raiseUnlogged(
             "Exporting uncompressed video to MPEG-4 is not supported. Choose another video format.");
@@ -53,19 +65,26 @@ Common::AvOutput openFilm(const QString& path, const AVCodecContext& encoder) {
     raiseUnlogged(text("Unable to write headers to file. ", errorText(error)));
 }
 
-} // namespace
+void FilmFile::Free::operator()(AVFormatContext* film) const {
+    if (film->pb)
+        av_freep(&film->pb->buffer);
+    avio_context_free(&film->pb);
+    avformat_free_context(film);
+}
 
-FilmFile::FilmFile(const QString& path, const AVCodecContext& encoder)
-    : m_onDrive(path),
-      m_timeBase(encoder.time_base),
-      m_pieces(openFilm(path, encoder)),
-      m_index(encoder),
-      m_times(m_pieces->streams[0]->time_base.den, av_q2d(encoder.framerate)),
-      m_begin(avio_tell(m_pieces->pb)) {
-    if (!m_onDrive.open(QIODevice::ReadWrite | QIODevice::Unbuffered))
-        raiseUnlogged(text("Unable to open file \"", path.toStdString(), "\" for export. ",
-                           m_onDrive.errorString().toStdString()));
-    m_sync.emplace(m_onDrive.handle());
+template <typename Byte>
+int FilmFile::writeBytes(void* film, Byte* bytes, int size) {
+    FilmFile& self = *static_cast<FilmFile*>(film);
+    if (self.m_position == self.m_end && size >= int(sizeof self.m_partSize))
+        self.m_partSize = qFromBigEndian<std::uint32_t>(bytes);
+    const bool isWritten = self.m_onDrive.seek(self.m_position) &&
+                           self.m_onDrive.write(reinterpret_cast<const char*>(bytes), size) == size;
+    self.m_position += size;
+    return isWritten ? size : AVERROR(errno ? errno : EIO);
+}
+
+std::int64_t FilmFile::seek(void* film, std::int64_t position, int whence) {
+    return whence == SEEK_SET ? static_cast<FilmFile*>(film)->m_position = position : AVERROR(ENOSYS);
 }
 
 int FilmFile::write(AVPacket& packet, bool isEncoderAtItsEnd) {
@@ -99,19 +118,16 @@ int FilmFile::endPiece() {
     avio_flush(m_pieces->pb);
     if (error < 0 || m_pieces->pb->error < 0)
         return std::min(error, m_pieces->pb->error);
-    const std::uint32_t indexSize = partSize(m_onDrive, m_end);
-    if (indexSize == 0)
-        return AVERROR(EIO);
-    m_index.goTo(m_end + indexSize + partHead);
+    m_index.goTo(m_end + m_partSize + partHead);
     for (const auto& packet : packets)
         m_index.add(*packet);
-    m_end = avio_tell(m_pieces->pb);
+    m_end = m_position;
     return 0;
 }
 
 std::string FilmFile::complete() {
     const std::string former = m_sync->stop();
-    const int ended = endPiece(), closed = avio_closep(&m_pieces->pb);
+    const int ended = endPiece();
     if (m_end == m_begin) {
         m_onDrive.remove();
         return ended < 0 ? errorText(ended) : former;
@@ -124,14 +140,13 @@ std::string FilmFile::complete() {
     if (size >= 0 && reason.empty())
         reason =
             hidePieces() ? Common::File::sync(m_onDrive.handle()) : m_onDrive.errorString().toStdString();
-    const int error = std::min({ended, closed, int(std::min<std::int64_t>(size, 0))});
+    const int error = std::min(ended, int(std::min<std::int64_t>(size, 0)));
     return error < 0 ? errorText(error) : former.empty() ? reason : former;
 }
 
 /// All between the file's head and the new index becomes the content of one part.
 bool FilmFile::hidePieces() {
-    const std::uint32_t head = partSize(m_onDrive, 0);
-    const std::int64_t size = m_end - head;
+    const std::int64_t size = m_end - m_headSize;
     const bool isLarge = size > std::numeric_limits<std::uint32_t>::max();
     QByteArray part("\0\0\0\1mdat", partHead);
     if (isLarge)
@@ -140,7 +155,7 @@ bool FilmFile::hidePieces() {
         qToBigEndian(qint64(size), part.data() + partHead);
     else
         qToBigEndian(std::uint32_t(size), part.data());
-    return head != 0 && m_onDrive.seek(head) && m_onDrive.write(part) == part.size();
+    return m_onDrive.seek(m_headSize) && m_onDrive.write(part) == part.size();
 }
 
 } // namespace Mp4

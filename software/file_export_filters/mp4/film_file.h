@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,7 +16,8 @@
 namespace Mp4 {
 
 /// The file of a film, which plays even if its program dies: it is written in pieces that have an index
-/// each. In the end one index for all of them takes their place, as not every player knows pieces.
+/// each. In the end one index for all of them takes their place, as not every player knows pieces. It reads
+/// nothing back, which would end the writing on network folders that the desktop has opened.
 class FilmFile {
 public:
     /// Raises why the file can't be begun.
@@ -30,17 +32,28 @@ public:
     std::string complete();
 
 private:
+    struct Free {
+        void operator()(AVFormatContext* film) const;
+    };
+    std::unique_ptr<AVFormatContext, Free> begin(const AVCodecContext& encoder);
+    /// FFmpeg 5 has them changeable, 7 constant.
+    template <typename Byte>
+    static int writeBytes(void* film, Byte* bytes, int size);
+    static std::int64_t seek(void* film, std::int64_t position, int whence);
     int endPiece();
     bool hidePieces();
 
     QFile m_onDrive;
+    std::int64_t m_position = 0;  ///< of the next bytes
+    std::int64_t m_end = 0;       ///< of the pieces that are whole
+    std::uint32_t m_partSize = 0; ///< of the part that begins there
+    const std::unique_ptr<AVFormatContext, Free> m_pieces;
+    const std::int64_t m_begin;     ///< of the pieces
+    const std::uint32_t m_headSize; ///< of the part before them
     std::optional<SteadySync> m_sync;
     const AVRational m_timeBase;
-    Common::AvOutput m_pieces;
     FilmIndex m_index;
-    FilmTimes m_times;            ///< empty when the pictures follow each other steadily
-    const std::int64_t m_begin;   ///< of the pieces
-    std::int64_t m_end = m_begin; ///< of those that are whole
+    FilmTimes m_times; ///< empty when the pictures follow each other steadily
     std::uint64_t m_packets = 0;
 
     // What comes next, still in memory.

@@ -47,7 +47,8 @@ struct VLFileHeader {
     std::uint32_t size = 8192;
     /// Behind the last `StreamEntry`; 0 until the recording is closed.
     std::uint64_t endOfData = 0;
-    std::uint64_t reserved14 = 0;
+    /// Of the computer that writes the recording; 0 once it is closed.
+    std::uint64_t writer = 0;
     std::uint32_t reserved1C = 0;
     std::uint32_t constants20[2] = {1, 1};
     std::uint64_t movieBlock = 0;
@@ -78,6 +79,7 @@ struct VLFileHeader {
 };
 static_assert(sizeof(VLFileHeader) == 8192);
 static_assert(offsetof(VLFileHeader, endOfData) == 0x00C);
+static_assert(offsetof(VLFileHeader, writer) == 0x014);
 static_assert(offsetof(VLFileHeader, movieBlock) == 0x028);
 static_assert(offsetof(VLFileHeader, streamCount) == 0x24C);
 static_assert(offsetof(VLFileHeader, firstDescriptionBlock) == 0x254);

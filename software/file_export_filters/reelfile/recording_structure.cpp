@@ -2,7 +2,10 @@
 
 #include "common/system/text.h"
 
+#include <QCryptographicHash>
 #include <QFileInfo>
+#include <QSysInfo>
+#include <QtEndian>
 
 #include <cstring>
 
@@ -13,16 +16,6 @@ namespace {
 template <std::size_t size>
 void setText(char16_t (&field)[size], const QString& text) {
     Common::toWide(text.toUtf8(), field, size);
-}
-
-HeaderArea headerArea(std::uint32_t streamCount, std::uint64_t endOfData) {
-    HeaderArea area;
-    area.file.endOfData = endOfData;
-    area.file.movieBlock = MovieBlock::place;
-    area.file.streamCount = area.file.streamCountAgain = streamCount;
-    area.file.firstDescriptionBlock = DeviceDescriptionBlock::firstPlace;
-    area.file.streamCountPlus1 = streamCount + 1;
-    return area;
 }
 
 } // namespace
@@ -58,14 +51,32 @@ std::vector<RecordingStructure::Stream> RecordingStructure::readStreams(const Vi
     return streams;
 }
 
+std::uint64_t RecordingStructure::thisComputer() {
+    const QByteArray names = QSysInfo::machineUniqueId() + QSysInfo::machineHostName().toUtf8();
+    const QByteArray hash = QCryptographicHash::hash(names, QCryptographicHash::Sha256);
+    return qFromLittleEndian<quint64>(hash.constData());
+}
+
 void RecordingStructure::begin() {
-    m_file.write(0, headerArea(std::uint32_t(m_streams.size()), 0));
+    writeHeader(0);
     MovieBlock movie;
     movie.record.sceneBlock = SceneBlock::place;
     m_file.write(MovieBlock::place, movie);
     m_file.write(SceneBlock::place, *m_scene);
     writeDescriptions();
     m_file.startSync();
+}
+
+void RecordingStructure::writeHeader(std::uint64_t endOfData) {
+    const auto streamCount = std::uint32_t(m_streams.size());
+    alignas(blockUnit) HeaderArea area; // it may go past the system's cache
+    area.file.endOfData = endOfData;
+    area.file.writer = endOfData == 0 ? thisComputer() : 0;
+    area.file.movieBlock = MovieBlock::place;
+    area.file.streamCount = area.file.streamCountAgain = streamCount;
+    area.file.firstDescriptionBlock = DeviceDescriptionBlock::firstPlace;
+    area.file.streamCountPlus1 = streamCount + 1;
+    m_file.write(0, area);
 }
 
 void RecordingStructure::writeDescriptions() {
@@ -132,7 +143,7 @@ void RecordingStructure::close() {
     m_file.write(SceneBlock::place, *m_scene);
     // The header says that all the rest is there.
     m_file.sync();
-    m_file.write(0, headerArea(std::uint32_t(m_streams.size()), m_position));
+    writeHeader(m_position);
     m_file.sync();
 }
 

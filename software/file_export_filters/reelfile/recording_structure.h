@@ -27,6 +27,11 @@ public:
 
     /// Headers and descriptions of an empty file. Until `close`, its header says "unclosed".
     void begin();
+    /// Writes that header anew, from any thread: by its change other computers, which don't see the file's
+    /// lock, know that somebody is there, even if no frame comes for hours.
+    void showPresence() { writeHeader(0); }
+    /// As the header names whoever writes the file.
+    static std::uint64_t thisComputer();
     /// Index, headers and all, behind the last frame and in place of what lies there.
     void close();
 
@@ -50,6 +55,7 @@ public:
     FileLayout::SceneBlock& scene() { return *m_scene; }
 
 private:
+    void writeHeader(std::uint64_t endOfData);
     void writeDescriptions();
     void writeIndex();
     void writeStreamEntries();

@@ -5,9 +5,11 @@
 #include "software/file_export_filters/reelfile/file_layout.h"
 
 #include <QFile>
+#include <QTemporaryFile>
 
 #include <algorithm>
 #include <cerrno>
+#include <ctime>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -20,7 +22,14 @@ VideoLibraryFile::~VideoLibraryFile() {
 }
 
 void VideoLibraryFile::create() {
-    m_descriptor = ::open(QFile::encodeName(m_path), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    const auto make = [this] {
+        return m_descriptor = ::open(QFile::encodeName(m_path), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    };
+    // Some network folders change nothing that is there.
+    if (make() < 0 && errno == ENOTSUP && isUnused()) {
+        remove();
+        make();
+    }
     if (m_descriptor < 0)
         fail("create", errno);
     m_isWritable = true;
@@ -29,14 +38,22 @@ void VideoLibraryFile::create() {
     cutAt(0);
 }
 
+bool VideoLibraryFile::isUnused() const {
+    VideoLibraryFile file(m_path);
+    return file.open() && file.lockForWriting();
+}
+
 bool VideoLibraryFile::open() {
     const QByteArray name = QFile::encodeName(m_path);
     m_descriptor = ::open(name, O_RDWR | O_CLOEXEC);
     m_isWritable = m_descriptor >= 0;
-    if (!m_isWritable && (errno == EACCES || errno == EROFS || errno == EPERM))
+    if (!m_isWritable && (errno == EACCES || errno == EROFS || errno == EPERM || errno == ENOTSUP))
         m_descriptor = ::open(name, O_RDONLY | O_CLOEXEC);
     if (m_descriptor < 0)
         fail("open", errno);
+    // The system may remember how long it was before another computer went on writing it.
+    struct statx status;
+    ::statx(m_descriptor, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_SIZE, &status);
     return lockForReading();
 }
 
@@ -62,6 +79,17 @@ std::uint64_t VideoLibraryFile::size() const {
     if (::fstat(m_descriptor, &status) != 0)
         fail("read", errno);
     return std::uint64_t(status.st_size);
+}
+
+bool VideoLibraryFile::hasJustChanged() const {
+    constexpr std::time_t hour = 3600;
+    // A server's clock may go wrong. A file that is made there now tells its time.
+    QTemporaryFile clock(m_path);
+    struct stat now {};
+    struct stat file {};
+    if (!clock.open() || ::fstat(clock.handle(), &now) != 0)
+        now.st_mtime = std::time(nullptr);
+    return ::fstat(m_descriptor, &file) != 0 || now.st_mtime - file.st_mtime < hour;
 }
 
 bool VideoLibraryFile::read(std::uint64_t position, void* data, std::uint64_t size) const {

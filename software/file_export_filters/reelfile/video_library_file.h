@@ -32,6 +32,8 @@ public:
     const QString& path() const { return m_path; }
     int descriptor() const { return m_descriptor; }
     std::uint64_t size() const;
+    /// Within the last hour, by the clock of its drive.
+    bool hasJustChanged() const;
     /// Of the drive; no limit when it can't tell.
     std::uint64_t availableSpace() const { return Common::File::availableSpace(m_descriptor); }
 
@@ -76,6 +78,7 @@ public:
 private:
     [[noreturn]] void fail(const char* operation, const std::string& reason) const;
     bool lock(int kind);
+    bool isUnused() const;
     /// Whether it ends with such room.
     bool hasReservedRoom() const;
 

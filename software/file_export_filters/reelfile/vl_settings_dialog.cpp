@@ -18,7 +18,7 @@ VLSettingsDialog::VLSettingsDialog(QWidget* parent, int cacheSize, int writeSize
     : QDialog(parent), m_cacheSize(new QLineEdit), m_writeSize(new QLineEdit) {
     setObjectName("settings_dialog");
     setWindowTitle(translated("Video Library File Settings"));
-    resize(266, 75);
+    resize(350, 75);
 
     m_cacheSize->setObjectName("lineEditCacheSize");
     m_writeSize->setObjectName("lineEditWriteFileSize");

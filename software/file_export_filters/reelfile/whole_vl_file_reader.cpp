@@ -46,9 +46,11 @@ bool WholeVLFileReader::open() {
         takeKeptMarkers();
         return true;
     }
-    if (!m_file.lockForWriting())
+    // Only its own computer knows whether somebody has locked it.
+    const bool isFinal = header->writer == RecordingStructure::thisComputer() || !m_file.hasJustChanged();
+    if (isFinal && !m_file.lockForWriting())
         return false;
-    finishAndLoad(header->streamCount);
+    finishAndLoad(header->streamCount, isFinal);
     takeKeptMarkers();
     return m_file.lockForReading();
 }
@@ -74,20 +76,26 @@ void WholeVLFileReader::load(const VLFileHeader& header) {
     m_markers.load(m_file, *m_scene);
 }
 
-void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount) {
+void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount, bool isFinal) {
     m_descriptions = RecordingStructure::readStreams(m_file, DeviceDescriptionBlock::firstPlace, streamCount);
     std::unique_ptr<RecordingStructure> structure;
     if (!m_descriptions.empty() && m_descriptions.size() == streamCount)
         structure = findWholeFrames(m_file, m_descriptions);
     if (!structure)
         raiseDamaged("It was never closed and has no complete frame.");
-    m_warning = Common::text("Recording \"", m_file.path().toStdString(),
-                             "\" was never closed. It ends with the last frame that reached the drive.");
+    m_warning =
+        Common::text("Recording \"", m_file.path().toStdString(),
+                     isFinal ? "\" was never closed. It ends with the last frame that reached the drive."
+                             : "\" may still be running on another computer. What it had so far can be "
+                               "reviewed, and changed once it is closed, or an hour after its last frame.");
+    m_isChangeable = m_isChangeable && isFinal;
     try {
-        structure->close();
-        KeptFrames(m_file.path()).remove();
+        if (m_isChangeable) {
+            structure->close();
+            KeptFrames(m_file.path()).remove();
+        }
     } catch (...) {
-        // No room, or no right to write: what was found serves as well, until the next time.
+        // There is no room: what was found serves as well, until the next time.
         m_isChangeable = false;
         structure = findWholeFrames(m_file, m_descriptions);
         if (!structure)
@@ -138,6 +146,11 @@ void WholeVLFileReader::use(RecordingStructure& structure) {
         entry->info = m_descriptions[number].info;
         addStream(*entry);
     }
+}
+
+void WholeVLFileReader::storeMarkers() {
+    if (m_isChangeable)
+        m_markers.store(m_file, *m_scene);
 }
 
 /// What is left of a recording that ended with a crash, be it during its close.

@@ -20,7 +20,8 @@ public:
     explicit WholeVLFileReader(const QString& path) : m_file(path), m_lookup(m_file) {}
 
     /// False while somebody writes the file; raises when it is no recording or a damaged one.
-    /// One that was never closed is finished first. Where that can't be, it opens all the same.
+    /// One that was never closed is finished first. Where that can't be, or another computer may still write
+    /// it, it opens all the same.
     bool open();
     /// Ends that from another thread. What it has found by then is kept for the next time.
     void cancelOpening() { m_file.cancelReading(); }
@@ -28,7 +29,7 @@ public:
     /// What the user should know about the opened recording, or nothing.
     const std::string& warning() const { return m_warning; }
     /// Writes changed event markers into the file.
-    void storeMarkers() { m_markers.store(m_file, *m_scene); }
+    void storeMarkers();
 
     /// Nothing when there is no such frame.
     std::optional<FrameLookup::Frame> findFrameByNumber(std::uint32_t stream, std::uint64_t number);
@@ -55,7 +56,8 @@ private:
     };
 
     void load(const FileLayout::VLFileHeader& header);
-    void finishAndLoad(std::uint32_t streamCount);
+    /// `isFinal`: nobody writes it any more.
+    void finishAndLoad(std::uint32_t streamCount, bool isFinal);
     /// Takes a damaged recording from its frames alone. False when there are fewer than so many.
     bool loadWholeFrames(std::uint32_t streamCount, std::uint64_t atLeast);
     void use(RecordingStructure& structure);

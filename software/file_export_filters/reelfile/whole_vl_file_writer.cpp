@@ -13,6 +13,8 @@ using namespace FileLayout;
 
 namespace {
 
+constexpr unsigned syncsPerMinute = 60;
+
 std::uint64_t reservedSpace(const QString& path) {
     const bool isInSystemFolder = QFileInfo(path).absolutePath() == "/";
     return (isInSystemFolder ? 3 : 1) * Lumetra::nativeFormatKeptFree;
@@ -34,7 +36,9 @@ WholeVLFileWriter::WholeVLFileWriter(const QString& path, std::vector<RecordingS
     try {
         m_structure.begin();
         m_cache = std::make_unique<WriteCache>(m_file, m_structure.position(), chunkSize,
-                                               [this](std::uint64_t syncedEnd) {
+                                               [this, syncs = 0u](std::uint64_t syncedEnd) mutable {
+                                                   if (++syncs % syncsPerMinute == 0)
+                                                       m_structure.showPresence();
                                                    m_keptMarkers.keep(m_markers.all());
                                                    m_keptFrames.keep(syncedEnd);
                                                });

@@ -1,7 +1,6 @@
 #include "software/file_export_filters/tiff/pending_page.h"
 
 #include <algorithm>
-#include <cstring>
 
 void PendingPage::begin(std::uint64_t expectedSize) {
     m_start = m_file.size();
@@ -15,17 +14,27 @@ bool PendingPage::commit() {
     for (const Change& change : m_changes)
         written =
             written && m_file.seek(change.position) && m_file.write(change.bytes.data(), change.bytes.size());
+    if (written) {
+        m_former.swap(m_appended);
+        m_formerStart = m_start;
+    }
     return written;
 }
 
 std::int64_t PendingPage::read(void* data, std::uint64_t size) {
-    std::int64_t count = 0;
-    if (m_position < m_start) {
-        count = m_file.seek(m_position) ? m_file.read(data, std::min(size, m_start - m_position)) : -1;
-    } else if (m_position < this->size()) {
-        count = std::int64_t(std::min(size, this->size() - m_position));
-        std::memcpy(data, m_appended.data() + (m_position - m_start), std::size_t(count));
-    }
+    const auto copy = [&](const std::vector<char>& page, std::uint64_t start) {
+        const std::uint64_t offset = std::min<std::uint64_t>(m_position - start, page.size());
+        const std::uint64_t count = std::min(size, page.size() - offset);
+        std::copy_n(page.data() + offset, count, static_cast<char*>(data));
+        return std::int64_t(count);
+    };
+    std::int64_t count = -1;
+    if (m_position >= m_start)
+        count = copy(m_appended, m_start);
+    else if (m_position >= m_formerStart && !m_former.empty())
+        count = copy(m_former, m_formerStart);
+    else if (m_file.seek(m_position))
+        count = m_file.read(data, std::min(size, m_start - m_position));
     m_position += std::uint64_t(std::max<std::int64_t>(count, 0));
     return count;
 }

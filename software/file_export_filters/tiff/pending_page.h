@@ -5,11 +5,14 @@
 #include <vector>
 
 /// A file whose next page is put together in memory. Until `commit` nothing of it is in the
-/// file, so that a page which fails leaves no trace.
+/// file, so that a page which fails leaves no trace. The one before it is read from memory, too:
+/// network folders that the desktop has opened take nothing more once a file was read.
 class PendingPage {
 public:
     explicit PendingPage(OutputFile& file) : m_file(file) {}
 
+    /// Another file has taken the place of the former one.
+    void forgetFormer() { m_former.clear(); }
     /// The page will lie behind what the file holds now.
     void begin(std::uint64_t expectedSize);
     /// Appends the page, then changes what lies before it. When this fails, the file has to be
@@ -35,5 +38,7 @@ private:
     std::uint64_t m_start = 0;
     std::uint64_t m_position = 0;
     std::vector<char> m_appended;
+    std::uint64_t m_formerStart = 0;
+    std::vector<char> m_former;
     std::vector<Change> m_changes;
 };

@@ -123,6 +123,7 @@ bool TiffFile::isBehind(const QString& former, const QString& path) {
 
 bool TiffFile::begin(bool isOpen, bool big) {
     m_former.clear();
+    m_page.forgetFormer();
     m_isBig = big;
     m_pageCount = 0;
     if (!isOpen)

@@ -9,6 +9,10 @@
 
 #include <linux/videodev2.h>
 
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
 namespace DirectShow {
 
 namespace {
@@ -29,8 +33,16 @@ constexpr SourcePixels allSourcePixels[] = {
     {V4L2_PIX_FMT_RGB565, AV_PIX_FMT_RGB565LE},    {V4L2_PIX_FMT_GREY, AV_PIX_FMT_GRAY8, true},
     {V4L2_PIX_FMT_Y10, AV_PIX_FMT_GRAY10LE, true}, {V4L2_PIX_FMT_Y12, AV_PIX_FMT_GRAY12LE, true},
     {V4L2_PIX_FMT_Y14, AV_PIX_FMT_GRAY14LE, true}, {V4L2_PIX_FMT_Y16, AV_PIX_FMT_GRAY16LE, true},
+    {V4L2_PIX_FMT_SBGGR8, AV_PIX_FMT_BAYER_BGGR8}, {V4L2_PIX_FMT_SGBRG8, AV_PIX_FMT_BAYER_GBRG8},
+    {V4L2_PIX_FMT_SGRBG8, AV_PIX_FMT_BAYER_GRBG8}, {V4L2_PIX_FMT_SRGGB8, AV_PIX_FMT_BAYER_RGGB8},
     {V4L2_PIX_FMT_MJPEG, AV_PIX_FMT_NONE},         {V4L2_PIX_FMT_JPEG, AV_PIX_FMT_NONE},
 };
+
+/// As the sensor has them: without its white balance, if the device knows others.
+bool isRaw(const SourcePixels& source) {
+    const AVPixFmtDescriptor* const layout = av_pix_fmt_desc_get(source.pixels);
+    return layout && layout->flags & AV_PIX_FMT_FLAG_BAYER;
+}
 
 // Devices that take any size or rate within limits are offered the usual ones.
 struct Size {
@@ -142,8 +154,9 @@ const CaptureMode* bestMode(const std::vector<CaptureMode>& modes, const WantedM
         const bool isTooSlow = mode.interval > interval + roundingError;
         const bool hasOtherPixels =
             isGray && type.isDeepGray() ? mode.source->pixels != type.pixels : isGray != mode.source->isGray;
-        return std::tuple(!isGray && mode.source->isGray, isTooSlow, isTooSlow ? mode.interval : 0,
-                          mode.source->isCompressed(), hasOtherPixels, std::abs(mode.interval - interval));
+        return std::tuple(!isGray && mode.source->isGray, isRaw(*mode.source), isTooSlow,
+                          isTooSlow ? mode.interval : 0, mode.source->isCompressed(), hasOtherPixels,
+                          std::abs(mode.interval - interval));
     };
     const CaptureMode* best = nullptr;
     for (const CaptureMode& mode : modes) {

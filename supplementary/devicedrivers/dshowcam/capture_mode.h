@@ -41,8 +41,8 @@ struct WantedMode {
     std::uint32_t height = 0;
     std::int64_t interval = 0;
 };
-/// The best one of this size for such frames: in colour if they have any, at the wanted rate, and not
-/// compressed, in this order. Null when there is none of this size.
+/// The best one of this size for such frames: in colour if they have any, which the device has made itself,
+/// at the wanted rate, and not compressed, in this order. Null when there is none of this size.
 const CaptureMode* bestMode(const std::vector<CaptureMode>& modes, const WantedMode& wanted,
                             const PixelType& type);
 

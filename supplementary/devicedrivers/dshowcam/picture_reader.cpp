@@ -28,6 +28,15 @@ bool hasFullRange(const v4l2_pix_format& source, const SourcePixels& pixels) {
     return pixels.isGray || quantization == V4L2_QUANTIZATION_FULL_RANGE;
 }
 
+/// Where a picture's headers end. They may hold a thumbnail, a whole picture of its own.
+std::size_t headersEnd(const std::uint8_t* jpeg, std::size_t size) {
+    constexpr std::uint8_t marker = 0xff, startOfScan = 0xda;
+    std::size_t at = 2;
+    while (at + 4 <= size && jpeg[at] == marker && jpeg[at + 1] != startOfScan)
+        at += 2 + std::size_t(jpeg[at + 2] << 8 | jpeg[at + 3]);
+    return std::min(at, size);
+}
+
 AVColorSpace colorSpace(const v4l2_pix_format& source) {
     std::uint32_t encoding = source.ycbcr_enc;
     if (encoding == V4L2_YCBCR_ENC_DEFAULT)
@@ -75,8 +84,8 @@ const AVFrame* PictureReader::read(const std::uint8_t* bytes, std::size_t size) 
 
 bool PictureReader::decode(const std::uint8_t* bytes, std::size_t size) {
     constexpr std::uint8_t beginning[] = {0xff, 0xd8, 0xff};
-    const bool hasFields =
-        size > sizeof beginning && memmem(bytes + 1, size - 1, beginning, sizeof beginning) != nullptr;
+    const std::size_t pixels = headersEnd(bytes, size);
+    const bool hasFields = memmem(bytes + pixels, size - pixels, beginning, sizeof beginning) != nullptr;
     if (std::exchange(m_hasFields, hasFields) != hasFields || !m_decoder)
         openDecoder();
     // The decoder copies what it reads.

@@ -41,10 +41,16 @@ double CameraClock::ticksPerSecondOf(const GenicamCamera& camera) {
 }
 
 Timestamp CameraClock::computersStart() {
-    timespec uptime{};
-    clock_gettime(CLOCK_BOOTTIME, &uptime);
-    constexpr std::int64_t nanosecondsPerTick = 1'000'000'000 / second;
-    return Timestamp::now() - (uptime.tv_sec * second + uptime.tv_nsec / nanosecondsPerTick);
+    const auto compared = [] {
+        // The others are corrected along with the computer's time. This one rests while the computer sleeps:
+        // then it looks as if the camera's clock had been set.
+        timespec uptime{};
+        clock_gettime(CLOCK_MONOTONIC_RAW, &uptime);
+        constexpr std::int64_t nanosecondsPerTick = 1'000'000'000 / second;
+        return Timestamp::now() - (uptime.tv_sec * second + uptime.tv_nsec / nanosecondsPerTick);
+    };
+    // Between its two clocks the thread may have to wait.
+    return std::min(compared(), compared());
 }
 
 void CameraClock::compare(std::uint64_t cameraTicks, Timestamp hostTime, Timestamp computersStart) {
@@ -73,6 +79,11 @@ Timestamp CameraClock::timeOf(std::uint64_t cameraTicks, Timestamp arrival, Time
         beginAnew(arrived);
     else
         followDrift(arrived.uptime - taken(), arrived.uptime);
+    // No frame is taken after it has arrived. In the first minute the usual delay isn't known yet.
+    if (const Uptime early = taken() - arrived.uptime; m_usualDelay && !m_isUnsettled && early > 0) {
+        m_base->uptime -= early;
+        m_usualDelay = m_shortestDelay = 0;
+    }
     m_latest = arrived;
     Timestamp time = m_countsRight.value_or(true) ? m_computersStart + taken() : arrival;
     // What is more was set by somebody.
@@ -84,7 +95,7 @@ Timestamp CameraClock::timeOf(std::uint64_t cameraTicks, Timestamp arrival, Time
 
 CameraClock::Uptime CameraClock::uptimeOf(Timestamp time, Timestamp computersStart) {
     // Two clocks are never read at quite the same moment.
-    constexpr std::int64_t sameStart = second / 10;
+    constexpr std::int64_t sameStart = millisecond / 10;
     if (std::abs(computersStart - m_computersStart) > sameStart)
         m_computersStart = computersStart;
     return time - m_computersStart;

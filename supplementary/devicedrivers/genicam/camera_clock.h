@@ -17,7 +17,8 @@ public:
     explicit CameraClock(const GenicamCamera& camera);
     static double ticksPerSecondOf(const GenicamCamera& camera);
 
-    /// The moment at which the computer was started, by its clock: another one once that is set.
+    /// The moment at which the computer was started, by its clock: another one once that is set or corrected,
+    /// or the computer has slept.
     static Common::Timestamp computersStart();
 
     /// Before the frames: both clocks at the same moment.

@@ -4,6 +4,19 @@
 
 #include <utility>
 
+namespace {
+
+bool hasNoSize(const GenicamCamera& camera) {
+    try {
+        return camera.width() == 0 || camera.height() == 0;
+    } catch (const std::exception&) {
+        // Whoever needs it hears why it can't tell.
+        return false;
+    }
+}
+
+} // namespace
+
 GenicamCameraHandle TransportManager::connectCamera(const QString& identifier, const void* settings) {
     const Exchange exchange(*this);
     release();
@@ -18,7 +31,12 @@ GenicamCameraHandle TransportManager::connectCamera(const QString& identifier, c
     setConfigText(services().config().cameraIdentifier, identifier.toStdString());
     registerCameraInUse(identifier, takeSettings(settings));
     try {
-        const GenicamCameraHandle camera = makeCamera(identifier);
+        GenicamCameraHandle camera = makeCamera(identifier);
+        if (hasNoSize(*camera)) {
+            // Connected once more it may have one. Before that it has to be free.
+            camera.reset();
+            camera = makeCamera(identifier);
+        }
         forgetFailure();
         m_isLost = false;
         const std::lock_guard lock(m_mutex);

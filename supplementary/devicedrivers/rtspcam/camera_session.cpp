@@ -59,6 +59,8 @@ struct CameraSession::Stream {
     std::unique_ptr<Common::TcpSocket> connection;
     std::unique_ptr<SessionControl> control;
     std::unique_ptr<NetworkAxisRtsp> reception;
+    /// Its camera does, however often the stream is set up anew.
+    bool refusesParameters = false;
 
     ~Stream() { end(); }
 
@@ -290,7 +292,7 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
         else if (Clock::now() - lastAsked >= (isSilentFor(usualSilence) ? usualSilence : keepAliveDistance)) {
             lastAsked = Clock::now();
             try {
-                stream.control->renewStream();
+                stream.control->renewStream(stream.refusesParameters);
                 knewStream = true;
             } catch (...) {
                 // Some cameras refuse it always, and the stream goes on.

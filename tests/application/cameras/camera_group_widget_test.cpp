@@ -1,5 +1,6 @@
 #include "application/cameras/camera_group_widget.h"
 #include "application/cameras/camera_widget.h"
+#include "application/engine/announce.h"
 #include "application/shell/left_pane.h"
 #include "tests/application/shell/running_program.h"
 
@@ -81,6 +82,11 @@ TEST(CameraGroupWidget, IsRenamedToAFreeNameOfPlainLetters) {
     QStringList messages;
     QObject::connect(theApplication.get(), &Application::sigMessageLogged,
                      [&](Application::Status, const QString& text) { messages += text; });
+    // What the next attempt takes back.
+    QObject::connect(theApplication.get(), &Application::sigSettled, [&](quint64 matter) {
+        if (matter == renaming)
+            messages.clear();
+    });
     const QString special = "Camera group names cannot contain special characters.";
     const QString taken = "Ensure no other camera group is using the same name.";
     const struct {
@@ -97,7 +103,6 @@ TEST(CameraGroupWidget, IsRenamedToAFreeNameOfPlainLetters) {
         {" Far_left-1 ", "Far_left-1", {}},
     };
     for (const auto& step : cases) {
-        messages.clear();
         program.questions.text = step.entered;
         choose(widget, "Rename group");
         EXPECT_EQ(group->name(), step.name);

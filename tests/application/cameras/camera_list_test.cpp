@@ -1,11 +1,15 @@
 #include "application/cameras/all_cameras_widget.h"
+#include "application/cameras/camera_driver_widget.h"
 #include "application/cameras/camera_widget.h"
 #include "application/shell/left_pane.h"
 #include "tests/application/shell/running_program.h"
 
 #include <gmock/gmock.h>
 
+#include <QAction>
+#include <QLabel>
 #include <QTest>
+#include <QToolBar>
 
 using namespace Ostrel;
 using testing::ElementsAre;
@@ -67,6 +71,24 @@ TEST(CameraList, ClicksSelectAsInAnyList) {
             selected += program.cameras().camera(key)->name();
         EXPECT_EQ(selected, step.selected) << "entry " << step.entry;
     }
+}
+
+TEST(CameraList, ClicksInACamerasSettingsAreMeantForThem) {
+    const RunningProgram program;
+    program.addCamera("A");
+    program.addCamera("B");
+    CameraWidget& entry = *entries(program).front();
+    for (QAction* action : entry.findChild<QToolBar*>()->actions())
+        if (action->text() == "Control Panel")
+            action->trigger();
+    QLabel* const label = entry.findChild<CameraDriverWidget*>()->findChild<QLabel*>();
+    QTest::mouseClick(label, Qt::LeftButton);
+    // To the bar with the name, where it would end on it.
+    QTest::mousePress(label, Qt::LeftButton);
+    QTest::mouseRelease(&entry, Qt::LeftButton, {}, {20, 10});
+    EXPECT_EQ(program.control().cameras()->selectedCameras().size(), 2);
+    click(program, 0, {});
+    EXPECT_EQ(program.control().cameras()->selectedCameras().size(), 1);
 }
 
 TEST(CameraList, EverythingIsAsItWasAtTheNextStart) {

@@ -2,6 +2,7 @@
 
 #include "application/cameras/camera_compression.h"
 #include "application/cameras/camera_driver_widget.h"
+#include "application/engine/announce.h"
 #include "application/engine/operation_manager.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/right_pane.h"
@@ -90,6 +91,11 @@ TEST_F(CameraWidgetTest, RenamesTheCameraToAFreeNameOfPlainLetters) {
     QStringList messages;
     QObject::connect(theApplication.get(), &Application::sigMessageLogged,
                      [&](Application::Status, const QString& text) { messages += text; });
+    // What the next attempt takes back.
+    QObject::connect(theApplication.get(), &Application::sigSettled, [&](quint64 matter) {
+        if (matter == renaming)
+            messages.clear();
+    });
     const struct {
         const char* typed;
         const char* accepted;
@@ -102,7 +108,6 @@ TEST_F(CameraWidgetTest, RenamesTheCameraToAFreeNameOfPlainLetters) {
         {" Left 2-b_ ", "Left 2-b_", {}},
     };
     for (const auto& [typed, accepted, reason] : cases) {
-        messages.clear();
         name.setText(typed);
         emit name.editingFinished();
         EXPECT_EQ(name.text(), accepted) << typed;

@@ -7,6 +7,7 @@
 #include "tests/application/engine/recording/recorded_frames.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/print_qt.h"
+#include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
@@ -136,14 +137,19 @@ TEST(VideoArea, ShowsTheRecordingAtTheTimeLinesMoment) {
         }
         return numbers;
     };
-    EXPECT_THAT(shown(), ElementsAre(3, 3, 3));
+    // On a busy machine some come a little later.
+    const auto expectShown = [&](const std::vector<int>& numbers) {
+        waitFor([&] { return shown() == numbers; });
+        EXPECT_EQ(shown(), numbers);
+    };
+    expectShown({3, 3, 3});
     EXPECT_EQ(area.cameraWindow(3)->pos(), QPoint(2, 2)) << "not in the order of the live cameras";
     // One that was hidden meanwhile catches up.
     program.control().cameras()->setCameraVisible(2, false);
     area.onFrameLocatorChanged(RecordedFrames::timeOf(7));
-    EXPECT_THAT(shown(), ElementsAre(7, 3, 7));
+    expectShown({7, 3, 7});
     program.control().cameras()->setCameraVisible(2, true);
-    EXPECT_THAT(shown(), ElementsAre(7, 7, 7));
+    expectShown({7, 7, 7});
 
     const int read = reader->readFrames;
     area.onFrameLocatorChanged(RecordedFrames::timeOf(7));
@@ -151,7 +157,7 @@ TEST(VideoArea, ShowsTheRecordingAtTheTimeLinesMoment) {
     // What can't be read must not look like the frame of that time.
     reader->onRead = [](std::uint64_t) { throw std::runtime_error("The drive is gone."); };
     area.onFrameLocatorChanged(RecordedFrames::timeOf(8));
-    EXPECT_THAT(shown(), ElementsAre(-1, -1, -1));
+    expectShown({-1, -1, -1});
 
     emit recordings.sigActiveRecordingChanged({});
     theApplication->setPerspective(Application::RecordPerspective, false);

@@ -168,6 +168,7 @@ TEST_F(ApplicationSettings, ThePerspectiveStaysWhileTheMemoryRecordingIsKept) {
 
     application->setPerspective(Application::RecordPerspective, false);
     application->restoreDefaultSettings();
+    EXPECT_EQ(application->recordSettings().FileSinkSettings.size(), 1);
     EXPECT_TRUE(application->isReviewPerspective());
     EXPECT_EQ(perspectives, 1);
 

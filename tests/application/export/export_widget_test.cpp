@@ -25,6 +25,7 @@
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <QToolBar>
 
 using namespace Ostrel;
 using namespace testing;
@@ -166,6 +167,8 @@ TEST_F(ExportWidgetTest, ListsTheStreamsOfTheRecordingAndKeepsOneSelected) {
     ASSERT_EQ(streams().count(), 2);
     EXPECT_THAT(streams().item(0)->text().toStdString(), StartsWith("Left (Monochrome"));
     EXPECT_THAT(streams().selectedKeys(), ElementsAre(1, 2));
+    const auto tools = pane->findChild<QToolBar*>();
+    EXPECT_TRUE(tools->isEnabled());
     // 8 bytes a frame.
     EXPECT_EQ(field("Required"), "1.6 KB");
 
@@ -174,6 +177,7 @@ TEST_F(ExportWidgetTest, ListsTheStreamsOfTheRecordingAndKeepsOneSelected) {
     EXPECT_TRUE(waitFor([this] { return field("Required") == "0.8 KB"; }));
     theApplication->recordingsManager()->closeActiveRecording();
     EXPECT_TRUE(waitFor([this] { return streams().count() == 0; }));
+    EXPECT_FALSE(tools->isEnabled()) << "there is no format to change";
     EXPECT_FALSE(startButton()->isEnabled());
     EXPECT_EQ(startButton()->toolTip(), "Not ready for export\nNo cameras selected");
 }
@@ -276,6 +280,9 @@ TEST_F(ExportWidgetTest, TellsWhyItCantTellTheSpace) {
               "The selected format cannot calculate required space");
     EXPECT_EQ(statusOf(), "The space required for the export could not be determined");
     EXPECT_TRUE(startButton()->isEnabled());
+    chooseFolder("/proc"); // has 0 bytes in all
+    EXPECT_EQ(field("Available"), "N/A");
+    EXPECT_EQ(statusOf(), "The free space available for the export could not be determined");
 }
 
 TEST_F(ExportWidgetTest, TellsTheSpaceOfADriveThatAnswersLate) {
@@ -348,6 +355,7 @@ TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
 
     chooseFolder("/proc/none");
     EXPECT_EQ(exportAll(), "The destination folder \"/proc/none\" can't be created.");
+    EXPECT_EQ(program.questions.complaints.size(), 2);
 }
 
 TEST_F(ExportWidgetTest, StartsWithoutTheEstimate) {

@@ -165,7 +165,8 @@ protected:
 };
 /// Some send a single key frame, others pictures earlier than they are to be shown, or renew them bit by bit.
 INSTANTIATE_TEST_SUITE_P(Encoder, EncodedCamera,
-                         Values(std::pair(1000, ""), std::pair(30, "bframes=2 b-adapt=false"),
+                         Values(std::pair(1000, ""),
+                                std::pair(30, "bframes=2 b-adapt=false ! video/x-h264,profile=main"),
                                 std::pair(30, "intra-refresh=true")));
 
 TEST_P(EncodedCamera, HasWholePicturesInOrderInAllFormats) {

@@ -1,4 +1,6 @@
 #include "application/settings/file_sink_settings_widget.h"
+
+#include "application/engine/configuration_file.h"
 #include "application/settings/record_formats_widget.h"
 #include "application/shell/right_pane.h"
 #include "tests/application/recordings/library/library_test.h"
@@ -104,7 +106,9 @@ TEST_F(RecordFormatsTest, FormatOfAnotherPlaceIsRefused) {
 
     auto& browse = button<QPushButton>(form, "Browse");
     program.questions.folder = path("A");
+    ConfigurationFile("Drives").setValue(path("A").mid(1), path("A"));
     browse.click();
+    EXPECT_FALSE(ConfigurationFile("Drives").contains(path("A").mid(1))) << "it may lie elsewhere now";
     program.questions.folder.clear();
     browse.click();
     EXPECT_EQ(changes, 0);

@@ -42,7 +42,7 @@ protected:
         theApplication->setSettings(settings);
     }
     QPushButton& button(const QString& toolTip) const {
-        for (QPushButton* button : pane.findChildren<QPushButton*>())
+        for (QPushButton* button : program.control().findChildren<QPushButton*>())
             if (button->toolTip().startsWith(toolTip))
                 return *button;
         throw std::runtime_error("no button");
@@ -127,12 +127,15 @@ TEST_F(RecordingPaneTest, HearsTheKeysWhereverTheFocusIs) {
         EXPECT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
         QTest::keyClick(control, Qt::Key_U, Qt::ControlModifier);
     }
-    // What edits a text stays the field's, and a list selects all.
+    // What edits a text stays the field's, and a list selects all, if it can.
     for (QWidget* control : std::initializer_list<QWidget*>{&field, &list})
         QTest::keyClick(control, Qt::Key_A, Qt::ControlModifier);
     EXPECT_EQ(field.selectedText(), "text");
     EXPECT_EQ(list.selectedItems().size(), 2);
     EXPECT_EQ(program.control().rightPane()->settingsViewer(), nullptr);
+    list.setSelectionMode(QListWidget::SingleSelection);
+    QTest::keyClick(&list, Qt::Key_A, Qt::ControlModifier);
+    EXPECT_NE(program.control().rightPane()->settingsViewer(), nullptr);
 }
 
 TEST_F(RecordingPaneTest, RecordsWithTheNameThatIsBeingTyped) {
@@ -172,9 +175,11 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_THAT(usable(), IsEmpty());
     program.control().rightPane()->setPage(RightPane::Video);
 
+    fakeExportFilter.results["supportsEventMarkers"] = 1;
     button("Record").click();
     QCoreApplication::processEvents();
     EXPECT_THAT(usable(), ElementsAre("Pause", "Stop"));
+    EXPECT_TRUE(button("Mark an event").isVisible());
     EXPECT_EQ(status(), "All active cameras are recording");
 
     const auto& pause = button("Pause");
@@ -205,6 +210,7 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_EQ(status(), "");
     EXPECT_FALSE(pause.isChecked());
     EXPECT_THAT(usable(), ElementsAre("Record"));
+    EXPECT_TRUE(button("Display review perspective").isEnabled());
 }
 
 TEST_F(RecordingPaneTest, ClocksStandStillUntilTheLastFrameIsWritten) {

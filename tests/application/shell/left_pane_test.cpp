@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <QMenu>
+#include <QTest>
 #include <QToolBar>
 
 using namespace Ostrel;
@@ -17,6 +18,12 @@ QAction* action(const QWidget& pane, const QString& text) {
             if (action->text() == text)
                 return action;
     return nullptr;
+}
+
+/// As a person does, who can't click a disabled one.
+void click(QAction* action) {
+    EXPECT_TRUE(action->isEnabled()) << action->text().toStdString();
+    action->trigger();
 }
 
 /// Of the menu that the button "Windows" shows.
@@ -35,13 +42,13 @@ TEST(LeftPane, DeletesTheSelectedCamerasOnceTheUserAgrees) {
     const CameraKey first = program.addCamera("First");
     const CameraKey second = program.addCamera("Second");
     program.control().cameras()->deselectAllCameras();
-    deleteCameras->trigger();
+    click(deleteCameras);
     program.control().cameras()->selectCamera(first, true);
     program.questions.answer = false;
-    deleteCameras->trigger();
+    click(deleteCameras);
     EXPECT_TRUE(program.cameras().hasCamera(first));
     program.questions.answer = true;
-    deleteCameras->trigger();
+    click(deleteCameras);
     EXPECT_FALSE(program.cameras().hasCamera(first));
     EXPECT_TRUE(program.cameras().hasCamera(second));
     EXPECT_THAT(program.questions.heard,
@@ -68,7 +75,7 @@ TEST(LeftPane, IsOnlyAsWideAsTheUserWantsUnlessThePageNeedsMore) {
     RunningProgram program;
     const LeftPane& pane = *program.control().leftPane();
     const auto showPage = [&](const QString& text) {
-        action(pane, text)->trigger();
+        click(action(pane, text));
         for (int pass = 0; pass < 3; ++pass)
             QCoreApplication::processEvents();
         return pane.width();
@@ -77,4 +84,16 @@ TEST(LeftPane, IsOnlyAsWideAsTheUserWantsUnlessThePageNeedsMore) {
     const int width = showPage("Cameras/Groups");
     EXPECT_GT(showPage("Export"), width);
     EXPECT_EQ(showPage("Cameras/Groups"), width);
+}
+
+TEST(LeftPane, KeysChangeThePerspectiveWhetherOrNotShiftIsHeld) {
+    const RunningProgram program;
+    QCoreApplication::processEvents();
+    for (const Qt::KeyboardModifiers shift : {Qt::KeyboardModifiers(), {Qt::ShiftModifier}}) {
+        const Qt::KeyboardModifiers modifiers = Qt::ControlModifier | Qt::AltModifier | shift;
+        QTest::keyClick(&program.control(), Qt::Key_P, modifiers);
+        EXPECT_TRUE(theApplication->isReviewPerspective());
+        QTest::keyClick(&program.control(), Qt::Key_R, modifiers);
+        EXPECT_TRUE(theApplication->isRecordPerspective());
+    }
 }

@@ -6,6 +6,7 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QMessageBox>
+#include <QTest>
 #include <QTimer>
 
 using namespace Ostrel;
@@ -37,6 +38,22 @@ TEST(MessageBoxes, OverwriteNothingWhenTheProgramEndsMeanwhile) {
     // All event loops end then, without an answer.
     QTimer::singleShot(0, [] { QApplication::activeModalWidget()->hide(); });
     EXPECT_EQ(MessageBoxes(nullptr).overwrite("/a.tif"), Questions::Overwrite::Cancel);
+}
+
+TEST(MessageBoxes, TakeReturnForTheUsualAnswerAndEscapeForNone) {
+    MessageBoxes boxes(nullptr);
+    const auto press = [](Qt::Key key) {
+        const auto type = [key] { QTest::keyClick(QApplication::activeModalWidget()->focusWidget(), key); };
+        QTimer::singleShot(0, type);
+    };
+    for (const bool usual : {false, true}) {
+        press(Qt::Key_Return);
+        EXPECT_EQ(boxes.ask("Ostrel", "Delete?", usual), usual);
+    }
+    press(Qt::Key_Return);
+    EXPECT_EQ(boxes.enterText("Ostrel", "Name", "Wall"), "Wall");
+    press(Qt::Key_Escape);
+    EXPECT_EQ(boxes.enterText("Ostrel", "Name", "Wall"), std::nullopt);
 }
 
 TEST(MessageBoxes, OutliveProgressThatEndsMeanwhile) {

@@ -8,7 +8,6 @@
 #include <QThread>
 
 #include <algorithm>
-#include <csignal>
 #include <memory>
 #include <vector>
 
@@ -33,11 +32,14 @@ public:
     }
 };
 
+QString configuration(const QString& home) {
+    return home + "/Documents/Ventrock/Ostrel/Config/configuration.ini";
+}
+
 /// Where no wizard waits for a click.
 void prepareHome(const QString& home) {
-    const QString folder = home + "/Documents/Ventrock/Ostrel/Config";
-    QDir().mkpath(folder);
-    QFile file(folder + "/configuration.ini");
+    QFile file(configuration(home));
+    QDir().mkpath(QFileInfo(file).path());
     ASSERT_TRUE(file.open(QFile::WriteOnly));
     file.write("[Application]\nUseCameraWizard=false\n");
 }
@@ -105,13 +107,12 @@ TEST(SingleApplication, ExitsWhenTheSystemWantsItToEnd) {
     const QTemporaryDir home;
     prepareHome(home.path());
     Program program(home.path());
-    const auto isReady = [&] {
-        QFile status(QString("/proc/%1/status").arg(program.processId()));
-        status.open(QFile::ReadOnly);
-        const QString caught = QString(status.readAll()).section("SigCgt:", 1).section('\n', 0, 0);
-        return caught.trimmed().toULongLong(nullptr, 16) >> (SIGTERM - 1) & 1;
+    // The last step of a new user's start
+    const auto hasRecordingFormat = [&] {
+        QFile file(configuration(home.path()));
+        return file.open(QFile::ReadOnly) && file.readAll().contains("FileSinkSettings\\1\\");
     };
-    ASSERT_TRUE(waitFor(isReady));
+    ASSERT_TRUE(waitFor(hasRecordingFormat));
     program.terminate();
     ASSERT_TRUE(program.waitForFinished());
     EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);

@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <QStatusBar>
+
 using namespace Ostrel;
 using testing::ElementsAre;
 
@@ -102,4 +104,14 @@ TEST(WindowManager, KnowsWhichCamerasNoWindowShows) {
     program.control().cameras()->setCameraVisible(hidden, false);
     EXPECT_THAT(program.windows().visibleCameras(true), ElementsAre(shown));
     EXPECT_THAT(program.windows().visibleCameras(false), ElementsAre(hidden));
+}
+
+TEST(WindowManager, TilingEndsTheFullScreen) {
+    RunningProgram program;
+    const CameraKey camera = program.addCamera("A");
+    addWindow(program, "Wall")->cameras()->setFullScreen(camera);
+    program.windows().tileWindows(false, TileArrangement::Grid);
+    const VideoWindow& wall = *program.windows().windowNamed("Wall");
+    EXPECT_FALSE(wall.isFullScreen());
+    EXPECT_TRUE(wall.statusBar()->isVisible());
 }

@@ -218,10 +218,13 @@ TEST_F(VideoViewerTest, TellsThePixelThatIsSeenWhereThePictureIsFitted) {
     viewer.setFit(true);
     viewer.setFrame(testFrame(VideoFormat::Monochrome, 8, width, width, height, pixels));
     const QImage seen = viewer.grab().toImage();
-    for (int x = 0; x < 400; ++x) {
-        QTest::mouseMove(picture().viewport(), {x, 150});
+    // Of the screen's pixels. Within widgets Qt tells whole points.
+    for (int x = 0; x < seen.width(); ++x) {
+        const QPointF place(x / viewer.devicePixelRatioF(), 150);
+        QMouseEvent event(QEvent::MouseMove, place.toPoint(), place, place, Qt::NoButton, {}, {});
+        QApplication::sendEvent(picture().viewport(), &event);
         ASSERT_TRUE(cursor);
-        EXPECT_EQ(qRed(seen.pixel(x, 150)), int(cursor->x()) % 251) << x;
+        EXPECT_EQ(qRed(seen.pixel(x, seen.height() / 2)), int(cursor->x()) % 251) << x;
     }
 }
 

@@ -1,12 +1,17 @@
 #include "common/data/buffer.h"
+
+#include "common/data/buffer_storage.h"
 #include "tests/raised_text.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cstring>
+#include <fstream>
 #include <numeric>
 #include <vector>
+
+#include <unistd.h>
 
 namespace Common {
 namespace {
@@ -78,6 +83,29 @@ TEST(Buffer, StorageIsAlignedAndBounded) {
     EXPECT_EQ(raisedText([] { Buffer::create(1ull << 31)->getData(); }),
               "Could not allocate a buffer of size 2147483648 bytes. Insufficient memory.");
 }
+
+#ifndef OSTREL_NO_RECYCLING
+TEST(Buffer, TheSystemGetsUnusedStorageBack) {
+    const auto used = [] {
+        std::ifstream file("/proc/self/statm");
+        std::uint64_t all = 0, used = 0;
+        file >> all >> used;
+        return used * std::uint64_t(sysconf(_SC_PAGESIZE));
+    };
+    constexpr std::uint64_t size = 300'000, count = 300;
+    std::vector<BufferHandle> buffers;
+    std::vector<std::vector<char>> between;
+    for (std::uint64_t i = 0; i < count; ++i) {
+        buffers.push_back(Buffer::create(size));
+        std::memset(buffers.back()->getData(), 1, size);
+        between.emplace_back(1000);
+    }
+    const std::uint64_t before = used();
+    buffers.clear();
+    BufferStorage::giveBackUnused();
+    EXPECT_LT(used() + size * count * 9 / 10, before);
+}
+#endif
 
 TEST(Buffer, CopiesAndClearsWhatIsVisible) {
     const BufferHandle buffer = counting(100);

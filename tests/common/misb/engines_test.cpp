@@ -190,6 +190,22 @@ TEST(DecompEngine, WaitsForParameterSets) {
     EXPECT_TRUE(decoder.isInitialized());
 }
 
+TEST(DecompEngine, TellsTheSizeWhileNoPictureIsDue) {
+    const std::vector<AccessUnit> units =
+        H264Stream{.width = 324, .height = 242, .pictures = 12, .bPictures = 2}.units();
+    DecompEngine decoder(SoftwareImplementation, 1, false);
+    ASSERT_TRUE(decoder.init(units[0].data(), int(units[0].size())));
+    int withoutPicture = 0;
+    for (const AccessUnit& unit : units) {
+        EXPECT_EQ(decoder.cropWidth(), 324);
+        EXPECT_EQ(decoder.codedHeight(), 256);
+        EXPECT_EQ(decoder.chromaFormat(), 1);
+        withoutPicture +=
+            !decoder.decode(&unit == &units[0] ? nullptr : unit.data(), int(unit.size()), nullptr, nullptr);
+    }
+    EXPECT_GT(withoutPicture, 0);
+}
+
 /// Whatever this machine has: hardware that a session names is there, or software answers.
 TEST(Engines, TellWhatTheyRunOn) {
     LogLines log;

@@ -95,12 +95,12 @@ Q_DECL_EXPORT int comfDecompress(void* filter, const void* source, void* destina
         Run run;
         std::memcpy(&run, static_cast<const char*>(source) + i, sizeof run);
         if (run.count > left)
-            return 0;
+            Common::raiseUnlogged("The frame is damaged.");
         left -= run.count;
         for (; run.count > 0; --run.count, out += 4)
             std::memcpy(out, &run.word, 4);
     }
-    return 1;
+    return 0; // which means nothing
 }
 
 } // extern "C"

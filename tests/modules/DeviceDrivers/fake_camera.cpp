@@ -47,7 +47,8 @@ FakeCamera::Answer nextAnswer(FakeCamera& camera) {
     } else {
         wait = std::chrono::hours(1);
     }
-    if (camera.changed.wait_for(lock, wait, [&] { return camera.isStopped; }))
+    // What is there already is handed over at once, so that no stop takes it away.
+    if (wait.count() != 0 && camera.changed.wait_for(lock, wait, [&] { return camera.isStopped; }))
         answer = {stopped};
     camera.isStopped = false;
     camera.isFetching = false;

@@ -110,6 +110,13 @@ TEST_P(EveryFilter, ConvertsOrRefusesEveryFrame) {
     }
 }
 
+/// Programs may offer filters nothing.
+TEST_P(EveryFilter, NeedsNoHost) {
+    Bastra::DataConversionWrapper filter({name()}, CONVERSION_FILTERS, nullptr, nullptr);
+    for (const VideoFormat format : {VideoFormat::Rgb24, VideoFormat::BayerRggb})
+        converted(filter, testFrame(format, 8, 8, 24, 4, noise(96)));
+}
+
 TEST_P(EveryFilter, LeavesPackedPixelsToUnpack) {
     auto filter = filterStep(name());
     for (const PackType packType : {PackType::BitwiseLsb, PackType::BitwiseMsb, PackType::Pixel10To12})

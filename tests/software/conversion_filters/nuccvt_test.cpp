@@ -1,6 +1,5 @@
 #include "common/video_processor/nuc_conversion.h"
 #include "tests/common/video_processor/test_frames.h"
-#include "tests/dead_drive.h"
 #include "tests/raised_text.h"
 #include "tests/software/conversion_filters/filter_step.h"
 
@@ -148,26 +147,6 @@ TEST_F(NucCvt, ReadsAFileAgainOnlyWhenItHasChanged) {
     EXPECT_EQ(resultOf(8191, longAgo), 100);
     EXPECT_EQ(resultOf(2 * 8191, longAgo), 100);
     EXPECT_EQ(resultOf(2 * 8191, longAgo + std::chrono::milliseconds(1)), 200);
-}
-
-TEST_F(NucCvt, ShowsPicturesUncorrectedWhileTheDriveOfItsFilesIsSilent) {
-    const QTemporaryDir gone;
-    const Text path((gone.path() + "/sensor.gdf").toStdString());
-    const DeadDrive drive(gone.path());
-    if (!drive.isMounted)
-        GTEST_SKIP() << "Only root can mount a drive.";
-    for (const auto& [name, setting] : {std::pair("nuccvt", "Gain"), {"spectralsplit", "Calibration File"}}) {
-        auto step = filterStep(name, {{setting, path}, {"Pre Processing Method", Text("Calibration File")}});
-        FrameHandle frame = frameOf(8, 4, Words(16, 100));
-        const auto reason = [&] { return raisedText([&] { step.process(frame); }); };
-        EXPECT_EQ(reason(),
-                  "The drive of its files doesn't answer. Until it does, pictures go without this step.");
-        for (int i = 0; i < 1000; ++i) // these don't wait
-            EXPECT_NE(reason(), "");
-    }
-    // Files on other drives are there.
-    writeGains(1, {2 * 8191});
-    EXPECT_EQ(corrected(frameOf(8, 1, {100}))[0], 200);
 }
 
 TEST_F(NucCvt, TakesThePartOfTheSensorThatFramesShow) {

@@ -8,10 +8,12 @@
 
 #include <gmock/gmock.h>
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QTemporaryDir>
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -60,6 +62,17 @@ protected:
     const QTemporaryDir folder;
     QStringList reports;
 };
+
+/// Makes all reading of a file fail that this process has open, as when its drive is gone.
+inline void makeUnreadable(const QString& path) {
+    const QDir descriptors("/proc/self/fd");
+    for (const QString& name : descriptors.entryList(QDir::Files | QDir::System))
+        if (QFile::symLinkTarget(descriptors.filePath(name)) == path) {
+            const int writable = ::open(path.toLocal8Bit(), O_WRONLY);
+            EXPECT_GE(dup2(writable, name.toInt()), 0);
+            ::close(writable);
+        }
+}
 
 /// While it lives, nothing can be made in the folder.
 class FolderWithoutRights {

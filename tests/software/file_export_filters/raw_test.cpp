@@ -91,6 +91,17 @@ TEST_F(RawFilter, KeepsWholeFramesOnAFullDisk) {
     EXPECT_EQ(content[20 + 307'200], 3);
 }
 
+TEST_F(RawFilter, TellsWhateverIsStored) {
+    const auto filter = openWith(false, true);
+    QVariant value, preset;
+    EXPECT_TRUE(filter->getSetting("Include_Timestamp", &value, nullptr, nullptr, nullptr, &preset));
+    EXPECT_EQ(value, true);
+    EXPECT_EQ(preset, false);
+    EXPECT_TRUE(filter->getSetting("Quality", &value, nullptr, nullptr, nullptr, nullptr));
+    EXPECT_EQ(value, 50);
+    EXPECT_FALSE(filter->getSetting("Other", &value, nullptr, nullptr, nullptr, nullptr));
+}
+
 TEST_F(RawFilter, ReportsWhatItCannotOpen) {
     const auto filter = openWith(false, false);
     EXPECT_FALSE(start(*filter, path("none/a.raw"), false, gray));

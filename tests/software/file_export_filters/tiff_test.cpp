@@ -67,6 +67,8 @@ TEST_F(TiffFilter, DescribesEachPage) {
     const auto filter = openGray();
     const QString file = path("a.tif");
     ASSERT_TRUE(start(*filter, file, false, gray));
+    // Some network folders take nothing more from whoever reads.
+    makeUnreadable(file);
     for (const std::int64_t later : {0, 5'000'000, 8'765'434})
         EXPECT_TRUE(filter->writeFrame("", frame(gray, 1, time + later), 0));
     // Readable even when the program ends here.

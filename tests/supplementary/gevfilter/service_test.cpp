@@ -86,7 +86,7 @@ protected:
         service.emplace();
         client.emplace();
         for (const std::uint16_t each : {port, std::uint16_t(port + 1), markerPort})
-            openPort(each);
+            ASSERT_TRUE(openPort(each));
     }
     void TearDown() override {
         client.reset();
@@ -94,13 +94,15 @@ protected:
     }
 
     /// Otherwise senders hear that nobody listens, and the filter has nothing for us.
-    void openPort(std::uint16_t number, const char* address = here) {
+    bool openPort(std::uint16_t number, const char* address = here) {
+        constexpr int takesAnyAddress = 1;
         sockaddr_in place{};
         place.sin_family = AF_INET;
         place.sin_port = htons(number);
         place.sin_addr.s_addr = inet_addr(address);
         const int handle = listeners.emplace_back(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)).number();
-        ASSERT_EQ(bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+        return setsockopt(handle, IPPROTO_IP, IP_FREEBIND, &takesAnyAddress, sizeof takesAnyAddress) == 0 &&
+               bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0;
     }
 
     void allocate(std::uint32_t ring, std::uint32_t mebibytes, const std::string& name = cam) {
@@ -214,8 +216,7 @@ TEST_F(PacketFilterServiceTest, AdaptersAreListedAndToldApart) {
 TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
     listen(0, 1);
     listen(1, 1, port + 1);
-    // A socket for all addresses, the camera's too.
-    openPort(port + 2, "0.0.0.0");
+    ASSERT_TRUE(openPort(port + 2, camera));
     allocate(2, 1);
     ASSERT_EQ(client->ask(AddFilter, entry(2, port + 2, cam, here, camera)).status, Success);
     send(1, 10);
@@ -249,11 +250,13 @@ TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
     constexpr std::uint16_t theirs = port + 7;
     // A system that knows no other users has only ports that are nobody's.
     if (seteuid(65534) == 0) {
-        openPort(theirs);
+        ASSERT_TRUE(openPort(theirs));
         ASSERT_EQ(seteuid(0), 0);
     }
+    constexpr std::uint16_t everywhere = port + 8;
+    ASSERT_TRUE(openPort(everywhere, "0.0.0.0"));
     allocate(0, 1);
-    for (const std::uint16_t refused : {theirs, std::uint16_t(0)})
+    for (const std::uint16_t refused : {theirs, everywhere, std::uint16_t(0)})
         EXPECT_EQ(client->ask(AddFilter, entry(0, refused)).status, InvalidParameter);
     ASSERT_EQ(client->ask(AddFilter, entry(0, port)).status, Success);
     send(1, 10, theirs);
@@ -261,20 +264,42 @@ TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
     settle();
     EXPECT_THAT(sizes(read(0)), ElementsAre(20));
 
-    // The port is free for others again.
-    listeners.pop_front();
-    usleep(300'000);
+    // What was there before an entry may have been for the port's former owner.
+    allocate(1, 1);
     send(1, 30);
+    ASSERT_EQ(client->ask(AddFilter, entry(1, port)).status, Success);
+    settle();
+    EXPECT_THAT(sizes(read(0)), ElementsAre(30));
+    EXPECT_THAT(read(1), IsEmpty());
+
+    // The port is another socket's, but of nobody who wanted any.
+    listeners.pop_front();
+    EXPECT_FALSE(openPort(port, "0.0.0.0"));
+    ASSERT_TRUE(openPort(port));
+    send(1, 40);
     settle();
     EXPECT_THAT(read(0), IsEmpty());
+    ASSERT_EQ(client->ask(AddFilter, entry(0, port)).status, Success);
+    send(1, 50);
+    settle();
+    EXPECT_THAT(sizes(read(0)), ElementsAre(50));
+}
+
+TEST_F(PacketFilterServiceTest, AGroupIsForEverybody) {
+    constexpr char group[] = "239.1.2.3";
+    ASSERT_TRUE(CameraNetwork::instance()->runAtCameraSide("ip route replace 239.0.0.0/8 dev pcam"));
+    allocate(0, 1);
+    ASSERT_EQ(client->ask(AddFilter, entry(0, port, cam, camera, group)).status, Success);
+    atCameraSide([&] { PacketSender(QHostAddress(camera), QHostAddress(group), port).send({"picture"}); });
+    settle();
+    EXPECT_THAT(sizes(read(0)), ElementsAre(7));
 }
 
 TEST_F(PacketFilterServiceTest, OneUserLeavesSomeForOthers) {
     grantFilters(usualGrant);
     allocate(0, 1);
     for (std::uint16_t i = 1; i <= entriesOfUser + 1; ++i) {
-        if (i > 1)
-            openPort(port + i);
+        ASSERT_TRUE(i == 1 || openPort(port + i));
         EXPECT_EQ(client->ask(AddFilter, entry(0, port + i)).status,
                   i <= entriesOfUser ? Success : InsufficientResources);
     }

@@ -10,15 +10,20 @@ GenApiStringControl::GenApiStringControl(const GenApi::CStringPtr& node, const G
 }
 
 void GenApiStringControl::readFeature() {
-    if (isReadable())
-        m_value = QString::fromStdString(m_string->ToString());
+    if (!isReadable())
+        return;
+    const std::string text = m_string->ToString();
+    m_value = QString::fromStdString(text);
+    // Some cameras still have texts that aren't UTF-8.
+    if (m_value.contains(QChar::ReplacementCharacter))
+        m_value = QString::fromLatin1(text.data(), int(text.size()));
 }
 
 void GenApiStringControl::writeFeature() {
     m_string->SetValue(m_line->text().toStdString());
 }
 
-/// What isn't UTF-8 looks otherwise here than in the camera: it would be damaged.
+/// Others read what isn't UTF-8 as it is: unedited it stays so.
 bool GenApiStringControl::isEdited() const {
     return m_line->text() != m_value;
 }

@@ -33,21 +33,28 @@ NodeFamily::Call::Call(const Node& node) : Call(node.family()) {
 NodeFamily::Visit::Visit(Node& node, std::size_t work) : m_node(&node) {
     constexpr int deepest = 100;
     constexpr std::size_t mostWork = 2'000'000;
-    constexpr std::chrono::seconds longest{2};
     NodeFamily& family = node.family();
     family.m_work += 1 + work + node.description().properties.size();
     if (family.m_depth >= deepest || family.m_work > mostWork)
         throw GenICam_3_1::LogicalErrorException(
             node.sentence("can't be used: the camera's description leads in circles."));
-    if (std::chrono::steady_clock::now() - family.m_begin > longest)
-        throw GenICam_3_1::LogicalErrorException(
-            node.sentence("takes too long: it is computed from too many of the camera's values."));
     ++family.m_depth;
 }
 
 NodeFamily::Visit::~Visit() {
     if (m_node)
         --m_node->family().m_depth;
+}
+
+void NodeFamily::ask(const Node& node, const std::function<void()>& question) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds longest{2};
+    if (m_firstAnswer && Clock::now() - *m_firstAnswer > longest)
+        throw GenICam_3_1::LogicalErrorException(
+            node.sentence("takes too long: it is computed from too many of the camera's values."));
+    question();
+    // A camera that is still busy, with a user set perhaps, takes its time for the first one alone.
+    m_firstAnswer = m_firstAnswer.value_or(Clock::now());
 }
 
 const NodeFamily::Links& NodeFamily::links(std::size_t index) {

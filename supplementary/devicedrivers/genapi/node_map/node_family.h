@@ -3,8 +3,10 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -38,12 +40,16 @@ public:
     /// All that a node's value depends on is read anew.
     void forget(const Node& node);
 
+    /// Has the camera asked for a part of a node's value. Raises `LogicalErrorException` instead where that
+    /// value already takes too long: the main thread waits for it.
+    void ask(const Node& node, const std::function<void()>& question);
+
     /// One use of the map, or of a node, from outside.
     class Call {
     public:
         explicit Call(NodeFamily& family) : m_lock(family.m_mutex) {
             family.m_work = 0;
-            family.m_begin = std::chrono::steady_clock::now();
+            family.m_firstAnswer.reset();
         }
         explicit Call(const Node& node);
         ~Call() { m_subject = nullptr; }
@@ -55,8 +61,7 @@ public:
         static thread_local const Node* m_subject;
         std::lock_guard<std::mutex> m_lock;
     };
-    /// One node's use of another. Raises `LogicalErrorException` where that has no end, or takes
-    /// too long: the main thread waits for it.
+    /// One node's use of another. Raises `LogicalErrorException` where that has no end.
     class Visit {
     public:
         Visit() = default;
@@ -86,7 +91,7 @@ private:
     std::mutex m_mutex;
     int m_depth = 0;
     std::size_t m_work = 0;
-    std::chrono::steady_clock::time_point m_begin;
+    std::optional<std::chrono::steady_clock::time_point> m_firstAnswer;
     std::uint64_t m_moment = 0;
     std::vector<Links> m_links; ///< made when first needed
 };

@@ -117,7 +117,7 @@ const std::vector<std::uint8_t>& RegisterNode::bytes() const {
         m_bytes = (*twin)->m_bytes;
         m_readAt = (*twin)->m_readAt;
     } else {
-        openPort(port).read(m_bytes.data(), address, length);
+        family().ask(*this, [&] { openPort(port).read(m_bytes.data(), address, length); });
         m_readAt = family().nextMoment();
     }
     m_isKnown = isCachable;

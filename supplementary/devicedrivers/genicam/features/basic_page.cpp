@@ -13,6 +13,7 @@
 #include <QVBoxLayout>
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 #include <string>
 
@@ -143,6 +144,9 @@ void BasicPage::addEditors() {
     GenApiWidget* exposure = nullptr;
     // As a whole number "ExposureTime" is a coarse one, mostly beside one of the others.
     bool isCoarse = true;
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds longest{10};
+    const auto begin = Clock::now();
     for (const Feature& feature : features) {
         const std::string name = feature.name;
         const bool isExposure = name.starts_with("ExposureTime");
@@ -150,9 +154,15 @@ void BasicPage::addEditors() {
         const bool isCovered = isElsewhere || (isExposure && exposure && !isCoarse) ||
                                (name == "UserSetDefault" && made.contains("UserSetDefaultSelector")) ||
                                (name == "GainSelector" && !made.contains("GainRaw"));
-        if (isCovered)
+        INode* const node = m_state.camera->nodeMap() ? m_state.camera->nodeMap()->GetNode(name) : nullptr;
+        if (isCovered || !node || node->GetPrincipalInterfaceType() != feature.kind)
             continue;
-        GenApiWidget* const editor = addEditor(feature);
+        // The main thread waits for them.
+        if (Clock::now() - begin > longest) {
+            showProblem("The camera answers slowly. What is missing here is on the page \"Advanced\".");
+            break;
+        }
+        GenApiWidget* const editor = addEditor(feature, *node);
         if (editor && !editor->isAnswered())
             break;
         if (!editor)
@@ -185,14 +195,11 @@ BasicPage::~BasicPage() {
 
 /// Null: the camera doesn't have the feature, or can't tell its value. One that isn't answered isn't
 /// shown.
-GenApiWidget* BasicPage::addEditor(const Feature& feature) {
-    INode* const node =
-        m_state.camera->nodeMap() ? m_state.camera->nodeMap()->GetNode(feature.name) : nullptr;
-    if (!node || node->GetPrincipalInterfaceType() != feature.kind)
-        return nullptr;
+GenApiWidget* BasicPage::addEditor(const Feature& feature, INode& node) {
     QFormLayout& form = *m_groups[feature.group];
-    std::unique_ptr<GenApiWidget> made = makeFeatureEditor(m_state, node, feature.label, form.parentWidget());
-    if (made->isValid() ? !exists(*node) : made->isAnswered())
+    std::unique_ptr<GenApiWidget> made =
+        makeFeatureEditor(m_state, &node, feature.label, form.parentWidget());
+    if (made->isValid() ? !exists(node) : made->isAnswered())
         return nullptr;
     GenApiWidget* const editor = made.release();
     m_editors.append(editor);

@@ -36,7 +36,7 @@ private:
 
     void addGroups();
     void addEditors();
-    GenApiWidget* addEditor(const Feature& feature);
+    GenApiWidget* addEditor(const Feature& feature, GenApi::INode& node);
     void addStartupUserSets(const GenApiEnumerationControl& selector);
 
     void refreshNext();

@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 class GigeCamera;
 
@@ -81,6 +82,8 @@ private:
     /// Stays for the next connection: the camera knows by it who controls it.
     std::shared_ptr<GigePort> m_port;
     bool m_isAddressWarningTold = false;
+    /// A camera, and the address that it didn't take.
+    std::optional<std::pair<std::uint64_t, QHostAddress>> m_refusedAddress;
 
     mutable std::mutex m_mutex;
     /// Guarded by `m_mutex`.

@@ -158,10 +158,11 @@ void GigeControl::setCameraTimeout() {
     const std::uint32_t wanted = std::max(shortest, 2 * std::uint32_t(m_interval.count()));
     lock.unlock();
     try {
-        // Cameras may round it up.
+        // A longer one of the camera's own stays.
         const std::uint32_t held = GigeRegister::read(*m_port, GigeRegister::HeartbeatTimeout);
-        if (held < wanted || (held > wanted && wanted != m_cameraTimeout))
-            GigeRegister::write(*m_port, GigeRegister::HeartbeatTimeout, wanted);
+        if (held >= wanted && m_cameraTimeout <= wanted)
+            return;
+        GigeRegister::write(*m_port, GigeRegister::HeartbeatTimeout, wanted);
         m_cameraTimeout = wanted;
     } catch (const RefusedException&) {
         // The camera goes by its own.

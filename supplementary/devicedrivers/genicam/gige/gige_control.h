@@ -57,7 +57,7 @@ private:
     std::atomic<bool> m_isStreaming = false;
     /// The thread's own: what the camera said last.
     std::optional<bool> m_isAcquired;
-    /// What the camera was told last.
+    /// What the camera was told last; 0: nothing.
     std::uint32_t m_cameraTimeout = 0;
 
     std::mutex m_mutex;

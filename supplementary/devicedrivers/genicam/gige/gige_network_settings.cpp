@@ -94,23 +94,28 @@ void GigeCameraManager::onHeartbeatTimeoutValueChanged(int value) {
 void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QHostAddress& address,
                                       const QHostAddress& subnet) {
     Devices devices = awaitServingEvents([&] {
-        constexpr milliseconds longestRestart = 5s, pause = 300ms;
+        // One that still answers where it was takes no other address.
+        constexpr milliseconds longestRestart = 5s, longestStay = 2s, pause = 300ms;
         try {
             GigeDiscovery::forceAddress(device, address, subnet);
         } catch (const std::system_error&) {
             // The interface has gone, and the camera with it: the search shows that.
         }
-        const auto end = std::chrono::steady_clock::now() + longestRestart;
+        const auto begin = std::chrono::steady_clock::now();
         for (;;) {
             Devices found = GigeDiscovery::findCameras(true, [](const auto&) { return false; });
             const auto camera = found.find(device.key);
-            const bool isBack = camera != found.end() &&
-                                (address.toIPv4Address() == 0 || camera->second.connection.camera == address);
-            if (isBack || std::chrono::steady_clock::now() > end)
+            const bool isThere = camera != found.end();
+            const bool isBack =
+                isThere && (address.toIPv4Address() == 0 || camera->second.connection.camera == address);
+            if (isBack || std::chrono::steady_clock::now() > begin + (isThere ? longestStay : longestRestart))
                 return found;
             std::this_thread::sleep_for(pause);
         }
     });
+    const auto camera = devices.find(device.key);
+    if (camera != devices.end() && camera->second.connection.camera != address)
+        m_refusedAddress = {device.key, address};
     const std::lock_guard lock(m_mutex);
     m_devices = std::move(devices);
 }
@@ -126,14 +131,19 @@ bool isForOneDevice(const QHostAddress& address, const QHostAddress& subnet) {
 
 } // namespace
 
-/// A forced address lasts until the camera's power goes: it is seen to at each connection.
+/// A forced address lasts until the camera's power goes: it is seen to at each connection. One that it didn't
+/// take it isn't given again until the user asks for that.
 void GigeCameraManager::applyForcedAddress(const QString& identifier) {
     GigeConfig& settings = storedSettings();
     const QHostAddress address(settings.forceIpAddress), subnet(settings.forceIpSubnet);
     // Who only watches takes the camera from nobody.
     const bool isForced = settings.forceIpEnabled && settings.accessMode != GigeConfig::ReadOnly;
     const auto device = isForced ? findDevice(identifier) : std::nullopt;
-    if (!device || device->connection.camera == address)
+    if (!device)
+        return;
+    if (device->connection.camera == address)
+        return m_refusedAddress.reset();
+    if (m_refusedAddress == std::pair(device->key, address))
         return;
     const Devices devices = search({});
     const bool isTaken = std::any_of(devices.begin(), devices.end(), [&](const auto& other) {
@@ -154,6 +164,7 @@ void GigeCameraManager::applyForcedAddress(const QString& identifier) {
 }
 
 void GigeCameraManager::storeForcedAddress(bool isOn, const QString& address, const QString& subnet) {
+    m_refusedAddress.reset();
     GigeConfig& settings = storedSettings();
     settings.forceIpEnabled = isOn;
     setConfigText(settings.forceIpAddress, address.toStdString());

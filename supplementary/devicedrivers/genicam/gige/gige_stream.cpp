@@ -345,7 +345,7 @@ void GigeStream::Impl::fillNextBuffer(std::uint64_t time) {
 
 void GigeStream::Impl::loseImages(std::uint64_t count) {
     stream.countLostFrames(count);
-    report.onLostImages(count);
+    report.onLostImages(count, images->payloadType());
 }
 
 // Silence

@@ -33,7 +33,9 @@ void ImageAssembler::take(const GvspHeader& header, const std::uint8_t* payload,
 }
 
 void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* payload, std::size_t size) {
-    constexpr std::size_t ticksAt = 4;
+    constexpr std::size_t typeAt = 2, ticksAt = 4;
+    if (size >= ticksAt)
+        m_payloadType = qFromBigEndian<quint16>(payload + typeAt);
     const std::uint64_t ticks =
         size >= ticksAt + sizeof(std::uint64_t) ? qFromBigEndian<quint64>(payload + ticksAt) : 0;
     // A camera that was started anew counts from 1 again: only its clock tells that from a repetition.

@@ -39,6 +39,8 @@ public:
     void take(const GvspHeader& header, const std::uint8_t* payload, std::size_t size, Time arrival);
     /// The stream has ended.
     void finish();
+    /// The standard's number for the kind of data that comes; 0: no leader has told it yet.
+    std::uint16_t payloadType() const { return m_payloadType; }
 
     // Most packets come as expected: they can be received where they belong
 
@@ -78,6 +80,7 @@ private:
     const std::size_t m_plainSize;
     const std::atomic<std::size_t>& m_packetSize;
     const bool m_keepsIncomplete;
+    std::uint16_t m_payloadType = 0;
     /// Of each packet but the last of an image; 0: not known yet.
     std::size_t m_payloadSize = 0;
     RowPadding m_padding;

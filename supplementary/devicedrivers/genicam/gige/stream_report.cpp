@@ -5,6 +5,7 @@
 #include <QCoreApplication>
 #include <QNetworkInterface>
 
+#include <map>
 #include <utility>
 
 /// Every camera's socket gets the same: one word about it is enough.
@@ -15,6 +16,15 @@ namespace {
 /// Gives cameras room, and a way through a firewall.
 QString setupCommand() {
     return "sudo \"" + QCoreApplication::applicationDirPath() + "/FilterDriver/netfiltersetup\" /Install";
+}
+
+/// What never makes a whole picture here; null: it may.
+const char* foreignPayload(std::uint16_t type) {
+    static const std::map<std::uint16_t, const char*> kinds{
+        {3, "file"}, {6, "JPEG"}, {7, "JPEG 2000"}, {8, "H.264"}, {10, "multi-part"}, {11, "GenDC"}};
+    constexpr std::uint16_t typeBits = 0x3FFF;
+    const auto found = kinds.find(type & typeBits);
+    return found == kinds.end() ? nullptr : found->second;
 }
 
 } // namespace
@@ -71,7 +81,7 @@ void StreamReport::end() {
 
 // Images
 
-void StreamReport::onLostImages(std::uint64_t count) {
+void StreamReport::onLostImages(std::uint64_t count, std::uint16_t payloadType) {
     if (m_run.lostImages == 0 && m_settings.logFrameDrops)
         tell(DeviceDriver::frameLost());
     m_run.lostImages += count;
@@ -80,7 +90,12 @@ void StreamReport::onLostImages(std::uint64_t count) {
     if (Clock::now() - *m_run.incompleteSince < patience || std::exchange(m_run.isIncompletenessTold, true))
         return;
     QString reason = busyComputer();
-    if (const int largest = largestPacket(); std::size_t(largest) < m_packetSize)
+    if (const char* const kind = foreignPayload(payloadType))
+        reason =
+            QString("They come as %1 data, which can't be shown here. Have the camera send plain images: "
+                    "its features are on the page \"Advanced\".")
+                .arg(kind);
+    else if (const int largest = largestPacket(); std::size_t(largest) < m_packetSize)
         reason =
             QString("Its packets have %1 bytes, \"%2\" takes up to %3: choose a smaller \"Packet Size\".")
                 .arg(m_packetSize.load())

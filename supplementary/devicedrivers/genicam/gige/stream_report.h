@@ -26,7 +26,8 @@ public:
     void end();
 
     void onWholeImage() { m_run.incompleteSince.reset(); }
-    void onLostImages(std::uint64_t count);
+    /// `payloadType` as the camera has told it; 0: it hasn't.
+    void onLostImages(std::uint64_t count, std::uint16_t payloadType = 0);
     /// A whole one that the host had no memory for.
     void onDiscardedImage();
     void onSlowHost();

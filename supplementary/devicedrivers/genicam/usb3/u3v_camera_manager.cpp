@@ -35,6 +35,9 @@ GigeConfig* U3VCameraManager::takeSettings(const void* settings) {
 }
 
 GenicamCameraHandle U3VCameraManager::makeCamera(const QString& identifier) {
+    // Whether or not it can be connected.
+    if (const auto known = m_devices.device(identifier))
+        storeName(known->label());
     const auto logStep = [this](const char* step) {
         services().logVerbose(QString("VRQ: U3VCamera : Connect : ") + step);
     };

@@ -130,7 +130,8 @@ void U3VStream::agreeOnTransfers() {
         std::max<std::uint64_t>(U3VRegister::read<std::uint64_t>(*m_port, m_registers + RequiredPayloadSize),
                                 std::max<std::int64_t>(m_announcedPayload, 0));
     checkPictureSize(announced);
-    if (m_sentPayload.announced != announced)
+    // What was learnt of smaller pictures says nothing of larger ones.
+    if (m_sentPayload.announced != announced || m_sentPayload.size < std::uint64_t(bufferSize()))
         m_sentPayload = {announced, announced};
     m_payloadSize = m_sentPayload.size;
     const std::uint32_t largest =

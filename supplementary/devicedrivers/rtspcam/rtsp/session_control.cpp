@@ -4,12 +4,19 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <optional>
-#include <tuple>
+#include <utility>
 
 namespace {
 
-enum Status { Ok = 200, Unauthorized = 401, Forbidden = 403 };
+enum Status {
+    Ok = 200,
+    Unauthorized = 401,
+    Forbidden = 403,
+    SessionNotFound = 454,
+    UnsupportedTransport = 461,
+};
 
 [[noreturn]] void raiseRefusal(const char* failure, const RtspParser& answer) {
     const std::string text = failure + answer.reasonPhrase().toStdString();
@@ -24,6 +31,14 @@ enum Status { Ok = 200, Unauthorized = 401, Forbidden = 403 };
                             __FILE__, __LINE__);
     }
     Common::raiseUnlogged(text);
+}
+
+/// What a payload type stands for in every stream; empty for those that a description explains.
+QByteArray fixedEncoding(int payloadType) {
+    static const std::map<int, const char*> encodings{
+        {Rtp::jpegPayloadType, "JPEG"}, {31, "H261"}, {32, "MPV"}, {33, "MP2T"}, {34, "H263"}};
+    const auto found = encodings.find(payloadType);
+    return found == encodings.end() ? "" : found->second;
 }
 
 QByteArray transportHeader(int clientPort) {
@@ -91,8 +106,7 @@ std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& de
         if (line.type == 'm') {
             tracks.push_back({.isVideo = fields.first().contains("video")});
             for (const QByteArray& type : fields.mid(3))
-                tracks.back().types.emplace_back(type.toInt(),
-                                                 type.toInt() == Rtp::jpegPayloadType ? "JPEG" : "");
+                tracks.back().types.emplace_back(type.toInt(), fixedEncoding(type.toInt()));
         } else if (tracks.empty()) {
             continue;
         } else if (line.attribute == "control") {
@@ -115,8 +129,16 @@ std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& de
     return tracks;
 }
 
-void SessionControl::describeAndSetup(int clientPort, const QByteArray& formerSession) {
-    const RtspParser description = request({"DESCRIBE", m_url.url}, "Describe request failed: ");
+void SessionControl::describeAndSetup(int clientPort, QByteArray formerSession) {
+    const RtspRequest question{"DESCRIBE", m_url.url};
+    RtspParser description = requestOnce(question);
+    if (!formerSession.isEmpty() && description.statusCode() / 100 == 5) {
+        // Some serve nobody while that one is there.
+        endFormer(std::exchange(formerSession, {}));
+        description = requestOnce(question);
+    }
+    if (description.statusCode() != Ok)
+        raiseRefusal("Describe request failed: ", description);
     for (const char* name : {"Content-Location", "Content-Base"})
         if (const QByteArray base = description.optionalHeader(name); base.toLower().startsWith("rtsp://"))
             m_base = base;
@@ -151,7 +173,10 @@ void SessionControl::describeAndSetup(int clientPort, const QByteArray& formerSe
             m_stream = {type->first, partA, partB, false, type->second == "JPEG"};
             return;
         }
-        refusal = answer;
+        if (answer.statusCode() == UnsupportedTransport)
+            reason = "the camera refuses to send by UDP. Allow that in its own settings";
+        else
+            refusal = answer;
     }
     if (refusal)
         raiseRefusal(failure, *refusal);
@@ -199,8 +224,19 @@ void SessionControl::playStream() {
             "Play request failed: ");
 }
 
-void SessionControl::renewStream() {
-    request({"OPTIONS", m_url.url, {{"Session", m_session}}}, "Renew Stream request failed: ");
+void SessionControl::renewStream(bool& refusesParameters) {
+    const RtspParser answer =
+        request({"OPTIONS", m_url.url, {{"Session", m_session}}}, "Renew Stream request failed: ");
+    if (refusesParameters || !answer.optionalHeader("Public").contains("GET_PARAMETER"))
+        return;
+    refusesParameters = true;
+    try {
+        const int status =
+            requestOnce({"GET_PARAMETER", controlUrl(m_url.url), {{"Session", m_session}}}).statusCode();
+        refusesParameters = status != Ok && status != SessionNotFound;
+    } catch (...) {
+        // Whether it still knows the stream, the next OPTIONS tells.
+    }
 }
 
 void SessionControl::teardownStream() {

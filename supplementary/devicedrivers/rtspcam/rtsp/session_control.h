@@ -39,10 +39,11 @@ public:
 
     /// The stream will come to the port, unless the camera names another one. It may still have a session of
     /// ours whose connection was lost, and send that stream as well: this one is ended first.
-    void describeAndSetup(int clientPort, const QByteArray& formerSession = {});
+    void describeAndSetup(int clientPort, QByteArray formerSession = {});
     void playStream();
-    /// Keeps the session from being ended for lack of interest.
-    void renewStream();
+    /// Keeps the session from being ended for lack of interest. Some cameras only count GET_PARAMETER as
+    /// such, others fail at it: `refusesParameters` keeps those from being asked again.
+    void renewStream(bool& refusesParameters);
     void teardownStream();
 
     /// Empty before there is one, and when it was ended.

@@ -86,11 +86,12 @@ TEST_F(CompressedRecording, BehindAChangeMemoryCanBeExportedAlone) {
     application->cameraManager()->insertCamera(fakeCameraSettings("Cam 3"), 3);
     displays->selected = {3};
     operations->startRecording();
+    camera.awaitFetching();
     for (const std::uint32_t height : {48, 96}) {
+        deliver(camera, height, 5);
         camera.setFormat(VideoDataType::create(8, 64, 64, height, VideoFormat::Monochrome));
         camera.callback(DeviceDriver::ConfigurationChanged, camera.host, 1, 0, 0, 0, camera.config.data(),
                         &camera.info, nullptr, 0);
-        deliver(camera, height, 5);
         ASSERT_TRUE(awaitDelivery(camera));
     }
     operations->stop(false);

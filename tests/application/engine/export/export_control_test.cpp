@@ -192,11 +192,17 @@ TEST_F(ExportControlTest, AsksBeforeTheNativeFormatReplacesARecording) {
     EXPECT_FALSE(operations->exportFailed());
     EXPECT_THAT(outputs(), Not(Contains("Cam 1:10)")));
 
-    person->answer = Questions::Overwrite::Yes;
-    operations->startExport(request({1}));
-    ASSERT_TRUE(awaitEnd());
-    EXPECT_FALSE(operations->exportCancelled());
-    EXPECT_EQ(exported(0).size(), 10u);
+    using Answer = Questions::Overwrite;
+    for (const Answer answer : {Answer::Yes, Answer::YesToAll, Answer::YesToAll}) {
+        person->answer = answer;
+        person->asked.clear();
+        fakeExportFilter.frames.clear();
+        operations->startExport(request({1}));
+        ASSERT_TRUE(awaitEnd());
+        EXPECT_EQ(person->asked, QStringList(file)) << "The last answer holds for its own export alone.";
+        EXPECT_FALSE(operations->exportCancelled());
+        EXPECT_EQ(exported(0).size(), 10u);
+    }
 
     recording->path =
         folder.path() + "/../" + QFileInfo(folder.path()).fileName() + '/' + QFileInfo(file).fileName();

@@ -133,6 +133,24 @@ TEST_F(ExportTest, ASlowDiskKeepsTheReaderWaiting) {
     EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 3));
 }
 
+TEST_F(ExportTest, BeginsWhereTheFirstPictureIsWhole) {
+    reader->isH264 = true;
+    reader->gradualKeyFrames = 30;
+    const auto stream = addStream("Cam 1", 100);
+    for (const auto& [wanted, first] : std::initializer_list<std::pair<std::uint64_t, std::uint64_t>>{
+             {95, 60}, {90, 60}, {31, 0}, {5, 0}}) {
+        fakeExportFilter.reset();
+        finished = 0;
+        const ExportSettingsHandle settings = request();
+        settings->filter = openFilter("Ostrel Video Library");
+        settings->startTime = RecordedFrames::timeOf(wanted);
+        create(stream, settings);
+        running->start();
+        ASSERT_TRUE(awaitEnd());
+        EXPECT_EQ(exported(0).at(0), first) << wanted;
+    }
+}
+
 TEST_F(ExportTest, EndsWhileItLooksForAKeyFrame) {
     reader->isH264 = true;
     reader->onRead = [this](std::uint64_t number) {

@@ -129,8 +129,7 @@ TEST(CompressionFilter, ARefusedFrameIsNoPicture) {
     ASSERT_TRUE(filter.setDataType(dataType));
     EXPECT_EQ(raisedText([&] { filter.compress(frame(false), true, nullptr); }),
               "Module \"fake_codec\" did not compress frame 5.");
-    EXPECT_EQ(raisedText([&] { filter.decompress(frame(false)); }),
-              "Module \"fake_codec\" did not restore frame 5.");
+    EXPECT_EQ(raisedText([&] { filter.decompress(frame(false)); }), "The frame is damaged.");
 
     fakeCodec().storesNothing = true;
     int length = 1;

@@ -63,7 +63,8 @@ TEST_F(FileSinkTest, WritesOneFileForEachCamera) {
 
 TEST_F(FileSinkTest, ARefusedFrameLeavesItsFileToTheNext) {
     const auto sink = openSink(true);
-    const QString path = sink->start(descriptions(), startTime);
+    // As some network folders are called.
+    const QString path = sink->start(descriptions("Cam%2F%1%3"), startTime);
     EXPECT_TRUE(sink->writeFrame(frame(3, 7)));
     fakeExportFilter.results["writeFrame"] = 0;
     EXPECT_FALSE(sink->writeFrame(frame(3, 8)));
@@ -71,8 +72,8 @@ TEST_F(FileSinkTest, ARefusedFrameLeavesItsFileToTheNext) {
     fakeExportFilter.calls.clear();
     EXPECT_TRUE(sink->writeFrame(frame(3, 9)));
     EXPECT_THAT(fakeExportFilter.takeCalls(),
-                ElementsAre("writeFrame(" + path.toStdString() + "/Cam 1/Image_000002.fake, 9, 0)"));
-    EXPECT_TRUE(QDir(path + "/Cam 1").exists());
+                ElementsAre("writeFrame(" + path.toStdString() + "/Cam%2F%1%3/Image_000002.fake, 9, 0)"));
+    EXPECT_TRUE(QDir(path + "/Cam%2F%1%3").exists());
 }
 
 TEST_F(FileSinkTest, NeverWritesAllFramesIntoTheFileOfOne) {

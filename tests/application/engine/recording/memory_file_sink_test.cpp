@@ -119,7 +119,7 @@ TEST_F(MemoryFileSinkTest, HasTheEventMarkersOfTheRecording) {
     ASSERT_TRUE(sink.openForReading({}));
     Lumetra::ExportFilter::EventMarkers markers;
     EXPECT_TRUE(sink.eventMarkers(markers));
-    EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{199, "300"}, {200, "200"}, {201, "100"}}));
+    EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{198, "100"}, {199, "200"}, {200, "300"}}));
 }
 
 TEST_F(MemoryFileSinkTest, KeepsEventMarkers) {

@@ -1,3 +1,4 @@
+#include "application/engine/announce.h"
 #include "application/engine/configuration_file.h"
 #include "application/engine/recording/destination_check.h"
 #include "common/system/raise.h"
@@ -174,13 +175,16 @@ TEST_F(RecordingControl, QuittingWaitsUntilAllIsWritten) {
 
 TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
     writeSlowly();
-    startRecording(600);
     person->aborts = true;
-    operations->stop(false);
-    EXPECT_TRUE(operations->isRecording(0));
-    EXPECT_TRUE(awaitEnd());
-    EXPECT_LT(recorded(0).size(), 600u);
-    EXPECT_EQ(recordedFolders.size(), 1);
+    for (const int recordings : {1, 2}) {
+        fakeExportFilter.frames.clear();
+        startRecording(600);
+        operations->stop(false);
+        EXPECT_TRUE(operations->isRecording(0));
+        EXPECT_TRUE(awaitEnd());
+        EXPECT_LT(recorded(0).size(), 600u);
+        EXPECT_EQ(recordedFolders.size(), recordings);
+    }
 }
 
 TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
@@ -402,6 +406,7 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
         record.AutoRestartRecording = true;
     });
     addCamera(7);
+    driver(7).flags = 1;
     operations->startRecording();
     // On the way to a camera's settings.
     displays->selected = {3};
@@ -417,6 +422,7 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     operations->stop(false);
     EXPECT_TRUE(awaitEnd());
     EXPECT_EQ(QSet<QString>(recordedFolders.begin(), recordedFolders.end()).size(), 3);
+    EXPECT_GE(std::ranges::count(driver(7).calls, "sdPrepareRecord"), 3) << "it is to know of each recording";
     // Two recordings are written at once for a moment.
     for (const int camera : {0, 1}) {
         std::vector<std::uint32_t> words = recorded(camera);
@@ -510,7 +516,8 @@ TEST_F(RecordingControl, ACameraThatIsAwayCostsTheOthersNothing) {
     operations->startRecording();
     recordFrames(10);
     driver(11).arms = false;
-    EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 2; }));
+    const int before = recordedFolders.size();
+    EXPECT_TRUE(waitFor([&] { return recordedFolders.size() >= before + 2; }));
     operations->stop(true);
     EXPECT_TRUE(awaitEnd());
     EXPECT_GE(recorded(0).size() + 10, streams[10].sent);
@@ -580,7 +587,7 @@ TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
     plugIn();
     EXPECT_TRUE(waitFor([this] { return operations->isRecording(5); }));
     EXPECT_FALSE(operations->isRecording(3));
-    recordFrames(1);
+    recordFrames(100);
 
     // Whoever turns to the review has ended it.
     unplug();
@@ -593,6 +600,48 @@ TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
     application->setPerspective(Application::RecordPerspective, false);
     QTest::qWait(1500);
     EXPECT_FALSE(operations->isRecording(0));
+
+    // The other drive doesn't wait for it.
+    operations->startRecording();
+    recordFrames(100);
+    unplug();
+    isGone = true;
+    EXPECT_TRUE(awaitEnd());
+    isGone = false;
+    EXPECT_TRUE(waitFor([this] { return operations->isRecording(5); }));
+}
+
+TEST_F(RecordingControl, ADriveThatIsPulledIsntTakenForAnEmptyOne) {
+    fakeExportFilter.onCall = [this, frames = 0](const std::string& call) mutable {
+        if (call.rfind("writeFrame", 0) != 0 || ++frames < 10)
+            return;
+        QFile::rename(folder.path(), folder.path() + ".away");
+        Common::raiseUnlogged("Input/output error.");
+    };
+    operations->startRecording();
+    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(QFile::rename(folder.path() + ".away", folder.path()));
+    EXPECT_THAT(application.messages(), Not(Contains("Nothing has been recorded.")));
+}
+
+TEST_F(RecordingControl, AllFormatsEndWithTheSameFrame) {
+    changeRecordSettings([this](auto& record) {
+        record.UseMemoryRecording = true;
+        record.MemoryOnRecordStop = Application::RecordSettings::WriteToDisk;
+        record.FileSinkSettings += format(formatName);
+        record.FileSinkSettings.back().destination += "/other";
+    });
+    driver(3).period = driver(5).period = std::chrono::microseconds(20);
+    startRecording(5000);
+    operations->stop(false);
+    EXPECT_TRUE(awaitEnd());
+    for (const int camera : {0, 1}) {
+        std::map<std::uint32_t, int> copies;
+        for (const std::uint32_t word : recorded(camera))
+            ++copies[word];
+        for (const auto& [word, count] : copies)
+            EXPECT_EQ(count, 2) << word << " of " << copies.rbegin()->first;
+    }
 }
 
 TEST_F(RecordingControl, NothingGoesIntoTheMountFolderOfADriveThatIsGone) {
@@ -606,6 +655,11 @@ TEST_F(RecordingControl, NothingGoesIntoTheMountFolderOfADriveThatIsGone) {
     operations->startRecording();
     EXPECT_FALSE(operations->isRecording(0));
     EXPECT_THAT(application.messages().last().toStdString(), HasSubstr("isn't there. Connect it, or choose"));
+
+    // Who chooses the folder wants it where it is.
+    DestinationCheck::acceptDrive(folder.path());
+    operations->startRecording();
+    EXPECT_TRUE(operations->isRecording(0));
 }
 
 TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
@@ -674,9 +728,13 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     recordFrames(1);
 
     // It was only slow, and has the copy that is left.
+    bool isSettled = false;
+    QObject::connect(theApplication.get(), &Application::sigSettled,
+                     [&](quint64 matter) { isSettled |= matter == endOfRecording; });
     isGone = false;
     isGone.notify_all();
     EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 3; }));
+    EXPECT_TRUE(isSettled) << "its message stays";
 }
 
 TEST_F(RecordingControl, AWholeCopyIsListedBeforeOneThatBrokeOff) {
@@ -791,6 +849,13 @@ TEST_F(RecordingControl, SomeFormatsTakeOneCameraOnly) {
     displays->selected = {5};
     operations->startRecording();
     EXPECT_TRUE(operations->isRecording(5));
+}
+
+TEST_F(RecordingControl, NeedsMemoryToBegin) {
+    changeRecordSettings([](auto& record) { record.MemoryLimit = 0; });
+    EXPECT_EQ(raisedText([&] { operations->startRecording(); }),
+              "Recording cannot start because the memory limit has been surpassed");
+    EXPECT_FALSE(operations->isRecording(0));
 }
 
 TEST_F(RecordingControl, FollowsTheChosenFormats) {

@@ -4,9 +4,12 @@
 #include "tests/clip_image.h"
 #include "tests/full_disk.h"
 #include "tests/read_tiff.h"
+#include "tests/silent_drive/silent_drive.h"
 #include "tests/virtual_camera.h"
 
 #include <QDir>
+
+#include <fstream>
 
 using namespace Ostrel;
 using namespace std::chrono_literals;
@@ -309,5 +312,49 @@ TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/bitmap/Cam 10/Image_000001.bmp")));
     EXPECT_GT(QFileInfo(folder.filePath("Run 7/tiff/Run 7_Cam 10.tif")).size(), 0);
     EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/" + formatName + "/Run 7.vl")));
+    EXPECT_THAT(application.messages(), IsEmpty());
+}
+
+TEST_F(RecordingRoad, RecordingsAndExportsWaitForCalibrationFilesButNotTheMainThread) {
+    changeSettings([this](Application::Settings& settings) {
+        settings.Record.FileSinkSettings = {format("tiff"), format(formatName)};
+        settings.Record.FileSinkSettings.front().applyConversion = true;
+        settings.Record.RecordDurationSeconds = 1;
+        settings.Record.AutoRestartRecording = true;
+    });
+    const QTemporaryDir slow;
+    std::ofstream(slow.filePath("weights.csv").toStdString()) << "1";
+    Common::Conversion::Step step("spectralsplit");
+    step.settings["Pre Processing Method"] = Bastra::String("Calibration File");
+    step.settings["Calibration File"] = Bastra::String(slow.filePath("weights.csv").toStdString());
+    Common::Conversion::Sequence steps;
+    steps.push_back(step);
+    addVirtualCamera(10);
+    application->cameraManager()->camera(10)->setConversion(steps);
+
+    int turns = 0, saved = 0;
+    QTimer events;
+    QObject::connect(&events, &QTimer::timeout, &events, [&] { ++turns; });
+    events.start(100ms);
+    QObject::connect(operations, &OperationManager::sigRecordingSaved, &events, [&] { ++saved; });
+    std::optional<SilentDrive> drive(slow.path().toStdString());
+    QTimer::singleShot(4s, &events, [&] { drive.reset(); }); // it was asleep
+    operations->startRecording();
+    EXPECT_TRUE(operations->isRecording(10));
+    EXPECT_GT(turns, 25);
+
+    drive.emplace(slow.path().toStdString());
+    turns = 0;
+    serveEvents(3s);
+    EXPECT_GT(turns, 15);
+    drive.reset();
+    EXPECT_TRUE(waitFor([&, before = saved] { return saved > before; }));
+
+    stopRecording();
+    const QTemporaryDir exports;
+    drive.emplace(slow.path().toStdString());
+    QTimer::singleShot(4s, &events, [&] { drive.reset(); });
+    carryOut(exportTo("tiff", exports.path()));
+    EXPECT_FALSE(drive);
     EXPECT_THAT(application.messages(), IsEmpty());
 }

@@ -1,3 +1,4 @@
+#include "application/engine/announce.h"
 #include "application/recordings/recordings_table.h"
 #include "application/recordings/recordings_widget.h"
 #include "tests/application/recordings/library/library_test.h"
@@ -5,6 +6,8 @@
 #include <QAction>
 #include <QComboBox>
 #include <QLabel>
+#include <QTest>
+#include <QToolButton>
 
 using namespace Ostrel;
 using namespace testing;
@@ -110,6 +113,24 @@ TEST_F(RecordingsWidgetTest, ActionsFollowTheSelection) {
     EXPECT_EQ(enabled(), "Delete All, Refresh");
 }
 
+TEST_F(RecordingsWidgetTest, KeysDeleteOnlyWhatIsSelected) {
+    for (const char* name : {"a.vl", "b.vl"})
+        touch(name);
+    load();
+    page.activateWindow();
+    select({"a"});
+    for (QWidget* button : action("Delete").associatedWidgets())
+        if (qobject_cast<QToolButton*>(button))
+            button->setFocus();
+    program.questions.answer = true;
+    // With nothing left to delete, the button passes the focus on.
+    for (int i = 0; i < 2; ++i) {
+        QTest::keyClick(page.focusWidget(), Qt::Key_Space);
+        QCoreApplication::processEvents();
+    }
+    EXPECT_THAT(onDisk(), ElementsAre("b.vl"));
+}
+
 TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
     touch("R1/Ostrel Video Library/R1.vl");
     load();
@@ -121,8 +142,12 @@ TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
     }
     EXPECT_EQ(messages.size(), 2);
 
+    quint64 settled = 0;
+    QObject::connect(theApplication.get(), &Application::sigSettled,
+                     [&](quint64 matter) { settled = matter; });
     table.item(0, 0)->setText("Run 1");
     QCoreApplication::processEvents();
+    EXPECT_EQ(settled, renaming);
     EXPECT_EQ(rows(), "Run 1");
     EXPECT_THAT(onDisk(), Contains("Run 1/Ostrel Video Library/Run 1.vl"));
     // The new row can be edited as the old one.

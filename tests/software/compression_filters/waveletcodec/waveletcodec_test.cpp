@@ -160,8 +160,7 @@ TEST(Waveletcodec, ReviewsReadWhatCamerasRecord) {
         Common::FrameHandle damaged = Common::Frame::create(
             stored->getDataType(), Common::Buffer::create(stored->getBuffer()->getData(), 40),
             Common::Timestamp(7), 5);
-        EXPECT_EQ(raisedText([&] { review.decompress(damaged); }),
-                  "Module \"waveletcodec.dll\" did not restore frame 5.");
+        EXPECT_EQ(raisedText([&] { review.decompress(damaged); }), "Frame 5 is damaged. It can't be shown.");
     }
 }
 

@@ -445,6 +445,8 @@ TEST_F(FailingMp4Test, PlaysWhatWasWrittenBeforeItsEnd) {
     const auto filter = this->filter({{"Frame Rate", 0}});
     const DataTypeHandle type = gray(640, 480);
     start(*filter, path("film.mp4"), false, type);
+    // Some network folders take nothing more from whoever reads.
+    makeUnreadable(path("film.mp4"));
     int written = 0;
     const auto write = [&] {
         ++written;

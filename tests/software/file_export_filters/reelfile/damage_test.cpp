@@ -2,6 +2,7 @@
 
 #include "tests/raised_text.h"
 
+#include <QDateTime>
 #include <QDir>
 
 #include <atomic>
@@ -50,10 +51,13 @@ void overwrite(const QString& path, uint64_t position, const QByteArray& bytes) 
     ASSERT_EQ(file.write(bytes), bytes.size());
 }
 
-/// As a recording looks whose program died after so many bytes had reached the disk.
+/// As a recording looks whose program died yesterday after so many bytes had reached the disk.
 void makeUnclosed(const QString& path, uint64_t size) {
     overwrite(path, endOfData, QByteArray(8, '\0'));
     ASSERT_TRUE(QFile::resize(path, qint64(size)));
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.setFileTime(QDateTime::currentDateTime().addDays(-1),
+                                                                    QFileDevice::FileModificationTime));
 }
 
 /// Without the room that the writer has reserved.
@@ -264,17 +268,6 @@ TEST_F(ReelfileTest, AFailedWriteShowsWithTheFramesAndOnce) {
     // The last frame, cut off, left room to finish the file.
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(50'000'000 / (1024 * 1024 + 4096));
-}
-
-/// Makes all reading of a file fail that this process has open, as when its drive is gone.
-void makeUnreadable(const QString& path) {
-    const QDir descriptors("/proc/self/fd");
-    for (const QString& name : descriptors.entryList(QDir::Files | QDir::System))
-        if (QFile::symLinkTarget(descriptors.filePath(name)) == path) {
-            const int writable = ::open(path.toLocal8Bit(), O_WRONLY);
-            EXPECT_GE(dup2(writable, name.toInt()), 0);
-            ::close(writable);
-        }
 }
 
 TEST_F(ReelfileTest, ADeletedRecordingEnds) {

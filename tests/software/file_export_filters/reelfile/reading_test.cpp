@@ -141,9 +141,16 @@ TEST_F(ReelfileTest, CameraDataComesBackAndCanBeChanged) {
     camera->dataType = Common::VideoDataType::create(48, 10, 60, 10, Common::VideoFormat::Rgb48);
     camera->conversion.clear();
     EXPECT_TRUE(filter->updateCameraData(camera));
+    const auto second = cameras->back();
+    second->conversion = conversion;
+    EXPECT_TRUE(filter->updateCameraData(second));
     EXPECT_TRUE(filter->openForReading(file));
-    EXPECT_TRUE(filter->cameraData()->front()->dataType->equals(camera->dataType));
-    EXPECT_TRUE(filter->cameraData()->front()->conversion.empty());
+    const auto changed = filter->cameraData();
+    EXPECT_TRUE(changed->front()->dataType->equals(camera->dataType));
+    EXPECT_TRUE(changed->front()->conversion.empty());
+    EXPECT_TRUE(changed->back()->dataType->equals(type));
+    EXPECT_TRUE(changed->back()->conversion == conversion);
+    EXPECT_TRUE(filter->readFrame(0, 2));
     camera->stream = 2;
     EXPECT_FALSE(filter->updateCameraData(camera));
 }

@@ -3,6 +3,8 @@
 #include "application/engine/hosting/export_filter_manager.h"
 #include "tests/wait_for.h"
 
+#include <cstdarg>
+
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -16,7 +18,8 @@ namespace {
 
 /// The room that the drive says to have for a recording in all; 0 for the truth.
 std::atomic<std::uint64_t> spaceOfDrive = 0;
-/// As some network folders: it has 0 of 0 bytes, and wants all through the system's cache.
+/// As some network folders: it has 0 of 0 bytes, wants all through the system's cache, and doesn't change
+/// what is there.
 std::atomic<bool> isNetworkFolder = false;
 
 } // namespace
@@ -43,6 +46,18 @@ extern "C" __attribute__((visibility("default"))) ssize_t pwrite(int descriptor,
         return -1;
     }
     return syscall(SYS_pwrite64, descriptor, data, size, position);
+}
+
+extern "C" __attribute__((visibility("default"))) int open(const char* path, int flags, ...) {
+    if (isNetworkFolder && (flags & O_RDWR) != 0 && access(path, F_OK) == 0) {
+        errno = ENOTSUP;
+        return -1;
+    }
+    va_list arguments;
+    va_start(arguments, flags);
+    const int descriptor = int(syscall(SYS_openat, AT_FDCWD, path, flags, va_arg(arguments, int)));
+    va_end(arguments);
+    return descriptor;
 }
 
 namespace {
@@ -196,11 +211,14 @@ TEST_F(ReelfileTest, AFullDriveRaisesAndKeepsTheFrames) {
 
 TEST_F(ReelfileTest, RecordsToNetworkFolders) {
     isNetworkFolder = true;
-    EXPECT_TRUE(record(10));
+    EXPECT_TRUE(record(3));
+    EXPECT_TRUE(record(10)) << "in its place";
+    const bool isOpen = filter->openForReading(file);
     isNetworkFolder = false;
     EXPECT_EQ(reports, QStringList());
-    ASSERT_TRUE(filter->openForReading(file));
+    ASSERT_TRUE(isOpen);
     expectFrames(10);
+    EXPECT_FALSE(filter->addEventMarker(firstTime, "Event"));
 }
 
 /// As on the FAT32 of memory sticks.

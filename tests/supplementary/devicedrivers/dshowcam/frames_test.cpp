@@ -40,6 +40,12 @@ protected:
 TEST_F(WebcamFrames, HaveThePixelsOfTheirType) {
     const Bytes blackAndWhite{0x10, 0x80, 0xEB, 0x80};
     const Bytes red{81, 90, 81, 240};
+    // Red and green, then green and blue
+    Bytes orange(2 * 64, 100);
+    for (int x = 0; x < 64; x += 2) {
+        orange[x] = 200;
+        orange[64 + x + 1] = 40;
+    }
     const struct {
         int pixelType;
         const char* description;
@@ -64,6 +70,7 @@ TEST_F(WebcamFrames, HaveThePixelsOfTheirType) {
          blackAndWhite,
          {0x80, 0x10, 0x80, 0xEB}},
         {4, "CbYCr 4:2:2 [BT.601] 8-bit 64x48", 10, 6144, V4L2_PIX_FMT_UYVY, blackAndWhite, blackAndWhite},
+        {0, "BGR24 64x48", 6, 9216, V4L2_PIX_FMT_SRGGB8, orange, {40, 100, 200, 40, 100, 200}},
         {5, "Monochrome 8-bit 64x48", 0, 3072, V4L2_PIX_FMT_YUYV, blackAndWhite, {0, 255, 0, 255}},
         {5, "Monochrome 8-bit 64x48", 0, 3072, V4L2_PIX_FMT_GREY, {1, 2, 3, 4}, {1, 2, 3, 4}},
         {7, "Monochrome 12-bit 64x48", 0, 6144, V4L2_PIX_FMT_Y12, {0x34, 0xF2}, {0x34, 0x02}},
@@ -105,7 +112,8 @@ TEST_F(WebcamFrames, ComeInEverySize) {
     }
 }
 
-/// Grabbers send two fields, one behind the other; others a smaller picture than they have announced.
+/// Grabbers send two fields, one behind the other; others a smaller picture than they have announced, or a
+/// thumbnail with it.
 TEST_F(WebcamFrames, HaveTheAnnouncedSizeHoweverTheyAreCompressed) {
     const auto jpeg = [](int width, int height, std::uint64_t number) {
         return clipPicture(V4L2_PIX_FMT_MJPEG, width, height, number);
@@ -119,6 +127,14 @@ TEST_F(WebcamFrames, HaveTheAnnouncedSizeHoweverTheyAreCompressed) {
         },
         [&](std::uint64_t number) { return jpeg(320, 240, number); },
         [&](std::uint64_t number) { return jpeg(640, 400, number); },
+        [&](std::uint64_t number) {
+            Bytes picture = jpeg(320, 240, number), thumbnail = jpeg(32, 24, number);
+            const auto length = thumbnail.size() + 2;
+            const std::uint8_t header[] = {0xff, 0xe1, std::uint8_t(length >> 8), std::uint8_t(length)};
+            thumbnail.insert(thumbnail.begin(), std::begin(header), std::end(header));
+            picture.insert(picture.begin() + 2, thumbnail.begin(), thumbnail.end());
+            return picture;
+        },
     };
     for (const auto& compressed : compressions) {
         SCOPED_TRACE(&compressed - compressions);
@@ -157,6 +173,7 @@ TEST_F(WebcamFrames, EndWithTheirMemory) {
         int pixelType;
         SimulatedWebcam::Mode mode;
     } cases[] = {{0, {V4L2_PIX_FMT_YUYV, 1224, 1024, 100}},
+                 {0, {V4L2_PIX_FMT_SRGGB8, 333, 251, 100}},
                  {4, {V4L2_PIX_FMT_BGR24, 640, 480, 100}},
                  {5, {V4L2_PIX_FMT_BGR24, 640, 480, 100}}};
     for (const auto& [pixelType, mode] : cases) {

@@ -136,6 +136,34 @@ TEST(Broken, AValueThatIsComputedFromManySlowOnesIsGivenUp) {
     }
 }
 
+/// Else "Load" of a user set would fail that has succeeded.
+TEST(ABusyCamera, HasTheTimeThatItsFirstAnswerTakes) {
+    struct BusyPort : MemoryPort {
+        using MemoryPort::MemoryPort;
+        void read(void* bytes, std::uint64_t address, std::size_t length) override {
+            MemoryPort::read(bytes, address, length);
+            delay.store({});
+        }
+    };
+    constexpr std::uint32_t isAvailable = 0, load = 4;
+    const auto reg = [](const char* name, int address) {
+        return QByteArray("<IntReg Name=\"") + name + "\"><Address>" + QByteArray::number(address) +
+               "</Address><Length>4</Length><Cachable>NoCache</Cachable><AccessMode>RW</AccessMode>"
+               "<pPort>Device</pPort></IntReg>";
+    };
+    NodeMap map(described(reg("IsAvailable", isAvailable) + reg("LoadReg", load) +
+                          "<Command Name=\"UserSetLoad\"><pIsAvailable>IsAvailable</pIsAvailable>"
+                          "<pValue>LoadReg</pValue><CommandValue>1</CommandValue></Command>"));
+    const auto port = std::make_shared<BusyPort>(8);
+    port->set(isAvailable, 1);
+    map.connectPort(port);
+    const CCommandPtr command = map.GetNode("UserSetLoad");
+    command->Execute();
+    port->set(load, 0);
+    port->delay = std::chrono::milliseconds(2200);
+    EXPECT_TRUE(command->IsDone());
+}
+
 TEST(Broken, CategoriesInCirclesAreATree) {
     const NodeMap map(
         described("<Category Name=\"Root\"><pFeature>A</pFeature><pFeature>A</pFeature></Category>"

@@ -21,6 +21,8 @@ struct World {
     double drift = -50e-6, cameraStart = 100, ticksPerSecond = 1e9;
     /// What the computer's clock shows too much.
     double hostOffset = 0;
+    /// How long the computer slept.
+    double slept = 0;
     double exposure = 0.001, jitter = 0.002;
 
     CameraClock clock;
@@ -36,12 +38,13 @@ struct World {
     std::uint64_t cameraTicks(double time) const {
         return std::uint64_t((cameraStart + (time - begin) * (1 + drift)) * ticksPerSecond);
     }
-    void compare() { clock.compare(cameraTicks(now), hostTime(now), hostTime(0)); }
+    Timestamp computersStart() const { return hostTime(slept); }
+    void compare() { clock.compare(cameraTicks(now), hostTime(now), computersStart()); }
     void take() {
         constexpr double transfer = 0.005;
         const double late = std::uniform_real_distribution<>(0, jitter)(random);
         const Timestamp time =
-            clock.timeOf(cameraTicks(now), hostTime(now + exposure + transfer + late), hostTime(0));
+            clock.timeOf(cameraTicks(now), hostTime(now + exposure + transfer + late), computersStart());
         error = double(time - hostTime(now)) / 1e7;
         largestError = std::max(largestError, std::abs(error));
         datedBack += time <= last;
@@ -50,6 +53,12 @@ struct World {
     void takeFor(double duration, double pause = 0.1) {
         for (const double end = now + duration; now < end; now += pause)
             take();
+    }
+    /// As time services do it.
+    void correctHost(double correction) {
+        constexpr double fastest = 500e-6, step = 0.1;
+        for (double left = std::abs(correction); left > 0; left -= step * fastest)
+            hostOffset += std::copysign(step * fastest, correction), takeFor(step);
     }
     /// Otherwise than it says. That shows after some seconds, and isn't forgotten.
     void countAnew(double newTicksPerSecond) {
@@ -128,6 +137,36 @@ TEST(ACamerasClock, TellsWhenFramesWereTakenWhateverHappens) {
              world.takeFor(5 * minute), world.hostOffset -= 0.5, world.takeFor(1);
              world.largestError = 0, world.takeFor(5 * minute);
          }},
+        {"the computer's clock is set forward by 50 ms",
+         [](World& world) {
+             world.takeFor(5 * minute), world.hostOffset += 0.05, world.takeFor(5 * minute);
+         }},
+        {"the computer's clock is set back by 50 ms",
+         [](World& world) {
+             world.takeFor(5 * minute), world.hostOffset -= 0.05, world.takeFor(5 * minute);
+         }},
+        {"the computer's clock is corrected little by little",
+         [](World& world) {
+             world.takeFor(5 * minute), world.correctHost(0.4), world.takeFor(5 * minute);
+             world.correctHost(-0.4), world.takeFor(5 * minute);
+         }},
+        {"the camera's clock is set forward by half a second",
+         [](World& world) {
+             world.takeFor(5 * minute), world.cameraStart += 0.5, world.takeFor(5 * minute);
+         }},
+        {"the computer sleeps for an hour",
+         [](World& world) {
+             world.takeFor(5 * minute), world.now += hour, world.slept = hour, world.takeFor(5 * minute);
+         }},
+        {"an exposure that gets longer slowly, and shorter at once",
+         [](World& world) {
+             for (int time = 0; time < 30; ++time) {
+                 for (; world.exposure < 0.05; world.exposure += 0.001)
+                     world.takeFor(10);
+                 world.exposure = 0.001, world.takeFor(5 * minute);
+             }
+         },
+         0.06},
         {"a camera that doesn't tell its time beforehand",
          [](World& world) { world.clock = CameraClock(), world.takeFor(5 * minute); }},
         {"a camera that counts 100 million a second, not a billion",

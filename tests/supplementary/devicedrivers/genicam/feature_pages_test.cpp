@@ -185,6 +185,20 @@ TEST_F(TheFeaturePages, GiveUpOnASilentCameraAtOnce) {
     EXPECT_EQ(problems(pages->basicPage()).size(), 1);
 }
 
+/// The main thread waits for them. What has come counts, however late it was.
+TEST_F(TheFeaturePages, ShowWhatASlowCameraHasToldInTenSeconds) {
+    const QStringList names{"Width", "Height", "BinningHorizontal", "BinningVertical", "GainRaw"};
+    for (const QString& name : names)
+        camera.integer(name, 64, size);
+    camera.port->delay = std::chrono::milliseconds(2600);
+    open();
+    camera.port->delay.store({});
+    EXPECT_EQ(input<QSpinBox>("Width")->value(), 64);
+    EXPECT_EQ(input<QSpinBox>("Binning Vertical")->value(), 64);
+    EXPECT_FALSE(input<QSpinBox>("Gain"));
+    EXPECT_THAT(problems(pages->basicPage()), ElementsAre(HasText("is on the page \"Advanced\"")));
+}
+
 /// Answers so many reads and no more.
 class TiringPort : public MemoryPort {
 public:

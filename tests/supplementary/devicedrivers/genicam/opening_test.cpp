@@ -58,6 +58,13 @@ TEST_F(Opening, ACameraThatCantBeConnectedTellsWhy) {
     EXPECT_TRUE(waitFor([this] { return arm(); })) << error();
 }
 
+TEST_F(Opening, ACameraWithoutASizeIsConnectedOnceMore) {
+    const auto camera = stubNetwork.devices["1"] = std::make_shared<StubDevice>(0, 48);
+    open(configFor("1"));
+    EXPECT_EQ(camera->connections, 2);
+    EXPECT_EQ(info.width, 640u);
+}
+
 TEST_F(Opening, OldSettingsGetAUsableTransferLimit) {
     for (const std::uint64_t revision : {0, 1, 2, 3}) {
         SCOPED_TRACE(revision);

@@ -311,7 +311,7 @@ TEST_F(TheDriver, EndsALostStreamWhenItsCameraIsBack) {
     ASSERT_TRUE(waitFor([&] { return camera.requests().size() > 12; }));
     const std::vector<std::string> requests = camera.requests();
     EXPECT_THAT(std::vector(requests.begin() + 9, requests.begin() + 13),
-                ElementsAre(StartsWith("DESCRIBE"), StartsWith("DESCRIBE"), StartsWith("TEARDOWN"),
+                ElementsAre(StartsWith("DESCRIBE"), StartsWith("TEARDOWN"), StartsWith("DESCRIBE"),
                             StartsWith("SETUP")));
 }
 

@@ -32,7 +32,8 @@ TEST(ASession, IsAgreedAndEnded) {
     Conversation talk(usualSdp, usualTransport);
     talk.control.describeAndSetup(57003);
     talk.control.playStream();
-    talk.control.renewStream();
+    bool refusesParameters = false;
+    talk.control.renewStream(refusesParameters);
     talk.control.teardownStream();
     const std::string port = std::to_string(talk.camera.port());
     EXPECT_THAT(talk.camera.requests(), ElementsAre("DESCRIBE rtsp://127.0.0.1:" + port + "/cam RTSP/1.0",
@@ -40,6 +41,37 @@ TEST(ASession, IsAgreedAndEnded) {
                                                     "PLAY rtsp://127.0.0.1/cam RTSP/1.0",
                                                     "OPTIONS rtsp://127.0.0.1:" + port + "/cam RTSP/1.0",
                                                     "TEARDOWN rtsp://127.0.0.1:" + port + "/cam RTSP/1.0"));
+}
+
+TEST(ASession, IsRenewedAsTheCameraWantsIt) {
+    const QByteArray offered = "Public: OPTIONS, GET_PARAMETER\r\n";
+    const struct {
+        QByteArray offer, answer;
+        int requests;
+    } cases[] = {
+        {offered, "RTSP/1.0 200 OK\r\n\r\n", 3},
+        {"Public: OPTIONS\r\n", "RTSP/1.0 200 OK\r\n\r\n", 0},
+        // What is refused is asked once more, with the password.
+        {offered, "RTSP/1.0 501 Not Implemented\r\n\r\n", 2},
+        {offered, "", 1},
+        // The next session is renewed by it again.
+        {offered, "RTSP/1.0 454 Session Not Found\r\n\r\n", 6},
+    };
+    for (const auto& c : cases) {
+        const ScriptedCamera camera([&](const QByteArray& request) {
+            return request.startsWith("GET_PARAMETER") ? c.answer : ScriptedCamera::response(c.offer);
+        });
+        Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 2s,
+                                     [] { return false; });
+        SessionControl control(CameraUrl(camera.url()), connection);
+        bool refusesParameters = false;
+        for (int i = 0; i < 3; ++i)
+            control.renewStream(refusesParameters);
+        EXPECT_EQ(std::ranges::count_if(camera.requests(),
+                                        [](const auto& line) { return line.starts_with("GET_PARAMETER"); }),
+                  c.requests)
+            << c.answer.data();
+    }
 }
 
 TEST(ASession, GoesByTheNameThatTheCameraGivesItsStream) {
@@ -129,12 +161,25 @@ TEST(ASession, TakesTheCamerasPicture) {
     } others[] = {
         {"m=video 0 RTP/AVP 96\r\na=rtpmap:96 H265/90000\r\na=control:a\r\n",
          "Setup request failed: the camera is set to H265, not to H.264 or JPEG"},
+        {"m=video 0 RTP/AVP 33\r\na=control:a\r\n",
+         "Setup request failed: the camera is set to MP2T, not to H.264 or JPEG"},
         {"v=0\r\n", "Setup request failed: the camera offers no video"},
     };
     for (const auto& [sdp, problem] : others) {
         Conversation talk(sdp, usualTransport);
         EXPECT_EQ(raisedText([&] { talk.control.describeAndSetup(57003); }), problem);
     }
+}
+
+TEST(ASession, NeedsUdp) {
+    const ScriptedCamera camera([](const QByteArray& request) {
+        return request.startsWith("SETUP") ? "RTSP/1.0 461 Unsupported transport\r\n\r\n"
+                                           : ScriptedCamera::answer(request);
+    });
+    Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
+                                 [] { return false; });
+    SessionControl control(CameraUrl(camera.url()), connection);
+    EXPECT_THAT(raisedText([&] { control.describeAndSetup(57003); }), HasSubstr("Allow that"));
 }
 
 TEST(ASession, FindsTheParameterSetsInTheDescription) {

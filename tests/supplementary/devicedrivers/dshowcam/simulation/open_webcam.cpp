@@ -27,6 +27,7 @@ std::uint32_t bytesPerPixel(std::uint32_t pixelFormat) {
     case V4L2_PIX_FMT_MJPEG:
         return 0;
     case V4L2_PIX_FMT_GREY:
+    case V4L2_PIX_FMT_SRGGB8:
         return 1;
     case V4L2_PIX_FMT_BGR24:
         return 3;

@@ -260,18 +260,20 @@ TEST_F(Editor, SetsTextsAndSwitches) {
     EXPECT_TRUE(GenApi::CBooleanPtr(map->GetNode("Mirror"))->GetValue());
 }
 
-TEST_F(Editor, LeavesATextAloneThatNobodyHasEdited) {
+TEST_F(Editor, ReadsLatin1AndLeavesItAloneUntilItIsEdited) {
     constexpr std::uint64_t address = 512;
     constexpr std::array<char, 8> latin1{'S', '\xFC', 'd'};
     camera.port->set(address, latin1);
     camera.more(R"(<StringReg Name="Place"><Address>512</Address><Length>8</Length><AccessMode>RW</AccessMode>
                        <pPort>Device</pPort></StringReg>)");
     auto* line = input<QLineEdit>(open<GenApiStringControl>("Place"));
+    EXPECT_EQ(line->text(), "Süd");
     line->setFocus();
     QTest::keyClick(line, Qt::Key_Return);
     EXPECT_EQ((camera.port->get<std::array<char, 8>>(address)), latin1);
-    enter(line, "Nord");
-    EXPECT_EQ(camera.port->get<char>(address), 'N');
+    QTest::keyClicks(line, " 2\r");
+    EXPECT_EQ(GenApi::CStringPtr(map->GetNode("Place"))->ToString(), "Süd 2");
+    EXPECT_EQ(line->text(), "Süd 2");
 }
 
 } // namespace

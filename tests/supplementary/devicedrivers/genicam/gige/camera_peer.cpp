@@ -280,6 +280,8 @@ void CameraPeer::hear(int socket) {
             return;
         const QHostAddress address(qFromBigEndian<std::uint32_t>(payload.constData()));
         answer(Done, ForceIp + 1, {});
+        if (keepsItsAddress)
+            return;
         return takeAddress(address.toIPv4Address() == 0 ? m_setup.address : address);
     }
     answer(status, std::uint16_t(command + 1), payload);

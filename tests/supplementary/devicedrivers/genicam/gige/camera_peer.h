@@ -76,6 +76,8 @@ public:
     std::atomic<std::chrono::milliseconds> answersAfter{};
     /// So that not all cameras answer at once, the standard gives each up to a second.
     std::atomic<std::chrono::milliseconds> answersSearchAfter{};
+    /// Whatever address it is given.
+    std::atomic<bool> keepsItsAddress = false;
     /// To each search, every 50 ms.
     std::atomic<int> answersToSearch = 1;
 

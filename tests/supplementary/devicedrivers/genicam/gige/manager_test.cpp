@@ -235,6 +235,15 @@ TEST_F(GigeManagerTest, TheCameraKnowsANewHeartbeatAtOnce) {
     EXPECT_TRUE(isTold(8000));
 }
 
+TEST_F(GigeManagerTest, ALongerHeartbeatOfTheCamerasOwnStays) {
+    CameraPeer peer({});
+    peer.set(GigeRegister::HeartbeatTimeout, 6000);
+    services.config().gige.heartbeatTimeout = 20;
+    ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(peer.get(GigeRegister::HeartbeatTimeout), 6000u);
+}
+
 TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
     CameraPeer peer({.isZipped = true, .hasManifest = true});
     services.config().gige.accessMode = GigeConfig::Control;
@@ -320,6 +329,27 @@ TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
     manager.onForceIPCheckStateChanged(false, "10.78.0.9", "255.255.255.0");
     EXPECT_EQ(foreign.get(CameraPeer::CurrentAddress), QHostAddress("192.168.7.5").toIPv4Address());
     EXPECT_FALSE(services.config().gige.forceIpEnabled);
+}
+
+/// It takes seconds to see that.
+TEST_F(GigeManagerTest, AnAddressThatTheCameraDoesntTakeIsGivenItOnce) {
+    CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
+    peer.keepsItsAddress = true;
+    const auto timesGiven = [&] {
+        constexpr char forceIp = 4;
+        const auto commands = peer.takeCommands();
+        return std::count_if(commands.begin(), commands.end(),
+                             [](const QByteArray& command) { return command.at(3) == forceIp; });
+    };
+    manager.onApplyForceIP("10.78.0.9", "255.255.255.0", 1, true);
+    EXPECT_TRUE(manager.canStartStreaming());
+    EXPECT_EQ(timesGiven(), 1);
+    EXPECT_TRUE(manager.connectCamera("1", nullptr));
+    EXPECT_EQ(timesGiven(), 0);
+    peer.keepsItsAddress = false;
+    manager.onApplyForceIP("10.78.0.9", "255.255.255.0", 1, true);
+    EXPECT_EQ(timesGiven(), 1);
+    EXPECT_EQ(peer.get(CameraPeer::CurrentAddress), QHostAddress("10.78.0.9").toIPv4Address());
 }
 
 TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {

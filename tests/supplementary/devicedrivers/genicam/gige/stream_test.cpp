@@ -412,14 +412,23 @@ TEST(AnIncompleteImage, KeepsToItsRoom) {
 }
 
 TEST_F(StreamTest, PicturesThatNeverComeWholeAreExplained) {
-    start(imageSize);
-    PacketSender camera = this->camera();
-    for (std::uint64_t id = 1; id < 400 && services.messageCount < 2; ++id) {
-        camera.send(picked(block(id), {0, 1, 3, 4}));
-        std::this_thread::sleep_for(10ms);
+    constexpr int payloadTypeAt = GvspHeader::plainSize + 3;
+    constexpr char image = 1, multiPart = 10;
+    for (const auto& [payloadType, reason] : {std::pair(image, "Packets get lost on the network"),
+                                              std::pair(multiPart, "They come as multi-part data")}) {
+        start(imageSize);
+        PacketSender camera = this->camera();
+        services.messageCount = 0;
+        for (std::uint64_t id = 1; id < 400 && services.messageCount < 2; ++id) {
+            Packets packets = picked(block(id), {0, 1, 3, 4});
+            packets[0][payloadTypeAt] = payloadType;
+            camera.send(packets);
+            std::this_thread::sleep_for(10ms);
+        }
+        EXPECT_THAT(services.takeMessages().last().toStdString(),
+                    StartsWith(std::string("None of the camera's pictures is complete.|") + reason));
+        stop();
     }
-    EXPECT_THAT(services.takeMessages().last().toStdString(),
-                StartsWith("None of the camera's pictures is complete.|Packets get lost on the network"));
 }
 
 TEST_F(StreamTest, WithoutMemoryTheOldestFramesGo) {

@@ -190,6 +190,7 @@ GenicamCameraHandle StubManager::makeCamera(const QString& identifier) {
     const auto device = findDevice(identifier);
     if (!device || device->refusesConnections)
         throw GenICam_3_1::RuntimeException("Another program uses the camera.");
+    ++device->connections;
     m_lossesBefore = device->losses.load();
     return std::make_shared<StubCamera>(device);
 }

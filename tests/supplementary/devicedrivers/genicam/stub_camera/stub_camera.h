@@ -40,6 +40,7 @@ struct StubDevice {
     std::atomic<int> losses = 0;
     std::atomic<bool> isSending = true;
     std::atomic<bool> refusesConnections = false;
+    std::atomic<int> connections = 0;
 };
 
 /// What a search finds.

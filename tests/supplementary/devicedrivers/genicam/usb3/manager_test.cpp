@@ -33,6 +33,17 @@ TEST_F(Usb3Test, ListsAndConnectsCamerasByTheirSerialNumber) {
     EXPECT_TRUE(second.connectCamera("U3V02", nullptr));
 }
 
+TEST_F(Usb3Test, NamesTheCameraThatWasChosenThoughItCantBeConnected) {
+    other = std::make_shared<SimulatedCamera>("U3V02", 64, 48);
+    bus().plug(other);
+    manager->deviceList();
+    ASSERT_TRUE(connect());
+    other->refusesCommands = true;
+    EXPECT_FALSE(manager->connectCamera("U3V02", nullptr));
+    EXPECT_STREQ(services.config().cameraIdentifier, "U3V02");
+    EXPECT_STREQ(services.config().displayName, "Test Camera U3V02");
+}
+
 TEST_F(Usb3Test, ReturnsUnderAnotherAddress) {
     ASSERT_TRUE(connect());
     ASSERT_TRUE(arm());

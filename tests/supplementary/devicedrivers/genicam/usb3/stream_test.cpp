@@ -21,6 +21,24 @@ protected:
         manager->endRecord();
         return takeMessages();
     }
+    /// Twenty in a row; at first it may take some starts to learn the camera's habits.
+    bool receivesPictures(std::uint32_t columns, std::uint32_t rows) {
+        const std::size_t last = columns * rows - 1;
+        int pictures = 0;
+        return manager->prepareRecordEx(Common::VideoDataType::create(8, columns, columns, rows,
+                                                                      Common::VideoFormat::Monochrome)) &&
+               waitFor([&] {
+                   // A new start needs this thread.
+                   constexpr std::chrono::milliseconds shortly{10};
+                   const auto frame = manager->currentCamera()->stream()->takeHandedOver(shortly).frame;
+                   if (!frame)
+                       return false;
+                   const std::uint8_t* const pixels = frame->getBuffer()->getData();
+                   EXPECT_EQ(pixels[last], SimulatedCamera::pixel(pixels[0], last));
+                   pictures = pixels[0] == pictures ? pictures + 1 : 0;
+                   return pictures == 20;
+               });
+    }
     /// The blocks of the next pictures; serves events meanwhile.
     std::vector<int> nextBlocks(std::size_t count) {
         std::vector<int> blocks;
@@ -117,26 +135,25 @@ TEST_F(Usb3StreamTest, LivesWithTheHabitsOfSoldCameras) {
         bus().plug(other);
         ASSERT_TRUE(manager->connectCamera("U3V02", nullptr));
         for (int run = 0; run < 3; ++run) {
-            ASSERT_TRUE(manager->prepareRecordEx(
-                Common::VideoDataType::create(8, columns, columns, rows, Common::VideoFormat::Monochrome)));
-            // At first it may take some starts to learn the habit.
-            int pictures = 0;
-            ASSERT_TRUE(waitFor([&] {
-                // A new start needs this thread.
-                constexpr std::chrono::milliseconds shortly{10};
-                const auto frame = manager->currentCamera()->stream()->takeHandedOver(shortly).frame;
-                if (!frame)
-                    return false;
-                const std::uint8_t* const pixels = frame->getBuffer()->getData();
-                EXPECT_EQ(pixels[columns * rows - 1], SimulatedCamera::pixel(pixels[0], columns * rows - 1));
-                pictures = pixels[0] == pictures ? pictures + 1 : 0;
-                return pictures == 20;
-            })) << run;
+            ASSERT_TRUE(receivesPictures(columns, rows)) << run;
             const std::vector<std::string> messages = stopAndTakeMessages();
             EXPECT_TRUE(run == 0 || messages.empty()) << run << messages.front();
         }
         manager = std::make_unique<U3VCameraManager>(services);
         bus().unplug(other);
+    }
+}
+
+TEST_F(Usb3StreamTest, LearnsAnewHowMuchACameraSendsOfLargerPictures) {
+    constexpr std::uint32_t columns = 640, rows = 480;
+    other = std::make_shared<SimulatedCamera>("U3V02", columns, rows);
+    other->learn(SimulatedCamera::Habit::AnnouncesTwice);
+    bus().plug(other);
+    ASSERT_TRUE(manager->connectCamera("U3V02", nullptr));
+    for (const std::uint32_t width : {columns / 2, columns, columns / 2}) {
+        other->sendOnly(width * rows);
+        EXPECT_TRUE(receivesPictures(width, rows)) << width;
+        manager->endRecord();
     }
 }
 

@@ -97,6 +97,11 @@ void SimulatedCamera::learn(Habit habit) {
     }
 }
 
+void SimulatedCamera::sendOnly(std::size_t bytes) {
+    const Lock lock(bus().mutex);
+    m_payload = bytes;
+}
+
 // Control
 
 std::vector<SimulatedCamera::Command> SimulatedCamera::takeCommands() {

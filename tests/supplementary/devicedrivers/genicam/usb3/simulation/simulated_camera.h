@@ -59,6 +59,8 @@ public:
     ~SimulatedCamera() override;
 
     void learn(Habit habit);
+    /// Smaller pictures than it could, without announcing that.
+    void sendOnly(std::size_t bytes);
 
     static std::uint8_t pixel(std::uint64_t block, std::size_t index) {
         return std::uint8_t((block + index) % 251);
@@ -127,7 +129,7 @@ private:
     bool has(Habit habit) const { return m_habits.contains(habit); }
 
     /// What it really sends.
-    const std::size_t m_payload;
+    std::size_t m_payload;
     std::set<Habit> m_habits;
     Bytes m_memory = Bytes(End);
     std::vector<Command> m_commands;
