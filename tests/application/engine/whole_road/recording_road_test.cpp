@@ -297,6 +297,24 @@ TEST_F(RecordingRoad, RefreshingTheListDisturbsNoRecording) {
     EXPECT_TRUE(application.messages().isEmpty()) << application.messages().join('\n').toStdString();
 }
 
+TEST_F(RecordingRoad, ANextRecordingThatNeverBeginsDoesntStayListed) {
+    changeSettings([](Application::Settings& settings) {
+        settings.Record.RecordDurationSeconds = 1;
+        settings.Record.AutoRestartRecording = true;
+    });
+    addVirtualCamera(1);
+    operations->startRecording();
+    serveEvents(500ms);
+    operations->togglePause({1});
+    // Its empty file is there, and the search finds it.
+    EXPECT_TRUE(waitFor([this] {
+        recordings->loadRecordings();
+        return recordings->recordingCount() == 2;
+    }));
+    stopRecording();
+    EXPECT_TRUE(waitFor([this] { return recordings->recordingCount() == 1; }));
+}
+
 TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     changeSettings([this](Application::Settings& settings) {
         settings.UseNamedRecordings = true;
