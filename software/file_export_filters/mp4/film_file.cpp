@@ -26,35 +26,30 @@ constexpr std::int64_t partHead = 8;
 
 FilmFile::FilmFile(const QString& path, const AVCodecContext& encoder)
     : m_onDrive(path),
-      m_pieces(begin(encoder)),
-      m_begin(m_position),
+      m_pieces(encoder, [this](auto... bytes) { return writeBytes(bytes...); }),
+      m_begin(begin(encoder)),
       m_headSize(m_partSize),
       m_timeBase(encoder.time_base),
       m_index(encoder),
-      m_times(m_pieces->streams[0]->time_base.den, av_q2d(encoder.framerate)) {
+      m_times(m_pieces.stream().time_base.den, av_q2d(encoder.framerate)) {
     m_end = m_begin;
     m_sync.emplace(m_onDrive.handle());
 }
 
-std::unique_ptr<AVFormatContext, FilmFile::Free> FilmFile::begin(const AVCodecContext& encoder) {
+std::int64_t FilmFile::begin(const AVCodecContext& encoder) {
     if (!m_onDrive.open(QIODevice::WriteOnly | QIODevice::Truncate | QIODevice::Unbuffered)) {
         const int error = AVERROR(errno);
         raiseUnlogged(text("Unable to open file \"", m_onDrive.fileName().toStdString(), "\" for export (",
                            error, "). ", errorText(error)));
     }
-    std::unique_ptr<AVFormatContext, Free> film(newFilm(encoder));
-    constexpr int bufferSize = 1 << 16;
-    auto* const buffer = static_cast<std::uint8_t*>(Common::avAllocated(av_malloc(bufferSize)));
-    film->pb = Common::avAllocated(
-        avio_alloc_context(buffer, bufferSize, AVIO_FLAG_WRITE, this, nullptr, writeBytes, seek));
     AVDictionary* options = nullptr;
     av_dict_set(&options, "movflags", "frag_custom+empty_moov", 0);
-    int error = avformat_write_header(film.get(), &options);
+    const int refusal = avformat_write_header(m_pieces.get(), &options);
     av_dict_free(&options);
-    avio_flush(film->pb);
-    error = std::min(error, film->pb->error);
+    const std::int64_t position = m_pieces.flush();
+    const int error = int(std::min<std::int64_t>(refusal, position));
     if (error >= 0)
-        return film;
+        return position;
     m_onDrive.remove();
     if (encoder.codec_id == AV_CODEC_ID_RAWVIDEO)
         raiseUnlogged(
@@ -65,26 +60,10 @@ std::unique_ptr<AVFormatContext, FilmFile::Free> FilmFile::begin(const AVCodecCo
     raiseUnlogged(text("Unable to write headers to file. ", errorText(error)));
 }
 
-void FilmFile::Free::operator()(AVFormatContext* film) const {
-    if (film->pb)
-        av_freep(&film->pb->buffer);
-    avio_context_free(&film->pb);
-    avformat_free_context(film);
-}
-
-template <typename Byte>
-int FilmFile::writeBytes(void* film, Byte* bytes, int size) {
-    FilmFile& self = *static_cast<FilmFile*>(film);
-    if (self.m_position == self.m_end && size >= int(sizeof self.m_partSize))
-        self.m_partSize = qFromBigEndian<std::uint32_t>(bytes);
-    const bool isWritten = self.m_onDrive.seek(self.m_position) &&
-                           self.m_onDrive.write(reinterpret_cast<const char*>(bytes), size) == size;
-    self.m_position += size;
-    return isWritten ? size : AVERROR(errno ? errno : EIO);
-}
-
-std::int64_t FilmFile::seek(void* film, std::int64_t position, int whence) {
-    return whence == SEEK_SET ? static_cast<FilmFile*>(film)->m_position = position : AVERROR(ENOSYS);
+bool FilmFile::writeBytes(std::int64_t position, const char* bytes, int size) {
+    if (position == m_end && size >= int(sizeof m_partSize))
+        m_partSize = qFromBigEndian<std::uint32_t>(bytes);
+    return m_onDrive.seek(position) && m_onDrive.write(bytes, size) == size;
 }
 
 int FilmFile::write(AVPacket& packet, bool isEncoderAtItsEnd) {
@@ -98,7 +77,7 @@ int FilmFile::write(AVPacket& packet, bool isEncoderAtItsEnd) {
         m_times.setTimes(packet, isEncoderAtItsEnd);
     } else {
         packet.duration = 1; // as there
-        av_packet_rescale_ts(&packet, m_timeBase, m_pieces->streams[0]->time_base);
+        av_packet_rescale_ts(&packet, m_timeBase, m_pieces.stream().time_base);
     }
     const int error = av_write_frame(m_pieces.get(), &packet);
     if (error < 0)
@@ -115,13 +94,13 @@ int FilmFile::endPiece() {
     if (packets.empty())
         return 0;
     const int error = av_write_frame(m_pieces.get(), nullptr);
-    avio_flush(m_pieces->pb);
-    if (error < 0 || m_pieces->pb->error < 0)
-        return std::min(error, m_pieces->pb->error);
+    const std::int64_t end = m_pieces.flush();
+    if (error < 0 || end < 0)
+        return int(std::min<std::int64_t>(error, end));
     m_index.goTo(m_end + m_partSize + partHead);
     for (const auto& packet : packets)
         m_index.add(*packet);
-    m_end = m_position;
+    m_end = end;
     return 0;
 }
 

@@ -8,7 +8,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -32,22 +31,15 @@ public:
     std::string complete();
 
 private:
-    struct Free {
-        void operator()(AVFormatContext* film) const;
-    };
-    std::unique_ptr<AVFormatContext, Free> begin(const AVCodecContext& encoder);
-    /// FFmpeg 5 has them changeable, 7 constant.
-    template <typename Byte>
-    static int writeBytes(void* film, Byte* bytes, int size);
-    static std::int64_t seek(void* film, std::int64_t position, int whence);
+    std::int64_t begin(const AVCodecContext& encoder);
+    bool writeBytes(std::int64_t position, const char* bytes, int size);
     int endPiece();
     bool hidePieces();
 
     QFile m_onDrive;
-    std::int64_t m_position = 0;  ///< of the next bytes
     std::int64_t m_end = 0;       ///< of the pieces that are whole
     std::uint32_t m_partSize = 0; ///< of the part that begins there
-    const std::unique_ptr<AVFormatContext, Free> m_pieces;
+    FilmWriter m_pieces;
     const std::int64_t m_begin;     ///< of the pieces
     const std::uint32_t m_headSize; ///< of the part before them
     std::optional<SteadySync> m_sync;

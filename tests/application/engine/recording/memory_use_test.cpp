@@ -3,9 +3,12 @@
 
 #include <gmock/gmock.h>
 
+#include <vector>
+
 TEST(MemoryUse, IsAPercentageOfThisMachine) {
     const double used = Ostrel::usedMemoryPercent();
     EXPECT_GT(used, 0);
     EXPECT_LT(used, 100);
+    const std::vector<char> more(100 << 20, 1); // else nothing may change on an idle machine
     EXPECT_TRUE(waitFor([&] { return Ostrel::usedMemoryPercent() != used; }));
 }
