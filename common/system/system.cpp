@@ -62,12 +62,13 @@ Bastra::String userFolder() {
     const fs::path documents = standardFolder(QStandardPaths::DocumentsLocation, "user").c_str();
     const fs::path configuration =
         QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation).toStdString();
-    // Leads to the documents folder that has our files, whichever the system names later.
-    const fs::path link = configuration / "Ventrock";
+    // Leads to the documents folder that has our settings, whichever the system names later. Another may have
+    // recordings.
+    const fs::path link = configuration / "Ventrock", settings = "Ventrock/Ostrel/Config";
     std::error_code error;
-    if (fs::exists(link / "Ventrock", error) && !fs::equivalent(link, documents, error))
+    if (fs::exists(link / settings, error) && !fs::equivalent(link, documents, error))
         return fs::canonical(link).string();
-    if (fs::exists(documents / "Ventrock", error)) {
+    if (fs::exists(documents / settings, error)) {
         fs::create_directories(configuration, error);
         // Relative: it also holds in a copy of the home folder.
         fs::create_directory_symlink(fs::relative(documents, configuration, error), link, error);

@@ -203,13 +203,17 @@ TEST_F(SystemTest, TheUsersFolderStaysWhenTheSystemNamesAnother) {
     };
     EXPECT_EQ(folderWhenNamed("Documents"), "Documents");
     EXPECT_EQ(folderWhenNamed("Dokumente"), "Dokumente");
-    fs::create_directories(home / "Documents/Ventrock");
+    fs::create_directories(home / "Documents/Ventrock/Ostrel/Config");
     EXPECT_EQ(folderWhenNamed("Documents"), "Documents");
-    fs::create_directories(home / "Dokumente/Ventrock");
+    fs::create_directories(home / "Dokumente/Ventrock/Ostrel/Config");
     EXPECT_EQ(folderWhenNamed("Dokumente"), "Documents");
 
     fs::rename(home / "Documents", home / "away");
     EXPECT_EQ(folderWhenNamed("Dokumente"), "Dokumente");
+    // Whoever has moved the folder still has recordings made where it was.
+    fs::create_directories(home / "Documents/Ventrock/Ostrel/Recordings");
+    EXPECT_EQ(folderWhenNamed("Dokumente"), "Dokumente");
+    fs::remove_all(home / "Documents");
     fs::rename(home / "away", home / "Documents");
     EXPECT_EQ(folderWhenNamed("Dokumente"), "Documents");
     qunsetenv("XDG_CONFIG_HOME");
