@@ -9,16 +9,19 @@
 
 #include <QFileInfo>
 
+#include <algorithm>
 #include <atomic>
 
 namespace Ostrel {
 
 namespace {
 
-/// Takes over what the file tells of its streams and events.
+/// Takes over what the file tells of its streams and events, anew when another computer has recorded more.
 void describe(RecordingInfo& recording) {
     const auto streams = recording.reader->cameraData();
-    if (!streams)
+    const auto frameCount = [](const auto& stream) { return stream->frameCount; };
+    if (!streams || (recording.cameraData &&
+                     std::ranges::equal(*streams, *recording.cameraData, {}, frameCount, frameCount)))
         return;
     recording.cameraData = streams;
     for (const auto& stream : *streams) {
@@ -75,8 +78,7 @@ bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     }
     m_recording = recording;
     m_conversions = std::make_shared<StoredConversions>(reader);
-    if (recording->start == Common::Timestamp())
-        describe(*recording);
+    describe(*recording);
 
     CameraManager& cameras = *theApplication->cameraManager();
     cameras.clearReviewCameras();

@@ -237,6 +237,13 @@ TEST_F(RecordingsManagerTest, OpenRecordingHasItsCamerasAndEvents) {
     EXPECT_THAT(application.messages(),
                 ElementsAre("Failed to open recording file.\n\nFile does not exist."));
     EXPECT_THAT(opened, ElementsAre("run", "other", "other", "run", ""));
+
+    // Another computer records on.
+    QFile::remove(path("Library/run.vl"));
+    record("run.vl", {200, 50});
+    ASSERT_TRUE(recordings.openRecording("run"));
+    EXPECT_EQ(recordings.activeRecordingInfo()->stop, at(1990));
+    EXPECT_EQ(application->cameraManager()->reviewCamera(1)->description().frameCount, 200u);
 }
 
 TEST_F(RecordingsManagerTest, EventsThatTheFileRefusesAreTold) {
