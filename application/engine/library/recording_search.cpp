@@ -55,14 +55,16 @@ RecordingSearch::RecordingSearch(std::function<void(const Results&)> listLate)
 
 void RecordingSearch::begin(const QString& directory, const Reader& reader) {
     const std::shared_future<void> change = m_changes[QDir::cleanPath(directory)];
-    // One that runs already would list what is about to go.
-    if (m_searches.contains(directory) && (!change.valid() || isReady(change)))
+    // One that runs already would list what is about to go, and leave out what is known.
+    if (const auto running = m_searches.find(directory);
+        running != m_searches.end() && running->second.known.empty() && (!change.valid() || isReady(change)))
         return;
     m_searches[directory] = {directory, Common::askInBackground([directory, change, reader] {
                                  if (change.valid())
                                      change.wait();
                                  return describe(findRecordingFiles(directory, *reader), reader);
                              })};
+    m_awaitsLate.start();
 }
 
 void RecordingSearch::begin(const QString& directory, const QString& path, const Reader& reader) {
@@ -70,19 +72,30 @@ void RecordingSearch::begin(const QString& directory, const QString& path, const
     m_awaitsLate.start();
 }
 
+bool RecordingSearch::Result::isKnown(const QString& file) const {
+    return std::ranges::any_of(known, [&](const QString& path) { return isIn(path, file); });
+}
+
+void RecordingSearch::know(const QString& path) {
+    for (auto& [searched, asked] : m_searches)
+        if (searched == asked.directory && isIn(QDir(searched).absolutePath(), path))
+            asked.known.push_back(path);
+}
+
 RecordingSearch::Results RecordingSearch::found(std::chrono::milliseconds patience) {
     const Clock::time_point end = Clock::now() + patience;
     Results results;
-    for (auto search = m_searches.begin(); search != m_searches.end();) {
-        auto& [searched, asked] = *search;
+    // From the end: what was looked for by itself comes before the directory around it.
+    for (auto search = m_searches.end(); search != m_searches.begin();) {
+        auto& [searched, asked] = *--search;
         asked.isLate |=
             asked.found.wait_until(asked.isLate ? Clock::now() : end) != std::future_status::ready;
-        if (isReady(asked.found)) {
-            results.push_back({searched, asked.directory, asked.found.get()});
-            search = m_searches.erase(search);
-        } else {
-            ++search;
-        }
+        if (!isReady(asked.found))
+            continue;
+        if (searched != asked.directory)
+            know(searched);
+        results.insert(results.begin(), {searched, asked.directory, asked.found.get(), asked.known});
+        search = m_searches.erase(search);
     }
     m_searches.empty() ? m_awaitsLate.stop() : m_awaitsLate.start();
     return results;

@@ -25,11 +25,19 @@ public:
         QString searched;
         QString directory;
         Recordings recordings;
+        /// Files and folders of which the list knows better than a directory's search.
+        std::vector<QString> known;
+
+        bool isKnown(const QString& file) const;
     };
     using Results = std::vector<Result>;
 
     /// The file, or all of the format in the folder. For a thread that may wait.
     static Recordings look(const QString& path, const Reader& reader);
+    /// The folder may be the file itself.
+    static bool isIn(const QString& folder, const QString& file) {
+        return (file + '/').startsWith(folder + '/');
+    }
 
     explicit RecordingSearch(std::function<void(const Results&)> listLate);
 
@@ -37,6 +45,8 @@ public:
     void begin(const QString& directory, const Reader& reader);
     /// For one recording in it, a file or a folder.
     void begin(const QString& directory, const QString& path, const Reader& reader);
+    /// What the list is told otherwise. A directory's search that runs may have come there too early.
+    void know(const QString& path);
     /// What has been found by then; the rest comes late.
     Results found(std::chrono::milliseconds patience);
 
@@ -57,6 +67,7 @@ private:
     struct Search {
         QString directory;
         std::future<Recordings> found;
+        std::vector<QString> known = {};
         std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
         /// It was waited for in vain.
         bool isLate = false;

@@ -76,6 +76,7 @@ struct RecordingsManager::Impl {
     }
 
     void search(const QString& directory);
+    void searchAll();
     void listFound(const RecordingSearch::Results& results, const RecordingKey& kept);
     void removeRecordingsOf(int directory);
     void onSettingsChanged();
@@ -233,8 +234,7 @@ void RecordingsManager::loadRecordings(std::chrono::milliseconds patience) {
         return key != kept && key != MEMORY_RECORDING_KEY &&
                reviewDirectoryPath(recording.directoryIndex).isEmpty();
     });
-    for (const auto& [path, folder] : m_impl->folders.all())
-        m_impl->search(path);
+    m_impl->searchAll();
     m_impl->listFound(m_impl->searches.found(patience), kept);
     if (!containsRecording(active))
         closeActiveRecording();
@@ -247,21 +247,29 @@ void RecordingsManager::Impl::search(const QString& directory) {
         searches.begin(directory, nativeReader);
 }
 
+void RecordingsManager::Impl::searchAll() {
+    for (const auto& [path, folder] : folders.all())
+        search(path);
+}
+
 /// In place of what was listed of the same files, but for the one that is kept.
 void RecordingsManager::Impl::listFound(const RecordingSearch::Results& results, const RecordingKey& kept) {
     const RecordingMap former = recordings;
     RecordingSearch::Recordings found;
-    for (const auto& [searched, directory, recordings] : results) {
-        const int index = folders.indexOf(directory);
-        const bool isDirectory = searched == directory;
+    for (const RecordingSearch::Result& result : results) {
+        const int index = folders.indexOf(result.directory);
+        const bool isDirectory = result.searched == result.directory;
         // It was one when the search began.
         if (isDirectory && index < 0)
             continue;
         eraseIf([&](const RecordingKey& key, const RecordingInfo& listed) {
-            return key != kept && (isDirectory ? listed.directoryIndex == index
-                                               : (listed.path + '/').startsWith(searched + '/'));
+            return key != kept && !result.isKnown(listed.path) &&
+                   (isDirectory ? listed.directoryIndex == index
+                                : RecordingSearch::isIn(result.searched, listed.path));
         });
-        for (const auto& recording : recordings) {
+        for (const auto& recording : result.recordings) {
+            if (result.isKnown(recording->path))
+                continue;
             recording->directoryIndex = index;
             found.push_back(recording);
         }
@@ -289,6 +297,7 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
         addLater(path, reader, reviewDirectoryPath(directoryIndex));
         return;
     }
+    m_impl->searches.know(path);
     for (const auto& recording : *found) {
         const RecordingKey key = recording->name;
         const auto former = recordingInfo(key);
@@ -393,6 +402,7 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         bool isOpen = false;
         {
             const QScopedValueRollback opening(m_impl->isOpening, true);
+            m_impl->searches.know(recording->path);
             isOpen = m_impl->openRecording.open(recording);
         }
         if (isOpen) {
@@ -490,6 +500,8 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
         return false;
     }
     m_impl->remove(key);
+    m_impl->searches.know(recording->path);
+    m_impl->searches.know(renamed->front()->path);
     renamed->front()->directoryIndex = recording->directoryIndex;
     addRecording(name, renamed->front());
     if (wasActive)
@@ -529,6 +541,7 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
                 break;
             }
             if (*isDeleted) {
+                m_impl->searches.know(recording->path);
                 m_impl->erase(key);
                 deleted.insert(key);
             }
@@ -539,8 +552,11 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
         if (progress->isCancelled())
             break;
     }
-    if (!deleted.empty())
+    if (!deleted.empty()) {
         emit sigRecordingsDeleted(deleted);
+        // They may have hidden others of their names.
+        m_impl->searchAll();
+    }
     return deleted.size() == keys.size();
 }
 

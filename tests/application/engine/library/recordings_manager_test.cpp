@@ -146,6 +146,44 @@ TEST_F(RecordingsManagerTest, WhatWasExportedDoesntHideItsRecording) {
     });
     recordings.loadRecordings();
     EXPECT_EQ(recordings.recordingInfo("run")->path, recorded);
+    EXPECT_TRUE(recordings.deleteRecordings({"run"}));
+    ASSERT_TRUE(waitFor([this] { return listed() == QStringList("run"); }));
+    EXPECT_EQ(recordings.recordingInfo("run")->path, path("Exported/run.vl"));
+}
+
+TEST_F(RecordingsManagerTest, ASlowSearchUndoesNothing) {
+    for (const char* const name : {"deleted.vl", "opened.vl", "renamed.vl", "slow/one/last.vl"})
+        touch(name);
+    recordings.loadRecordings();
+    const auto opened = recordings.recordingInfo("opened");
+    const auto format = opened->reader;
+    const auto reader = boost::make_shared<Searched>();
+    opened->reader = reader;
+
+    std::optional<SilentDrive> drive;
+    const auto beginSearch = [&] {
+        drive.emplace(path("Library/slow/one").toStdString());
+        // It has read the outer folder by then.
+        recordings.loadRecordings(std::chrono::milliseconds(200));
+    };
+    beginSearch();
+    EXPECT_TRUE(recordings.renameRecording("renamed", "new"));
+    recordings.addRecording(touch("recorded.vl"), format, false, 0);
+    // It ends while one is being opened.
+    QTimer::singleShot(0, [&] { drive.reset(); });
+    const QObject listener;
+    QObject::connect(&recordings, &RecordingsManager::sigRecordingMapChanged, &listener,
+                     [&] { reader->isServed = true; });
+    EXPECT_TRUE(recordings.openRecording("opened"));
+    EXPECT_EQ(recordings.activeRecordingInfo(), opened);
+    EXPECT_THAT(listed(), ElementsAre("deleted", "last", "new", "opened", "recorded"));
+
+    beginSearch();
+    EXPECT_TRUE(recordings.deleteRecordings({"deleted"}));
+    drive.reset();
+    reader->isServed = false;
+    EXPECT_TRUE(waitFor([&] { return reader->isServed.load(); }));
+    EXPECT_THAT(listed(), ElementsAre("last", "new", "opened", "recorded"));
 }
 
 TEST_F(RecordingsManagerTest, DirectoriesFollowTheSettings) {
