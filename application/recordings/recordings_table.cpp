@@ -134,7 +134,7 @@ void RecordingsTable::markActive(const RecordingKey& key) {
 void RecordingsTable::rename(const RecordingKey& key, const QString& newName) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
     if (recordings.renameRecording(key, newName))
-        m_renamed = newName;
+        m_renamed = newName.trimmed();
 }
 
 /// The user has edited a name.

@@ -16,6 +16,8 @@ public:
 
     /// With those that the manager's filter lets pass. Who was selected stays so.
     void fill(RecordingsManager& recordings);
+    /// The user is entering a name, which filling would throw away.
+    bool isEditing() const { return state() == EditingState; }
     /// Of all rows.
     RecordingKeySet keys() const;
     RecordingKeySet selectedKeys() const;

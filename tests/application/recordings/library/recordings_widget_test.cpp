@@ -6,6 +6,8 @@
 #include <QAction>
 #include <QComboBox>
 #include <QLabel>
+#include <QLineEdit>
+#include <QPointer>
 #include <QTest>
 #include <QToolButton>
 
@@ -145,9 +147,10 @@ TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
     quint64 settled = 0;
     QObject::connect(theApplication.get(), &Application::sigSettled,
                      [&](quint64 matter) { settled = matter; });
-    table.item(0, 0)->setText("Run 1");
+    table.item(0, 0)->setText("Run 1 ");
     QCoreApplication::processEvents();
     EXPECT_EQ(settled, renaming);
+    EXPECT_THAT(table.selectedKeys(), ElementsAre("Run 1"));
     EXPECT_EQ(rows(), "Run 1");
     EXPECT_THAT(onDisk(), Contains("Run 1/Ostrel Video Library/Run 1.vl"));
     // The new row can be edited as the old one.
@@ -158,6 +161,17 @@ TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
     table.item(0, 0)->setText("R3");
     QCoreApplication::processEvents();
     EXPECT_THAT(onDisk(), Contains("R3/Ostrel Video Library/R3.vl"));
+
+    // What a slow drive tells meanwhile takes nobody's entry away.
+    table.editItem(table.item(0, 0));
+    QPointer<QLineEdit> entry = table.findChild<QLineEdit*>();
+    ASSERT_TRUE(entry);
+    touch("late.vl");
+    load();
+    ASSERT_TRUE(entry);
+    entry->setText("R4");
+    QTest::keyClick(entry, Qt::Key_Return);
+    EXPECT_TRUE(waitFor([this] { return rows() == "late, R4"; }));
 }
 
 TEST_F(RecordingsWidgetTest, WhatIsSelectedStaysSo) {
