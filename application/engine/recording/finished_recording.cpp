@@ -43,6 +43,17 @@ struct Part {
     QString path;
 };
 
+bool isWhole(const Part& part) {
+    return !part.record->hasFailed() && !part.record->isIncomplete();
+}
+
+/// Also what is no longer there: a search may have listed it while it was written.
+void listLater(FileSink& recorder, const QString& path) {
+    RecordingsManager& recordings = *theApplication->recordingsManager();
+    if (recorder.supportsReview())
+        recordings.addLater(path, recordings.readerOf(recorder.settings()), recorder.settings().destination);
+}
+
 /// False when the user doesn't wait for a drive: nobody knows what it is called then.
 bool rename(std::vector<Part>& parts, const QString& name) {
     // One folder holds all formats with the same destination: it moves with the first that is
@@ -61,6 +72,7 @@ bool rename(std::vector<Part>& parts, const QString& name) {
         });
         if (!path)
             return false;
+        listLater(*part.record->sink(), part.path);
         part.path = *path;
     }
     return true;
@@ -99,10 +111,8 @@ HandedOver handOverRecording(const Records& records, bool isLast,
     for (const auto& record : records)
         if (!record->isEmpty())
             parts.push_back({record, record->recordingPath()});
-        else if (FileSink& recorder = *record->sink(); recorder.supportsReview())
-            // A search may have listed its file before that went.
-            recordings.addLater(record->recordingPath(), recordings.readerOf(recorder.settings()),
-                                recorder.settings().destination);
+        else
+            listLater(*record->sink(), record->recordingPath());
     const boost::shared_ptr<Record> kept = keptInMemory(records);
     // What has failed was told, and may lie on a drive that is away.
     const bool areSound = std::ranges::none_of(
@@ -126,24 +136,21 @@ HandedOver handOverRecording(const Records& records, bool isLast,
     }
     HandedOver result{parts.empty() ? QString() : QFileInfo(parts.front().path).path(), kept != nullptr};
     // The first one of a name keeps it in the list: a whole copy, if there is one.
-    std::stable_partition(parts.begin(), parts.end(), [](const Part& part) {
-        return !part.record->hasFailed() && !part.record->isIncomplete();
-    });
+    std::stable_partition(parts.begin(), parts.end(), isWhole);
     bool isFirst = true;
     for (const Part& part : parts)
         attempt([&] {
             FileSink& recorder = *part.record->sink();
             if (!recorder.supportsReview())
                 return;
-            const boost::shared_ptr<FileSink> reader = recordings.readerOf(recorder.settings());
-            const QString& destination = recorder.settings().destination;
             const bool isCopy = !std::exchange(isFirst, false);
             const bool isOpened = !isCopy && !kept && !part.record->isIncomplete();
             if (isLast)
-                recordings.addRecording(part.path, reader, isOpened,
-                                        recordings.reviewDirectoryIndex(destination), isCopy);
-            else
-                recordings.addLater(part.path, reader, destination);
+                recordings.addRecording(part.path, recordings.readerOf(recorder.settings()), isOpened,
+                                        recordings.reviewDirectoryIndex(recorder.settings().destination),
+                                        isCopy);
+            else if (!isCopy || isWhole(part))
+                listLater(recorder, part.path);
             result.canBeReviewed = true;
         });
     if (kept)

@@ -738,21 +738,33 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
 }
 
 TEST_F(RecordingControl, AWholeCopyIsListedBeforeOneThatBrokeOff) {
-    const QTemporaryDir full;
+    // By name, it would be the first.
+    const QString full = folder.filePath("A full drive");
+    QDir().mkdir(full);
     changeRecordSettings([&](auto& record) {
         record.FileSinkSettings.prepend(format(formatName));
-        record.FileSinkSettings.front().destination = full.path();
+        record.FileSinkSettings.front().destination = full;
     });
     std::atomic<int> written = 0;
-    fakeExportFilter.onCall = [&written, path = full.path().toStdString()](const std::string& call) {
+    fakeExportFilter.onCall = [&written, path = full.toStdString()](const std::string& call) {
         if (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos && ++written > 10)
             Common::raise("The drive is full.");
     };
-    operations->startRecording();
-    EXPECT_TRUE(awaitEnd());
-    EXPECT_EQ(recordings->recordingMap().size(), 2u) << "a file for each camera";
+    for (const bool isRestarted : {false, true}) {
+        changeRecordSettings([&](auto& record) {
+            record.RecordDurationSeconds = 60;
+            record.AutoRestartRecording = isRestarted;
+        });
+        written = 0;
+        const int before = recordings->recordingCount();
+        operations->startRecording();
+        EXPECT_TRUE(waitFor([&] { return recordings->recordingCount() >= before + 2; }))
+            << "a file for each camera";
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+    }
     for (const auto& [key, recording] : recordings->recordingMap())
-        EXPECT_FALSE(recording->path.startsWith(full.path())) << recording->path.toStdString();
+        EXPECT_FALSE(recording->path.startsWith(full)) << recording->path.toStdString();
 }
 
 TEST_F(RecordingControl, AFormatThatWasGivenUpAndFinishesDisturbsNobody) {

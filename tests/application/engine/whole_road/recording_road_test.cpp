@@ -281,9 +281,11 @@ TEST_F(RecordingRoad, WhoReadsThatARecordingFailedReadsWhy) {
 TEST_F(RecordingRoad, RefreshingTheListDisturbsNoRecording) {
     changeSettings([this](Application::Settings& settings) {
         settings.Review.UserReviewDirs = {{folder.path(), true}};
+        settings.UseNamedRecordings = true;
     });
     addVirtualCamera(1);
-    for (int round = 0; round < 2; ++round) {
+    for (int round = 0; round < 3; ++round) {
+        person->entry = round == 2 ? std::optional<QString>("Run 3") : std::nullopt;
         operations->startRecording();
         serveEvents(500ms);
         // The first one is open, and the second one is listed while it grows.
@@ -292,8 +294,10 @@ TEST_F(RecordingRoad, RefreshingTheListDisturbsNoRecording) {
         const auto recording = stopRecording();
         ASSERT_TRUE(recording);
         EXPECT_EQ(recording->size, QFileInfo(recording->path).size());
-        EXPECT_EQ(recordings->recordingCount(), round + 1);
+        EXPECT_TRUE(waitFor([&] { return recordings->recordingCount() == round + 1; }))
+            << "its former name stays listed";
     }
+    EXPECT_EQ(recordings->activeRecordingKey(), "Run 3");
     EXPECT_TRUE(application.messages().isEmpty()) << application.messages().join('\n').toStdString();
 }
 
