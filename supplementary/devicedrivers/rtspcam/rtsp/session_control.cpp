@@ -130,7 +130,7 @@ std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& de
 }
 
 void SessionControl::describeAndSetup(int clientPort, QByteArray formerSession) {
-    const RtspRequest question{"DESCRIBE", m_url.url};
+    const RtspRequest question{"DESCRIBE", m_url.url, {{"Accept", "application/sdp"}}};
     RtspParser description = requestOnce(question);
     if (!formerSession.isEmpty() && description.statusCode() / 100 == 5) {
         // Some serve nobody while that one is there.

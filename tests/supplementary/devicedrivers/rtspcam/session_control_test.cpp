@@ -103,6 +103,22 @@ TEST(ASession, IsAgreedWithoutTheDescriptionsType) {
     EXPECT_EQ(control.stream().payloadType, 96);
 }
 
+/// Some cameras answer nothing else; with a password, too.
+TEST(ASession, NamesTheDescriptionThatItWants) {
+    const ScriptedCamera camera([](const QByteArray& request) {
+        if (request.startsWith("DESCRIBE") && request.count("\r\nAccept: application/sdp\r\n") != 1)
+            return QByteArray("RTSP/1.0 406 Not Acceptable\r\n\r\n");
+        if (!request.contains("Authorization"))
+            return QByteArray("RTSP/1.0 401 Unauthorized\r\n"
+                              "WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n\r\n");
+        return ScriptedCamera::answer(request);
+    });
+    Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
+                                 [] { return false; });
+    SessionControl control(CameraUrl(camera.url("viewer:pw")), connection);
+    EXPECT_EQ(raisedText([&] { control.describeAndSetup(57003); }), "");
+}
+
 TEST(ASession, EndsTheOneBefore) {
     Conversation talk(usualSdp, usualTransport);
     talk.control.describeAndSetup(57003, "41");
