@@ -68,6 +68,9 @@ void CameraClock::compare(std::uint64_t cameraTicks, Timestamp hostTime, Timesta
 Timestamp CameraClock::timeOf(std::uint64_t cameraTicks, Timestamp arrival, Timestamp computersStart) {
     if (cameraTicks == 0)
         return arrival;
+    // Frames arrive one after the other: the clock was set forward while this one waited for its turn.
+    if (arrival - computersStart < m_latest.uptime)
+        computersStart = m_computersStart;
     const Moment arrived{cameraTicks, uptimeOf(arrival, computersStart)};
     checkRate(arrived);
     const auto taken = [&] { return m_base->uptime + between(m_base->cameraTicks, cameraTicks); };

@@ -59,8 +59,6 @@ struct CameraSession::Stream {
     std::unique_ptr<Common::TcpSocket> connection;
     std::unique_ptr<SessionControl> control;
     std::unique_ptr<NetworkAxisRtsp> reception;
-    /// Its camera does, however often the stream is set up anew.
-    bool refusesParameters = false;
 
     ~Stream() { end(); }
 
@@ -238,6 +236,8 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
         m_accepted.reset();
         throw;
     }
+    if (!m_accepted || !(m_accepted->first == settings))
+        m_parameterTrials = 1;
     m_accepted.emplace(settings, url.password);
     stream.formerSession.clear();
     const RtspTransport& transport = stream.control->transport();
@@ -292,7 +292,7 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
         else if (Clock::now() - lastAsked >= (isSilentFor(usualSilence) ? usualSilence : keepAliveDistance)) {
             lastAsked = Clock::now();
             try {
-                stream.control->renewStream(stream.refusesParameters);
+                stream.control->renewStream(m_parameterTrials);
                 knewStream = true;
             } catch (...) {
                 // Some cameras refuse it always, and the stream goes on.

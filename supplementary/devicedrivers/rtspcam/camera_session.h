@@ -89,6 +89,9 @@ private:
     /// What the camera has accepted, and for which settings: the keyring may be locked when it is asked
     /// again. For the thread alone.
     std::optional<std::pair<Settings, QByteArray>> m_accepted;
+    /// As `SessionControl::renewStream` counts them, as long as the settings are the same. For the thread
+    /// alone, too.
+    int m_parameterTrials = 1;
 
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;

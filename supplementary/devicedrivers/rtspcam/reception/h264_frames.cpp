@@ -49,12 +49,16 @@ H264Frames::H264Frames(const Stream& stream)
     : m_allKeyFrames(stream.allKeyFrames), m_partA(stream.partA), m_partB(stream.partB) {}
 
 void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
-    if (packet.timestamp != m_timestamp)
+    if (packet.timestamp != m_timestamp) {
         finish(frames);
+        m_marked = {};
+    }
     m_timestamp = packet.timestamp;
-    // Without its middle, the rest of a slice only does harm.
-    if (packet.followsGap)
+    if (packet.followsGap) {
+        // Without its middle, the rest of a slice only does harm.
         leaveFragments();
+        m_marked = {};
+    }
 
     if (!packet.payload.empty())
         switch (packet.payload[0] & typeBits) {
@@ -67,8 +71,10 @@ void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
         default:
             addUnits(packet.payload);
         }
-    if (packet.marker)
+    if (packet.marker && !m_marksSlices) {
+        m_marked = {m_payload, m_isKeyFrame};
         finish(frames);
+    }
 }
 
 void H264Frames::addUnits(Bytes units) {
@@ -94,7 +100,7 @@ void H264Frames::addUnit(Bytes unit) {
         storeParameterSet(unit);
     else if (CompressedFrame::recoveryIn(unit) != CompressedFrame::Recovery::None)
         append(m_recoveryPoint = startCode, unit);
-    else if (beginSlice(unit[0]))
+    else if (beginSlice(unit[0], unit.subspan(1)))
         appendToSlice(unit.subspan(1));
     leaveFragments();
 }
@@ -121,7 +127,7 @@ void H264Frames::addFragment(Bytes fragment) {
     const std::uint8_t header = fragment[1], unitHeader = (fragment[0] & ~typeBits) | (header & typeBits);
     if (header & startBit) {
         leaveFragments();
-        m_isSliceOpen = beginSlice(unitHeader);
+        m_isSliceOpen = beginSlice(unitHeader, fragment.subspan(2));
         if (!m_isSliceOpen)
             m_openUnit = QByteArray(1, char(unitHeader));
     }
@@ -141,9 +147,16 @@ void H264Frames::addFragment(Bytes fragment) {
     }
 }
 
-bool H264Frames::beginSlice(std::uint8_t header) {
+bool H264Frames::beginSlice(std::uint8_t header, Bytes data) {
     if (!isSlice(header))
         return false;
+    // Its place in the picture comes first, of which the beginning is a set bit.
+    const bool isFirst = data.empty() || data[0] & 0x80;
+    if (!isFirst && m_payload.isEmpty() && !m_marked.payload.isEmpty()) {
+        m_marksSlices = true;
+        m_payload = m_marked.payload;
+        m_isKeyFrame = m_marked.isKeyFrame;
+    }
     m_isKeyFrame |= m_allKeyFrames || (header & typeBits) == KeyFrameSlice || !m_recoveryPoint.isEmpty();
     m_payload += std::exchange(m_recoveryPoint, {});
     const std::uint8_t beginning[] = {0, 0, 0, 1, header};

@@ -7,8 +7,9 @@
 
 namespace Rtp {
 
-/// Pictures of H.264, each of them one or more NAL units. A picture ends with its marked packet,
-/// or where that is lost, before the next timestamp.
+/// Pictures of H.264, each of them one or more NAL units. A picture ends with its marked packet, or where
+/// that is lost, before the next timestamp. Some sources mark each slice: as soon as that shows, all their
+/// pictures end before the next timestamp.
 class H264Frames : public FrameBuilder {
 public:
     explicit H264Frames(const Stream& stream);
@@ -24,8 +25,8 @@ private:
     void addFragment(Bytes fragment);
     /// What belongs to the one whose fragments came last is left out from now on.
     void leaveFragments();
-    /// False for what isn't part of a picture.
-    bool beginSlice(std::uint8_t header);
+    /// False for what isn't part of a picture. `data` is what comes behind the header, or the start of it.
+    bool beginSlice(std::uint8_t header, Bytes data);
     void appendToSlice(Bytes bytes);
     void storeParameterSet(Bytes unit);
     void finish(std::vector<Frame>& frames);
@@ -40,6 +41,10 @@ private:
     bool m_isFollowed = false;
     /// When the first picture came that nothing can be done with until a key frame comes.
     std::optional<std::uint32_t> m_waitsSince;
+    bool m_marksSlices = false;
+    /// What was handed over at the latest mark, until it is known to be whole: should more of it come, the
+    /// picture is handed over again.
+    Frame m_marked{};
 
     // The picture that is being received
     std::uint32_t m_timestamp = 0;

@@ -91,7 +91,8 @@ void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const 
             continue;
         request.addHeader("Authorization", digestAuthorization(request, credentials, challenge, *algorithm));
         request.addHeader("User-Agent", rtspClientName);
-        request.addHeader("Accept", "application/sdp");
+        if (request.method != "DESCRIBE") // which has it anyway
+            request.addHeader("Accept", "application/sdp");
         return;
     }
     if (offersBasic)

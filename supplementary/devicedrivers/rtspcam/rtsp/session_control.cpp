@@ -130,7 +130,7 @@ std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& de
 }
 
 void SessionControl::describeAndSetup(int clientPort, QByteArray formerSession) {
-    const RtspRequest question{"DESCRIBE", m_url.url};
+    const RtspRequest question{"DESCRIBE", m_url.url, {{"Accept", "application/sdp"}}};
     RtspParser description = requestOnce(question);
     if (!formerSession.isEmpty() && description.statusCode() / 100 == 5) {
         // Some serve nobody while that one is there.
@@ -224,16 +224,17 @@ void SessionControl::playStream() {
             "Play request failed: ");
 }
 
-void SessionControl::renewStream(bool& refusesParameters) {
+void SessionControl::renewStream(int& parameterTrials) {
     const RtspParser answer =
         request({"OPTIONS", m_url.url, {{"Session", m_session}}}, "Renew Stream request failed: ");
-    if (refusesParameters || !answer.optionalHeader("Public").contains("GET_PARAMETER"))
+    if (parameterTrials == 0 || !answer.optionalHeader("Public").contains("GET_PARAMETER"))
         return;
-    refusesParameters = true;
+    --parameterTrials;
     try {
         const int status =
             requestOnce({"GET_PARAMETER", controlUrl(m_url.url), {{"Session", m_session}}}).statusCode();
-        refusesParameters = status != Ok && status != SessionNotFound;
+        if (status == Ok || status == SessionNotFound)
+            parameterTrials = 2;
     } catch (...) {
         // Whether it still knows the stream, the next OPTIONS tells.
     }

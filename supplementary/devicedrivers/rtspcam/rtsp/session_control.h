@@ -42,8 +42,9 @@ public:
     void describeAndSetup(int clientPort, QByteArray formerSession = {});
     void playStream();
     /// Keeps the session from being ended for lack of interest. Some cameras only count GET_PARAMETER as
-    /// such, others fail at it: `refusesParameters` keeps those from being asked again.
-    void renewStream(bool& refusesParameters);
+    /// such, others refuse it, or even end the connection: after `parameterTrials` failures in a row, 1 at
+    /// first, they aren't asked again. One that has taken it gets 2, as it may have been off.
+    void renewStream(int& parameterTrials);
     void teardownStream();
 
     /// Empty before there is one, and when it was ended.

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <functional>
 #include <random>
+#include <utility>
 
 using Common::Timestamp;
 
@@ -21,6 +22,8 @@ struct World {
     double drift = -50e-6, cameraStart = 100, ticksPerSecond = 1e9;
     /// What the computer's clock shows too much.
     double hostOffset = 0;
+    /// By how much it is set forward between the next frame's arrival and its turn.
+    double setMeanwhile = 0;
     /// How long the computer slept.
     double slept = 0;
     double exposure = 0.001, jitter = 0.002;
@@ -43,9 +46,10 @@ struct World {
     void take() {
         constexpr double transfer = 0.005;
         const double late = std::uniform_real_distribution<>(0, jitter)(random);
-        const Timestamp time =
-            clock.timeOf(cameraTicks(now), hostTime(now + exposure + transfer + late), computersStart());
-        error = double(time - hostTime(now)) / 1e7;
+        const Timestamp taken = hostTime(now), arrival = hostTime(now + exposure + transfer + late);
+        hostOffset += std::exchange(setMeanwhile, 0);
+        const Timestamp time = clock.timeOf(cameraTicks(now), arrival, computersStart());
+        error = double(time - taken) / 1e7;
         largestError = std::max(largestError, std::abs(error));
         datedBack += time <= last;
         last = time;
@@ -132,6 +136,8 @@ TEST(ACamerasClock, TellsWhenFramesWereTakenWhateverHappens) {
          }},
         {"the computer's clock is set forward by 20 s",
          [](World& world) { world.takeFor(5 * minute), world.hostOffset += 20, world.takeFor(5 * minute); }},
+        {"the computer's clock is set forward by 2 s while a frame waits for its turn",
+         [](World& world) { world.takeFor(5 * minute), world.setMeanwhile = 2, world.takeFor(5 * minute); }},
         {"the computer's clock is set back by half a second",
          [](World& world) {
              world.takeFor(5 * minute), world.hostOffset -= 0.5, world.takeFor(1);

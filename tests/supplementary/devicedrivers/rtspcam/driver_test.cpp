@@ -315,6 +315,28 @@ TEST_F(TheDriver, EndsALostStreamWhenItsCameraIsBack) {
                             StartsWith("SETUP")));
 }
 
+/// Its pictures may end with the connection.
+TEST_F(TheDriver, AsksOnlyOnceForWhatEndsTheConnection) {
+    const ScriptedCamera camera([](const QByteArray& request) {
+        if (request.startsWith("GET_PARAMETER"))
+            return QByteArray(ScriptedCamera::hangUp);
+        return request.startsWith("OPTIONS") ? ScriptedCamera::response("Public: GET_PARAMETER\r\n")
+                                             : ScriptedCamera::answer(request);
+    });
+    const DeviceHandle device = open(camera.url());
+    const auto count = [&](const char* method) {
+        return std::ranges::count_if(camera.requests(),
+                                     [=](const auto& line) { return line.starts_with(method); });
+    };
+    for (int start = 1; start <= 2; ++start) {
+        ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+        const auto before = count("OPTIONS");
+        ASSERT_TRUE(waitFor([&] { return count("OPTIONS") >= before + 2; }));
+        device->endRecord();
+        EXPECT_EQ(count("GET_PARAMETER"), 1) << start;
+    }
+}
+
 TEST_F(TheDriver, TellsThatNothingComesThroughTheFirewall) {
     const ScriptedCamera camera;
     const DeviceHandle device = open(camera.url());

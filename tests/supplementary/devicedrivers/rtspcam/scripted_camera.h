@@ -18,6 +18,8 @@ class ScriptedCamera {
 public:
     /// What comes back for a request: any bytes.
     using Script = std::function<QByteArray(const QByteArray& request)>;
+    /// In place of these it ends the connection.
+    static constexpr char hangUp[] = "hang up";
 
     explicit ScriptedCamera(Script script = answer) : m_script(std::move(script)) {
         std::promise<int> port;
@@ -74,7 +76,10 @@ private:
             const std::lock_guard lock(m_mutex);
             m_requests.push_back(request.split('\r').first().toStdString());
         }
-        connection.write(m_script(request));
+        const QByteArray answer = m_script(request);
+        if (answer == hangUp)
+            return connection.disconnectFromHost();
+        connection.write(answer);
         connection.flush();
     }
 

@@ -32,8 +32,8 @@ TEST(ASession, IsAgreedAndEnded) {
     Conversation talk(usualSdp, usualTransport);
     talk.control.describeAndSetup(57003);
     talk.control.playStream();
-    bool refusesParameters = false;
-    talk.control.renewStream(refusesParameters);
+    int parameterTrials = 1;
+    talk.control.renewStream(parameterTrials);
     talk.control.teardownStream();
     const std::string port = std::to_string(talk.camera.port());
     EXPECT_THAT(talk.camera.requests(), ElementsAre("DESCRIBE rtsp://127.0.0.1:" + port + "/cam RTSP/1.0",
@@ -44,33 +44,38 @@ TEST(ASession, IsAgreedAndEnded) {
 }
 
 TEST(ASession, IsRenewedAsTheCameraWantsIt) {
-    const QByteArray offered = "Public: OPTIONS, GET_PARAMETER\r\n";
+    const QByteArray offered = "Public: OPTIONS, GET_PARAMETER\r\n", taken = "RTSP/1.0 200 OK\r\n\r\n";
     const struct {
-        QByteArray offer, answer;
+        QByteArray offer;
+        /// By turns.
+        QList<QByteArray> answers;
         int requests;
     } cases[] = {
-        {offered, "RTSP/1.0 200 OK\r\n\r\n", 3},
-        {"Public: OPTIONS\r\n", "RTSP/1.0 200 OK\r\n\r\n", 0},
+        {offered, {taken}, 5},
+        {"Public: OPTIONS\r\n", {taken}, 0},
         // What is refused is asked once more, with the password.
-        {offered, "RTSP/1.0 501 Not Implemented\r\n\r\n", 2},
-        {offered, "", 1},
+        {offered, {"RTSP/1.0 501 Not Implemented\r\n\r\n"}, 2},
+        {offered, {ScriptedCamera::hangUp}, 1},
+        // As in an outage.
+        {offered, {taken, ScriptedCamera::hangUp}, 5},
         // The next session is renewed by it again.
-        {offered, "RTSP/1.0 454 Session Not Found\r\n\r\n", 6},
+        {offered, {"RTSP/1.0 454 Session Not Found\r\n\r\n"}, 10},
     };
     for (const auto& c : cases) {
-        const ScriptedCamera camera([&](const QByteArray& request) {
-            return request.startsWith("GET_PARAMETER") ? c.answer : ScriptedCamera::response(c.offer);
+        const ScriptedCamera camera([&, number = 0](const QByteArray& request) mutable {
+            return request.startsWith("GET_PARAMETER") ? c.answers[number++ % c.answers.size()]
+                                                       : ScriptedCamera::response(c.offer);
         });
         Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 2s,
                                      [] { return false; });
         SessionControl control(CameraUrl(camera.url()), connection);
-        bool refusesParameters = false;
-        for (int i = 0; i < 3; ++i)
-            control.renewStream(refusesParameters);
+        int parameterTrials = 1;
+        for (int i = 0; i < 5; ++i)
+            control.renewStream(parameterTrials);
         EXPECT_EQ(std::ranges::count_if(camera.requests(),
                                         [](const auto& line) { return line.starts_with("GET_PARAMETER"); }),
                   c.requests)
-            << c.answer.data();
+            << c.answers.back().data();
     }
 }
 
@@ -101,6 +106,22 @@ TEST(ASession, IsAgreedWithoutTheDescriptionsType) {
     SessionControl control(CameraUrl(camera.url()), connection);
     control.describeAndSetup(57003);
     EXPECT_EQ(control.stream().payloadType, 96);
+}
+
+/// Some cameras answer nothing else; with a password, too.
+TEST(ASession, NamesTheDescriptionThatItWants) {
+    const ScriptedCamera camera([](const QByteArray& request) {
+        if (request.startsWith("DESCRIBE") && request.count("\r\nAccept: application/sdp\r\n") != 1)
+            return QByteArray("RTSP/1.0 406 Not Acceptable\r\n\r\n");
+        if (!request.contains("Authorization"))
+            return QByteArray("RTSP/1.0 401 Unauthorized\r\n"
+                              "WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n\r\n");
+        return ScriptedCamera::answer(request);
+    });
+    Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
+                                 [] { return false; });
+    SessionControl control(CameraUrl(camera.url("viewer:pw")), connection);
+    EXPECT_EQ(raisedText([&] { control.describeAndSetup(57003); }), "");
 }
 
 TEST(ASession, EndsTheOneBefore) {

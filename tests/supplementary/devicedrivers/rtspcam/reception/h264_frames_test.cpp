@@ -68,6 +68,72 @@ TEST(H264Reception, PutsPicturesTogetherHoweverTheyArePacked) {
         }
 }
 
+/// As some servers do: that a picture goes on shows in the slice behind the mark.
+TEST(H264Reception, PutsPicturesTogetherWhoseSlicesAreMarked) {
+    constexpr bool marked = true, lost = true;
+    struct Sent {
+        QByteArray payload;
+        bool marker = false, isLost = false;
+    };
+    const QByteArray key = "\x65\x88 key", moreOfKey = "\x65\x4f more";
+    const QByteArray first = "\x41\x9a first", second = "\x41\x5a second", third = "\x41\x3a third";
+    const QByteArray wholeKey = startCode + key + startCode + moreOfKey,
+                     picture = startCode + first + startCode + second;
+    const struct {
+        const char* name;
+        std::vector<std::vector<Sent>> pictures;
+        std::vector<QByteArray> frames;
+    } cases[] = {
+        {"from the first picture on",
+         {{{key, marked}, {moreOfKey, marked}}, {{first, marked}, {second, marked}}, {{first, marked}}},
+         {startCode + key, wholeKey, picture, startCode + first}},
+        {"from a later picture on",
+         {{{key, marked}}, {{first, marked}}, {{first, marked}, {second, marked}, {third, marked}}},
+         {startCode + key, startCode + first, startCode + first, picture + startCode + third}},
+        {"in fragments, behind parameter sets",
+         {{{aggregate({sequenceSet, pictureSet})},
+           {fragment(key, 0, 3)},
+           {fragment(key, 3, 9), marked},
+           {fragment(moreOfKey, 0, 2)},
+           {fragment(moreOfKey, 2, 9), marked}}},
+         {startCode + key, wholeKey}},
+        {"in units with start codes",
+         {{{sequenceSet + startCode + pictureSet + startCode + key, marked},
+           {startCode + moreOfKey, marked}}},
+         {startCode + key, wholeKey}},
+        {"before the stream begins",
+         {{{first, marked}, {second, marked}}, {{key, marked}, {moreOfKey, marked}}},
+         {wholeKey}},
+        {"a slice is lost",
+         {{{key, marked}, {moreOfKey, marked}},
+          {{first, marked}, {second, marked, lost}, {third, marked}},
+          {{first, marked}, {second, marked}}},
+         {startCode + key, wholeKey, startCode + first + startCode + third, picture}},
+        {"a slice is lost before it shows",
+         {{{key, marked}}, {{first, marked}, {second, marked, lost}, {third, marked}}, {{first, marked}}},
+         {startCode + key, startCode + first, startCode + third, startCode + first}},
+        {"only the last one is, and two pictures have the same time",
+         {{{key}, {moreOfKey, marked}, {first}, {second, marked}}, {{first}, {second, marked}}},
+         {wholeKey, picture, picture}},
+    };
+    for (const auto& c : cases) {
+        Depacketizer depacketizer(described);
+        SentPackets camera;
+        std::vector<QByteArray> packets;
+        for (const auto& sent : c.pictures) {
+            for (const auto& [payload, marker, isLost] : sent)
+                if (const QByteArray packet = camera.packet(payload, marker); !isLost)
+                    packets.push_back(packet);
+            camera.timestamp += 3600;
+        }
+        packets.push_back(camera.packet("\x09\xf0"));
+        const std::vector<Frame> frames = framesOf(depacketizer, packets);
+        EXPECT_EQ(payloads(frames), c.frames) << c.name;
+        for (const Frame& frame : frames)
+            EXPECT_EQ(frame.isKeyFrame, frame.payload.startsWith(startCode + key)) << c.name;
+    }
+}
+
 TEST(H264Reception, BeginsWithAKeyFrameThatCanBeDecoded) {
     SentPackets camera;
     const auto send = [&](const QByteArray& payload) {
