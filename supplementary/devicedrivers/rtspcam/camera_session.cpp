@@ -292,7 +292,11 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
         else if (Clock::now() - lastAsked >= (isSilentFor(usualSilence) ? usualSilence : keepAliveDistance)) {
             lastAsked = Clock::now();
             try {
-                stream.control->renewStream(m_parameterTrials);
+                int parameterTrials = m_parameterTrials;
+                stream.control->renewStream(parameterTrials);
+                // Else we ourselves may have cut the answer off.
+                if (!isOver(number))
+                    m_parameterTrials = parameterTrials;
                 knewStream = true;
             } catch (...) {
                 // Some cameras refuse it always, and the stream goes on.

@@ -317,9 +317,9 @@ TEST_F(TheDriver, EndsALostStreamWhenItsCameraIsBack) {
 
 /// Its pictures may end with the connection.
 TEST_F(TheDriver, AsksOnlyOnceForWhatEndsTheConnection) {
-    const ScriptedCamera camera([](const QByteArray& request) {
+    const ScriptedCamera camera([isSlow = true](const QByteArray& request) mutable {
         if (request.startsWith("GET_PARAMETER"))
-            return QByteArray(ScriptedCamera::hangUp);
+            return std::exchange(isSlow, false) ? QByteArray() : QByteArray(ScriptedCamera::hangUp);
         return request.startsWith("OPTIONS") ? ScriptedCamera::response("Public: GET_PARAMETER\r\n")
                                              : ScriptedCamera::answer(request);
     });
@@ -328,12 +328,16 @@ TEST_F(TheDriver, AsksOnlyOnceForWhatEndsTheConnection) {
         return std::ranges::count_if(camera.requests(),
                                      [=](const auto& line) { return line.starts_with(method); });
     };
+    // What the stream's end has cut off doesn't count.
+    ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+    ASSERT_TRUE(waitFor([&] { return count("GET_PARAMETER") == 1; }));
+    device->endRecord();
     for (int start = 1; start <= 2; ++start) {
         ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
         const auto before = count("OPTIONS");
         ASSERT_TRUE(waitFor([&] { return count("OPTIONS") >= before + 2; }));
         device->endRecord();
-        EXPECT_EQ(count("GET_PARAMETER"), 1) << start;
+        EXPECT_EQ(count("GET_PARAMETER"), 2) << start;
     }
 }
 
