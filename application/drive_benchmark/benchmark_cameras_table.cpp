@@ -36,6 +36,7 @@ BenchmarkCamerasTable::BenchmarkCamerasTable() : QTableWidget(0, ColumnCount) {
     setHorizontalHeaderLabels(
         {"Name", "Width", "Height", "Bit Depth", "Packed?", "Format", "Frame Rate", "MB/s"});
     verticalHeader()->hide();
+    setTabKeyNavigation(false);
     setFixedHeight(200);
 }
 

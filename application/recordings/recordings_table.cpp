@@ -37,6 +37,7 @@ RecordingsTable::RecordingsTable() : SteadyColumns(0, 3) {
     verticalHeader()->hide();
     setSelectionBehavior(SelectRows);
     setSelectionMode(ExtendedSelection);
+    setTabKeyNavigation(false);
     setTextElideMode(Qt::ElideMiddle);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     setSortingEnabled(true);

@@ -124,7 +124,7 @@ RecordedStream::Format FileSink::Impl::streamFormat() const {
 std::shared_future<void> FileSink::tryConversions(const CameraDescriptions& cameras) const {
     return Common::askInBackground([cameras, format = m_impl->streamFormat()] {
                for (const auto& [key, camera] : cameras)
-                   RecordedStream(key, camera, Common::Timestamp::now(), nullptr, format, {});
+                   RecordedStream::tryConversion(key, camera, format);
            })
         .share();
 }

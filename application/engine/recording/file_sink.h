@@ -55,8 +55,9 @@ public:
 
     // Recording
 
-    /// Tries on another thread what the format does with the cameras' images, as `start` does, too: the files
-    /// of a conversion may lie on a drive that sleeps. The answer raises what can't be done.
+    /// Tries on another thread what the format does with the cameras' images: the files of a conversion may
+    /// lie on a drive that sleeps. The answer raises what can't be done. For whoever calls `start`, as the
+    /// first image that fails ends the recording.
     std::shared_future<void> tryConversions(const CameraDescriptions& cameras) const;
     /// Begins the recording in a folder of its own, which it returns. Raises when it can't. Only the
     /// native format compresses.

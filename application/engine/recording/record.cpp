@@ -234,6 +234,7 @@ void Record::Impl::run() {
             if (const std::string problem = DestinationCheck::await(format.destination, format.format);
                 !problem.empty())
                 Common::raise(problem);
+            sink->tryConversions(descriptions).get();
             startSink();
             writeMarkers();
         }

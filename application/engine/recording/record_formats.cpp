@@ -31,8 +31,11 @@ void RecordDestination::check() const {
     if (const std::string problem = DestinationCheck::problem(question, format->settings().destination);
         !problem.empty())
         Common::raiseUnlogged(problem);
-    if (conversions.valid() && conversions.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
-        conversions.get();
+    if (!conversions.valid())
+        return;
+    if (conversions.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        Common::raiseUnlogged("The drive with files of a conversion doesn't answer.");
+    conversions.get();
 }
 
 bool areAnswered(const RecordDestinations& destinations, std::chrono::seconds patience) {

@@ -21,16 +21,13 @@ std::unique_ptr<CameraConversion> makeConversion(CameraKey camera, const Common:
     return conversion;
 }
 
-/// Raises what the conversion can't do with frames of this type: the first real one that fails ends the
-/// recording, in all formats. It isn't to be used afterwards, for filters may remember what they have seen.
-void tryConversion(CameraConversion& conversion, const Common::DataTypeHandle& type, Common::Timestamp time) {
-    const Common::BufferHandle buffer = Common::Buffer::create(type->getSize(true));
-    std::uint8_t* const bytes = buffer->getData();
-    // Samples of all values, be they bytes or words: some filters look for those within their limits.
-    for (std::uint64_t i = 0; i < buffer->getSize(); ++i)
-        bytes[i] = std::uint8_t(i % 2 == 0 ? i >> 1 : i >> 9);
-    Common::FrameHandle frame = Common::Frame::create(type, buffer, time, 0);
-    conversion.process(frame);
+/// What becomes of a camera's frames before they are written.
+SplitConversion stepsFor(const Lumetra::ExportFilter::CameraData& camera,
+                         const RecordedStream::Format& format) {
+    if (format.isNative || !format.takesPictures)
+        return SplitConversion({});
+    return SplitConversion(decodedFirst(
+        format.appliesConversion ? camera.conversion : Common::Conversion::Sequence(), camera.conversion));
 }
 
 std::uint64_t counterOf(const CameraFrame::Handle& frame) {
@@ -49,18 +46,28 @@ RecordedStream::RecordedStream(CameraKey key, const Lumetra::ExportFilter::Camer
       m_output(std::move(output)),
       m_compressor(std::move(compressor)),
       m_dataType(m_compressor ? camera.dataType : nullptr) {
-    if (format.isNative || !format.takesPictures)
-        return;
-    const SplitConversion steps(decodedFirst(
-        format.appliesConversion ? camera.conversion : Common::Conversion::Sequence(), camera.conversion));
-    // What a camera compresses itself isn't known before it is decoded.
-    if (!steps.others.empty() && steps.decoding.empty() && camera.dataType)
-        tryConversion(*makeConversion(key, steps.others, recordingStart), camera.dataType, recordingStart);
+    const SplitConversion steps = stepsFor(camera, format);
     m_decoding = makeConversion(key, steps.decoding, recordingStart);
     m_conversion = makeConversion(key, steps.others, recordingStart);
 }
 
 RecordedStream::~RecordedStream() = default;
+
+void RecordedStream::tryConversion(CameraKey key, const Lumetra::ExportFilter::CameraData& camera,
+                                   const Format& format) {
+    const SplitConversion steps = stepsFor(camera, format);
+    // What a camera compresses itself isn't known before it is decoded.
+    if (steps.others.empty() || !steps.decoding.empty() || !camera.dataType)
+        return;
+    const Common::BufferHandle buffer = Common::Buffer::create(camera.dataType->getSize(true));
+    std::uint8_t* const bytes = buffer->getData();
+    // Samples of all values, be they bytes or words: some filters look for those within their limits.
+    for (std::uint64_t i = 0; i < buffer->getSize(); ++i)
+        bytes[i] = std::uint8_t(i % 2 == 0 ? i >> 1 : i >> 9);
+    const Common::Timestamp now = Common::Timestamp::now();
+    Common::FrameHandle frame = Common::Frame::create(camera.dataType, buffer, now, 0);
+    makeConversion(key, steps.others, now)->process(frame);
+}
 
 bool RecordedStream::write(const CameraFrame::Handle& frame) {
     constexpr std::size_t mostWaiting = 16; // H.264 allows no more

@@ -33,7 +33,12 @@ public:
         std::function<void(bool isLeftOut)> tellLeftOut;
     };
 
-    /// Raises what the conversion can't do with the camera's images. Without a compressor they stay plain.
+    /// Raises what the conversion can't do with the camera's images: the first one that fails ends the
+    /// recording, in all formats. Waits for the files that the conversion needs.
+    static void tryConversion(CameraKey key, const Lumetra::ExportFilter::CameraData& camera,
+                              const Format& format);
+
+    /// Without a compressor the images stay plain.
     RecordedStream(CameraKey key, const Lumetra::ExportFilter::CameraData& camera,
                    Common::Timestamp recordingStart, std::unique_ptr<CompressionFilter> compressor,
                    const Format& format, Output output);

@@ -14,7 +14,7 @@
 namespace Common::ConversionFilter {
 
 /// What a filter reads from files, once. Their drive may be asleep, or gone for good: the main thread waits
-/// two seconds for it, any other as long as a sleeping disk takes.
+/// two seconds for it, but not at all behind a failure; any other waits as long as a sleeping disk takes.
 template <typename Names, typename Content>
 class FileContent {
 public:
@@ -58,8 +58,8 @@ private:
         if (!open.contains(files))
             open[files] = {askInBackground([=] { return read(files); }).share(), Clock::now()};
         m_question = open[files];
-        m_limit = isMainThread() ? m_question.since + (isOneSilent || m_hasFailed ? 200ms : 2s)
-                                 : Clock::now() + 12s;
+        const auto patience = m_hasFailed ? 0ms : isOneSilent ? 200ms : 2000ms;
+        m_limit = isMainThread() ? m_question.since + patience : Clock::now() + 12s;
         m_hasFailed = false;
     }
 

@@ -539,6 +539,7 @@ TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
     ASSERT_TRUE(operations.isExporting(0));
     EXPECT_TRUE(recordings.openRecording("run"));
     recordings.loadRecordings();
+    EXPECT_TRUE(recordings.activeRecordingInfo()->cameraData);
     EXPECT_FALSE(recordings.openRecording("other"));
     EXPECT_FALSE(recordings.closeActiveRecording());
     EXPECT_FALSE(recordings.renameRecording("run", "walk"));

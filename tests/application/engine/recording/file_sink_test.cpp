@@ -119,6 +119,7 @@ TEST_F(FileSinkTest, TryingAConversionCostsNoRecording) {
         cameras[3].conversion.push_back(step);
         fakeExportFilter.frames.clear();
         const auto sink = openSink(false, true);
+        sink->tryConversions(cameras).get();
         sink->start(cameras, startTime);
         EXPECT_TRUE(sink->writeFrame(first));
         EXPECT_EQ(fakeExportFilter.frames[0].at(0)->getBuffer()->getData()[0], mode[0] == 'C' ? 0 : 5)

@@ -385,6 +385,23 @@ TEST_F(RecordTest, MemoryThatCannotBeWrittenOutIsKept) {
     }
 }
 
+TEST_F(RecordTest, MemoryIsOnlyWrittenOutIfAllConversionsCanRun) {
+    recordInMemory(toDisk);
+    Common::Conversion::Step step("test filter");
+    step.settings["Mode"] = Bastra::String("Raise");
+    boost::dynamic_pointer_cast<FakeRecordedCamera>(cameras.at(5))->data.conversion.push_back(step);
+    const auto record = start(openSink(false, true));
+    first->deliver(frame(3, 0));
+    second->deliver(frame(5, 0));
+    record->stop(false);
+    ASSERT_TRUE(waitFor([&] { return finished > 0; }));
+    record->close();
+    EXPECT_TRUE(record->keepsFrames());
+    EXPECT_THAT(shownMessage().toStdString(), testing::HasSubstr("This is on purpose."));
+    EXPECT_TRUE(QDir(folder.path()).isEmpty());
+    EXPECT_THAT(writtenNumbers(0), IsEmpty());
+}
+
 TEST_F(RecordTest, TheMemoryCheckKnowsRecordingsInMemory) {
     double used = -1;
     changeSettings([](auto& settings) { settings.MemoryLimit = 0; });

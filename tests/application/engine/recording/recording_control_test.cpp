@@ -609,6 +609,7 @@ TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
     EXPECT_TRUE(awaitEnd());
     isGone = false;
     EXPECT_TRUE(waitFor([this] { return operations->isRecording(5); }));
+    fakeExportFilter.onCall = nullptr;
 }
 
 TEST_F(RecordingControl, ADriveThatIsPulledIsntTakenForAnEmptyOne) {
@@ -729,7 +730,8 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
 
     // It was only slow, and has the copy that is left.
     bool isSettled = false;
-    QObject::connect(theApplication.get(), &Application::sigSettled,
+    const QObject listener;
+    QObject::connect(theApplication.get(), &Application::sigSettled, &listener,
                      [&](quint64 matter) { isSettled |= matter == endOfRecording; });
     isGone = false;
     isGone.notify_all();

@@ -145,7 +145,8 @@ TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
     EXPECT_EQ(messages.size(), 2);
 
     quint64 settled = 0;
-    QObject::connect(theApplication.get(), &Application::sigSettled,
+    const QObject listener;
+    QObject::connect(theApplication.get(), &Application::sigSettled, &listener,
                      [&](quint64 matter) { settled = matter; });
     table.item(0, 0)->setText("Run 1 ");
     QCoreApplication::processEvents();

@@ -86,8 +86,7 @@ TEST_F(ReviewingTest, ResizingAndHidingInterruptNothing) {
 
 TEST_F(ReviewingTest, TimeLineShowsItsMomentWhetherItPlaysOrNot) {
     locator.setCurrentTime(at(1234), true);
-    EXPECT_EQ(shown(), 1230);
-    EXPECT_EQ(shown(2), 1230);
+    EXPECT_TRUE(waitFor([&] { return shown() == 1230 && shown(2) == 1230; }));
     operations.startReview(true);
     ASSERT_TRUE(waitFor([&] { return shown() > 1300; }));
     locator.setCurrentTime(at(200), true);
