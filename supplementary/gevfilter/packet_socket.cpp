@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr std::size_t blockSize = 1 << 20, blockCount = 32;
+constexpr std::size_t blockSize = 512 << 10, blockCount = 64;
 /// A block is handed over when it is full, or so much later than its first packet.
 constexpr unsigned handOverMilliseconds = 2;
 
