@@ -31,12 +31,14 @@ constexpr double gigabitsOfImage = Transmission::width * Transmission::height * 
 struct Run {
     const char* name;
     Transmission transmission;
+    /// The most that the packet filter may take of the socket's processor time.
+    double filterLimit = 2.5;
 };
 constexpr Run runs[] = {
     {"one camera, 1 Gbit/s", {1, 1, 1500}},
     {"one camera, 5 Gbit/s", {1, 5, 1500}},
     {"four cameras, 1 Gbit/s each", {4, 1, 1500}},
-    {"one camera, 5 Gbit/s, packets of 9000", {1, 5, 9000}},
+    {"one camera, 5 Gbit/s, packets of 9000", {1, 5, 9000}, 3.5},
 };
 
 struct Receiver {
@@ -128,7 +130,8 @@ void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
                     receivers[receiver].name, static_cast<unsigned long long>(sum.sent),
                     static_cast<unsigned long long>(sum.complete), sum.typical());
         if (receivers[receiver].isBehindFirewall)
-            std::printf(", %.2f times the socket's  (at most 3.5)", sum.typical() / sums[0].typical());
+            std::printf(", %.2f times the socket's  (at most %.1f)", sum.typical() / sums[0].typical(),
+                        runs[run].filterLimit);
         else if (receiver > 0)
             std::printf(", ratio %.2f%s", sums[0].typical() / sum.typical(),
                         receiver == 1 ? "  (at most 0.6)" : "");

@@ -86,9 +86,9 @@ std::size_t Adapter::entriesOf(uid_t user) const {
 }
 
 void Adapter::receive(const UdpSockets& sockets) {
-    // Whether an entry's socket has its port at the end of a block: then it had it all the time.
-    std::vector<std::optional<bool>> isHeard;
-    const auto take = [&](const PacketSocket::Datagram& datagram) {
+    // Whether an entry's socket has its port when all datagrams are there: then it had it all the time.
+    std::vector<std::optional<bool>> isHeard(m_entries.size());
+    m_socket->receive([&](const PacketSocket::Datagram& datagram) {
         for (std::size_t i = 0; i < m_entries.size(); ++i) {
             SocketEntry& entry = m_entries[i];
             if (!datagram.matches(entry))
@@ -99,8 +99,7 @@ void Adapter::receive(const UdpSockets& sockets) {
             if (*isHeard[i])
                 ring.store(datagram.payload);
         }
-    };
-    m_socket->receive([&] { isHeard.assign(m_entries.size(), {}); }, take);
+    });
 }
 
 bool Adapter::recover() {

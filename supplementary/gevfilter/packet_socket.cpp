@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr std::size_t blockSize = 1 << 20, blockCount = 32;
+constexpr std::size_t blockSize = 512 << 10, blockCount = 64;
 /// A block is handed over when it is full, or so much later than its first packet.
 constexpr unsigned handOverMilliseconds = 2;
 
@@ -210,14 +210,12 @@ std::uint64_t PacketSocket::next() const {
     return result;
 }
 
-void PacketSocket::receive(const std::function<void()>& begin,
-                           const std::function<void(const Datagram&)>& take) {
-    // No more than there are: whoever else waits has a turn, too.
-    for (std::size_t i = 0; i < blockCount; ++i) {
+void PacketSocket::receive(const std::function<void(const Datagram&)>& take) {
+    std::size_t blocks = 0;
+    while (blocks < blockCount && isWhole(headerOf(m_blocks.get(), m_nextBlock + blocks)))
+        ++blocks;
+    for (; blocks > 0; --blocks) {
         tpacket_hdr_v1& header = headerOf(m_blocks.get(), m_nextBlock);
-        if (!isWhole(header))
-            return;
-        begin();
         const std::byte* packet = m_blocks.get() + m_nextBlock * blockSize + header.offset_to_first_pkt;
         for (std::uint32_t count = std::exchange(header.num_pkts, 0); count > 0; --count) {
             const auto& description = *reinterpret_cast<const tpacket3_hdr*>(packet);

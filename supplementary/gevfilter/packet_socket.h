@@ -30,9 +30,8 @@ public:
     void setEntries(std::span<const SocketEntry> entries);
     /// The number of the next one to come.
     std::uint64_t next() const;
-    /// Hands on what has come, in blocks: when one begins, all of it is there. Some of it may have been taken
-    /// in for earlier entries.
-    void receive(const std::function<void()>& begin, const std::function<void(const Datagram&)>& take);
+    /// Hands on what is there when it begins. Some of it may have been taken in for earlier entries.
+    void receive(const std::function<void(const Datagram&)>& take);
 
 private:
     struct Unmap {

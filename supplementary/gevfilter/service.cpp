@@ -179,7 +179,7 @@ void Service::changeEntries(Client& client, const Client::Request& request) {
     const uid_t user = client.process().uid;
     Adapter& adapter = m_adapters.at(name);
     SocketEntry heard{entry};
-    if (!m_sockets.has(user, heard, adapter.index()) || !UdpSockets::guard(heard))
+    if (!m_sockets.has(user, heard, adapter.index()) || !UdpSockets::guard(heard, adapter.index()))
         return client.answer(InvalidParameter);
     if (adapter.entriesOf(user) >= entriesOfUser)
         return client.answer(InsufficientResources);

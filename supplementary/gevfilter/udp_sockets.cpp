@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <random>
 
 #include <arpa/inet.h>
 #include <linux/inet_diag.h>
@@ -47,18 +48,22 @@ bool UdpSockets::has(uid_t user, SocketEntry& entry, int adapter) const {
     return true;
 }
 
-bool UdpSockets::guard(SocketEntry& entry) {
+bool UdpSockets::guard(SocketEntry& entry, int adapter) {
     if (IN_MULTICAST(ntohl(entry.destinationAddress)))
         return true;
-    // An address that nobody uses. For each adapter there may be an entry with the port.
-    constexpr in_addr_t loopback = 0x7FFFFFFE;
-    constexpr int isShared = 1;
     sockaddr_in place{};
     place.sin_family = AF_INET;
     place.sin_port = htons(entry.destinationPort);
-    place.sin_addr.s_addr = htonl(loopback);
     entry.guard = std::make_shared<FileHandle>(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     const int handle = entry.guard->number();
-    setsockopt(handle, SOL_SOCKET, SO_REUSEPORT, &isShared, sizeof isShared);
-    return bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0 || errno != EADDRINUSE;
+    setsockopt(handle, SOL_SOCKET, SO_BINDTOIFINDEX, &adapter, sizeof adapter);
+    // Any loopback address: nobody can have the port at all of them.
+    constexpr in_addr_t loopback = 0x7F000000;
+    std::random_device random;
+    for (int attempts = 3; attempts > 0; --attempts) {
+        place.sin_addr.s_addr = htonl(loopback | random() >> 8);
+        if (bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0 || errno != EADDRINUSE)
+            return true;
+    }
+    return false;
 }

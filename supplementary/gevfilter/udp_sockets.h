@@ -13,9 +13,9 @@ public:
     /// Whether the kernel would give what an entry describes to that user, were it to come by the adapter
     /// with this index: to the entry's socket, which it learns here.
     bool has(uid_t user, SocketEntry& entry, int adapter) const;
-    /// While there is the entry, whoever wants any free port gets another one, as do most who wait for an
-    /// answer. False: its socket has the port at all addresses, where there is no room for a guard.
-    static bool guard(SocketEntry& entry);
+    /// While there is the entry, whoever wants any free port at that adapter gets another one, as do most who
+    /// wait for an answer. False: a socket has the port at all addresses, where there is no room for a guard.
+    static bool guard(SocketEntry& entry, int adapter);
 
 private:
     const FileHandle m_kernel;

@@ -94,7 +94,7 @@ protected:
     }
 
     /// Otherwise senders hear that nobody listens, and the filter has nothing for us.
-    bool openPort(std::uint16_t number, const char* address = here) {
+    bool openPort(std::uint16_t number, const char* address = here, const std::string& adapter = {}) {
         constexpr int takesAnyAddress = 1;
         sockaddr_in place{};
         place.sin_family = AF_INET;
@@ -102,6 +102,8 @@ protected:
         place.sin_addr.s_addr = inet_addr(address);
         const int handle = listeners.emplace_back(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)).number();
         return setsockopt(handle, IPPROTO_IP, IP_FREEBIND, &takesAnyAddress, sizeof takesAnyAddress) == 0 &&
+               setsockopt(handle, SOL_SOCKET, SO_BINDTODEVICE, adapter.data(), socklen_t(adapter.size())) ==
+                   0 &&
                bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0;
     }
 
@@ -283,6 +285,17 @@ TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
     send(1, 50);
     settle();
     EXPECT_THAT(sizes(read(0)), ElementsAre(50));
+}
+
+TEST_F(PacketFilterServiceTest, APortIsKeptAtItsAdapterAlone) {
+    constexpr std::uint16_t shared = port + 9;
+    ASSERT_TRUE(openPort(shared, here, "cam"));
+    // Nobody keeps others from an entry: neither at a loopback address nor at another adapter.
+    ASSERT_TRUE(openPort(shared, "127.255.255.254"));
+    listen(0, 1, shared);
+    listeners.pop_back();
+    EXPECT_TRUE(openPort(shared, "0.0.0.0", "cam10"));
+    listen(1, 1, shared);
 }
 
 TEST_F(PacketFilterServiceTest, AGroupIsForEverybody) {
