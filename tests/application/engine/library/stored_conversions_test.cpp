@@ -47,8 +47,9 @@ TEST(StoredConversions, LatestOneOfEachStreamIsStoredLast) {
     recording->isAwake = true;
     recording->isAwake.notify_all();
     conversions.areStored().wait();
-    // The first one may have been on its way already.
-    recording->stored.removeOne("Front a");
+    // An earlier one may have been on its way already.
+    if (recording->stored.size() > 2)
+        recording->stored.removeFirst();
     EXPECT_EQ(recording->stored, QStringList({"Front c", "Back c"}));
     EXPECT_EQ(application.messages(), QStringList());
 
