@@ -139,8 +139,12 @@ QWidget* RecordingsWidget::Impl::makeToolBar() {
 
 void RecordingsWidget::Impl::connectSignals() {
     refill.setSingleShot(true);
-    connect(&refill, &QTimer::timeout, &widget,
-            [this] { table->isEditing() ? refill.start(100) : void(widget.refresh()); });
+    connect(&refill, &QTimer::timeout, &widget, [this] {
+        if (table->isEditing())
+            refill.start(100);
+        else
+            widget.refresh();
+    });
     // Thousands of recordings take their time, which the next recording doesn't have.
     const auto refillSoon = [this] {
         if (widget.isVisible())
