@@ -64,7 +64,6 @@ void RecordingSearch::begin(const QString& directory, const Reader& reader) {
                                      change.wait();
                                  return describe(findRecordingFiles(directory, *reader), reader);
                              })};
-    m_awaitsLate.start();
 }
 
 void RecordingSearch::begin(const QString& directory, const QString& path, const Reader& reader) {

@@ -76,7 +76,6 @@ struct RecordingsManager::Impl {
     }
 
     void search(const QString& directory);
-    void searchAll();
     void listFound(const RecordingSearch::Results& results, const RecordingKey& kept);
     void removeRecordingsOf(int directory);
     void onSettingsChanged();
@@ -234,7 +233,8 @@ void RecordingsManager::loadRecordings(std::chrono::milliseconds patience) {
         return key != kept && key != MEMORY_RECORDING_KEY &&
                reviewDirectoryPath(recording.directoryIndex).isEmpty();
     });
-    m_impl->searchAll();
+    for (const auto& [path, folder] : m_impl->folders.all())
+        m_impl->search(path);
     m_impl->listFound(m_impl->searches.found(patience), kept);
     if (!containsRecording(active))
         closeActiveRecording();
@@ -245,11 +245,6 @@ void RecordingsManager::loadRecordings(std::chrono::milliseconds patience) {
 void RecordingsManager::Impl::search(const QString& directory) {
     if (nativeReader && nativeReader->supportsReview())
         searches.begin(directory, nativeReader);
-}
-
-void RecordingsManager::Impl::searchAll() {
-    for (const auto& [path, folder] : folders.all())
-        search(path);
 }
 
 /// In place of what was listed of the same files, but for the one that is kept.
@@ -552,11 +547,8 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
         if (progress->isCancelled())
             break;
     }
-    if (!deleted.empty()) {
+    if (!deleted.empty())
         emit sigRecordingsDeleted(deleted);
-        // They may have hidden others of their names.
-        m_impl->searchAll();
-    }
     return deleted.size() == keys.size();
 }
 

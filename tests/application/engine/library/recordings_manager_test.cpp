@@ -147,7 +147,10 @@ TEST_F(RecordingsManagerTest, WhatWasExportedDoesntHideItsRecording) {
     recordings.loadRecordings();
     EXPECT_EQ(recordings.recordingInfo("run")->path, recorded);
     EXPECT_TRUE(recordings.deleteRecordings({"run"}));
-    ASSERT_TRUE(waitFor([this] { return listed() == QStringList("run"); }));
+    // Who deletes it again, as it seems to be still there, doesn't lose what was exported.
+    EXPECT_FALSE(QTest::qWaitFor([this] { return !listed().isEmpty(); }, 500));
+    recordings.loadRecordings();
+    ASSERT_THAT(listed(), ElementsAre("run"));
     EXPECT_EQ(recordings.recordingInfo("run")->path, path("Exported/run.vl"));
 }
 
