@@ -30,11 +30,6 @@ bool ask(const QString& question) {
     return Questions::instance().ask(QCoreApplication::applicationName(), question, false);
 }
 
-QString questionFor(const RecordingKey& recording) {
-    return "Are you absolutely sure that you want to delete recording \"" +
-           recordings().recordingName(recording) + "\"?";
-}
-
 /// Where no recording was found.
 QString searchedFolders() {
     QStringList lines{"No recordings in the following directories:"};
@@ -214,7 +209,7 @@ void RecordingsWidget::Impl::onDeleteClicked() {
     const RecordingKeySet selected = table->selectedKeys();
     if (selected.empty() || (selected.size() == 1 && !recordings().containsRecording(*selected.begin())))
         return;
-    if (ask(selected.size() == 1 ? questionFor(*selected.begin())
+    if (ask(selected.size() == 1 ? recordings().deletionQuestion(*selected.begin())
                                  : "Are you absolutely sure you want to delete the selected recordings?"))
         recordings().deleteRecordings(selected);
 }
@@ -223,7 +218,7 @@ void RecordingsWidget::Impl::onDeleteClicked() {
 void RecordingsWidget::Impl::onDeleteAllClicked() {
     const RecordingKeySet listed = table->keys();
     const bool isFiltered = recordings().reviewFilterIndex() >= 0;
-    if (ask(isFiltered && listed.size() == 1 ? questionFor(*listed.begin())
+    if (ask(isFiltered && listed.size() == 1 ? recordings().deletionQuestion(*listed.begin())
             : isFiltered
                 ? QString("Are you absolutely sure that you want to delete all %1 listed recordings?")
                       .arg(listed.size())

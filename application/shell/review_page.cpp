@@ -92,9 +92,7 @@ void ReviewPage::deleteRecording() {
         return;
     }
     if (!recordings.containsRecording(key) ||
-        !Questions::instance().ask(QCoreApplication::applicationName(),
-                                   "Are you absolutely sure that you want to delete recording \"" +
-                                       recordings.recordingName(key) + "\"?",
+        !Questions::instance().ask(QCoreApplication::applicationName(), recordings.deletionQuestion(key),
                                    false))
         return;
     const WaitCursor wait;

@@ -508,6 +508,14 @@ RecordingSearch& RecordingsManager::search() {
     return m_impl->searches;
 }
 
+QString RecordingsManager::deletionQuestion(const RecordingKey& key) const {
+    const QString question =
+        "Are you absolutely sure that you want to delete recording \"" + recordingName(key) + "\"?";
+    // It may have gone meanwhile.
+    const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
+    return recording ? question + "\n\n" + recording->path : question;
+}
+
 bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
     if (keys.empty() || !m_impl->mayChange("Recordings can't be deleted"))
         return false;

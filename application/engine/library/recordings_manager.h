@@ -74,6 +74,8 @@ public:
 
     /// A name that can't be is told to the user.
     bool renameRecording(const RecordingKey& key, const QString& newName);
+    /// For one recording. It tells which file goes.
+    QString deletionQuestion(const RecordingKey& key) const;
     /// Shows how far it is. The user was asked.
     bool deleteRecordings(const RecordingKeySet& keys);
 

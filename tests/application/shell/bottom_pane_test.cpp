@@ -350,7 +350,8 @@ TEST_F(BottomPaneTest, DeletingOpensTheNextRecording) {
     EXPECT_THAT(listed(), ElementsAre("No Selected Recording"));
     EXPECT_FALSE(action("Delete").isEnabled());
     EXPECT_EQ(program.questions.heard.first(),
-              "Are you absolutely sure that you want to delete recording \"b\"?");
+              "Are you absolutely sure that you want to delete recording \"b\"?\n\n" +
+                  folder.filePath("b.vl"));
 }
 
 TEST_F(BottomPaneTest, ReviewOptionsAreSettings) {

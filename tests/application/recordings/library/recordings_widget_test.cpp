@@ -212,7 +212,10 @@ TEST_F(RecordingsWidgetTest, DeleteAllSparesWhatTheFilterHides) {
     program.questions.answer = false;
     action("Delete All").trigger();
     EXPECT_EQ(program.questions.heard.back(),
-              "Are you absolutely sure that you want to delete recording \"c\"?");
+              "Are you absolutely sure that you want to delete recording \"c\"?\n\n" + path("Other/c.vl"));
+    // It has gone meanwhile, and the list is filled in a moment.
+    change([&](Application::Settings& settings) { settings.Review.UserReviewDirs[path("Other")] = false; });
+    action("Delete All").trigger();
 }
 
 TEST_F(RecordingsWidgetTest, OpenRecordingStandsOut) {
@@ -257,7 +260,8 @@ TEST_F(RecordingsWidgetTest, DeletesWhatTheUserHasConfirmed) {
     action("Delete").trigger();
     EXPECT_THAT(
         program.questions.heard,
-        ElementsAre(path("Library"), "Are you absolutely sure that you want to delete recording \"a\"?"));
+        ElementsAre(path("Library"), "Are you absolutely sure that you want to delete recording \"a\"?\n\n" +
+                                         path("Library/a.vl")));
     EXPECT_THAT(onDisk(), SizeIs(3));
 
     program.questions.answer = true;
