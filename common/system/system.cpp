@@ -62,12 +62,16 @@ Bastra::String userFolder() {
     const fs::path documents = standardFolder(QStandardPaths::DocumentsLocation, "user").c_str();
     const fs::path configuration =
         QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation).toStdString();
-    // Leads to the documents folder that has our settings, whichever the system names later. Another may have
-    // recordings.
-    const fs::path link = configuration / "Ventrock", settings = "Ventrock/Ostrel/Config";
+    const fs::path settings = "Ventrock/Ostrel/Config";
+    // A link leads to each documents folder that got our settings. Its drive may be away for a while, and
+    // recordings alone may be left in one that has moved.
+    fs::path link = configuration / "Ventrock";
     std::error_code error;
-    if (fs::exists(link / settings, error) && !fs::equivalent(link, documents, error))
-        return fs::canonical(link).string();
+    for (int number = 2; fs::is_symlink(link, error); ++number) {
+        if (fs::exists(link / settings, error))
+            return (fs::equivalent(link, documents, error) ? documents : fs::canonical(link)).string();
+        link = configuration / ("Ventrock" + std::to_string(number));
+    }
     if (fs::exists(documents / settings, error)) {
         fs::create_directories(configuration, error);
         // Relative: it also holds in a copy of the home folder.

@@ -19,7 +19,7 @@ bool createDirectory(const std::string& path);
 /// Before the last backslash, else before the last slash, else nothing.
 std::string directoryOf(const std::string& path);
 Bastra::String programDataFolder();
-/// The documents folder in which the folder "Ventrock" was found first, as long as it is there.
+/// The documents folder: of those that the system has named, the first that still has our settings.
 Bastra::String userFolder();
 
 /// The system's message for an error number.

@@ -213,6 +213,7 @@ TEST_F(SystemTest, TheUsersFolderStaysWhenTheSystemNamesAnother) {
     // Whoever has moved the folder still has recordings made where it was.
     fs::create_directories(home / "Documents/Ventrock/Ostrel/Recordings");
     EXPECT_EQ(folderWhenNamed("Dokumente"), "Dokumente");
+    EXPECT_EQ(folderWhenNamed("Home"), "Dokumente");
     fs::remove_all(home / "Documents");
     fs::rename(home / "away", home / "Documents");
     EXPECT_EQ(folderWhenNamed("Dokumente"), "Documents");
