@@ -36,6 +36,8 @@ SettingsWidget::SettingsWidget(const WindowActions& actions) : m_impl(new Impl) 
 
     auto* defaults = new QPushButton("Restore Default Settings");
     defaults->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    // The focus comes here by itself, when a control that had it goes.
+    defaults->setFocusPolicy(Qt::NoFocus);
     connect(defaults, &QPushButton::clicked, this, [&controls] {
         theApplication->restoreDefaultSettings();
         controls.load();

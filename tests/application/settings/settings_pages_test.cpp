@@ -15,6 +15,7 @@
 #include <QTabWidget>
 #include <QTableWidget>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QWheelEvent>
 
 using namespace Ostrel;
@@ -163,6 +164,17 @@ TEST_F(SettingsPagesTest, WhatIsOnlyLookedAtStaysAsItIs) {
     EXPECT_EQ(theApplication->settings(), before);
     enter(control<QLineEdit>("Limit the amount of memory"), "much");
     EXPECT_EQ(control<QLineEdit>("Limit the amount of memory").text(), "0");
+}
+
+TEST_F(SettingsPagesTest, NoKeyRestoresTheDefaultsInPassing) {
+    change([&](Application::Settings& settings) { settings.Review.UserReviewDirs[folder.path()] = true; });
+    show();
+    program.control().rightPane()->settingsViewer()->showReviewSettings();
+    program.control().activateWindow();
+    find<QTableWidget>([](const QTableWidget&) { return true; }).setFocus();
+    for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Space})
+        QTest::keyClick(program.control().focusWidget(), key);
+    EXPECT_TRUE(theApplication->reviewSettings().UserReviewDirs.contains(folder.path()));
 }
 
 TEST_F(SettingsPagesTest, WhatExcludesEachOtherIsDisabled) {
