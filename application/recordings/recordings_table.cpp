@@ -55,7 +55,8 @@ RecordingsTable::RecordingsTable() : SteadyColumns(0, 3) {
 void RecordingsTable::fill(RecordingsManager& recordings) {
     const int position = verticalScrollBar()->value();
     RecordingKeySet selected = selectedKeys();
-    selected.insert(std::exchange(m_renamed, {}));
+    if (recordings.containsRecording(m_renamed))
+        selected.insert(std::exchange(m_renamed, {}));
     {
         const QScopedValueRollback filling(m_isFilling, true);
         // Else each item finds its place among the others anew.
@@ -134,8 +135,10 @@ void RecordingsTable::markActive(const RecordingKey& key) {
 
 void RecordingsTable::rename(const RecordingKey& key, const QString& newName) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
-    if (recordings.renameRecording(key, newName))
-        m_renamed = newName.trimmed();
+    // The table may be filled before it is open again.
+    m_renamed = newName.trimmed();
+    if (!recordings.renameRecording(key, newName))
+        m_renamed.clear();
 }
 
 /// The user has edited a name.

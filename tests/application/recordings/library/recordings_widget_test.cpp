@@ -2,6 +2,7 @@
 #include "application/recordings/recordings_table.h"
 #include "application/recordings/recordings_widget.h"
 #include "tests/application/recordings/library/library_test.h"
+#include "tests/silent_drive/silent_drive.h"
 
 #include <QAction>
 #include <QComboBox>
@@ -9,7 +10,10 @@
 #include <QLineEdit>
 #include <QPointer>
 #include <QTest>
+#include <QTimer>
 #include <QToolButton>
+
+#include <optional>
 
 using namespace Ostrel;
 using namespace testing;
@@ -188,6 +192,28 @@ TEST_F(RecordingsWidgetTest, WhatIsSelectedStaysSo) {
     action("Rename").trigger();
     QCoreApplication::processEvents();
     EXPECT_THAT(table.selectedKeys(), ElementsAre("renamed"));
+}
+
+/// The list is filled before it is open again.
+TEST_F(RecordingsWidgetTest, ARenamedRecordingJoinsNoLaterSelection) {
+    for (const char* name : {"a.vl", "b.vl"})
+        record(name, {1});
+    load();
+    ASSERT_TRUE(recordings.openRecording("a"));
+    select({"a"});
+    std::optional<SilentDrive> drive;
+    const QObject listener;
+    QObject::connect(&recordings, &RecordingsManager::sigRecordingAdded, &listener, [&] {
+        drive.emplace(path("Library").toStdString());
+        QTimer::singleShot(200, [&] { drive.reset(); });
+    });
+    program.questions.text = "renamed";
+    action("Rename").trigger();
+    EXPECT_EQ(recordings.activeRecordingKey(), "renamed");
+    EXPECT_THAT(table.selectedKeys(), ElementsAre("renamed"));
+    select({"b"});
+    load();
+    EXPECT_THAT(table.selectedKeys(), ElementsAre("b"));
 }
 
 TEST_F(RecordingsWidgetTest, DeleteAllSparesWhatTheFilterHides) {
