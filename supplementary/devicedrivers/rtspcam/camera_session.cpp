@@ -59,6 +59,8 @@ struct CameraSession::Stream {
     std::unique_ptr<Common::TcpSocket> connection;
     std::unique_ptr<SessionControl> control;
     std::unique_ptr<NetworkAxisRtsp> reception;
+    /// As `SessionControl::renewStream` counts them.
+    int parameterTrials = 0;
 
     ~Stream() { end(); }
 
@@ -238,6 +240,7 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
     }
     if (!m_accepted || !(m_accepted->first == settings))
         m_parameterTrials = 1;
+    stream.parameterTrials = m_parameterTrials;
     m_accepted.emplace(settings, url.password);
     stream.formerSession.clear();
     const RtspTransport& transport = stream.control->transport();
@@ -292,11 +295,10 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
         else if (Clock::now() - lastAsked >= (isSilentFor(usualSilence) ? usualSilence : keepAliveDistance)) {
             lastAsked = Clock::now();
             try {
-                int parameterTrials = m_parameterTrials;
-                stream.control->renewStream(parameterTrials);
+                stream.control->renewStream(stream.parameterTrials);
                 // Else we ourselves may have cut the answer off.
-                if (!isOver(number))
-                    m_parameterTrials = parameterTrials;
+                if (m_parameterTrials == 1 && !isOver(number))
+                    m_parameterTrials = stream.parameterTrials;
                 knewStream = true;
             } catch (...) {
                 // Some cameras refuse it always, and the stream goes on.

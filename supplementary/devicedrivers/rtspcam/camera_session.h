@@ -89,8 +89,8 @@ private:
     /// What the camera has accepted, and for which settings: the keyring may be locked when it is asked
     /// again. For the thread alone.
     std::optional<std::pair<Settings, QByteArray>> m_accepted;
-    /// As `SessionControl::renewStream` counts them, as long as the settings are the same. For the thread
-    /// alone, too.
+    /// With which each stream begins: 1 until the camera has taken or failed its first GET_PARAMETER, as long
+    /// as the settings are the same. For the thread alone, too.
     int m_parameterTrials = 1;
 
     mutable std::mutex m_mutex;

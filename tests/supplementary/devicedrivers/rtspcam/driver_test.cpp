@@ -341,6 +341,26 @@ TEST_F(TheDriver, AsksOnlyOnceForWhatEndsTheConnection) {
     }
 }
 
+/// Some count nothing else as a sign of life.
+TEST_F(TheDriver, AsksForItAgainWhenAnEarlierStreamLostIt) {
+    const ScriptedCamera camera([number = 0](const QByteArray& request) mutable {
+        if (request.startsWith("GET_PARAMETER"))
+            return ++number == 1 ? ScriptedCamera::response({}) : QByteArray(ScriptedCamera::hangUp);
+        return request.startsWith("OPTIONS") ? ScriptedCamera::response("Public: GET_PARAMETER\r\n")
+                                             : ScriptedCamera::answer(request);
+    });
+    const DeviceHandle device = open(camera.url());
+    for (const int asked : {3, 5}) {
+        ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+        EXPECT_TRUE(waitFor([&] {
+            return std::ranges::count_if(camera.requests(), [](const auto& line) {
+                       return line.starts_with("GET_PARAMETER");
+                   }) == asked;
+        }));
+        device->endRecord();
+    }
+}
+
 TEST_F(TheDriver, TellsThatNothingComesThroughTheFirewall) {
     const ScriptedCamera camera;
     const DeviceHandle device = open(camera.url());
