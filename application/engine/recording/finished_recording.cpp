@@ -72,7 +72,8 @@ bool rename(std::vector<Part>& parts, const QString& name) {
         });
         if (!path)
             return false;
-        listLater(*part.record->sink(), part.path);
+        if (*path != part.path)
+            listLater(*part.record->sink(), part.path);
         part.path = *path;
     }
     return true;

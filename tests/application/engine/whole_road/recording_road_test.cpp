@@ -335,6 +335,19 @@ TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     EXPECT_GT(QFileInfo(folder.filePath("Run 7/tiff/Run 7_Cam 10.tif")).size(), 0);
     EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/" + formatName + "/Run 7.vl")));
     EXPECT_THAT(application.messages(), IsEmpty());
+
+    // The name is taken: the next one keeps its own, also while its drive takes a moment to open it.
+    std::optional<SilentDrive> drive;
+    const QObject listener;
+    QObject::connect(recordings, &RecordingsManager::sigRecordingAdded, &listener, [&] {
+        drive.emplace(folder.path().toStdString());
+        QTimer::singleShot(300, [&] { drive.reset(); });
+    });
+    operations->startRecording();
+    serveEvents(500ms);
+    const auto recording = stopRecording();
+    ASSERT_TRUE(recording);
+    EXPECT_TRUE(recording->cameraData);
 }
 
 TEST_F(RecordingRoad, RecordingsAndExportsWaitForCalibrationFilesButNotTheMainThread) {
