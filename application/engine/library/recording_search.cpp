@@ -71,14 +71,17 @@ void RecordingSearch::begin(const QString& directory, const QString& path, const
     m_awaitsLate.start();
 }
 
-bool RecordingSearch::Result::isKnown(const QString& file) const {
-    return std::ranges::any_of(known, [&](const QString& path) { return isIn(path, file); });
+bool RecordingSearch::Result::isKnown(QString file) const {
+    // There may be thousands of files, and of what is known.
+    while (!file.isEmpty() && !known.contains(file))
+        file.truncate(file.lastIndexOf('/'));
+    return !file.isEmpty();
 }
 
 void RecordingSearch::know(const QString& path) {
     for (auto& [searched, asked] : m_searches)
         if (searched == asked.directory && isIn(QDir(searched).absolutePath(), path))
-            asked.known.push_back(path);
+            asked.known.insert(path);
 }
 
 RecordingSearch::Results RecordingSearch::found(std::chrono::milliseconds patience) {

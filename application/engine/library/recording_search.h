@@ -4,6 +4,7 @@
 #include "application/engine/recording_info.h"
 
 #include <QDir>
+#include <QSet>
 #include <QTimer>
 
 #include <functional>
@@ -26,9 +27,9 @@ public:
         QString directory;
         Recordings recordings;
         /// Files and folders of which the list knows better than a directory's search.
-        std::vector<QString> known;
+        QSet<QString> known;
 
-        bool isKnown(const QString& file) const;
+        bool isKnown(QString file) const;
     };
     using Results = std::vector<Result>;
 
@@ -67,7 +68,7 @@ private:
     struct Search {
         QString directory;
         std::future<Recordings> found;
-        std::vector<QString> known = {};
+        QSet<QString> known = {};
         std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
         /// It was waited for in vain.
         bool isLate = false;
