@@ -478,11 +478,9 @@ BenchmarkResult BenchmarkWidget::Impl::result() const {
 void BenchmarkWidget::Impl::askToSave() {
     QFileDialog dialog(&page, "Select benchmark file to save", Application::directory(Application::Config),
                        "*.bnc");
-    dialog.setAcceptMode(QFileDialog::AcceptSave);
-    // So that the dialog asks before it replaces a file.
-    dialog.setDefaultSuffix("bnc");
-    if (dialog.exec() == QDialog::Accepted)
-        page.saveResult(dialog.selectedFiles().front());
+    const QString path = CommonQt::chooseFileToWrite(dialog, "bnc");
+    if (!path.isEmpty())
+        page.saveResult(path);
 }
 
 void BenchmarkWidget::Impl::askToLoad() {

@@ -71,14 +71,11 @@ public:
                                    : QFileInfo(m_path->text()).path();
         QFileDialog dialog(m_path->window(), QString("Select a %1 File").arg(m_kind.content), folder,
                            QString("%1 Files (*.%2)").arg(m_kind.name, m_kind.extension));
-        // The calibration will write it: who chooses one that exists is asked. Nothing is saved yet.
-        dialog.setAcceptMode(QFileDialog::AcceptSave);
+        // The calibration will write it. Nothing is saved yet.
         dialog.setLabelText(QFileDialog::Accept, "Select");
-        // Without it the file would be found nowhere again.
-        dialog.setDefaultSuffix(m_kind.extension);
-        if (dialog.exec() != QDialog::Accepted)
+        const QString path = chooseFileToWrite(dialog, m_kind.extension);
+        if (path.isEmpty())
             return false;
-        const QString path = dialog.selectedFiles().front();
         m_path->setText(path);
         m_path->setToolTip(plainToolTip(path));
         m_path->setCursorPosition(0);

@@ -1,6 +1,8 @@
 #include "common/common_qt/qt_helper.h"
 
 #include <QCursor>
+#include <QFileDialog>
+#include <QFileInfo>
 #include <QFontMetrics>
 #include <QGuiApplication>
 #include <QIcon>
@@ -66,6 +68,23 @@ QLabel* plainLabel(const QString& text) {
     auto* label = new QLabel(text);
     label->setTextFormat(Qt::PlainText);
     return label;
+}
+
+QString chooseFileToWrite(QFileDialog& dialog, const QString& extension) {
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    // Names with a dot it leaves alone.
+    dialog.setDefaultSuffix(extension);
+    while (dialog.exec() == QDialog::Accepted) {
+        const QString path = dialog.selectedFiles().front();
+        if (path.endsWith('.' + extension, Qt::CaseInsensitive))
+            return path;
+        const QString whole = path + '.' + extension;
+        if (!QFileInfo::exists(whole))
+            return whole;
+        // Now the dialog itself asks.
+        dialog.selectFile(whole);
+    }
+    return {};
 }
 
 QString byteSizeText(qint64 bytes, int decimals) {

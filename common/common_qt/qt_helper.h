@@ -4,6 +4,7 @@
 #include <QPointer>
 #include <QString>
 
+class QFileDialog;
 class QLabel;
 
 /// Small helpers that the program's windows share. GUI thread only.
@@ -48,6 +49,10 @@ int widthForFont(int usualWidth);
 QString plainToolTip(const QString& text);
 /// The same for a label, which guesses, too. So does one that a `QFormLayout` makes of a text.
 QLabel* plainLabel(const QString& text = {});
+
+/// The path of the file that the user wants to write, empty when they give up. Also a name with a dot gets
+/// the extension, "Samsung 1.5 TB". Who chooses a file that exists is asked.
+QString chooseFileToWrite(QFileDialog& dialog, const QString& extension);
 
 /// "1.5 MB"; 1 KB has 1024 bytes.
 QString byteSizeText(qint64 bytes, int decimals);

@@ -117,18 +117,39 @@ TEST_F(NucWidgetTest, TakesNewLightForEachCalibration) {
 }
 
 TEST_F(NucWidgetTest, AFileOfNoKindGetsIts) {
-    open("", path("a.shf"), "");
-    QTimer::singleShot(0, [this] {
+    QFile existing(path("lamp 1.5 m.gdf"));
+    ASSERT_TRUE(existing.open(QFile::WriteOnly));
+    const auto choose = [this](const char* name) {
         auto* files = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
         ASSERT_TRUE(files);
         EXPECT_EQ(files->labelText(QFileDialog::Accept), "Select");
-        files->selectFile(path("lamp"));
+        if (name)
+            files->selectFile(path(name));
         QMetaObject::invokeMethod(files, "accept");
+    };
+    const auto chosen = [&](const char* name) {
+        open("", path("a.shf"), "");
+        QTimer::singleShot(0, [&] { choose(name); });
+        for (auto* button : dialog->findChildren<QPushButton*>())
+            if (button->toolTip().contains("gain"))
+                button->click();
+        return dialog->gainFile();
+    };
+    EXPECT_EQ(chosen("lamp"), path("lamp.gdf"));
+    EXPECT_EQ(chosen("lamp 2.5 m"), path("lamp 2.5 m.gdf"));
+    EXPECT_EQ(chosen("lamp.GDF"), path("lamp.GDF"));
+
+    // The dialog comes again, and asks before that file is replaced.
+    bool isAsked = false;
+    QTimer::singleShot(200, [&] { choose(nullptr); });
+    QTimer::singleShot(400, [&] {
+        auto* question = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(question);
+        isAsked = question->text().contains("lamp 1.5 m.gdf already exists");
+        question->button(QMessageBox::Yes)->click();
     });
-    for (auto* button : dialog->findChildren<QPushButton*>())
-        if (button->toolTip().contains("gain"))
-            button->click();
-    EXPECT_EQ(dialog->gainFile(), path("lamp.gdf"));
+    EXPECT_EQ(chosen("lamp 1.5 m"), existing.fileName());
+    EXPECT_TRUE(isAsked);
 }
 
 TEST_F(NucWidgetTest, StaysOpenWhenItFails) {
