@@ -4,6 +4,8 @@
 #include "tests/raised_text.h"
 #include "tests/software/conversion_filters/filter_step.h"
 
+#include <QString>
+
 #include <algorithm>
 #include <optional>
 
@@ -141,7 +143,8 @@ std::vector<std::string> filterNames() {
     return names;
 }
 
-INSTANTIATE_TEST_SUITE_P(, EveryFilter, testing::ValuesIn(filterNames()),
-                         [](const auto& info) { return info.param; });
+INSTANTIATE_TEST_SUITE_P(, EveryFilter, testing::ValuesIn(filterNames()), [](const auto& info) {
+    return QString::fromStdString(info.param).replace(' ', '_').toStdString();
+});
 
 } // namespace

@@ -1,4 +1,5 @@
 #include "common/video_processor/nuc_conversion.h"
+#include "software/conversion_filters/common/file_content.h"
 #include "tests/common/video_processor/test_frames.h"
 #include "tests/raised_text.h"
 #include "tests/silent_drive/silent_drive.h"
@@ -13,6 +14,7 @@
 #include <chrono>
 #include <fstream>
 #include <future>
+#include <thread>
 
 using namespace Common;
 
@@ -87,6 +89,22 @@ TEST_P(FileContent, IsWaitedForInOtherThreadsThanTheMainOne) {
     EXPECT_EQ(recorded.get(), 200);
     EXPECT_TRUE(waitFor([&] { return failure(shown).empty(); }));
     EXPECT_EQ(converted(shown), 200);
+}
+
+/// Each second the files that fail are tried anew.
+TEST(AFailedFileContent, KeepsNoPictureWaiting) {
+    ConversionFilter::FileContent<int, int> content;
+    const auto picture = [&] {
+        return raisedText([&] {
+            content.get(0, [](const int&) -> int {
+                std::this_thread::sleep_for(std::chrono::milliseconds(150));
+                raiseUnlogged("Torn.");
+            });
+        });
+    };
+    EXPECT_EQ(picture(), "Torn.");
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    EXPECT_EQ(picture(), "The drive of its files doesn't answer.");
 }
 
 void writeGains(const std::string& path) {

@@ -183,10 +183,12 @@ TEST_F(RecordingsManagerTest, ASlowSearchUndoesNothing) {
 
     beginSearch();
     EXPECT_TRUE(recordings.deleteRecordings({"deleted"}));
+    recordings.addLater(touch("found.vl"), format, path("Library"));
+    EXPECT_TRUE(waitFor([this] { return recordings.containsRecording("found"); }));
     drive.reset();
     reader->isServed = false;
     EXPECT_TRUE(waitFor([&] { return reader->isServed.load(); }));
-    EXPECT_THAT(listed(), ElementsAre("last", "new", "opened", "recorded"));
+    EXPECT_THAT(listed(), ElementsAre("found", "last", "new", "opened", "recorded"));
 }
 
 TEST_F(RecordingsManagerTest, DirectoriesFollowTheSettings) {

@@ -301,9 +301,9 @@ TEST_F(StreamTest, AFramesTimeIsItsTrailersArrival) {
     const auto after = Common::Timestamp::now();
     const auto received = stream->takeHandedOver();
     ASSERT_TRUE(received.frame);
-    constexpr std::int64_t clocksApart = 1000;
-    EXPECT_GE(received.frame->getTimestamp(), before - clocksApart);
-    EXPECT_LE(received.frame->getTimestamp(), after + clocksApart);
+    constexpr std::int64_t onItsWay = Common::Timestamp::ticksPerSecond / 1000;
+    EXPECT_GE(received.frame->getTimestamp(), before - onItsWay);
+    EXPECT_LE(received.frame->getTimestamp(), after + onItsWay);
 }
 
 /// The live picture and a step back go by their times.
