@@ -19,9 +19,11 @@
 
 namespace {
 
-constexpr std::size_t blockSize = 512 << 10, blockCount = 64;
+constexpr std::size_t blockSize = 512 << 10;
 /// A block is handed over when it is full, or so much later than its first packet.
 constexpr unsigned handOverMilliseconds = 2;
+/// Even when few packets come, so many last for 120 ms without processor time.
+constexpr std::size_t blockCount = 64;
 
 // Of a packet, from its IP header on
 

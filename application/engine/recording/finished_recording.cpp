@@ -150,6 +150,7 @@ HandedOver handOverRecording(const Records& records, bool isLast,
                 recordings.addRecording(part.path, recordings.readerOf(recorder.settings()), isOpened,
                                         recordings.reviewDirectoryIndex(recorder.settings().destination),
                                         isCopy);
+            // A search may have listed any whole copy while it grew.
             else if (!isCopy || isWhole(part))
                 listLater(recorder, part.path);
             result.canBeReviewed = true;

@@ -94,6 +94,13 @@ private:
     LiveCameras& m_live;
     RecordFormats m_formats;
 
+    // What is set in each state, where `m_tick` runs in all but the first:
+    //   nothing                 none
+    //   recording               m_records, m_cameras, m_relays, m_frameCounts
+    //   the next one prepared   these, m_next and m_nextCounts; before that m_asked
+    //   writing out             m_cameras, m_relays, m_frameCounts; m_writeOut is awaited
+    //   waiting for a drive     m_isDriveAway, m_cameras; by turns m_asked
+
     /// One for each format; none: no recording takes frames.
     Records m_records;
     /// The next recording, until it has a frame.
