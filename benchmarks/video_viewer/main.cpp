@@ -73,7 +73,8 @@ void compareModes(const char* name, const FrameHandle& frame) {
         double limit;
     } modes[] = {{Mode::Image, "picture", 1},
                  {Mode::Histogram, "histogram", 2},
-                 {Mode::PixelValue, "pixel values, small", 1.5},
+                 // Text is drawn on one processor, the picture on all.
+                 {Mode::PixelValue, "pixel values, small", 2.5},
                  {Mode::Waterfall, "waterfall", 1.2}};
     constexpr int rounds = 15, framesPerRound = 20;
     std::uint64_t number = 0;
