@@ -94,8 +94,8 @@ private:
     LiveCameras& m_live;
     RecordFormats m_formats;
 
-    // What is set in each state, where `m_tick` runs in all but the first:
-    //   nothing                 none
+    // What is in use in each state; `m_tick` runs in all but the first:
+    //   nothing                 -
     //   recording               m_records, m_cameras, m_relays, m_frameCounts
     //   the next one prepared   these, m_next and m_nextCounts; before that m_asked
     //   writing out             m_cameras, m_relays, m_frameCounts; m_writeOut is awaited
