@@ -11,6 +11,7 @@
 #include <QCheckBox>
 #include <QFile>
 #include <QFileDialog>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
@@ -18,6 +19,7 @@
 #include <QTimer>
 
 #include <cstring>
+#include <utility>
 
 using namespace Common;
 using testing::Each;
@@ -54,7 +56,8 @@ protected:
         if (cancelsAt == told.size())
             return box->reject();
         for (QAbstractButton* button : box->buttons())
-            if (button->text() == "Capture" || button->text().contains("OK"))
+            if (button->text() == "Capture" || button->text().contains("OK") ||
+                button->text().contains("Yes"))
                 button->click();
     }
     /// Until the dialog shows again what it is done with, or is closed.
@@ -117,39 +120,32 @@ TEST_F(NucWidgetTest, TakesNewLightForEachCalibration) {
 }
 
 TEST_F(NucWidgetTest, AFileOfNoKindGetsIts) {
-    QFile existing(path("lamp 1.5 m.gdf"));
-    ASSERT_TRUE(existing.open(QFile::WriteOnly));
-    const auto choose = [this](const char* name) {
-        auto* files = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(files);
-        EXPECT_EQ(files->labelText(QFileDialog::Accept), "Select");
-        if (name)
-            files->selectFile(path(name));
-        QMetaObject::invokeMethod(files, "accept");
-    };
-    const auto chosen = [&](const char* name) {
+    const auto chosen = [this](QString name) {
         open("", path("a.shf"), "");
-        QTimer::singleShot(0, [&] { choose(name); });
+        QTimer person;
+        QObject::connect(&person, &QTimer::timeout, [&] {
+            auto* files = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            if (!files)
+                return;
+            EXPECT_EQ(files->labelText(QFileDialog::Accept), "Select");
+            // When the dialog comes again, it has the name.
+            if (!name.isEmpty())
+                files->findChild<QLineEdit*>()->setText(folder.filePath(std::exchange(name, {})));
+            QMetaObject::invokeMethod(files, "accept");
+        });
+        person.start(1);
         for (auto* button : dialog->findChildren<QPushButton*>())
             if (button->toolTip().contains("gain"))
                 button->click();
         return dialog->gainFile();
     };
     EXPECT_EQ(chosen("lamp"), path("lamp.gdf"));
-    EXPECT_EQ(chosen("lamp 2.5 m"), path("lamp 2.5 m.gdf"));
     EXPECT_EQ(chosen("lamp.GDF"), path("lamp.GDF"));
-
-    // The dialog comes again, and asks before that file is replaced.
-    bool isAsked = false;
-    QTimer::singleShot(200, [&] { choose(nullptr); });
-    QTimer::singleShot(400, [&] {
-        auto* question = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(question);
-        isAsked = question->text().contains("lamp 1.5 m.gdf already exists");
-        question->button(QMessageBox::Yes)->click();
-    });
-    EXPECT_EQ(chosen("lamp 1.5 m"), existing.fileName());
-    EXPECT_TRUE(isAsked);
+    EXPECT_EQ(chosen("lamp 1.5 m"), path("lamp 1.5 m.gdf"));
+    EXPECT_EQ(told, QStringList());
+    ASSERT_TRUE(QFile(path("lamp 1.5 m.gdf")).open(QFile::WriteOnly));
+    EXPECT_EQ(chosen("lamp 1.5 m"), path("lamp 1.5 m.gdf"));
+    EXPECT_EQ(told, QStringList("lamp 1.5 m.gdf already exists."));
 }
 
 TEST_F(NucWidgetTest, StaysOpenWhenItFails) {

@@ -341,7 +341,7 @@ TEST_F(RecordingRoad, AllFormatsMoveToTheNameThatTheUserGives) {
     const QObject listener;
     QObject::connect(recordings, &RecordingsManager::sigRecordingAdded, &listener, [&] {
         drive.emplace(folder.path().toStdString());
-        QTimer::singleShot(300, [&] { drive.reset(); });
+        QTimer::singleShot(300, &listener, [&] { drive.reset(); });
     });
     operations->startRecording();
     serveEvents(500ms);

@@ -201,14 +201,16 @@ TEST_F(RecordingsWidgetTest, ARenamedRecordingJoinsNoLaterSelection) {
     load();
     ASSERT_TRUE(recordings.openRecording("a"));
     select({"a"});
-    std::optional<SilentDrive> drive;
-    const QObject listener;
-    QObject::connect(&recordings, &RecordingsManager::sigRecordingAdded, &listener, [&] {
-        drive.emplace(path("Library").toStdString());
-        QTimer::singleShot(200, [&] { drive.reset(); });
-    });
     program.questions.text = "renamed";
-    action("Rename").trigger();
+    {
+        std::optional<SilentDrive> drive;
+        const QObject listener;
+        QObject::connect(&recordings, &RecordingsManager::sigRecordingAdded, &listener, [&] {
+            drive.emplace(path("Library").toStdString());
+            QTimer::singleShot(200, &listener, [&] { drive.reset(); });
+        });
+        action("Rename").trigger();
+    }
     EXPECT_EQ(recordings.activeRecordingKey(), "renamed");
     EXPECT_THAT(table.selectedKeys(), ElementsAre("renamed"));
     select({"b"});
@@ -239,9 +241,12 @@ TEST_F(RecordingsWidgetTest, DeleteAllSparesWhatTheFilterHides) {
     action("Delete All").trigger();
     EXPECT_EQ(program.questions.heard.back(),
               "Are you absolutely sure that you want to delete recording \"c\"?\n\n" + path("Other/c.vl"));
-    // It has gone meanwhile, and the list is filled in a moment.
-    change([&](Application::Settings& settings) { settings.Review.UserReviewDirs[path("Other")] = false; });
+    // It has gone, and the list is filled in a moment.
+    QFile::remove(path("Other/c.vl"));
+    recordings.loadRecordings();
     action("Delete All").trigger();
+    EXPECT_EQ(program.questions.heard.back(),
+              "Are you absolutely sure that you want to delete recording \"[Recording Key: c]\"?");
 }
 
 TEST_F(RecordingsWidgetTest, OpenRecordingStandsOut) {

@@ -296,9 +296,12 @@ TEST_F(StreamTest, HearsWhatACameraSendsToAGroup) {
 /// Also when the computer comes to it late.
 TEST_F(StreamTest, AFramesTimeIsItsTrailersArrival) {
     start(imageSize);
-    const auto before = Common::Timestamp::now();
+    services.answerTime = 50ms;
     camera().send(packetsOf(block(1)));
+    const auto before = Common::Timestamp::now();
+    camera().send(packetsOf(block(2)));
     const auto after = Common::Timestamp::now();
+    ASSERT_EQ(takeImage(), testImage(imageSize, 1));
     const auto received = stream->takeHandedOver();
     ASSERT_TRUE(received.frame);
     constexpr std::int64_t onItsWay = Common::Timestamp::ticksPerSecond / 1000;

@@ -10,6 +10,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 /// A stream between two addresses of this computer, and the registers of its camera.
 class StreamTest : public testing::Test {
 protected:
@@ -18,7 +20,11 @@ protected:
         std::uint64_t hostTime() override {
             return std::uint64_t(Common::Timestamp::now().ticks()) - setBackBy;
         }
-        bool isMemoryAvailable() override { return hasMemory; }
+        /// Asked by the thread that receives, for each image.
+        bool isMemoryAvailable() override {
+            std::this_thread::sleep_for(answerTime.load());
+            return hasMemory;
+        }
 
         void logToHost(Severity severity, const QString& title, const QString& text) override {
             // Said once to whoever isn't an administrator.
@@ -29,6 +35,7 @@ protected:
         }
 
         std::atomic<bool> hasMemory = true;
+        std::atomic<std::chrono::milliseconds> answerTime{};
         std::atomic<std::uint64_t> setBackBy = 0;
         std::atomic<int> messageCount = 0;
     };
