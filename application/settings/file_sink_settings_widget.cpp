@@ -8,6 +8,7 @@
 #include "application/engine/recording/destination_check.h"
 #include "application/engine/settings.h"
 #include "common/common_qt/qt_helper.h"
+#include "common/common_qt/wheel_filter.h"
 
 #include <boost/make_shared.hpp>
 
@@ -109,7 +110,7 @@ FileSink::Settings FileSinkSettingsWidget::settings() const {
 
 void FileSinkSettingsWidget::Impl::build() {
     format->setToolTip("Recording file format");
-    format->setFocusPolicy(Qt::StrongFocus);
+    CommonQt::WheelFilter::install(format);
     format->addItem(noFormat, QString());
     for (const auto& [module, label] : theApplication->modules(Application::FileFilter))
         format->addItem(label, module);

@@ -1,6 +1,7 @@
 #include "application/widgets/file_filter_settings.h"
 
 #include "common/common_qt/qt_helper.h"
+#include "common/common_qt/wheel_filter.h"
 #include "common/system/raise.h"
 
 #include <QCheckBox>
@@ -143,6 +144,7 @@ void FileFilterSettings::Impl::addRow(const QString& name, QFormLayout* form) {
     if (!editor.control)
         return;
     editor.control->setToolTip("Setting value");
+    CommonQt::WheelFilter::install(editor.control);
     editor.setValue(setting.value);
 
     auto* row = new QHBoxLayout;

@@ -5,8 +5,8 @@
 
 namespace CommonQt {
 
-/// Keeps the mouse wheel from changing a control that hasn't the focus: it scrolls the page that
-/// the control stands on.
+/// Keeps the mouse wheel from changing a control: it scrolls the page that the control stands on, also
+/// behind somebody who has just typed a number there.
 class WheelFilter : public QObject {
 public:
     static void install(QWidget* control) {
@@ -14,8 +14,8 @@ public:
         control->installEventFilter(new WheelFilter(control));
     }
 
-    bool eventFilter(QObject* control, QEvent* event) override {
-        if (event->type() != QEvent::Wheel || static_cast<QWidget*>(control)->hasFocus())
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::Wheel)
             return false;
         event->ignore();
         return true;

@@ -4,6 +4,7 @@
 #include "application/editors/setting_collection_widget.h"
 #include "common/system/general_exception.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/hands.h"
 
 #include <boost/make_shared.hpp>
 
@@ -16,7 +17,6 @@
 #include <QSlider>
 #include <QSpinBox>
 #include <QTest>
-#include <QWheelEvent>
 
 namespace Common {
 /// For the messages of failed checks.
@@ -169,7 +169,7 @@ TEST(SettingWidget, CommandShowsWhatWentWrong) {
     Questions::install(nullptr);
 }
 
-TEST(SettingWidget, WheelPassesControlsWithoutFocus) {
+TEST(SettingWidget, LeavesTheWheelToItsPage) {
     QWidget page;
     auto* layout = new QVBoxLayout(&page);
     auto* editor = new SettingWidget(IntegerType::MetaData("Size", 3, {}, {}, {}, 0, 10), 3);
@@ -177,20 +177,13 @@ TEST(SettingWidget, WheelPassesControlsWithoutFocus) {
     layout->addWidget(new QLineEdit);
     page.show();
     auto& box = *editor->findChild<QSpinBox*>();
-    const auto turn = [&] {
-        QWheelEvent event(QPointF(5, 5), box.mapToGlobal({5, 5}), {}, {0, 120}, Qt::NoButton, Qt::NoModifier,
-                          Qt::NoScrollPhase, false);
-        QCoreApplication::sendEvent(&box, &event);
-        return event.isAccepted();
-    };
-    page.findChildren<QLineEdit*>().last()->setFocus();
-    EXPECT_FALSE(turn());
-    EXPECT_EQ(box.value(), 3);
     page.activateWindow();
-    box.setFocus();
-    QCoreApplication::processEvents();
-    EXPECT_TRUE(turn());
-    EXPECT_EQ(box.value(), 4);
+    for (QWidget* focused : std::initializer_list<QWidget*>{page.findChildren<QLineEdit*>().last(), &box}) {
+        focused->setFocus();
+        QCoreApplication::processEvents();
+        EXPECT_FALSE(takesWheel(box));
+        EXPECT_EQ(box.value(), 3);
+    }
 }
 
 TEST(SettingCollectionWidget, ChoicesHideWhatDependsOnThem) {

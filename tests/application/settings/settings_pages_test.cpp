@@ -1,6 +1,7 @@
 #include "application/settings/settings_viewer.h"
 #include "application/shell/right_pane.h"
 #include "tests/application/shell/running_program.h"
+#include "tests/hands.h"
 
 #include <gmock/gmock.h>
 
@@ -16,7 +17,6 @@
 #include <QTableWidget>
 #include <QTemporaryDir>
 #include <QTest>
-#include <QWheelEvent>
 
 using namespace Ostrel;
 using namespace testing;
@@ -142,9 +142,11 @@ TEST_F(SettingsPagesTest, EachChangeIsStoredAtOnceAndShownAfterARestart) {
 }
 
 TEST_F(SettingsPagesTest, WhatIsOnlyLookedAtStaysAsItIs) {
-    change([](Application::Settings& settings) {
+    change([this](Application::Settings& settings) {
         settings.ZoomAdjust = 1.125;
         settings.Record.MemoryLimit = 95;
+        settings.Record.FileSinkSettings = {{"bitmap", folder.path(), 0, true, true}};
+        settings.Review.RecordDirs[folder.path()] = true;
         settings.Export.Folder = "/somewhere";
     });
     const Application::Settings before = theApplication->settings();
@@ -155,8 +157,11 @@ TEST_F(SettingsPagesTest, WhatIsOnlyLookedAtStaysAsItIs) {
     EXPECT_EQ(step.text(), "33.3333");
     emit step.editingFinished();
     // The wheel scrolls the page, it doesn't turn what lies under the pointer.
-    QWheelEvent wheel({5, 5}, {5, 5}, {}, {0, 120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
-    QApplication::sendEvent(&control<QSpinBox>("Maximum frame rate"), &wheel);
+    for (QWidget* control : program.control().findChildren<QWidget*>()) {
+        const bool hasChoice = qobject_cast<QAbstractSpinBox*>(control) || qobject_cast<QComboBox*>(control);
+        EXPECT_FALSE(hasChoice && !control->isHidden() && takesWheel(*control))
+            << control->toolTip().toStdString();
+    }
     EXPECT_EQ(theApplication->settings(), before);
 
     for (const char* text : {"0", "1,000", "fast", ""})

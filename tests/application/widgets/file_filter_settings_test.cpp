@@ -3,6 +3,7 @@
 #include "application/shell/generic_file_filter_dialog.h"
 #include "application/shell/message_boxes.h"
 #include "tests/application/engine/running_application.h"
+#include "tests/hands.h"
 #include "tests/modules/fake_export_filter.h"
 #include "tests/raised_text.h"
 
@@ -73,6 +74,7 @@ TEST_F(FileFilterSettingsTest, HasAnEditorForEachType) {
     form.findChild<QDoubleSpinBox*>()->setValue(0.25);
     const QList<QSpinBox*> numbers = form.findChildren<QSpinBox*>();
     ASSERT_EQ(numbers.size(), 2);
+    EXPECT_FALSE(takesWheel(*numbers[0]) || takesWheel(*form.findChild<QComboBox*>()));
     numbers[0]->setValue(11);
     EXPECT_EQ(numbers[1]->maximum(), 99);
     EXPECT_THAT(written(), IsEmpty());
