@@ -3,12 +3,14 @@
 #include "application/engine/application.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/questions.h"
+#include "common/common_qt/wheel_filter.h"
 
 #include <QAbstractItemView>
 
 namespace Ostrel {
 
 FilterRecordingsComboBox::FilterRecordingsComboBox() {
+    CommonQt::WheelFilter::install(this);
     setFocusPolicy(Qt::NoFocus);
     setToolTip("Filter recordings by review directory");
     setFont(QFont("TimesNewRoman", 10, QFont::Normal));

@@ -3,6 +3,7 @@
 #include "application/engine/application.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/questions.h"
+#include "common/common_qt/wheel_filter.h"
 #include "common/system/raise.h"
 
 #include <QAbstractItemView>
@@ -18,6 +19,7 @@ RecordingsManager& manager() {
 } // namespace
 
 RecordingComboBox::RecordingComboBox() {
+    CommonQt::WheelFilter::install(this);
     setFocusPolicy(Qt::NoFocus);
     setToolTip("Selected Recording");
     setFont(QFont("TimesNewRoman", 10, QFont::Normal));
