@@ -80,6 +80,12 @@ std::set<CameraKey> VideoStreamsList::selectedKeys() const {
     return keys;
 }
 
+/// A click beside the names changes nothing.
+QItemSelectionModel::SelectionFlags VideoStreamsList::selectionCommand(const QModelIndex& index,
+                                                                       const QEvent* event) const {
+    return index.isValid() ? QListWidget::selectionCommand(index, event) : QItemSelectionModel::NoUpdate;
+}
+
 QSize VideoStreamsList::sizeHint() const {
     return {0, std::clamp(10 * count(), 40, 90)};
 }

@@ -25,6 +25,10 @@ signals:
     /// A stream will be exported in another form.
     void sigFormatChanged();
 
+protected:
+    QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex& index,
+                                                         const QEvent* event) const override;
+
 private:
     void updateText(QListWidgetItem* item);
 
