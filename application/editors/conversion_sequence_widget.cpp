@@ -55,6 +55,7 @@ ConversionSequenceWidget::ConversionSequenceWidget(FilterNames filterNames, Filt
     : QGroupBox("Conversion Sequence", parent),
       m_impl(new Impl(*this, std::move(filterNames), std::move(filterSettings))) {
     setToolTip("Image conversion sequence");
+    setFocusPolicy(Qt::ClickFocus);
     m_impl->newStep = new QPushButton("New Conversion Step");
     m_impl->newStep->setToolTip("Add a new conversion step");
     m_impl->newStep->setMaximumHeight(30);
@@ -141,6 +142,9 @@ SettingCollectionWidget* ConversionSequenceWidget::Impl::makeSettings(const Step
 void ConversionSequenceWidget::Impl::dismiss(ConversionStepWidget* row) const {
     // A field that loses the focus would tell of a change.
     row->disconnect(&owner);
+    // Else the next button gets the focus, and the next space bar presses it.
+    if (row->isAncestorOf(owner.window()->focusWidget()))
+        owner.setFocus();
     row->hide();
     layout->removeWidget(row);
     row->deleteLater();

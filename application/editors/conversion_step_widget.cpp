@@ -3,6 +3,7 @@
 #include "application/editors/icon_button.h"
 #include "application/editors/setting_collection_widget.h"
 #include "application/engine/hosting/data_conversion_sequence.h"
+#include "application/widgets/click_once.h"
 #include "common/common_qt/qt_helper.h"
 
 #include <QDrag>
@@ -90,7 +91,11 @@ ConversionStepWidget::ConversionStepWidget(const Common::Conversion::Step& step,
         setButtonIcon(onOff, iconOf(isOn), onOffTip);
         change(Steps::visibility, isOn);
     });
-    addButton("close", "Remove this conversion step", [this] { emit sigRemoveRequested(); });
+    QPushButton* const remove =
+        addButton("close", "Remove this conversion step", [this] { emit sigRemoveRequested(); });
+    // The next row comes to lie under the mouse.
+    ClickOnce::install(remove);
+    remove->setFocusPolicy(Qt::TabFocus);
     addButton("insert_before", "Insert a new conversion step before this step",
               [this] { emit sigInsertRequested(false); });
     addButton("insert_after", "Insert a new conversion step after this step",

@@ -5,6 +5,7 @@
 #include "common/system/raise.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/conversion_steps.h"
+#include "tests/hands.h"
 
 #include <gmock/gmock.h>
 
@@ -15,6 +16,7 @@
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTimer>
+#include <QVBoxLayout>
 
 using namespace Ostrel;
 using namespace Common::Setting;
@@ -122,6 +124,28 @@ TEST_F(ConversionSequenceWidgetTest, StepsComeAndGo) {
         button(rows()[0], "Remove").click();
     EXPECT_EQ(told.back(), Sequence());
     EXPECT_FALSE(newStep().isHidden());
+}
+
+TEST_F(ConversionSequenceWidgetTest, NothingGoesWithTheStepThatIsRemoved) {
+    QWidget page;
+    auto* layout = new QVBoxLayout(&page);
+    layout->addWidget(&editor);
+    auto* reset = new QPushButton("Reset");
+    layout->addWidget(reset);
+    QObject::connect(reset, &QPushButton::clicked, [this] { editor.setSequence({}); });
+    editor.setSequence(sequenceOf({Step("unpack"), Step("scale"), Step("rgbmap"), Step("broken")}));
+    page.show();
+    page.activateWindow();
+    doubleClick(button(rows()[0], "Remove"));
+    EXPECT_EQ(names(), (QStringList{"scale", "rgbmap", "broken"}));
+    // By keys alone, too.
+    for (const char* left : {"scale,rgbmap", "scale"}) {
+        button(rows().last(), "Remove").setFocus();
+        for (int time = 0; time < 2; ++time)
+            QTest::keyClick(page.focusWidget(), Qt::Key_Space);
+        EXPECT_EQ(names().join(','), left);
+    }
+    editor.setParent(nullptr);
 }
 
 TEST_F(ConversionSequenceWidgetTest, FiltersAreFoundByTheNamesOfTheirModules) {
