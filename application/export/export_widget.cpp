@@ -11,6 +11,7 @@
 #include "application/export/export_space.h"
 #include "application/export/export_time_range.h"
 #include "application/export/video_streams_list.h"
+#include "application/widgets/click_once.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/tool_bar.h"
@@ -131,6 +132,10 @@ void ExportWidget::Impl::buildStartButton() {
     startButton->setFont(QFont("TimesNewRoman", 14));
     startButton->setMinimumHeight(50);
     startButton->setAutoDefault(false);
+    // A click gives the focus to the pane: the next space bar isn't to cancel the export.
+    startButton->setFocusPolicy(Qt::TabFocus);
+    owner.setFocusPolicy(Qt::ClickFocus);
+    ClickOnce::install(startButton);
     startButton->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
 }
 

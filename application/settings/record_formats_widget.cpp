@@ -2,6 +2,7 @@
 
 #include "application/settings/file_sink_settings_widget.h"
 #include "application/settings/settings_controls.h"
+#include "application/widgets/click_once.h"
 #include "application/widgets/tool_bar.h"
 
 #include <QTabWidget>
@@ -20,6 +21,7 @@ RecordFormatsWidget::RecordFormatsWidget(SettingsControls& controls)
                          [this] { onAddClicked(); });
     m_remove = toolBar->add("Remove Format", "remove_format.ico", "Remove the selected recording format",
                             this, [this] { onRemoveClicked(); });
+    ClickOnce::install(toolBar->widgetForAction(m_remove));
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(toolBar);

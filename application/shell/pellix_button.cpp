@@ -1,5 +1,6 @@
 #include "application/shell/pellix_button.h"
 
+#include "application/widgets/click_once.h"
 #include "application/widgets/named_icon.h"
 
 #include <QIcon>
@@ -14,6 +15,7 @@ PellixButton::PellixButton(const QString& iconFile, const QString& toolTip, int 
     setFocusPolicy(Qt::NoFocus);
     setFixedSize(size, size);
     setCheckable(checkable);
+    ClickOnce::install(this);
 }
 
 } // namespace Ostrel

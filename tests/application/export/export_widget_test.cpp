@@ -12,6 +12,7 @@
 #include "tests/application/engine/recording/recorded_frames.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/dead_drive.h"
+#include "tests/hands.h"
 #include "tests/modules/fake_export_filter.h"
 #include "tests/wait_for.h"
 
@@ -180,6 +181,16 @@ TEST_F(ExportWidgetTest, ListsTheStreamsOfTheRecordingAndKeepsOneSelected) {
     EXPECT_FALSE(tools->isEnabled()) << "there is no format to change";
     EXPECT_FALSE(startButton()->isEnabled());
     EXPECT_EQ(startButton()->toolTip(), "Not ready for export\nNo cameras selected");
+}
+
+TEST_F(ExportWidgetTest, AClickBesideTheCamerasChangesNothing) {
+    pane->show();
+    VideoStreamsList& list = streams();
+    QTest::mouseClick(list.viewport(), Qt::LeftButton, {},
+                      list.visualItemRect(list.item(1)).bottomLeft() + QPoint(5, 3));
+    EXPECT_THAT(list.selectedKeys(), ElementsAre(1, 2));
+    QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.item(1)).center());
+    EXPECT_THAT(list.selectedKeys(), ElementsAre(2));
 }
 
 TEST_F(ExportWidgetTest, AListOfTimesNeedsNoSpaceForCompressedPictures) {
@@ -356,6 +367,35 @@ TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
     chooseFolder("/proc/none");
     EXPECT_EQ(exportAll(), "The destination folder \"/proc/none\" can't be created.");
     EXPECT_EQ(program.questions.complaints.size(), 2);
+}
+
+/// A double click, and the space bar that is to wake the screen.
+TEST_F(ExportWidgetTest, IsNotCancelledInPassing) {
+    chooseFolder(folder.path());
+    pane->show();
+    pane->activateWindow();
+    std::atomic<bool> isHeld = true;
+    fakeExportFilter.onCall = [&](const std::string& call) {
+        if (call.starts_with("writeFrame"))
+            isHeld.wait(true);
+    };
+    for (QWidget* control : pane->findChildren<QWidget*>()) {
+        if (!control->isVisible() || !control->isEnabled() || !(control->focusPolicy() & Qt::TabFocus) ||
+            control == startButton())
+            continue;
+        control->setFocus();
+        program.questions.heard.clear();
+        isHeld = true;
+        doubleClick(*startButton());
+        EXPECT_TRUE(waitFor([this] { return startButton()->text().startsWith("Cancel"); }));
+        QTest::keyClick(pane->focusWidget() ? pane->focusWidget() : pane.get(), Qt::Key_Space);
+        isHeld = false;
+        isHeld.notify_all();
+        EXPECT_TRUE(waitFor([this] { return startButton()->text() == "Start Export"; }));
+        EXPECT_THAT(program.questions.heard.join('|').toStdString(), HasSubstr("Export complete!"))
+            << control->toolTip().toStdString();
+    }
+    fakeExportFilter.onCall = nullptr;
 }
 
 TEST_F(ExportWidgetTest, StartsWithoutTheEstimate) {

@@ -2,8 +2,10 @@
 
 #include "application/engine/configuration_file.h"
 #include "application/settings/record_formats_widget.h"
+#include "application/settings/settings_viewer.h"
 #include "application/shell/right_pane.h"
 #include "tests/application/recordings/library/library_test.h"
+#include "tests/hands.h"
 
 #include <QAction>
 #include <QCheckBox>
@@ -11,6 +13,7 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QTabWidget>
+#include <QToolButton>
 
 using namespace Ostrel;
 using namespace testing;
@@ -142,7 +145,9 @@ TEST_F(RecordFormatsTest, FormEditsTheFilterThatRecords) {
 TEST_F(RecordFormatsTest, AreAtMostTwo) {
     store({{native, path("A")}});
     program.control().rightPane()->setPage(RightPane::ApplicationSettings);
-    auto& formats = *program.control().findChild<RecordFormatsWidget*>();
+    auto& viewer = *program.control().rightPane()->settingsViewer();
+    viewer.findChild<QTabWidget*>()->setCurrentIndex(1);
+    auto& formats = *viewer.findChild<RecordFormatsWidget*>();
     auto& tabs = *formats.findChild<QTabWidget*>();
     const auto action = [&](const char* text) -> QAction& {
         for (QAction* action : formats.findChildren<QAction*>())
@@ -158,7 +163,10 @@ TEST_F(RecordFormatsTest, AreAtMostTwo) {
     EXPECT_EQ(storedFormats(), "Ostrel Video Library, bitmap");
 
     tabs.setCurrentIndex(0);
-    action("Remove Format").trigger();
+    QCoreApplication::processEvents();
+    for (QToolButton* button : formats.findChildren<QToolButton*>())
+        if (button->defaultAction() == &action("Remove Format"))
+            doubleClick(*button);
     EXPECT_EQ(tabs.tabText(0), "Format 1");
     EXPECT_TRUE(action("Add Format").isEnabled());
     // The one that is left knows its new place.
