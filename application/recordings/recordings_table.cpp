@@ -38,6 +38,8 @@ RecordingsTable::RecordingsTable() : SteadyColumns(0, 3) {
     setSelectionBehavior(SelectRows);
     setSelectionMode(ExtendedSelection);
     setTabKeyNavigation(false);
+    // Letters find a recording.
+    setEditTriggers(DoubleClicked | EditKeyPressed);
     setTextElideMode(Qt::ElideMiddle);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     setSortingEnabled(true);

@@ -179,6 +179,18 @@ TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
     EXPECT_TRUE(waitFor([this] { return rows() == "late, R4"; }));
 }
 
+TEST_F(RecordingsWidgetTest, LettersFindARecordingAndF2RenamesIt) {
+    for (const char* name : {"ball.vl", "drop.vl"})
+        touch(name);
+    load();
+    table.setCurrentItem(table.item(0, 0));
+    QTest::keyClick(&table, Qt::Key_D);
+    EXPECT_EQ(table.currentItem()->text(), "drop");
+    EXPECT_FALSE(table.findChild<QLineEdit*>());
+    QTest::keyClick(&table, Qt::Key_F2);
+    EXPECT_TRUE(table.findChild<QLineEdit*>());
+}
+
 TEST_F(RecordingsWidgetTest, WhatIsSelectedStaysSo) {
     for (const char* name : {"a.vl", "b.vl", "c.vl"})
         touch(name);
