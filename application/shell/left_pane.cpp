@@ -115,6 +115,8 @@ void LeftPane::Impl::buildPerspectives() {
         font.setPointSize(16);
         button->setFont(font);
         button->setIconSize({24, 24});
+        // Arrow keys step through the recording.
+        button->setFocusPolicy(Qt::NoFocus);
         button->setToolTip(toolTip);
         QShortcut* shortcut = addKeys(keys, &window, button);
         onKeys("Shift+" + keys, &window, shortcut, [shortcut] { emit shortcut->activated(); });
