@@ -173,11 +173,15 @@ void Camera::onStartOperation(Operation operation, CameraKey camera) {
         m_impl->resetDrops();
         m_impl->isStoppingRecord = false;
         m_impl->isRecording = true;
+        // What was told of the one before is gone from the status line.
+        m_impl->isSilenceTold = false;
         if (std::exchange(m_impl->formatsWithout, 0) > 0)
             emit sigStateChanged(m_impl->state);
         // Until now perhaps nobody has asked it for frames.
-        if (m_impl->device)
+        if (m_impl->device) {
+            m_impl->device->forgetWhyTold();
             m_impl->inputMonitor.start();
+        }
     }
     m_impl->isReviewing = operation == Operation::Review;
     m_impl->isExporting = operation == Operation::Export;

@@ -82,6 +82,7 @@ public:
     bool isSilent() const;
     /// Since its last frame the driver has told the user of an error.
     bool hasToldWhy() const { return m_hasToldWhy; }
+    void forgetWhyTold() { m_hasToldWhy = false; }
 
     /// It was told to stop, again and again, and hasn't returned. Nothing is asked of it any more, and its
     /// device must outlive the thread that is in there. From any thread.

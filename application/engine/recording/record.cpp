@@ -317,6 +317,8 @@ void Record::Impl::fail(const std::string& reason) {
         else
             lost = queue.takeAll();
     }
+    // First, for it may make this the running recording: its start clears the status line.
+    emit record.sigRequestStop();
     const std::string format = sink->format().toStdString();
     if (inMemory)
         announce(Common::Log::Error, Common::text("Recording to ", format, " has failed. ", reason));
@@ -327,7 +329,6 @@ void Record::Impl::fail(const std::string& reason) {
         announce(Common::Log::Error,
                  Common::text("Recording to ", format, " has failed. Frames lost in memory: ", lost.size(),
                               ". ", reason));
-    emit record.sigRequestStop();
 }
 
 /// For their review. Called with the mutex held.

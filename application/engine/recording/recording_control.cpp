@@ -289,7 +289,7 @@ void RecordingControl::attach(const std::set<CameraKey>& cameras) {
 
 void RecordingControl::togglePause(const std::set<CameraKey>& cameras) {
     std::set<CameraKey> toggled;
-    for (const Records* const records : {&m_records, &m_next})
+    for (const Records* const records : {&m_records, &m_next.records})
         for (const auto& record : *records)
             toggled.merge(record->togglePause(cameras));
     for (const CameraKey key : toggled)
@@ -389,18 +389,17 @@ void RecordingControl::renew(const RecordDestinations& destinations) {
     // Before it tells of its first frame.
     auto nextCounts = std::make_unique<RecordedFrameCounts>(*next.records.front());
     if (isRunning)
-        giveCameras(m_next.empty() ? m_records : m_next, next.records);
+        giveCameras(m_next.records.empty() ? m_records : m_next.records, next.records);
     goOver();
     // One that has waited for its first frame until now bears the time at which it was made.
-    drop(std::exchange(m_next, {}));
+    drop(std::exchange(m_next, {}).records);
     if (!isRunning) {
         drop(next.records);
         return;
     }
-    m_next = next.records;
+    m_next = next;
     m_nextCounts = std::move(nextCounts);
     m_sinceStart.start();
-    tell(next);
 }
 
 /// A drive that is away for a moment isn't to cost its format the whole next recording.
@@ -449,15 +448,17 @@ void RecordingControl::renewStreams() {
 
 /// The next recording is the running one from its first frame on.
 void RecordingControl::goOver() {
-    if (std::ranges::none_of(m_next, [](const auto& record) { return record->hasBegun(); }))
+    if (std::ranges::none_of(m_next.records, [](const auto& record) { return record->hasBegun(); }))
         return;
     showFrameCounts();
-    const Records former = std::exchange(m_records, std::exchange(m_next, {}));
+    const Start next = std::exchange(m_next, {});
+    const Records former = std::exchange(m_records, next.records);
     m_frameCounts = std::move(m_nextCounts);
     for (const auto& record : former)
         record->stop(false);
     m_writeOut.add(former);
     announceStart();
+    tell(next);
 }
 
 /// Without a frame its files are empty, and go without a word.
@@ -483,9 +484,9 @@ void RecordingControl::stop(bool abort) {
     m_isDriveAway = false;
     if (!m_records.empty()) {
         // From now on no frame comes any more that would make it the running one.
-        giveCameras(m_next, {});
+        giveCameras(m_next.records, {});
         goOver();
-        drop(std::exchange(m_next, {}));
+        drop(std::exchange(m_next, {}).records);
         // All formats end with the same frame.
         giveCameras(m_records, {});
         emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);

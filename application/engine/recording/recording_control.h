@@ -104,7 +104,7 @@ private:
     /// One for each format; none: no recording takes frames.
     Records m_records;
     /// The next recording, until it has a frame.
-    Records m_next;
+    Start m_next;
     /// Until all is written, or until the next recording has begun on a drive that is back.
     std::map<CameraKey, CameraHandle> m_cameras;
     std::map<CameraKey, boost::shared_ptr<FrameRelay>> m_relays;

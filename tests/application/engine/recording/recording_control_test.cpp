@@ -431,6 +431,52 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     }
 }
 
+/// Each start clears the status line, and whoever reads "Recorded" there takes it for a success.
+TEST_F(RecordingControl, ARestartTellsAnewWhatIsMissing) {
+    const QObject line;
+    QStringList shown;
+    int savedWithout = 0;
+    const char* missing = nullptr;
+    QObject::connect(operations, &OperationManager::sigStartOperation, &line, [&](Operation operation) {
+        if (operation == Operation::Record)
+            shown.clear();
+    });
+    QObject::connect(theApplication.get(), &Application::sigMessageLogged, &line,
+                     [&](Application::Status, const QString& text) { shown += text; });
+    QObject::connect(operations, &OperationManager::sigRecordingSaved, &line,
+                     [&] { savedWithout += !shown.join('|').contains(missing); });
+    fakeExportFilter.onCall = [&](const std::string& call) {
+        if (call.starts_with("writeFrame") && call.find("/refusing/") != std::string::npos)
+            Common::raiseUnlogged("No such pixels.");
+    };
+    const std::pair<QString, const char*> formats[] = {
+        {"/proc/none", "/proc/none"},
+        {folder.path() + "/refusing", "No such pixels."},
+    };
+    for (const auto& [destination, reason] : formats) {
+        missing = reason;
+        changeRecordSettings([&](auto& record) {
+            record.RecordDurationSeconds = 1;
+            record.AutoRestartRecording = true;
+            record.FileSinkSettings = {format(formatName), format(formatName)};
+            record.FileSinkSettings.back().destination = destination;
+        });
+        const int before = recordedFolders.size();
+        operations->startRecording();
+        EXPECT_TRUE(waitFor([&] { return recordedFolders.size() >= before + 2; }));
+        EXPECT_EQ(std::exchange(savedWithout, 0), 0) << reason;
+        operations->stop(false);
+        EXPECT_TRUE(awaitEnd());
+    }
+    fakeExportFilter.onCall = nullptr;
+
+    changeRecordSettings([&](auto& record) { record.FileSinkSettings = {format(formatName)}; });
+    driver(3).period = std::chrono::hours(1);
+    const auto count = [&] { return application.messages().filter("but sends no frames").size(); };
+    operations->startRecording();
+    EXPECT_TRUE(waitFor([&] { return count() >= 2; }));
+}
+
 TEST_F(RecordingControl, TheNextOneBeginsWithItsFirstFrame) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;
