@@ -129,10 +129,11 @@ void WindowStatusBar::show(const Problem& problem) {
 }
 
 void WindowStatusBar::showFormats() {
+    const Application::RecordSettings settings = theApplication->recordSettings();
     QStringList formats;
-    for (const FileSink::Settings& sink : theApplication->recordSettings().FileSinkSettings)
+    for (const FileSink::Settings& sink : settings.FileSinkSettings)
         formats += sink.format;
-    m_formats->setText(formats.join(" / "));
+    m_formats->setText((settings.UseMemoryRecording ? "Memory: " : "") + formats.join(" / "));
 }
 
 void WindowStatusBar::showTime() {

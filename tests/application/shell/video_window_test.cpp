@@ -151,6 +151,9 @@ TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
         return QString();
     };
     EXPECT_EQ(text("Recording formats"), "fake export filter / MEMORY");
+    recording.UseMemoryRecording = true;
+    theApplication->setRecordSettings(recording);
+    EXPECT_EQ(text("Recording formats"), "Memory: fake export filter / MEMORY");
     EXPECT_TRUE(QRegExp("\\d\\d:\\d\\d:\\d\\d").exactMatch(text("Current time")));
 
     const Common::Timestamp time(132223104000000000);
