@@ -142,10 +142,18 @@ void RecordPage::refresh() {
     sampleDrive();
     if (!m_recordingTime.isRunning())
         return;
-    m_elapsed->setSeconds(std::uint64_t(m_recordingTime.elapsedSeconds()));
-    if (theApplication->recordSettings().UseMemoryRecording)
+    const auto elapsed = std::uint64_t(m_recordingTime.elapsedSeconds());
+    m_elapsed->setSeconds(elapsed);
+    const Application::RecordSettings settings = theApplication->recordSettings();
+    if (settings.UseMemoryRecording)
         return;
-    if (const auto remaining = m_remainingTime.seconds())
+    auto remaining = m_remainingTime.seconds();
+    if (const std::uint64_t duration = settings.RecordDurationSeconds;
+        duration != 0 && !settings.AutoRestartRecording) {
+        const std::uint64_t left = duration - std::min(duration, elapsed);
+        remaining = std::min(remaining.value_or(left), left);
+    }
+    if (remaining)
         m_remaining->setSeconds(*remaining);
     else
         m_remaining->clear();

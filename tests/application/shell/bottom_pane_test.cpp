@@ -4,6 +4,7 @@
 #include "application/cameras/video_area.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
+#include "application/recordings/time_clock.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/record_page.h"
 #include "application/shell/remaining_time.h"
@@ -13,6 +14,7 @@
 #include "tests/application/recordings/played_recording.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/dead_drive.h"
+#include "tests/hands.h"
 #include "tests/modules/fake_export_filter.h"
 #include "tests/modules/fake_modules.h"
 #include "tests/print_qt.h"
@@ -192,7 +194,7 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     QTest::simulateEvent(&program.control(), true, Qt::Key_T, Qt::ControlModifier, {}, true, -1);
     EXPECT_TRUE(pause.isChecked());
     program.control().cameras()->selectCamera(keys[2], true);
-    button("Pause").click();
+    doubleClick(button("Pause"));
     QCoreApplication::processEvents();
     EXPECT_EQ(status(), "All active cameras are paused");
     EXPECT_TRUE(pause.isChecked());
@@ -241,6 +243,33 @@ TEST_F(RecordingPaneTest, ClocksStandStillUntilTheLastFrameIsWritten) {
     QCoreApplication::processEvents();
     EXPECT_EQ(startClock(), empty);
     fakeExportFilter.onCall = nullptr;
+}
+
+TEST_F(RecordingPaneTest, EndsNoLaterThanItTells) {
+    const auto shows = [this](const char* label, std::uint64_t seconds) {
+        for (QWidget* clock : pane.findChildren<QWidget*>())
+            if (clock->toolTip() ==
+                QString(label).replace("Remaining", "Estimated remaining") + " record time") {
+                TimeClock expected(label, {}, clock->parentWidget());
+                expected.resize(clock->size());
+                expected.setSeconds(seconds);
+                return clock->grab().toImage() == expected.grab().toImage();
+            }
+        return false;
+    };
+    for (const bool isRestarted : {false, true}) {
+        change([&](Application::Settings& settings) {
+            settings.Record.RecordDurationSeconds = 100;
+            settings.Record.AutoRestartRecording = isRestarted;
+        });
+        ASSERT_TRUE(waitFor([this] { return button("Record").isEnabled(); }));
+        press(Qt::Key_R);
+        QCoreApplication::processEvents();
+        ASSERT_TRUE(waitFor([&] { return shows("Elapsed", 1); }));
+        EXPECT_EQ(shows("Remaining", 99), !isRestarted);
+        press(Qt::Key_S);
+        ASSERT_TRUE(waitFor([this] { return !operations.isRecording(0); }));
+    }
 }
 
 TEST_F(RecordingPaneTest, NoKeyLeadsAwayFromTheRecording) {
@@ -306,6 +335,7 @@ TEST_F(BottomPaneTest, ListFollowsTheRecordings) {
     EXPECT_FALSE(action("Delete").isEnabled());
 
     QComboBox& box = list("Selected Recording");
+    EXPECT_FALSE(takesWheel(box) || takesWheel(list("Filter recordings by review directory")));
     const auto choose = [&](int item) {
         box.setCurrentIndex(item);
         emit box.activated(item);
