@@ -3,6 +3,7 @@
 #include "application/engine/questions.h"
 #include "application/engine/settings.h"
 #include "common/common_qt/qt_helper.h"
+#include "common/system/time_span.h"
 
 #include <QDateTimeEdit>
 #include <QFocusEvent>
@@ -120,15 +121,14 @@ void DateTimeDialog::onClick_Ok() {
 
 DateTimeDialog::Impl::Entry DateTimeDialog::Impl::entryOf(Common::Timestamp time) const {
     // As the time line's labels.
-    const auto rounded = [this](std::int64_t ticks) {
-        return Common::Timestamp(ticks).roundedTicks(microseconds ? 6 : 3);
-    };
     if (isRelative) {
-        const std::int64_t elapsed = rounded(std::max<std::int64_t>(time - lower, 0));
-        return {QDateTime(QDate(2000, 1, 1), QTime(0, 0), Qt::UTC).addMSecs(elapsed / ticksPerMillisecond),
-                int(elapsed / 10 % 1000)};
+        const Common::TimeSpan elapsed(lower, std::max(time, lower));
+        const QTime clock(int(elapsed.hours), int(elapsed.minutes), int(elapsed.seconds),
+                          int(elapsed.milliseconds));
+        return {QDateTime(QDate(2000, 1, 1), clock, Qt::UTC),
+                microseconds ? int(elapsed.microseconds % 1000) : 0};
     }
-    time = Common::Timestamp(rounded(time.ticks()));
+    time = Common::Timestamp(time.roundedTicks(microseconds ? 6 : 3));
     const Common::DateTime fields = isLocal ? time.toLocalDateTime() : time.toUtcDateTime();
     return {QDateTime(QDate(fields.yearsSince1900 + 1900, fields.month + 1, fields.day),
                       QTime(fields.hour, fields.minute, fields.second, fields.milliseconds), Qt::UTC),
@@ -159,7 +159,9 @@ Common::Timestamp DateTimeDialog::Impl::enteredTime() const {
     for (const Common::Timestamp exact : {shown, lower, upper})
         if (entryOf(exact) == entry)
             return exact;
-    return timeOf(entry);
+    // A picture's time lies a little behind its label: the latest one that looks like the entry is meant.
+    const std::int64_t unit = microseconds ? 10 : ticksPerMillisecond;
+    return timeOf(entry) + (isRelative ? unit - 6 : microseconds ? unit - 1 : unit / 2 - 1);
 }
 
 } // namespace Ostrel

@@ -28,7 +28,7 @@ namespace {
 
 /// With milliseconds that hide some ticks, as a recording's ends have.
 constexpr Common::Timestamp lower(133590447125006543);
-constexpr Common::Timestamp upper = lower + 3600 * Common::Timestamp::ticksPerSecond;
+constexpr Common::Timestamp upper = lower + 3600 * Common::Timestamp::ticksPerSecond + 6789;
 
 class DateTimeDialogTest : public Test {
 protected:
@@ -60,7 +60,8 @@ TEST_F(DateTimeDialogTest, TakesTimesWithinTheRecordingOnly) {
     EXPECT_EQ(entered(nullptr, upper), upper.ticks());
     EXPECT_EQ(entered(nullptr, lower + 12'345, true, true), (lower + 12'345).ticks());
     EXPECT_EQ(entered("2024-May-1 13:45:12.501", upper), lower.ticks());
-    EXPECT_EQ(entered("2024-May-1 13:45:12.502", upper), 133590447125020000);
+    // The latest time that looks like it.
+    EXPECT_EQ(entered("2024-May-1 13:45:12.502", upper), 133590447125024999);
     EXPECT_THAT(program.questions.heard, IsEmpty());
     EXPECT_EQ(entered("2024-May-1 13:45:12.500", lower), 0);
     EXPECT_EQ(entered("2024-May-1 14:45:12.502", lower), 0);
@@ -68,9 +69,10 @@ TEST_F(DateTimeDialogTest, TakesTimesWithinTheRecordingOnly) {
 }
 
 TEST_F(DateTimeDialogTest, TakesTimesSinceTheStart) {
-    EXPECT_EQ(entered("00:01:30.250", lower, true), (lower + 902'500'000).ticks());
+    EXPECT_EQ(entered("00:01:30.250", lower, true), (lower + 902'509'994).ticks());
     EXPECT_EQ(entered(nullptr, upper, true), upper.ticks());
     EXPECT_EQ(shown, "01:00:00.000");
+    EXPECT_EQ(entered("01:00:00.000", lower, true), upper.ticks());
     EXPECT_EQ(entered("01:00:00.001", lower, true), 0);
 }
 
