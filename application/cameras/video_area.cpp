@@ -209,8 +209,9 @@ void VideoArea::Impl::createCameraWindow(CameraKey key) try {
     cameraWindows[key] = cameraWindow;
     connect(cameraWindow, &CameraWindow::sigTimeChosen, &area, &VideoArea::sigTimeChosen);
     cameraWindow->connectSignals();
-    if (const RecordingsManager* recordings = theApplication->recordingsManager())
-        cameraWindow->setActiveRecording(recordings->activeRecordingKey());
+    // It may stay open beside the live cameras.
+    if (theApplication->isReviewPerspective())
+        cameraWindow->setActiveRecording(theApplication->recordingsManager()->activeRecordingKey());
 } catch (const Common::GeneralException&) {
     // The camera has gone meanwhile.
 }
