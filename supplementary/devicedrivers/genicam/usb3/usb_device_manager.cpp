@@ -1,5 +1,6 @@
 #include "supplementary/devicedrivers/genicam/usb3/usb_device_manager.h"
 
+#include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_port.h"
 #include "supplementary/devicedrivers/genicam/usb3/u3v_registers.h"
 #include "supplementary/devicedrivers/genicam/usb3/usb_setup_program.h"
@@ -117,24 +118,27 @@ std::shared_ptr<USBDevice> USBDeviceManager::open(libusb_device* device) {
     } catch (libusb_error problem) {
         m_services.logVerbose(QString("VRQ: USBDevice::Open : Error : ") + libusb_error_name(problem));
         if (problem == LIBUSB_ERROR_ACCESS)
-            tellForbidden(device);
+            tellUnusable(device, "You have no right to open a USB3 Vision camera that is plugged in.",
+                         "To get the right, start " + usbSetupProgram() + '.');
+    } catch (const GenICam_3_1::RefusedException& problem) {
+        tellUnusable(device, "A USB3 Vision camera that is plugged in can't be used.", problem.what());
     } catch (const std::exception& problem) {
         m_services.logVerbose(QString("Error in enumerateDeviceList: ") + problem.what());
     }
     return {};
 }
 
-void USBDeviceManager::tellForbidden(libusb_device* device) {
+/// At the first look it may still be starting, or answer another driver.
+void USBDeviceManager::tellUnusable(libusb_device* device, const QString& problem, const QString& detail) {
     const int bus = libusb_get_bus_number(device), address = libusb_get_device_address(device);
-    if (!m_toldForbidden.emplace(bus, address).second)
+    if (++m_refusals[{bus, address}] != 2)
         return;
     libusb_device_descriptor descriptor{};
     libusb_get_device_descriptor(device, &descriptor);
     const auto number = [](int value) { return QString("%1").arg(value, 4, 16, QChar('0')); };
-    m_services.logToHost(CameraServices::Warning,
-                         "You have no right to open a USB3 Vision camera that is plugged in.",
-                         QString("It is the USB device %1:%2 on bus %3. To get the right, start %4.")
+    m_services.logToHost(CameraServices::Warning, problem,
+                         QString("It is the USB device %1:%2 on bus %3. %4")
                              .arg(number(descriptor.idVendor), number(descriptor.idProduct))
                              .arg(bus)
-                             .arg(usbSetupProgram()));
+                             .arg(detail));
 }

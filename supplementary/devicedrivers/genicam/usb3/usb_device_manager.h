@@ -5,9 +5,9 @@
 
 #include <QStringList>
 
+#include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <utility>
 #include <vector>
 
@@ -26,16 +26,15 @@ private:
     using Devices = std::vector<std::shared_ptr<USBDevice>>;
 
     std::shared_ptr<USBDevice> open(libusb_device* device);
-    void tellForbidden(libusb_device* device);
+    void tellUnusable(libusb_device* device, const QString& problem, const QString& detail);
 
     CameraServices& m_services;
     /// Null: this computer has no USB.
     const UsbContext m_context;
 
     std::mutex m_searchMutex;
-    /// Cameras that this program may not open, by bus and address: the person knows. Guarded by
-    /// `m_searchMutex`.
-    std::set<std::pair<int, int>> m_toldForbidden;
+    /// How often each camera refused to be opened, by bus and address. Guarded by `m_searchMutex`.
+    std::map<std::pair<int, int>, int> m_refusals;
 
     mutable std::mutex m_mutex;
     /// Guarded by `m_mutex`, and changed by a search alone.

@@ -6,6 +6,7 @@
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 TEST_F(Usb3Test, ListsAndConnectsCamerasByTheirSerialNumber) {
     other = std::make_shared<SimulatedCamera>("U3V02", 64, 48);
@@ -135,6 +136,18 @@ TEST_F(Usb3Test, TellsWhichCameraMayNotBeOpened) {
     EXPECT_EQ(manager->deviceList(), QStringList());
     EXPECT_EQ(manager->deviceList(), QStringList());
     EXPECT_THAT(takeMessages(), ElementsAre(HasSubstr("It is the USB device 1209:0001 on bus 2.")));
+}
+
+TEST_F(Usb3Test, TellsThatAnotherProgramUsesTheCamera) {
+    USBDeviceManager devices(services);
+    devices.enumerateDeviceList();
+    const auto held = devices.device("U3V01");
+    const USBDevice::Claim claim(*held, held->endpoints().controlInterface);
+    EXPECT_EQ(manager->deviceList(), QStringList());
+    EXPECT_THAT(takeMessages(), IsEmpty()) << "it may only be starting";
+    EXPECT_EQ(manager->deviceList(), QStringList());
+    EXPECT_EQ(manager->deviceList(), QStringList());
+    EXPECT_THAT(takeMessages(), ElementsAre(HasSubstr("Another program uses the camera.")));
 }
 
 TEST_F(Usb3Test, BringsTheCamerasEventsToItsFeatures) {
