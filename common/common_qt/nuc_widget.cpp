@@ -66,9 +66,7 @@ public:
 
     /// False when the user gives up.
     bool browse() {
-        const QString folder = m_path->text().isEmpty()
-                                   ? QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation)
-                                   : QFileInfo(m_path->text()).path();
+        const QString folder = path().isEmpty() ? documents() : QFileInfo(path()).path();
         QFileDialog dialog(m_path->window(), QString("Select a %1 File").arg(m_kind.content), folder,
                            QString("%1 Files (*.%2)").arg(m_kind.name, m_kind.extension));
         // The calibration will write it. Nothing is saved yet.
@@ -76,13 +74,23 @@ public:
         const QString path = chooseFileToWrite(dialog, m_kind.extension);
         if (path.isEmpty())
             return false;
-        m_path->setText(path);
-        m_path->setToolTip(plainToolTip(path));
-        m_path->setCursorPosition(0);
+        setPath(path);
         return true;
+    }
+    /// A name alone would lie wherever the program was started.
+    void completePath() {
+        if (!path().contains('/'))
+            setPath(documents() + '/' + path());
     }
 
 private:
+    static QString documents() { return QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation); }
+    void setPath(const QString& path) {
+        m_path->setText(path);
+        m_path->setToolTip(plainToolTip(path));
+        m_path->setCursorPosition(0);
+    }
+
     const FileKind& m_kind;
     QCheckBox* const m_isWanted;
     QLineEdit* const m_path;
@@ -252,6 +260,7 @@ bool NUCWidget::Impl::chooseFiles() {
             continue;
         if (file->path().isEmpty() && !file->browse())
             return false;
+        file->completePath();
         if (file->path().toUtf8().size() > longestPath)
             Common::raise(Common::text("The path \"", file->nativePath(), "\" is too long."));
     }

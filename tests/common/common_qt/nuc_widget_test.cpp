@@ -15,6 +15,7 @@
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
+#include <QStandardPaths>
 #include <QTemporaryDir>
 #include <QTimer>
 
@@ -146,6 +147,15 @@ TEST_F(NucWidgetTest, AFileOfNoKindGetsIts) {
     ASSERT_TRUE(QFile(path("lamp 1.5 m.gdf")).open(QFile::WriteOnly));
     EXPECT_EQ(chosen("lamp 1.5 m"), path("lamp 1.5 m.gdf"));
     EXPECT_EQ(told, QStringList("lamp 1.5 m.gdf already exists."));
+}
+
+TEST_F(NucWidgetTest, ANameAloneLiesInTheDocuments) {
+    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    ASSERT_TRUE(QDir().mkpath(documents));
+    open("", "typed.shf", "");
+    EXPECT_EQ(calibrate(), QDialog::Accepted);
+    EXPECT_EQ(dialog->offsetFile(), documents + "/typed.shf");
+    EXPECT_TRUE(QFile::remove(documents + "/typed.shf"));
 }
 
 TEST_F(NucWidgetTest, StaysOpenWhenItFails) {
