@@ -56,6 +56,9 @@ void CameraViewSettings::load(std::uint64_t window, CameraKey camera) {
         if (file.contains(group + "/Horizontal") && file.contains(group + "/Vertical"))
             pan = {file.value(group + "/Horizontal").toInt(), file.value(group + "/Vertical").toInt()};
     });
+    // The file may be damaged.
+    if (pixelBase != 2 && pixelBase != 16)
+        pixelBase = 10;
 }
 
 void CameraViewSettings::save(std::uint64_t window, CameraKey camera) const {

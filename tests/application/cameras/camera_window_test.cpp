@@ -238,6 +238,11 @@ TEST_F(CameraWindowTest, KeepsItsViewForTheNextStart) {
     stored.load(0, other);
     EXPECT_EQ(stored, settings);
     EXPECT_TRUE(stored.videoFormat);
+    // A number that is none can't be written.
+    stored.pixelBase = 0;
+    stored.save(0, other);
+    stored.load(0, other);
+    EXPECT_EQ(stored.pixelBase, 10);
 
     button("Zoom fit")->trigger();
     EXPECT_FALSE(button("Zoom in")->isEnabled());
