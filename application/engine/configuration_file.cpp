@@ -19,6 +19,7 @@
 #include <tuple>
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace Ostrel {
 
@@ -64,7 +65,7 @@ Version versionOf(const QString& path) {
 
 /// One that can't be read may hold what nobody here knows of.
 void keepUnreadable(const QString& path) {
-    if (!QFileInfo(path).isFile() || QFile(path).open(QFile::ReadOnly))
+    if (!QFileInfo(path).isFile() || ::access(QFile::encodeName(path), R_OK) == 0)
         return;
     const QString kept = path + ".unreadable";
     if (std::rename(QFile::encodeName(path), QFile::encodeName(kept)) == 0)

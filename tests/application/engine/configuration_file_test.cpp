@@ -9,6 +9,8 @@
 
 #include <thread>
 
+#include <sys/resource.h>
+
 using namespace Ostrel;
 
 namespace {
@@ -144,6 +146,22 @@ TEST(ConfigurationFile, OutlivesAFullDrive) {
         EXPECT_EQ(storedSetting("A/Key"), 1);
         EXPECT_FALSE(storedSetting("B/1").isValid());
     }
+}
+
+TEST(ConfigurationFile, StaysWhereItIsWhenNoFileCanBeOpened) {
+    const RunningApplication application;
+    ConfigurationFile("A").setValue("Early", 1);
+    ConfigurationFile::waitUntilStored();
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit none{0, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    ConfigurationFile("A").setValue("Late", 2);
+    ConfigurationFile::waitUntilStored();
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_TRUE(QFile::exists(Application::configurationFilePath()));
+    EXPECT_EQ(storedSetting("A/Early"), 1);
+    EXPECT_EQ(storedSetting("A/Late"), 2);
 }
 
 TEST(ConfigurationFile, StoresLaterWhatCouldNotBeStored) {
