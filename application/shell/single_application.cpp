@@ -6,6 +6,7 @@
 #include <QCryptographicHash>
 #include <QDataStream>
 #include <QFile>
+#include <QFileInfo>
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QMessageBox>
@@ -27,8 +28,11 @@ namespace {
 /// cleans and where no other user can be first.
 QString serverPath() {
     const QByteArray folder = Application::directory(Application::Config).toUtf8();
-    return QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/ostrel-" +
-           QCryptographicHash::hash(folder, QCryptographicHash::Sha256).toHex().left(16);
+    QString place = "/run/user/" + QString::number(::getuid());
+    // Services and "su -" aren't told of it.
+    if (!qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR") || !QFileInfo(place).isWritable())
+        place = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
+    return place + "/ostrel-" + QCryptographicHash::hash(folder, QCryptographicHash::Sha256).toHex().left(16);
 }
 
 } // namespace

@@ -1,9 +1,9 @@
+#include "tests/application/shell/started_program.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
 
 #include <QDir>
-#include <QProcess>
 #include <QTemporaryDir>
 #include <QThread>
 
@@ -11,38 +11,10 @@
 #include <memory>
 #include <vector>
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 namespace {
-
-/// The real program, in a home of its own.
-class Program : public QProcess {
-public:
-    explicit Program(const QString& home, const QStringList& arguments = {}) {
-        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("HOME", home);
-        environment.insert("XDG_RUNTIME_DIR", home);
-        environment.insert("QT_QPA_PLATFORM", "offscreen");
-        setProcessEnvironment(environment);
-        setProcessChannelMode(ForwardedErrorChannel);
-        start(OSTREL_PROGRAM, arguments);
-        waitForStarted();
-    }
-    ~Program() override {
-        kill();
-        waitForFinished();
-    }
-};
-
-QString configuration(const QString& home) {
-    return home + "/Documents/Ventrock/Ostrel/Config/configuration.ini";
-}
-
-/// Where no wizard waits for a click.
-void prepareHome(const QString& home) {
-    QFile file(configuration(home));
-    QDir().mkpath(QFileInfo(file).path());
-    ASSERT_TRUE(file.open(QFile::WriteOnly));
-    file.write("[Application]\nUseCameraWizard=false\n");
-}
 
 /// Until it has made itself the running one.
 void awaitStart(const QString& home) {
@@ -102,17 +74,36 @@ TEST(SingleApplication, SecondStartHandsOverAndARestartWaits) {
     EXPECT_EQ(restarted.state(), QProcess::Running);
 }
 
+/// By "su -", or as a service.
+TEST(SingleApplication, RunsOnceThoughNobodyNamesTheUsersFolder) {
+    const QString usual = "/run/user/" + QString::number(::getuid());
+    const bool isMade = ::mkdir(usual.toLocal8Bit(), 0700) == 0;
+    if (!QFileInfo(usual).isWritable())
+        GTEST_SKIP() << "Nobody is logged in.";
+    const QTemporaryDir home;
+    prepareHome(home.path());
+    const auto files = [&] { return QDir(usual).entryList({"ostrel-*"}, QDir::Files | QDir::System); };
+    const QStringList before = files();
+    {
+        Program first(home.path(), {}, {{"XDG_RUNTIME_DIR", usual}});
+        ASSERT_TRUE(waitFor([&] { return files().size() >= before.size() + 2; }));
+        Program second(home.path(), {}, {{"XDG_RUNTIME_DIR", ""}});
+        EXPECT_TRUE(second.waitForFinished());
+        EXPECT_EQ(first.state(), QProcess::Running);
+    }
+    for (const QString& file : files())
+        if (!before.contains(file))
+            QFile::remove(usual + '/' + file);
+    if (isMade)
+        QDir().rmdir(usual);
+}
+
 /// So that what is being recorded gets its end.
 TEST(SingleApplication, ExitsWhenTheSystemWantsItToEnd) {
     const QTemporaryDir home;
     prepareHome(home.path());
     Program program(home.path());
-    // The last step of a new user's start
-    const auto hasRecordingFormat = [&] {
-        QFile file(configuration(home.path()));
-        return file.open(QFile::ReadOnly) && file.readAll().contains("FileSinkSettings\\1\\");
-    };
-    ASSERT_TRUE(waitFor(hasRecordingFormat));
+    ASSERT_TRUE(waitFor([&] { return hasStarted(home.path()); }));
     program.terminate();
     ASSERT_TRUE(program.waitForFinished());
     EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
