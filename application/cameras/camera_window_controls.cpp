@@ -2,12 +2,12 @@
 #include "application/cameras/camera_state_icon.h"
 #include "application/cameras/camera_window_impl.h"
 #include "application/cameras/video_area.h"
+#include "application/engine/announce.h"
 #include "application/engine/await_drive.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/widgets/named_icon.h"
 #include "common/data/video_data_type.h"
-#include "common/system/raise.h"
 #include "common/system/time_span.h"
 
 #include <QColorDialog>
@@ -54,9 +54,7 @@ CameraWindow::Impl::Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHa
 void CameraWindow::Impl::connectControls() {
     connect(view, &CameraView::sigSettingsChanged, &window, [this] { updateBars(); });
     connect(view, &CameraView::sigError, &window, [this](const QString& text) {
-        Common::report(Common::Log::Error,
-                       Common::text(camera->name().toStdString(), ": ", text.toStdString()));
-        theApplication->logMessage(Application::Status::Error, text);
+        announce(Common::Log::Error, Common::text(camera->name().toStdString(), ": ", text.toStdString()));
     });
     connect(view, &CameraView::sigMouseDoubleClick, &window, [this](const QMouseEvent* event) {
         if (event->button() == Qt::LeftButton)
