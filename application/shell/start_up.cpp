@@ -24,6 +24,7 @@
 #include <QDeadlineTimer>
 #include <QFontInfo>
 #include <QLocale>
+#include <QSessionManager>
 #include <QSocketNotifier>
 #include <QStyle>
 #include <QThread>
@@ -140,6 +141,28 @@ void exitOnSignals() {
     }
 }
 
+/// Logging out, where the desktop asks first. Nothing is closed then: its user may still cancel. The end
+/// itself comes as a request to quit, while the windows are open.
+class SessionEnd : public QObject {
+public:
+    SessionEnd() {
+        QGuiApplication::setFallbackSessionManagementEnabled(false);
+        connect(qApp, &QGuiApplication::commitDataRequest, this, [](QSessionManager& session) {
+            if (session.allowsInteraction() && !theApplication->windowManager()->canClose())
+                session.cancel();
+        });
+        qApp->installEventFilter(this);
+    }
+    bool eventFilter(QObject* object, QEvent* event) override {
+        if (object == qApp && event->type() == QEvent::Quit) {
+            const VideoWindow* const control = theApplication->windowManager()->controlWindow();
+            if (control && control->isVisible())
+                std::exit(1);
+        }
+        return false;
+    }
+};
+
 int run(SingleApplication& application) {
     auto splash = std::make_unique<SplashScreen>();
     Questions::install(std::make_unique<MessageBoxes>(splash.get()));
@@ -160,6 +183,7 @@ int run(SingleApplication& application) {
         if (theApplication->recordSettings().FileSinkSettings.isEmpty())
             theApplication->setDefaultRecordFormat();
     }
+    const SessionEnd sessionEnd;
     if (!application.hasFailed()) {
         showOverviewWizard(true);
         if (!isOverviewWizardOpen())

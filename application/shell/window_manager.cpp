@@ -193,15 +193,19 @@ void WindowManager::Impl::onVideoWindowClosed(VideoWindow* window) {
     }
 }
 
-bool WindowManager::closeAllWindows() {
+bool WindowManager::canClose() {
     // The first click may still be waiting for an answer, or for frames to be written.
     if (m_impl->isAskingToClose)
         return false;
     const QScopedValueRollback asking(m_impl->isAskingToClose, true);
-    OperationManager& operations = *theApplication->operationManager();
-    if (!operations.canClose(true))
+    return theApplication->operationManager()->canClose(true);
+}
+
+bool WindowManager::closeAllWindows() {
+    if (!canClose())
         return false;
-    operations.finish();
+    const QScopedValueRollback closing(m_impl->isAskingToClose, true);
+    theApplication->operationManager()->finish();
     m_impl->isClosingAll = true;
     while (!m_impl->windows.empty())
         if (!m_impl->windows.front()->close())

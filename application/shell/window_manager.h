@@ -38,7 +38,9 @@ public:
     /// On all monitors always as a grid.
     void tileWindows(bool allMonitors, TileArrangement arrangement);
 
-    /// Quits: false when the user wants to go on.
+    /// Asks the user, if something runs: false when it is to go on.
+    bool canClose();
+    /// Quits, unless `canClose` says otherwise.
     bool closeAllWindows();
     bool isClosingAll() const;
 

@@ -1,0 +1,134 @@
+#include "tests/application/shell/started_program.h"
+#include "tests/wait_for.h"
+
+#include <QSettings>
+#include <QTemporaryDir>
+
+#include <cstdlib>
+#include <optional>
+
+#include <poll.h>
+
+#include <X11/SM/SMlib.h>
+
+namespace {
+
+/// A desktop's session, with one program in it.
+class Session {
+public:
+    Session() {
+        char error[256];
+        // Else the program's end would be the test's.
+        IceSetIOErrorHandler([](IceConn) {});
+        const auto trust = [](char*) -> Bool { return True; };
+        EXPECT_TRUE(SmsInitialize("Test", "1", &onNewClient, this, trust, sizeof error, error)) << error;
+        EXPECT_TRUE(IceListenForConnections(&m_listenerCount, &m_listeners, sizeof error, error)) << error;
+        for (int i = 0; i < m_listenerCount; ++i)
+            IceSetHostBasedAuthProc(m_listeners[i], trust);
+    }
+    ~Session() { IceFreeListenObjs(m_listenerCount, m_listeners); }
+
+    QString address() const {
+        const std::unique_ptr<char, decltype(&std::free)> list(
+            IceComposeNetworkIdList(m_listenerCount, m_listeners), &std::free);
+        return list.get();
+    }
+    /// As a condition for `waitFor`: receives what the program has sent meanwhile.
+    bool serve() {
+        IceAcceptStatus status;
+        for (int i = 0; i < m_listenerCount; ++i)
+            if (hasData(IceGetListenConnectionNumber(m_listeners[i])))
+                m_connection = IceAcceptConnection(m_listeners[i], &status);
+        while (m_connection && hasData(IceConnectionNumber(m_connection)))
+            if (IceProcessMessages(m_connection, nullptr, nullptr) != IceProcessMessagesSuccess)
+                m_connection = nullptr;
+        return true;
+    }
+    /// Whether the program agrees to the end.
+    bool askForEnd() {
+        isReady.reset();
+        SmsSaveYourself(m_program, SmSaveBoth, True, SmInteractStyleAny, False);
+        return waitFor([this] { return serve() && isReady; }) && *isReady && !isCancelled;
+    }
+    void end() { SmsDie(m_program); }
+
+    /// Once it has saved what it wanted to.
+    std::optional<bool> isReady;
+    bool isCancelled = false;
+
+private:
+    static bool hasData(int socket) {
+        pollfd data{socket, POLLIN, 0};
+        return ::poll(&data, 1, 0) > 0;
+    }
+    static Status onNewClient(SmsConn program, SmPointer session, unsigned long* mask,
+                              SmsCallbacks* callbacks, char**) {
+        static_cast<Session*>(session)->m_program = program;
+        *mask = (1 << 10) - 1;
+        callbacks->register_client = {[](SmsConn program, SmPointer, char*) -> Status {
+                                          SmsRegisterClientReply(program, SmsGenerateClientID(program));
+                                          SmsSaveYourself(program, SmSaveLocal, False, SmInteractStyleNone,
+                                                          False);
+                                          return True;
+                                      },
+                                      session};
+        callbacks->interact_request = {[](SmsConn program, SmPointer, int) { SmsInteract(program); },
+                                       session};
+        callbacks->interact_done = {[](SmsConn, SmPointer session, Bool isCancelled) {
+                                        static_cast<Session*>(session)->isCancelled = isCancelled;
+                                    },
+                                    session};
+        callbacks->save_yourself_request = {[](SmsConn, SmPointer, int, Bool, int, Bool, Bool) {}, session};
+        callbacks->save_yourself_phase2_request = {
+            [](SmsConn program, SmPointer) { SmsSaveYourselfPhase2(program); }, session};
+        callbacks->save_yourself_done = {[](SmsConn, SmPointer session, Bool isReady) {
+                                             static_cast<Session*>(session)->isReady = isReady;
+                                         },
+                                         session};
+        callbacks->close_connection = {
+            [](SmsConn, SmPointer, int count, char** reasons) { SmFreeReasons(count, reasons); }, session};
+        callbacks->set_properties = {[](SmsConn, SmPointer, int count, SmProp** properties) {
+                                         for (int i = 0; i < count; ++i)
+                                             SmFreeProperty(properties[i]);
+                                         std::free(properties);
+                                     },
+                                     session};
+        callbacks->delete_properties = {[](SmsConn, SmPointer, int, char**) {}, session};
+        callbacks->get_properties = {
+            [](SmsConn program, SmPointer) { SmsReturnProperties(program, 0, nullptr); }, session};
+        return True;
+    }
+
+    IceListenObj* m_listeners = nullptr;
+    int m_listenerCount = 0;
+    IceConn m_connection = nullptr;
+    SmsConn m_program = nullptr;
+};
+
+} // namespace
+
+/// The desktop asks first, and its user may still cancel.
+TEST(SessionEnd, KeepsAllWindowsForTheNextSession) {
+    QProcess screen;
+    screen.start("Xvfb", {"-displayfd", "1"});
+    ASSERT_TRUE(screen.waitForReadyRead());
+    const QString display = ':' + screen.readLine().trimmed();
+    const QTemporaryDir home;
+    prepareHome(home.path(), "ShowOverviewWizard=false\n[Windows]\nsize=2\n"
+                             "1\\Control=true\n1\\Name=Control\n2\\Control=false\n2\\Name=Second\n");
+    Session session;
+    Program program(
+        home.path(), {},
+        {{"DISPLAY", display}, {"QT_QPA_PLATFORM", "xcb"}, {"SESSION_MANAGER", session.address()}});
+    ASSERT_TRUE(waitFor([&] { return session.serve() && session.isReady && hasStarted(home.path()); }));
+    EXPECT_TRUE(session.askForEnd());
+    EXPECT_FALSE(program.waitForFinished(500));
+    EXPECT_TRUE(session.askForEnd());
+    session.end();
+    EXPECT_TRUE(waitFor([&] { return session.serve() && program.state() == QProcess::NotRunning; }));
+    const QSettings settings(configuration(home.path()), QSettings::IniFormat);
+    EXPECT_EQ(settings.value("Windows/size"), 2);
+    EXPECT_EQ(settings.value("Windows/2/Name"), "Second");
+    screen.kill();
+    screen.waitForFinished();
+}
