@@ -7,6 +7,7 @@
 #include "application/engine/settings.h"
 #include "application/shell/first_steps.h"
 #include "application/shell/help_viewer.h"
+#include "application/shell/keep_awake.h"
 #include "application/shell/message_boxes.h"
 #include "application/shell/open_dialogs.h"
 #include "application/shell/single_application.h"
@@ -184,6 +185,7 @@ int run(SingleApplication& application) {
             theApplication->setDefaultRecordFormat();
     }
     const SessionEnd sessionEnd;
+    const KeepAwake keepAwake;
     if (!application.hasFailed()) {
         showOverviewWizard(true);
         if (!isOverviewWizardOpen())

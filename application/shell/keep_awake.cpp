@@ -1,0 +1,64 @@
+#include "application/shell/keep_awake.h"
+
+#include "application/engine/application.h"
+#include "application/engine/operation_manager.h"
+
+#include <QCoreApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+
+namespace Ostrel {
+
+namespace {
+
+/// Desktops forget the wish with the connection that it came by, also when the program dies. It is made
+/// ahead: whoever connects waits for the bus, and a recording would lack its beginning.
+constexpr char connectionName[] = "Ostrel keeps awake";
+
+void connectToBus() {
+    QDBusConnection::connectToBus(QDBusConnection::SessionBus, connectionName);
+}
+
+/// Nobody waits for the answers. A desktop knows one of the two.
+void askForWakefulness() {
+    const QString program = QCoreApplication::applicationName(), reason = "Recording or exporting";
+    constexpr uint noWindow = 0, suspending = 4;
+    const auto inhibit = [](const char* service, const char* path, const char* interface,
+                            const QVariantList& arguments) {
+        QDBusMessage call = QDBusMessage::createMethodCall(service, path, interface, "Inhibit");
+        call.setArguments(arguments);
+        QDBusConnection(connectionName).send(call);
+    };
+    inhibit("org.gnome.SessionManager", "/org/gnome/SessionManager", "org.gnome.SessionManager",
+            {program, noWindow, reason, suspending});
+    inhibit("org.freedesktop.PowerManagement", "/org/freedesktop/PowerManagement/Inhibit",
+            "org.freedesktop.PowerManagement.Inhibit", {program, reason});
+}
+
+} // namespace
+
+KeepAwake::KeepAwake() {
+    connectToBus();
+    const OperationManager* operations = theApplication->operationManager();
+    connect(operations, &OperationManager::sigStartOperation, this, [this] { follow(); });
+    connect(operations, &OperationManager::sigStopOperation, this, [this] { follow(); });
+}
+
+KeepAwake::~KeepAwake() {
+    QDBusConnection::disconnectFromBus(connectionName);
+}
+
+void KeepAwake::follow() {
+    const OperationManager& operations = *theApplication->operationManager();
+    const bool isBusy = operations.isRecording(0) || operations.isExporting(0);
+    if (std::exchange(m_isAsked, isBusy) == isBusy)
+        return;
+    if (isBusy) {
+        askForWakefulness();
+        return;
+    }
+    QDBusConnection::disconnectFromBus(connectionName);
+    connectToBus();
+}
+
+} // namespace Ostrel

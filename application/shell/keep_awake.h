@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QObject>
+
+namespace Ostrel {
+
+/// Keeps the desktop from suspending the computer while something is recorded or exported, as nobody may
+/// touch the mouse for hours. Made once the managers are there.
+class KeepAwake : public QObject {
+public:
+    KeepAwake();
+    ~KeepAwake() override;
+
+private:
+    void follow();
+
+    bool m_isAsked = false;
+};
+
+} // namespace Ostrel
