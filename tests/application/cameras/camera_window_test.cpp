@@ -8,6 +8,7 @@
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
 #include "application/shell/right_pane.h"
+#include "application/shell/video_window_settings.h"
 #include "application/widgets/status_bar_label.h"
 #include "common/data/video_data_type.h"
 #include "tests/application/recordings/played_recording.h"
@@ -212,6 +213,24 @@ TEST_F(CameraWindowTest, TellsThePlaceInTheRecordingUnderReview) {
     EXPECT_EQ(value(window, "Position"), "5/40");
     window.setActiveRecording({});
     EXPECT_EQ(value(window, "Position"), "hidden");
+}
+
+TEST_F(CameraWindowTest, CountsFromTheRunningRecordingNotFromTheOpenOne) {
+    Application::Settings settings = theApplication->settings();
+    settings.UseRelativeTime = true;
+    theApplication->setSettings(settings);
+    theApplication->recordingsManager()->addRecording("Open", PlayedRecording::create("Open", 10));
+    ASSERT_TRUE(theApplication->recordingsManager()->openRecording("Open"));
+    emit theApplication->operationManager()->sigStartOperation(Operation::Record, key);
+    VideoWindow::Settings second;
+    second.name = "Second";
+    VideoWindow& other = *program.windows().createWindow(second);
+    other.cameras()->setCameraVisible(key, true);
+    CameraWindow& window = *other.rightPane()->videoArea()->cameraWindow(key);
+    window.notifyFrame(CameraFrame::Handle(new CameraFrame(CameraFrame::Live, frame(7), key)));
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(waitFor([&] { return value(window, "Timestamp") != "-"; }));
+    EXPECT_EQ(value(window, "Timestamp"), "00:00:00.000");
 }
 
 TEST_F(CameraWindowTest, KeepsItsViewForTheNextStart) {
