@@ -149,6 +149,9 @@ TEST(ConfigurationFile, OutlivesAFullDrive) {
 }
 
 TEST(ConfigurationFile, StaysWhereItIsWhenNoFileCanBeOpened) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizers open files themselves.";
+#endif
     const RunningApplication application;
     ConfigurationFile("A").setValue("Early", 1);
     ConfigurationFile::waitUntilStored();

@@ -40,8 +40,11 @@ public:
             if (hasData(IceGetListenConnectionNumber(m_listeners[i])))
                 m_connection = IceAcceptConnection(m_listeners[i], &status);
         while (m_connection && hasData(IceConnectionNumber(m_connection)))
-            if (IceProcessMessages(m_connection, nullptr, nullptr) != IceProcessMessagesSuccess)
-                m_connection = nullptr;
+            if (IceProcessMessages(m_connection, nullptr, nullptr) != IceProcessMessagesSuccess) {
+                SmsCleanUp(m_program);
+                IceSetShutdownNegotiation(m_connection, False);
+                IceCloseConnection(std::exchange(m_connection, nullptr));
+            }
         return true;
     }
     /// Whether the program agrees to the end.
@@ -66,7 +69,8 @@ private:
         static_cast<Session*>(session)->m_program = program;
         *mask = (1 << 10) - 1;
         callbacks->register_client = {[](SmsConn program, SmPointer, char*) -> Status {
-                                          SmsRegisterClientReply(program, SmsGenerateClientID(program));
+                                          char name[] = "program";
+                                          SmsRegisterClientReply(program, name);
                                           SmsSaveYourself(program, SmSaveLocal, False, SmInteractStyleNone,
                                                           False);
                                           return True;
@@ -93,7 +97,8 @@ private:
                                          std::free(properties);
                                      },
                                      session};
-        callbacks->delete_properties = {[](SmsConn, SmPointer, int, char**) {}, session};
+        callbacks->delete_properties = {
+            [](SmsConn, SmPointer, int count, char** names) { SmFreeReasons(count, names); }, session};
         callbacks->get_properties = {
             [](SmsConn program, SmPointer) { SmsReturnProperties(program, 0, nullptr); }, session};
         return True;
