@@ -67,8 +67,8 @@ void takePictures(Visitor& visitor, const QString& folder) {
     const auto take = [&](const QString& part, const QString& name, int height = 0) {
         visitor.takePicture(visitor.find(part), path(name), height);
     };
-    const auto setHeight = [](int height) {
-        inProgram([height] { theApplication->windowManager()->controlWindow()->resize(1120, height); });
+    const auto resize = [](int width, int height) {
+        inProgram([=] { theApplication->windowManager()->controlWindow()->resize(width, height); });
     };
     take("Perspectives", "perspectives");
     take("All Cameras", "all_cameras");
@@ -120,30 +120,34 @@ void takePictures(Visitor& visitor, const QString& folder) {
     visitor.wait(4000);
     visitor.click("Mark an event");
     take("Bottom Pane Record", "bottom_record");
+    // Wide enough for the frame rates beside the names.
+    resize(1280, 700);
+    visitor.wait(1000);
     take("Video Window", "record");
+    resize(1120, 700);
     visitor.click("Stop");
     visitor.click("Display review perspective");
     take("Bottom Pane Review", "bottom_review");
     take("Video Window", "review");
-    setHeight(1000);
+    resize(1120, 1000);
     visitor.click("Export recordings");
     visitor.wait(1000);
     take("Export Widget", "export");
-    setHeight(700);
+    resize(1120, 700);
     visitor.click("View cameras and groups");
     visitor.click("View recordings");
     take("Recordings Manager", "recordings", 160);
     visitor.click("Video windows");
     visitor.click("Display record perspective");
 
-    setHeight(1000);
+    resize(1120, 1000);
     visitor.click("Benchmark Drives");
     visitor.click("Start the benchmark");
     visitor.wait(20'000);
     visitor.click("End the benchmark");
     visitor.wait(2000);
     take("Benchmark", "benchmark");
-    setHeight(700);
+    resize(1120, 700);
 
     // Only a camera that is seen starts.
     visitor.click("Video windows");
