@@ -150,12 +150,15 @@ TEST_F(NucWidgetTest, AFileOfNoKindGetsIts) {
 }
 
 TEST_F(NucWidgetTest, ANameAloneLiesInTheDocuments) {
+    const QByteArray home = qgetenv("HOME");
+    qputenv("HOME", folder.path().toLocal8Bit());
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     ASSERT_TRUE(QDir().mkpath(documents));
     open("", "typed.shf", "");
     EXPECT_EQ(calibrate(), QDialog::Accepted);
     EXPECT_EQ(dialog->offsetFile(), documents + "/typed.shf");
-    EXPECT_TRUE(QFile::remove(documents + "/typed.shf"));
+    EXPECT_TRUE(QFile::exists(documents + "/typed.shf"));
+    qputenv("HOME", home);
 }
 
 TEST_F(NucWidgetTest, StaysOpenWhenItFails) {
