@@ -228,7 +228,6 @@ TEST_F(CameraWindowTest, CountsFromTheRunningRecordingNotFromTheOpenOne) {
     other.cameras()->setCameraVisible(key, true);
     CameraWindow& window = *other.rightPane()->videoArea()->cameraWindow(key);
     window.notifyFrame(CameraFrame::Handle(new CameraFrame(CameraFrame::Live, frame(7), key)));
-    QCoreApplication::processEvents();
     EXPECT_TRUE(waitFor([&] { return value(window, "Timestamp") != "-"; }));
     EXPECT_EQ(value(window, "Timestamp"), "00:00:00.000");
 }

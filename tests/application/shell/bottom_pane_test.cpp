@@ -101,6 +101,12 @@ protected:
         program.control().cameras()->selectAllCameras();
         QCoreApplication::processEvents();
     }
+    QWidget& clock(const QString& toolTip) const {
+        for (QWidget* widget : pane.findChildren<QWidget*>())
+            if (widget->toolTip() == toolTip)
+                return *widget;
+        throw std::runtime_error("no clock");
+    }
     QString status() const {
         for (const QLabel* label : pane.findChildren<QLabel*>())
             if (dynamic_cast<const StatusIcon*>(label))
@@ -216,12 +222,7 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
 }
 
 TEST_F(RecordingPaneTest, ClocksStandStillUntilTheLastFrameIsWritten) {
-    const auto startClock = [this] {
-        for (QWidget* widget : pane.findChildren<QWidget*>())
-            if (widget->toolTip() == "Record start time")
-                return widget->grab().toImage();
-        return QImage();
-    };
+    const auto startClock = [this] { return clock("Record start time").grab().toImage(); };
     const QImage empty = startClock();
     std::atomic<bool> isSlow = true, isWriting = false;
     fakeExportFilter.onCall = [&](const std::string& call) {
@@ -246,16 +247,17 @@ TEST_F(RecordingPaneTest, ClocksStandStillUntilTheLastFrameIsWritten) {
 }
 
 TEST_F(RecordingPaneTest, EndsNoLaterThanItTells) {
-    const auto shows = [this](const char* label, std::uint64_t seconds) {
-        for (QWidget* clock : pane.findChildren<QWidget*>())
-            if (clock->toolTip() ==
-                QString(label).replace("Remaining", "Estimated remaining") + " record time") {
-                TimeClock expected(label, {}, clock->parentWidget());
-                expected.resize(clock->size());
-                expected.setSeconds(seconds);
-                return clock->grab().toImage() == expected.grab().toImage();
-            }
-        return false;
+    // 0: none of those that count here.
+    const auto seconds = [this](const char* label, const QString& toolTip) {
+        QWidget& shown = clock(toolTip);
+        TimeClock expected(label, {}, shown.parentWidget());
+        expected.resize(shown.size());
+        for (int seconds = 1; seconds < 100; ++seconds) {
+            expected.setSeconds(std::uint64_t(seconds));
+            if (shown.grab().toImage() == expected.grab().toImage())
+                return seconds;
+        }
+        return 0;
     };
     for (const bool isRestarted : {false, true}) {
         change([&](Application::Settings& settings) {
@@ -265,8 +267,9 @@ TEST_F(RecordingPaneTest, EndsNoLaterThanItTells) {
         ASSERT_TRUE(waitFor([this] { return button("Record").isEnabled(); }));
         press(Qt::Key_R);
         QCoreApplication::processEvents();
-        ASSERT_TRUE(waitFor([&] { return shows("Elapsed", 1); }));
-        EXPECT_EQ(shows("Remaining", 99), !isRestarted);
+        int elapsed = 0;
+        ASSERT_TRUE(waitFor([&] { return (elapsed = seconds("Elapsed", "Elapsed record time")) > 0; }));
+        EXPECT_EQ(seconds("Remaining", "Estimated remaining record time") == 100 - elapsed, !isRestarted);
         press(Qt::Key_S);
         ASSERT_TRUE(waitFor([this] { return !operations.isRecording(0); }));
     }

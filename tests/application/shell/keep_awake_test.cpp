@@ -20,7 +20,7 @@ using namespace Ostrel;
 
 namespace {
 
-/// One that knows both ways to ask, and forgets each wish with the connection that it came by.
+/// Forgets each wish with the connection that it came by.
 class Desktop : public QObject, protected QDBusContext {
     Q_OBJECT
     Q_CLASSINFO("D-Bus Interface", "org.gnome.SessionManager")

@@ -5,6 +5,7 @@
 #include <QTemporaryDir>
 
 #include <cstdlib>
+#include <memory>
 #include <optional>
 
 #include <poll.h>
