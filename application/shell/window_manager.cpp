@@ -14,6 +14,8 @@
 #include "application/widgets/serve_events.h"
 #include "application/widgets/window_configuration.h"
 
+#include <QApplication>
+#include <QProgressDialog>
 #include <QScopedValueRollback>
 
 #include <algorithm>
@@ -198,7 +200,11 @@ bool WindowManager::canClose() {
     if (m_impl->isAskingToClose)
         return false;
     const QScopedValueRollback asking(m_impl->isAskingToClose, true);
-    return theApplication->operationManager()->canClose(true);
+    // What runs may wait for the answer to an open dialog: only when that is closed can it end. Nothing waits
+    // for one that shows progress.
+    const QWidget* const dialog = QApplication::activeModalWidget();
+    const bool canEnd = !dialog || qobject_cast<const QProgressDialog*>(dialog);
+    return theApplication->operationManager()->canClose(canEnd);
 }
 
 bool WindowManager::closeAllWindows() {
