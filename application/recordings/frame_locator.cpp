@@ -19,9 +19,7 @@ FrameLocator::FrameLocator(QWidget* window) : m_impl(new Impl(*this)) {
     m_impl->addWindowKeys(window);
 }
 
-FrameLocator::~FrameLocator() {
-    m_impl->saveTime();
-}
+FrameLocator::~FrameLocator() = default;
 
 void FrameLocator::Impl::saveTime() const {
     ConfigurationFile("FrameLocator").setValue("Time", qlonglong(current ? current->ticks() : 0));
@@ -53,6 +51,8 @@ void FrameLocator::connectSignals() {
 
 void FrameLocator::disconnectSignals() {
     m_impl->connections.clear();
+    // A program that ends with its session destroys nothing.
+    m_impl->saveTime();
 }
 
 // What it shows
