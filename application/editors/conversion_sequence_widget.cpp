@@ -119,7 +119,10 @@ ConversionStepWidget* ConversionSequenceWidget::Impl::makeRow(const Step& step) 
     connect(row, &ConversionStepWidget::sigInsertRequested, &owner,
             [this, row](bool behind) { insertStep(row, behind); });
     connect(row, &ConversionStepWidget::sigRemoveRequested, &owner, [this, row] {
-        rows.erase(find(row));
+        const auto next = rows.erase(find(row));
+        // By keys one goes on there: rows that were added later lie behind the page's other buttons.
+        if (next != rows.end() && row->isAncestorOf(owner.window()->focusWidget()))
+            (*next)->findChild<QPushButton*>()->setFocus();
         dismiss(row);
         update();
     });
