@@ -77,6 +77,10 @@ bool OperationManager::isRecording(CameraKey camera) const {
     return m_impl->recording.isRecording(camera);
 }
 
+bool OperationManager::isRecordingOrWaiting() const {
+    return m_impl->recording.isRecordingOrWaiting();
+}
+
 bool OperationManager::isReviewing(CameraKey camera) const {
     return m_impl->review.isReviewing(camera);
 }

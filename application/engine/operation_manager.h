@@ -30,6 +30,8 @@ public:
 
     bool isAcquiring(CameraKey camera) const;
     bool isRecording(CameraKey camera) const;
+    /// Also while a recording that goes on by itself waits for its drive.
+    bool isRecordingOrWaiting() const;
     bool isReviewing(CameraKey camera) const;
     bool isExporting(CameraKey camera) const;
     bool isIdle(CameraKey camera) const;

@@ -39,18 +39,16 @@ void askForWakefulness() {
 
 KeepAwake::KeepAwake() {
     connectToBus();
-    const OperationManager* operations = theApplication->operationManager();
-    connect(operations, &OperationManager::sigStartOperation, this, [this] { follow(); });
-    connect(operations, &OperationManager::sigStopOperation, this, [this] { follow(); });
+    startTimer(1000);
 }
 
 KeepAwake::~KeepAwake() {
     QDBusConnection::disconnectFromBus(connectionName);
 }
 
-void KeepAwake::follow() {
+void KeepAwake::timerEvent(QTimerEvent*) {
     const OperationManager& operations = *theApplication->operationManager();
-    const bool isBusy = operations.isRecording(0) || operations.isExporting(0);
+    const bool isBusy = operations.isRecordingOrWaiting() || operations.isExporting(0);
     if (std::exchange(m_isAsked, isBusy) == isBusy)
         return;
     if (isBusy) {

@@ -11,9 +11,10 @@ public:
     KeepAwake();
     ~KeepAwake() override;
 
-private:
-    void follow();
+protected:
+    void timerEvent(QTimerEvent* event) override;
 
+private:
     bool m_isAsked = false;
 };
 

@@ -35,6 +35,7 @@ public:
 
     /// Camera 0 stands for any. A recording runs until all its frames are written.
     bool isRecording(CameraKey camera) const;
+    bool isRecordingOrWaiting() const { return m_tick.isActive(); }
     /// As `OperationManager::startRecording`.
     void start();
     /// Returns while frames are still being written; `abort` drops those.
