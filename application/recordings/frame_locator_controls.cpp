@@ -68,7 +68,11 @@ void FrameLocator::Impl::build() {
     });
     setStartTime = gridButton("set_start_time.ico", "Set the start time", [this] {
         enterTime("Enter start time", range->start, [this](Common::Timestamp time) {
-            showEntered({time, range->stop});
+            // It is the last one that looks as entered. An event that looks so, too, belongs to the range.
+            const std::int64_t unit = theApplication->settings().TimestampPrecision > 3 ? 10 : 10'000;
+            const auto event = recording->events.upper_bound(time - unit);
+            const bool isMeant = event != recording->events.end() && event->first < time;
+            showEntered({isMeant ? event->first : time, range->stop});
         });
     });
     setStopTime = gridButton("set_stop_time.ico", "Set the stop time", [this] {

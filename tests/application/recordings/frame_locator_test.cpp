@@ -11,7 +11,9 @@
 
 #include <gmock/gmock.h>
 
+#include <QDateTimeEdit>
 #include <QPushButton>
+#include <QSpinBox>
 #include <QStatusBar>
 #include <QTest>
 #include <QTimer>
@@ -300,6 +302,37 @@ TEST_F(FrameLocatorTest, TimesCanBeEntered) {
     EXPECT_EQ(range(), Span(200, 600));
     EXPECT_THAT(program.questions.heard,
                 ElementsAre("Invalid time specified: Start time is greater than stop time."));
+}
+
+TEST_F(FrameLocatorTest, RangeEnteredWithTheTimeOfAnEventHasTheEvent) {
+    const Common::Timestamp event = at(120) + 3456;
+    recordings.addEvent(event, false, "");
+    const auto type = [event](DateTimeDialog& dialog) {
+        auto* const edit = dialog.findChild<QDateTimeEdit*>();
+        auto* const microseconds = dialog.findChild<QSpinBox*>();
+        dialog.setTime(event);
+        const QDateTime time = edit->dateTime();
+        const int rest = microseconds ? microseconds->value() : 0;
+        dialog.setTime(at(0));
+        edit->setDateTime(time);
+        if (microseconds)
+            microseconds->setValue(rest);
+    };
+    for (const int precision : {3, 6})
+        for (const bool isRelative : {false, true}) {
+            Application::Settings settings = theApplication->settings();
+            settings.TimestampPrecision = precision;
+            settings.UseRelativeTime = isRelative;
+            theApplication->setSettings(settings);
+            locator.setRange(at(0), at(600));
+            for (const char* end : {"Set the start time", "Set the stop time"}) {
+                answerDialog(type);
+                button(end).click();
+            }
+            EXPECT_EQ(*locator.rangeStart(), event) << precision << isRelative;
+            EXPECT_GE(*locator.rangeStop(), event) << precision << isRelative;
+            EXPECT_LT(*locator.rangeStop(), event + 10'000) << precision << isRelative;
+        }
 }
 
 TEST(FrameLocator, GoesOnWhereTheProgramWasLeft) {
