@@ -36,7 +36,9 @@ std::uint32_t bytesPerPixel(std::uint32_t pixelFormat) {
     }
 }
 
-constexpr std::size_t pageSize = 4096;
+std::size_t pageSize() {
+    return static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+}
 
 template <typename T>
 T& as(void* argument) {
@@ -322,7 +324,7 @@ int OpenWebcam::describeControl(v4l2_queryctrl& query) const {
 std::size_t OpenWebcam::bufferSize() const {
     const std::uint32_t pixel = bytesPerPixel(mode().pixelFormat);
     const std::size_t size = (mode().width * (pixel ? pixel : 2) + m_webcam->rowPadding) * mode().height;
-    return (size + pageSize - 1) / pageSize * pageSize;
+    return (size + pageSize() - 1) / pageSize() * pageSize();
 }
 
 int OpenWebcam::allocate(v4l2_requestbuffers& wanted) {
@@ -348,7 +350,7 @@ void* OpenWebcam::map(void* address, std::size_t size, int protection, int flags
     };
     // The page behind it is nobody's, as it may be anywhere.
     if (!(flags & MAP_FIXED))
-        address = mapped(nullptr, size + pageSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        address = mapped(nullptr, size + pageSize(), PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     return mapped(address, size, protection, flags | MAP_FIXED, m_memory, offset);
 }
 
