@@ -20,18 +20,34 @@ std::vector<DeviceSocket>& heldDevices() {
     return devices;
 }
 
-/// Empty for what isn't there, and for files without pictures: a webcam has one for other things.
+/// Returns true if the device delivers only the raw data of a sensor, like the built-in cameras of laptops
+/// with Intel IPU6 or IPU7. These have dozens of device files, and none of them works as a webcam.
+///
+/// `V4L2_CAP_IO_MC` isn't enough to recognize a bare sensor: AMD's built-in cameras set it too, but work like
+/// any webcam. Unlike bare sensors, they support requests for the frame rate.
+bool isBareSensor(const VideoNode& node, std::uint32_t capabilities) {
+    if (!(capabilities & V4L2_CAP_IO_MC))
+        return false;
+    v4l2_streamparm rate{};
+    rate.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    return node.request(VIDIOC_G_PARM, &rate) == ENOTTY;
+}
+
+/// Returns the device at `path`, or nothing if there is none or if it doesn't deliver pictures. Webcams, for
+/// example, have a second device file for metadata.
 std::optional<CaptureDevice> deviceAt(const std::string& path) {
     CaptureDevice device{.path = path, .name = path, .socket = {}};
+    const VideoNode node(path);
     v4l2_capability capability{};
-    const int error = VideoNode(path).request(VIDIOC_QUERYCAP, &capability);
+    const int error = node.request(VIDIOC_QUERYCAP, &capability);
     if (error == EACCES || error == EPERM) {
         path.copy(device.socket.bus, sizeof device.socket.bus - 1);
         return device;
     }
     const auto capabilities =
         capability.capabilities & V4L2_CAP_DEVICE_CAPS ? capability.device_caps : capability.capabilities;
-    if (error || !(capabilities & V4L2_CAP_VIDEO_CAPTURE) || !(capabilities & V4L2_CAP_STREAMING))
+    if (error || !(capabilities & V4L2_CAP_VIDEO_CAPTURE) || !(capabilities & V4L2_CAP_STREAMING) ||
+        isBareSensor(node, capabilities))
         return {};
     device.name = videoText(capability.card);
     std::memcpy(device.socket.bus, capability.bus_info, sizeof device.socket.bus - 1);

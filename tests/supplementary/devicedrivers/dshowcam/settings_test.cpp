@@ -72,6 +72,22 @@ TEST_F(WebcamSettings, OfANewCameraAreThoseOfTheLatestOne) {
     EXPECT_THAT(raisedText(openNew), HasSubstr("failed to initialize"));
 }
 
+TEST_F(WebcamSettings, ListBuiltInCamerasButNotBareSensors) {
+    const auto sensor = std::make_shared<SimulatedWebcam>("PCI:0000:00:05.0");
+    sensor->usesMediaController = true;
+    sensor->hasFrameRate = false;
+    plug(1, sensor);
+    const auto builtIn = std::make_shared<SimulatedWebcam>("platform:amd_isp_capture");
+    builtIn->name = "Built-in camera";
+    builtIn->usesMediaController = true;
+    plug(2, builtIn);
+    dialogs.plan([](QDialog& dialog) {
+        EXPECT_EQ(entries(*list(dialog, 1000)), QStringList({"Built-in camera", "Simulated webcam"}));
+        dialog.reject();
+    });
+    EXPECT_THAT(raisedText(openNew), HasSubstr("failed to initialize"));
+}
+
 TEST_F(WebcamSettings, ChangeTheSizeWhileThePictureRuns) {
     const DeviceHandle device = open({});
     ASSERT_TRUE(device->prepareRecord(true));

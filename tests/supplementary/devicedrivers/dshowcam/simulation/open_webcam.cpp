@@ -86,6 +86,8 @@ int OpenWebcam::answer(unsigned long code, void* argument) {
         setText(capability.bus_info, webcam.socket);
         capability.device_caps =
             webcam.modes.empty() ? V4L2_CAP_META_CAPTURE : V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
+        if (webcam.usesMediaController)
+            capability.device_caps |= V4L2_CAP_IO_MC;
         // Of all nodes together.
         capability.capabilities = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING | V4L2_CAP_DEVICE_CAPS;
         return 0;
@@ -110,6 +112,8 @@ int OpenWebcam::answer(unsigned long code, void* argument) {
         return 0;
     case VIDIOC_G_PARM:
     case VIDIOC_S_PARM: {
+        if (!webcam.hasFrameRate)
+            return ENOTTY;
         auto& capture = as<v4l2_streamparm>(argument).parm.capture;
         capture = {};
         capture.capability = V4L2_CAP_TIMEPERFRAME;

@@ -61,6 +61,10 @@ public:
     std::vector<Standard> standards;
     /// A grabber for digital signals, with the error's number that it answers when asked for its own.
     int signalError = 0;
+    /// Sets `V4L2_CAP_IO_MC`, as laptops' built-in cameras do.
+    bool usesMediaController = false;
+    /// If false, requests for the frame rate fail, as they do with bare sensors.
+    bool hasFrameRate = true;
     /// Bytes behind each row.
     std::uint32_t rowPadding = 0;
     std::function<Bytes(const Mode&, std::uint64_t number)> picture = [](const Mode& mode,
