@@ -34,13 +34,15 @@ bool isBareSensor(const VideoNode& node, std::uint32_t capabilities) {
 }
 
 /// Returns the device at `path`, or nothing if there is none or if it doesn't deliver pictures. Webcams, for
-/// example, have a second device file for metadata.
+/// example, have a second device file for metadata. If the user has no permission to open the device, it is
+/// returned with `isForbidden` set, because there is no way to find out what it delivers.
 std::optional<CaptureDevice> deviceAt(const std::string& path) {
     CaptureDevice device{.path = path, .name = path, .socket = {}};
     const VideoNode node(path);
     v4l2_capability capability{};
     const int error = node.request(VIDIOC_QUERYCAP, &capability);
     if (error == EACCES || error == EPERM) {
+        device.isForbidden = true;
         path.copy(device.socket.bus, sizeof device.socket.bus - 1);
         return device;
     }
@@ -61,11 +63,16 @@ bool DeviceSocket::operator==(const DeviceSocket& other) const {
 }
 
 std::vector<CaptureDevice> captureDevices() {
-    std::vector<CaptureDevice> devices;
+    std::vector<CaptureDevice> devices, forbiddenDevices;
     for (int node = 0; node < nodeCount; ++node) {
-        if (auto device = deviceAt("/dev/video" + std::to_string(node)))
-            devices.push_back(std::move(*device));
+        const auto device = deviceAt("/dev/video" + std::to_string(node));
+        if (device && device->isForbidden)
+            forbiddenDevices.push_back(*device);
+        else if (device)
+            devices.push_back(*device);
     }
+    if (devices.empty())
+        return forbiddenDevices;
     std::stable_sort(devices.begin(), devices.end(), [](const CaptureDevice& a, const CaptureDevice& b) {
         return std::strcmp(a.socket.bus, b.socket.bus) < 0;
     });

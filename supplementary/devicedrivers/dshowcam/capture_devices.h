@@ -19,12 +19,16 @@ struct DeviceSocket {
 
 struct CaptureDevice {
     std::string path;
-    /// Its path when it may not be opened.
+    /// The device's own name, or its path if `isForbidden`.
     std::string name;
+    /// If `isForbidden`, this has the path in place of the bus address, which can't be read.
     DeviceSocket socket;
+    /// True if the user has no permission to open the device.
+    bool isForbidden = false;
 };
 
-/// All that capture video, by bus address.
+/// Returns all devices that capture video, sorted by bus address. Devices that the user has no permission to
+/// open are returned only if there are no others.
 std::vector<CaptureDevice> captureDevices();
 
 /// A camera's hold on a device, as one camera alone may use it. The main thread's own.

@@ -13,6 +13,7 @@
 #include <QTimer>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <utility>
 
@@ -36,6 +37,16 @@ std::optional<std::size_t> placeOf(const StoredConfig& config, const std::vector
     if (found == devices.end())
         return {};
     return found - devices.begin();
+}
+
+/// Explains why the camera's device isn't in `devices`, the list returned by `captureDevices`.
+Problem missingDeviceProblem(const std::vector<CaptureDevice>& devices) {
+    if (devices.empty())
+        return {"No video capture devices could be found."};
+    // The camera's device may be in the list, but the bus address of a forbidden device is unknown.
+    if (devices.front().isForbidden)
+        return {captureProblem(EACCES)};
+    return {"The camera's device isn't connected."};
 }
 
 QMessageBox::StandardButton askAbout(const Problem& problem, const std::string& camera, QWidget* parent) {
@@ -156,8 +167,7 @@ void DirectShowDevice::openSource() {
     StoredConfig changed = config();
     const auto place = placeOf(changed, devices);
     if (!place)
-        throw Problem{devices.empty() ? "No video capture devices could be found."
-                                      : "The camera's device isn't connected."};
+        throw missingDeviceProblem(devices);
     m_source = std::make_unique<CaptureSource>(devices[*place], changed);
     changed.device = devices[*place].socket;
     changed.settings.deviceIndex = static_cast<std::int32_t>(*place);

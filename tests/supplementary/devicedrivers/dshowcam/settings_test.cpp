@@ -308,6 +308,26 @@ TEST_F(WebcamSettings, SayWhyADeviceCannotBeUsed) {
     }
 }
 
+TEST_F(WebcamSettings, ReportMissingPermissionOnlyIfNoDeviceCanBeOpened) {
+    DeviceHandle device = open({});
+    webcam->isForbidden = true;
+    dialogs.planMessage("You have no right to use this device.", QMessageBox::Ignore);
+    openAgain(device);
+
+    // Next to a device that can be opened, the forbidden one isn't listed.
+    const auto other = std::make_shared<SimulatedWebcam>("usb-0000:00:14.0-2");
+    other->name = "Other webcam";
+    plug(1, other);
+    dialogs.planMessage("The camera's device isn't connected.", QMessageBox::Retry);
+    dialogs.plan([](QDialog& dialog) {
+        EXPECT_EQ(entries(*list(dialog, 1000)), QStringList("Other webcam"));
+        list(dialog, 1000)->setCurrentIndex(0);
+        accept(dialog);
+    });
+    openAgain(device);
+    EXPECT_TRUE(device->prepareRecord(true));
+}
+
 TEST_F(WebcamSettings, NameWhatCanBeChosen) {
     webcam->modes = {
         {V4L2_PIX_FMT_YUYV, 64, 48, 30}, {V4L2_PIX_FMT_GREY, 64, 48, 30}, {V4L2_PIX_FMT_Y16, 80, 60, 30}};
