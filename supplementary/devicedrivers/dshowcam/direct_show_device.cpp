@@ -46,7 +46,8 @@ Problem missingDeviceProblem(const std::vector<CaptureDevice>& devices) {
     // The camera's device may be in the list, but the bus address of a forbidden device is unknown.
     if (devices.front().isForbidden)
         return {captureProblem(EACCES)};
-    return {"The camera's device isn't connected."};
+    return {"The camera's device isn't connected. If it is in another socket now, select it again in the "
+            "camera's settings."};
 }
 
 QMessageBox::StandardButton askAbout(const Problem& problem, const std::string& camera, QWidget* parent) {

@@ -41,7 +41,7 @@ v4l2_buffer videoBuffer(std::uint32_t index = 0) {
 
 Problem grabProblem(int error) {
     if (error == ENODEV)
-        return {"The device has been unplugged. Its pictures go on when it is back."};
+        return {"The device has been unplugged. Plug it into the same socket again."};
     if (error == EIO)
         return {"An error occured while attempting to grab a frame.\n"
                 "Reason: A transfer from the device has failed. Some pictures are missing."};
