@@ -142,29 +142,43 @@ void exitOnSignals() {
     }
 }
 
-/// Logging out, where the desktop asks first. Nothing is closed then: its user may still cancel. The end
-/// itself comes as a request to quit, while the windows are open.
+/// Ends the program when the user logs out, if the desktop asks its programs first. Nothing is closed when it
+/// asks, because the user can still cancel. The end itself arrives as a request to quit while the windows are
+/// open.
 class SessionEnd : public QObject {
 public:
+    /// Must be called before any events are processed. Otherwise Qt closes all windows when the desktop asks.
     SessionEnd() {
         QGuiApplication::setFallbackSessionManagementEnabled(false);
         connect(qApp, &QGuiApplication::commitDataRequest, this, [](QSessionManager& session) {
-            if (session.allowsInteraction() && !theApplication->windowManager()->canClose())
+            if (theApplication->isInitialized() && session.allowsInteraction() &&
+                !theApplication->windowManager()->canClose())
                 session.cancel();
         });
         qApp->installEventFilter(this);
     }
     bool eventFilter(QObject* object, QEvent* event) override {
-        if (object == qApp && event->type() == QEvent::Quit) {
-            const VideoWindow* const control = theApplication->windowManager()->controlWindow();
-            if (control && control->isVisible())
-                std::exit(1);
+        if (object != qApp || event->type() != QEvent::Quit)
+            return false;
+        if (!theApplication->isInitialized()) {
+            m_hasEndedDuringStart = true;
+            return false;
         }
+        const VideoWindow* const control = theApplication->windowManager()->controlWindow();
+        if (control && control->isVisible())
+            std::exit(1);
         return false;
     }
+    /// Returns true if the session ended before the program was initialized. The program has to exit then, as
+    /// soon as `finishAtExit` is registered.
+    bool hasEndedDuringStart() const { return m_hasEndedDuringStart; }
+
+private:
+    bool m_hasEndedDuringStart = false;
 };
 
 int run(SingleApplication& application) {
+    const SessionEnd sessionEnd;
     auto splash = std::make_unique<SplashScreen>();
     Questions::install(std::make_unique<MessageBoxes>(splash.get()));
     {
@@ -177,6 +191,8 @@ int run(SingleApplication& application) {
         // Now that all exists that would be taken apart before it.
         std::atexit(finishAtExit);
         exitOnSignals();
+        if (sessionEnd.hasEndedDuringStart())
+            std::exit(1);
         QApplication::setQuitOnLastWindowClosed(true);
         application.setActivationWindow(theApplication->windowManager()->videoWindow(0));
         splash->finishSplash();
@@ -184,7 +200,6 @@ int run(SingleApplication& application) {
         if (theApplication->recordSettings().FileSinkSettings.isEmpty())
             theApplication->setDefaultRecordFormat();
     }
-    const SessionEnd sessionEnd;
     const KeepAwake keepAwake;
     if (!application.hasFailed()) {
         showOverviewWizard(true);

@@ -111,30 +111,62 @@ private:
     SmsConn m_program = nullptr;
 };
 
+/// The program with two windows, in a desktop session on an X server of its own.
+class SessionEndTest : public testing::Test {
+protected:
+    void SetUp() override {
+        screen.start("Xvfb", {"-displayfd", "1"});
+        ASSERT_TRUE(screen.waitForReadyRead());
+        const QString display = ':' + screen.readLine().trimmed();
+        prepareHome(home.path(), "ShowOverviewWizard=false\n[Windows]\nsize=2\n"
+                                 "1\\Control=true\n1\\Name=Control\n2\\Control=false\n2\\Name=Second\n");
+        program.emplace(home.path(), QStringList(),
+                        QMap<QString, QString>{{"DISPLAY", display},
+                                               {"QT_QPA_PLATFORM", "xcb"},
+                                               {"SESSION_MANAGER", session.address()}});
+        // The program sends its first reply while it is starting.
+        ASSERT_TRUE(waitFor([this] { return session.serve() && session.isReady; }));
+    }
+    void TearDown() override {
+        program.reset();
+        screen.kill();
+        screen.waitForFinished();
+    }
+    void expectEndWithAllWindowsStored() {
+        session.end();
+        EXPECT_TRUE(waitFor([this] { return session.serve() && program->state() == QProcess::NotRunning; }));
+        const QSettings settings(configuration(home.path()), QSettings::IniFormat);
+        EXPECT_EQ(settings.value("Windows/size"), 2);
+        EXPECT_EQ(settings.value("Windows/2/Name"), "Second");
+    }
+
+    QProcess screen;
+    const QTemporaryDir home;
+    Session session;
+    std::optional<Program> program;
+};
+
 } // namespace
 
-/// The desktop asks first, and its user may still cancel.
-TEST(SessionEnd, KeepsAllWindowsForTheNextSession) {
-    QProcess screen;
-    screen.start("Xvfb", {"-displayfd", "1"});
-    ASSERT_TRUE(screen.waitForReadyRead());
-    const QString display = ':' + screen.readLine().trimmed();
-    const QTemporaryDir home;
-    prepareHome(home.path(), "ShowOverviewWizard=false\n[Windows]\nsize=2\n"
-                             "1\\Control=true\n1\\Name=Control\n2\\Control=false\n2\\Name=Second\n");
-    Session session;
-    Program program(
-        home.path(), {},
-        {{"DISPLAY", display}, {"QT_QPA_PLATFORM", "xcb"}, {"SESSION_MANAGER", session.address()}});
-    ASSERT_TRUE(waitFor([&] { return session.serve() && session.isReady && hasStarted(home.path()); }));
+TEST_F(SessionEndTest, KeepsAllWindowsAfterACancelledLogout) {
+    ASSERT_TRUE(waitFor([this] { return session.serve() && hasStarted(home.path()); }));
     EXPECT_TRUE(session.askForEnd());
-    EXPECT_FALSE(program.waitForFinished(500));
+    EXPECT_FALSE(program->waitForFinished(500));
     EXPECT_TRUE(session.askForEnd());
-    session.end();
-    EXPECT_TRUE(waitFor([&] { return session.serve() && program.state() == QProcess::NotRunning; }));
-    const QSettings settings(configuration(home.path()), QSettings::IniFormat);
-    EXPECT_EQ(settings.value("Windows/size"), 2);
-    EXPECT_EQ(settings.value("Windows/2/Name"), "Second");
-    screen.kill();
-    screen.waitForFinished();
+    expectEndWithAllWindowsStored();
+}
+
+TEST_F(SessionEndTest, EndsTheProgramWhileItIsStarting) {
+    EXPECT_TRUE(session.askForEnd());
+    expectEndWithAllWindowsStored();
+}
+
+TEST_F(SessionEndTest, EndsTheProgramWhileTheSplashScreenIsShown) {
+    // The position of the first window is stored a moment after the window has appeared.
+    ASSERT_TRUE(waitFor([this] {
+        const QSettings settings(configuration(home.path()), QSettings::IniFormat);
+        return session.serve() && settings.contains("Windows/1/Last_Known_Geometry");
+    }));
+    EXPECT_TRUE(session.askForEnd());
+    expectEndWithAllWindowsStored();
 }
