@@ -14,6 +14,7 @@
 #include <QCoreApplication>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QPointer>
 #include <QVBoxLayout>
 
 #include <cmath>
@@ -237,6 +238,8 @@ void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
     const std::uint64_t count = recordedFrameCount();
     if (count == 0)
         return;
+    // The user can close the video window, and with it this object, during both waits below.
+    const QPointer<CameraWindow> isOpen(&window);
     // Steps that come faster than pictures count all the same.
     const Common::FrameHandle frame = awaited ? awaited : view->currentFrame();
     std::optional<std::uint64_t> number = frame ? frame->getFrameNumber() : 0;
@@ -250,13 +253,13 @@ void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
         number = count - 1;
     else
         number = enterFrameNumber();
-    if (!number)
+    if (!isOpen || !number)
         return;
     const auto time = awaitDrive("Looking for the frame", [camera = camera, number] {
         Common::Timestamp found;
         return camera->frameTime(*number, &found) ? Common::OptTimestamp(found) : Common::OptTimestamp();
     });
-    if (time && *time)
+    if (isOpen && time && *time)
         emit window.sigTimeChosen(**time);
 }
 

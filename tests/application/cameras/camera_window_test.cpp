@@ -22,8 +22,12 @@
 #include <QAction>
 #include <QApplication>
 #include <QMenu>
+#include <QPointer>
 #include <QStackedWidget>
 #include <QTest>
+#include <QTimer>
+
+#include <thread>
 
 using namespace Ostrel;
 using testing::ElementsAre;
@@ -42,6 +46,18 @@ Common::FrameHandle frame(int number) {
                                  buffer, firstTime + number * Common::Timestamp::ticksPerSecond / 10,
                                  std::uint64_t(number));
 }
+
+/// A recording on a drive that finds no frame until `isAwake` is set.
+struct SleepingRecording : PlayedRecording {
+    using PlayedRecording::PlayedRecording;
+    std::atomic<bool> isAwake = false;
+
+    bool frameTime(int stream, std::uint64_t number, Common::Timestamp* time) override {
+        while (!isAwake)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return PlayedRecording::frameTime(stream, number, time);
+    }
+};
 
 class CameraWindowTest : public testing::Test {
 protected:
@@ -392,6 +408,37 @@ TEST_F(CameraWindowTest, ButtonsGoFromFrameToFrame) {
     program.questions.heard.removeAll("Please enter a frame index:");
     const QString warning = "Not a valid frame index. Must be an integer between 1 and 100.";
     EXPECT_THAT(program.questions.heard, ElementsAre(warning, warning, warning));
+}
+
+TEST_F(CameraWindowTest, CanBeClosedWhileItLooksForAFrame) {
+    const auto info = PlayedRecording::create("run", 100);
+    const auto recording = boost::make_shared<SleepingRecording>(100);
+    info->reader = recording;
+    theApplication->recordingsManager()->addRecording("run", info);
+    theApplication->setPerspective(Application::ReviewPerspective, false);
+    ASSERT_TRUE(theApplication->recordingsManager()->openRecording("run"));
+    program.questions.text = "50";
+    for (const char* text : {"Next frame", "Go to frame"}) {
+        SCOPED_TRACE(text);
+        VideoWindow::Settings settings;
+        settings.name = "Second";
+        settings.control = false;
+        const QPointer<VideoWindow> second = program.windows().createWindow(settings);
+        second->cameras()->setCameraVisible(1, true);
+        recording->isAwake = false;
+        QObject::connect(second, &QObject::destroyed, [&] { recording->isAwake = true; });
+        program.questions.whileEnteringText = [&] {
+            second->close();
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        };
+        QTimer::singleShot(0, second, &QWidget::close);
+        for (QAction* action : second->rightPane()->videoArea()->cameraWindow(1)->findChildren<QAction*>())
+            if (action->text() == text) {
+                action->trigger();
+                break;
+            }
+        EXPECT_FALSE(second);
+    }
 }
 
 TEST_F(CameraWindowTest, TellsWhyItShowsNothing) {

@@ -21,6 +21,8 @@ public:
     struct Script {
         bool answer = true;
         std::optional<QString> text;
+        /// Called while the user is entering a text, if set.
+        std::function<void()> whileEnteringText;
         QString folder;
         QStringList heard;
         /// Those of them with the critical sign.
@@ -39,6 +41,8 @@ public:
     }
     std::optional<QString> enterText(const QString&, const QString& label, const QString&) override {
         m_script.heard += label;
+        if (m_script.whileEnteringText)
+            m_script.whileEnteringText();
         return m_script.text;
     }
     QString chooseFolder(const QString& title, const QString&) override {
