@@ -48,10 +48,8 @@ QRect movedIntoView(QRect window) {
 
 } // namespace
 
-VideoWindow::Settings::Settings() : geometry(QGuiApplication::primaryScreen()->availableGeometry()) {
-    geometry.setLeft(10);
-    geometry.setTop(titleHeight);
-}
+VideoWindow::Settings::Settings()
+    : geometry(QGuiApplication::primaryScreen()->availableGeometry().adjusted(10, titleHeight, 0, 0)) {}
 
 void VideoWindow::Settings::load(Id id) {
     *this = {};
