@@ -38,6 +38,25 @@ void makeMovable(const std::vector<QWidget*>& windows) {
         serveEvents(50);
 }
 
+/// Returns the screens from left to right. If a screen mirrors another one, as a projector often does, only
+/// the first of them is returned.
+QList<QScreen*> separateScreens() {
+    QList<QScreen*> separate;
+    for (QScreen* screen : QGuiApplication::screens()) {
+        // Screens that mirror each other have the same position. Their sizes don't help to find them: with a
+        // scale below 100 %, Qt's sizes are so large that even screens side by side overlap.
+        const bool isMirror = std::ranges::any_of(separate, [screen](const QScreen* earlier) {
+            return earlier->geometry().topLeft() == screen->geometry().topLeft();
+        });
+        if (!isMirror)
+            separate += screen;
+    }
+    std::stable_sort(separate.begin(), separate.end(), [](const QScreen* one, const QScreen* other) {
+        return one->availableGeometry().left() < other->availableGeometry().left();
+    });
+    return separate;
+}
+
 } // namespace
 
 std::vector<QRect> tiles(int count, const QRect& area, TileArrangement arrangement) {
@@ -78,10 +97,7 @@ void tileOnScreen(const std::vector<QWidget*>& windows, const QScreen& screen, T
 }
 
 void tileOnAllScreens(const std::vector<QWidget*>& windows) {
-    QList<QScreen*> screens = QGuiApplication::screens();
-    std::stable_sort(screens.begin(), screens.end(), [](const QScreen* one, const QScreen* other) {
-        return one->availableGeometry().left() < other->availableGeometry().left();
-    });
+    const QList<QScreen*> screens = separateScreens();
     const std::vector<int> places = dealOverScreens(int(windows.size()), screens.size());
     for (int place = 0; place < screens.size(); ++place) {
         std::vector<QWidget*> here;
