@@ -8,6 +8,7 @@ namespace Ostrel {
 inline void setButtonIcon(QPushButton* button, const QString& icon, const QString& toolTip) {
     button->setIcon(namedIcon(icon + ".ico"));
     button->setToolTip(toolTip);
+    button->setAccessibleName(toolTip);
 }
 
 /// A small button that shows one of the program's icons.

@@ -24,6 +24,7 @@ void FrameLocator::Impl::build() {
     const auto button = [this](const QString& icon, const QString& toolTip, auto clicked) {
         auto* created = new QPushButton(namedIcon(icon), {});
         created->setToolTip(toolTip);
+        created->setAccessibleName(toolTip);
         created->setFocusPolicy(Qt::NoFocus);
         created->setEnabled(false);
         connect(created, &QPushButton::clicked, &locator, clicked);

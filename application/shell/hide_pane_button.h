@@ -13,6 +13,7 @@ public:
     explicit HidePaneButton(VideoWindow* window) : QPushButton(namedIcon("down_arrow.ico"), {}) {
         setFocusPolicy(Qt::NoFocus);
         setToolTip("Hide the Pellix tools");
+        setAccessibleName(toolTip());
         connect(this, &QPushButton::clicked, window, [window] { window->setBottomPaneVisible(false); });
     }
 };

@@ -12,6 +12,7 @@ PellixButton::PellixButton(const QString& iconFile, const QString& toolTip, int 
     setIcon(namedIcon(iconFile));
     setIconSize({iconSize, iconSize});
     setToolTip(toolTip);
+    setAccessibleName(toolTip);
     setFocusPolicy(Qt::NoFocus);
     setFixedSize(size, size);
     setCheckable(checkable);

@@ -48,6 +48,7 @@ RecordPage::RecordPage(VideoWindow* window) {
     column->addWidget(m_status = new StatusIcon, 2, 0, Qt::AlignHCenter);
     m_addEvent = new QPushButton(namedIcon("add_event.ico"), {});
     m_addEvent->setToolTip("Mark an event (Ctrl+E)");
+    m_addEvent->setAccessibleName(m_addEvent->toolTip());
     m_addEvent->setFocusPolicy(Qt::NoFocus);
     connect(m_addEvent, &QPushButton::clicked, this, &RecordPage::sigAddEvent);
     column->addWidget(m_addEvent, 3, 0);

@@ -20,6 +20,7 @@ LogFindDialog::LogFindDialog(QWidget* parent, const QString& text, bool startAtS
     m_text->selectAll();
     m_find->setIcon(icon);
     m_find->setIconSize({20, 20});
+    m_find->setAccessibleName("Find");
     m_find->setAutoRaise(true);
     m_find->setEnabled(!text.isEmpty());
     m_startAtSelectedRow->setChecked(startAtSelectedRow);

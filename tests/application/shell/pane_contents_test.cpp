@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QAccessible>
+#include <QAction>
 #include <QApplication>
 #include <QLabel>
 #include <QLineEdit>
@@ -57,6 +59,23 @@ TEST(Windows, ShowTextsOfStrangersAsTheyStand) {
     }
     EXPECT_GT(labels, 2);
     EXPECT_GT(toolTips, 2);
+}
+
+TEST(ControlWindow, HasANameForScreenReadersOnEachButton) {
+    RunningProgram program;
+    program.addCamera("Left");
+    for (QAction* action : program.control().findChildren<QAction*>())
+        if (action->text() == "Control Panel")
+            action->trigger();
+    QCoreApplication::processEvents();
+    for (QAbstractButton* button : program.control().findChildren<QAbstractButton*>()) {
+        // Qt's own button, shown only if a tool bar is too narrow.
+        if (button->objectName() == "qt_toolbar_ext_button")
+            continue;
+        const QAccessibleInterface* const accessible = QAccessible::queryAccessibleInterface(button);
+        EXPECT_NE(accessible->text(QAccessible::Name), "")
+            << button->metaObject()->className() << " in " << button->parent()->metaObject()->className();
+    }
 }
 
 TEST(WindowSettingsPage, TakesOnlyANameOfTheWindowsOwn) {
