@@ -25,10 +25,13 @@
 #include <QDeadlineTimer>
 #include <QFontInfo>
 #include <QLocale>
+#include <QMoveEvent>
+#include <QScreen>
 #include <QSessionManager>
 #include <QSocketNotifier>
 #include <QStyle>
 #include <QThread>
+#include <QWindow>
 
 #include <cerrno>
 #include <clocale>
@@ -68,6 +71,25 @@ std::unique_ptr<SingleApplication> createApplication(int& argc, char** argv) {
     for (const char* variable : preferred)
         qunsetenv(variable);
     return application;
+}
+
+/// Lays out all windows again whenever the desktop's scale changes. On X11, Qt 5 then converts the position
+/// and size of each window to the new scale, but doesn't notify its widgets.
+void followDesktopScale() {
+    const auto layOutWindows = [] {
+        for (QWindow* window : QGuiApplication::topLevelWindows()) {
+            QMoveEvent move(window->position(), window->position());
+            QCoreApplication::sendEvent(window, &move);
+            QResizeEvent resize(window->size(), window->size());
+            QCoreApplication::sendEvent(window, &resize);
+        }
+    };
+    const auto followScreen = [layOutWindows](const QScreen* screen) {
+        QObject::connect(screen, &QScreen::logicalDotsPerInchChanged, qApp, layOutWindows);
+    };
+    for (const QScreen* screen : QGuiApplication::screens())
+        followScreen(screen);
+    QObject::connect(qApp, &QGuiApplication::screenAdded, qApp, followScreen);
 }
 
 /// False when another process runs the program; its window is in front now.
@@ -266,6 +288,7 @@ int runApplication(int argc, char** argv) {
     // "150 %" is neither 100 nor 200.
     QGuiApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
     const std::unique_ptr<SingleApplication> application = createApplication(argc, argv);
+    followDesktopScale();
     const OpenDialogs openDialogs;
     const DecimalComma decimalComma;
     nameApplication();
