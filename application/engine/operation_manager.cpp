@@ -105,8 +105,9 @@ void OperationManager::stop(bool alsoAcquisition) {
 bool OperationManager::canClose(bool ask) {
     Questions& questions = Questions::instance();
     const QString title = QCoreApplication::applicationName();
-    const auto mayEnd = [&](const QString& state, const QString& operation, const QString& gerund) {
-        if (ask)
+    const auto mayEnd = [&](bool canStop, const QString& state, const QString& operation,
+                            const QString& gerund) {
+        if (canStop)
             return questions.ask(title,
                                  state + "\n\nAre you sure you want to stop " + operation +
                                      " and close the application?",
@@ -115,14 +116,15 @@ bool OperationManager::canClose(bool ask) {
         return false;
     };
     if (isExporting(0)) {
-        if (!mayEnd("The application is exporting a recording!", "this operation", "exporting"))
+        const bool canStop = ask && !m_impl->exports.isOpeningFiles();
+        if (!mayEnd(canStop, "The application is exporting a recording!", "this operation", "exporting"))
             return false;
         stopExport();
         // It may read the recording that the user is asked about next.
         awaitEvents([this] { return !isExporting(0); });
     }
     if (isRecording(0)) {
-        if (!mayEnd("The application is still recording!", "recording", "recording"))
+        if (!mayEnd(ask, "The application is still recording!", "recording", "recording"))
             return false;
         // Now, for it may stay in memory: then the user is asked about that.
         stop(false);

@@ -39,7 +39,9 @@ public:
     /// Ends recording or review, and live acquisition too if asked; not exports. Returns while
     /// frames are still being written.
     void stop(bool alsoAcquisition);
-    /// Whether the program may close. With `ask` the user may agree to end what runs.
+    /// Returns true if the program may close. With `ask`, the user is asked whether to stop a running
+    /// recording or export. Otherwise, and while an export is opening its files, a message says to stop it
+    /// first.
     bool canClose(bool ask);
     /// For the end of the program: stops everything, exports too, and waits until all recorded
     /// frames are written, showing how far that is, unless the user gives them up.

@@ -77,7 +77,8 @@ void ExportControl::start(const ExportSettingsHandle& request) {
     try {
         startNext();
     } catch (...) {
-        clearOutputs();
+        const QScopedValueRollback opening(m_isOpening, true);
+        clearOutputs(); // processes events, too
         release();
         throw;
     }

@@ -32,6 +32,10 @@ public:
     void start(const ExportSettingsHandle& request);
     /// As `OperationManager::stopExport`.
     void stop();
+    /// Returns true while an export is opening its files, or discarding them after a failure. Events are
+    /// processed in the meantime. Code that runs in such an event must not wait for the export to end,
+    /// because the export can't continue until that code returns.
+    bool isOpeningFiles() const { return m_isOpening; }
     /// As `OperationManager::exportProgress`.
     void progress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const;
     // Of the last request.

@@ -2,6 +2,8 @@
 #include "tests/application/engine/recording/active_recording.h"
 #include "tests/raised_text.h"
 
+#include <QTimer>
+
 using namespace Ostrel;
 using namespace testing;
 
@@ -246,6 +248,34 @@ TEST_F(ExportControlTest, RefusesWhatCannotBeExported) {
     EXPECT_EQ(refusal(), "");
     ASSERT_TRUE(awaitEnd());
     EXPECT_FALSE(operations->exportFailed());
+}
+
+TEST_F(ExportControlTest, DoesNotOfferToCloseTheProgramWhileFilesAreBeingOpened) {
+    // The drive is slow to open the files, which fails, and then to discard them.
+    std::atomic<bool> isDriveBusy = false;
+    fakeExportFilter.onCall = [&](const std::string& call) {
+        isDriveBusy = call.starts_with("createInstances") || call.starts_with("clearInstances");
+        while (isDriveBusy)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    fakeExportFilter.results["createInstances"] = 0;
+    QTimer logout;
+    QObject::connect(&logout, &QTimer::timeout, [&] {
+        if (!isDriveBusy)
+            return;
+        EXPECT_FALSE(operations->canClose(true));
+        isDriveBusy = false;
+    });
+    logout.start(1);
+    person->agrees = false;
+    addStream("Cam 1", 10);
+    EXPECT_EQ(raisedText([&] { operations->startExport(request({1})); }),
+              "Export failed to start. Check the log for more details.");
+    const QString warning =
+        "The application is exporting a recording!\n\nPlease stop exporting before continuing.";
+    EXPECT_EQ(person->asked, QStringList({warning, warning}));
+    EXPECT_TRUE(operations->canClose(true));
+    fakeExportFilter.onCall = nullptr;
 }
 
 TEST_F(ExportControlTest, TheEndOfTheProgramEndsTheExport) {
