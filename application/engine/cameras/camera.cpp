@@ -189,7 +189,9 @@ void Camera::onStartOperation(Operation operation, CameraKey camera) {
 }
 
 void Camera::onStopOperation(Operation operation, CameraKey camera) {
-    if (operation == Operation::StoppingRecord && (camera == 0 || camera == key())) {
+    // Ignore the end of a recording without this camera. Otherwise, the first frame of the camera's next
+    // recording would still count as a live frame, and the second one would be number 0 again.
+    if (operation == Operation::StoppingRecord && (camera == 0 || camera == key()) && m_impl->isRecording) {
         m_impl->isStoppingRecord = true;
         m_impl->tellTotalLoss();
     }

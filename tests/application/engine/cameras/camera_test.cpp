@@ -206,6 +206,21 @@ TEST(ACamera, TellsItsDriverWhatItIsStartedFor) {
                                           "sdPrepareRecord", "sdEndRecord"));
 }
 
+TEST(ACamera, NumbersRecordedFramesFromZeroAfterARecordingOfOtherCameras) {
+    fakeCamera("joining").period = 1ms;
+    const CameraHandle camera = openCamera(fakeCameraSettings("joining"));
+    camera->onStopOperation(Operation::StoppingRecord, 0);
+    ASSERT_TRUE(camera->prepareAcquisition(true, false));
+    const auto nextNumber = [&] {
+        const Common::FrameHandle frame = camera->nextFrame();
+        return frame ? std::int64_t(frame->getFrameNumber()) : -1;
+    };
+    EXPECT_EQ(nextNumber(), 0) << "recorded, although the recording is only announced afterwards";
+    camera->onStartOperation(Operation::Record, 7);
+    EXPECT_EQ(nextNumber(), 1);
+    camera->endAcquisition();
+}
+
 TEST(ACamera, SaysWhyItDoesNotStart) {
     const RunningApplication application;
     fakeCamera("refusing").arms = false;
