@@ -41,9 +41,10 @@ void Camera::Impl::openDevice() try {
                                                settings.DriverModel, settings.DriverSettings.data(), false,
                                                &settings.DeviceInfo, key);
 } catch (...) {
-    announce(Common::Log::Error,
-             Common::text("Failed to load driver for camera: ", Common::currentExceptionText(),
-                          " Correct the problem and relaunch Ostrel."));
+    const std::string reason =
+        Common::text(Common::currentExceptionText(), " Correct the problem and relaunch Ostrel.");
+    refusal = QString::fromStdString("Failed to load the driver: " + reason).simplified();
+    announce(Common::Log::Error, "Failed to load driver for camera: " + reason);
 }
 
 // What it is

@@ -109,6 +109,9 @@ TEST_F(Cameras, KeepTheirSettingsWithoutTheirModules) {
               "Failed to load driver for camera: Module \"lost.dll\" cannot be located.  Correct the problem "
               "and relaunch Ostrel.");
     EXPECT_FALSE(manager.camera(driverless)->prepareAcquisition(false, false));
+    EXPECT_EQ(manager.camera(driverless)->refusal(),
+              "Failed to load the driver: Module \"lost.dll\" cannot be "
+              "located. Correct the problem and relaunch Ostrel.");
 
     CameraManager next;
     next.restore();
