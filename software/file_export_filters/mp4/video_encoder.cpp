@@ -158,7 +158,12 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
 /// In columns and rows.
 constexpr int largestMpeg4 = 8191, largestH264 = 16384;
 
+/// Throws if the encoder can't encode pictures of its size, and says which sizes it takes.
 void checkSize(const AVCodecContext& encoder) {
+    // H.264 and H.265 only take even sizes, so a single row or column has already been cropped to nothing.
+    if (encoder.width == 0 || encoder.height == 0)
+        raiseUnlogged("H.264 and H.265 need pictures with at least 2 rows and 2 columns. Please choose the "
+                      "codec \"MPEG-4\", or larger pictures in the camera's settings.");
     const int size = std::max(encoder.width, encoder.height);
     if (encoder.codec_id == AV_CODEC_ID_MPEG4 && size > largestMpeg4)
         raiseUnlogged(Common::text("MPEG-4 takes pictures of up to ", largestMpeg4, " x ", largestMpeg4,
@@ -229,7 +234,9 @@ void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double fram
     if (error == AVERROR(EACCES))
         raiseUnlogged(
             "Failed to start export. Please try running your application again as an administrator.");
-    raiseUnlogged(errorText(error));
+    raiseUnlogged(Common::text("The codec can't encode pictures of ", encoder.width, " x ", encoder.height,
+                               " pixels with these settings (", errorText(error),
+                               "). Please choose another codec."));
 }
 
 bool breaksLevel(const AVCodecContext& encoder) {

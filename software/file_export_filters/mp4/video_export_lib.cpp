@@ -53,6 +53,7 @@ struct VideoExportLib::Impl {
     Impl(const ExportSettingsStore& settings, const DataTypeHandle& type);
 
     void checkFormat(const DataTypeHandle& type) const;
+    void tryEncoder(const ExportSettingsStore& settings) const;
     void push(AvPointer<AVFrame> picture);
     void join();
 
@@ -100,6 +101,17 @@ VideoExportLib::Impl::Impl(const ExportSettingsStore& settings, const DataTypeHa
     const VideoFormat format = getVideoFormat(picture);
     if (format == VideoFormat::YCbCr422Bt709 || format == VideoFormat::CbYCr422Bt709)
         encoder->colorspace = AVCOL_SPC_BT709;
+    if (runsAsTaken)
+        tryEncoder(settings);
+}
+
+/// Throws if the encoder can't encode these pictures. With the frame rate 0, `start` is only called after
+/// several frames, when their rate is known. That can take more than an hour, which is too late for an error.
+void VideoExportLib::Impl::tryEncoder(const ExportSettingsStore& settings) const {
+    // Low enough not to cause an error itself.
+    constexpr double frameRate = 1;
+    const auto trial = Mp4::makeVideoEncoder(settings, encoder->width, encoder->height);
+    Mp4::openVideoEncoder(*trial, codec, frameRate);
 }
 
 void VideoExportLib::Impl::checkFormat(const DataTypeHandle& type) const {

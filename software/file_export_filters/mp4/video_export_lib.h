@@ -12,7 +12,7 @@
 /// call. Nothing that it raises is logged yet.
 class VideoExportLib {
 public:
-    /// By the settings as they are now. The type is the frames'.
+    /// Uses the current settings, for frames of the given type. Throws if they can't be encoded.
     VideoExportLib(const ExportSettingsStore& settings, const Common::DataTypeHandle& type);
     /// Completes the file if nobody has done so.
     ~VideoExportLib();

@@ -316,6 +316,7 @@ TEST_F(Mp4Test, RefusesWhatCantBeExported) {
         QString codec;
         DataTypeHandle type;
         std::string failure;
+        int frameRate = 30;
     } cases[] = {
         {"H.264 (using x264)", type(8, 128, VideoFormat::YCbCr422Bt601), unsupported},
         {"H.264 (using x264)", type(8, 128, VideoFormat::CbYCr422Bt601), ""},
@@ -328,6 +329,17 @@ TEST_F(Mp4Test, RefusesWhatCantBeExported) {
         {"H.264 (using x264)", gray(16, 16386),
          "Export failed to start. H.264 takes pictures of up to 16384 x 16384 pixels. Please export a part "
          "of them, or make them smaller."},
+        {"H.264 (using x264)", gray(16, 16386),
+         "Failed to initialize export. H.264 takes pictures of up to 16384 x 16384 pixels. Please export a "
+         "part of them, or make them smaller.",
+         0},
+        {"H.264 (using x264)", gray(64, 1),
+         "Export failed to start. H.264 and H.265 need pictures with at least 2 rows and 2 columns. Please "
+         "choose the codec \"MPEG-4\", or larger pictures in the camera's settings."},
+        {"MPEG-4", gray(64, 1), ""},
+        {"H.265", gray(8, 8),
+         "Export failed to start. The codec can't encode pictures of 8 x 8 pixels with these settings "
+         "(Invalid argument). Please choose another codec."},
         {"MPEG", gray(), "Failed to initialize export. Unsupported codec \"MPEG\"."},
         {"SMPTE VC-3", gray(),
          "Failed to initialize export. This codec is only available for the MOV and MXF formats."},
@@ -336,8 +348,8 @@ TEST_F(Mp4Test, RefusesWhatCantBeExported) {
          "video format."},
         {"FFV1", gray(), "Export failed to start. Unable to write headers to file. Invalid argument"},
     };
-    for (const auto& [codec, type, expected] : cases) {
-        std::string told = failure({{"Frame Rate", 30}, {"Compression Codec", codec}}, type);
+    for (const auto& [codec, type, expected, frameRate] : cases) {
+        std::string told = failure({{"Frame Rate", frameRate}, {"Compression Codec", codec}}, type);
         const std::string name = text("\"", type->toString(), "\"");
         if (const auto at = told.find(name); at != std::string::npos)
             told.replace(at, name.size(), "\"*\"");
