@@ -8,14 +8,20 @@
 /// defines NETWORK_CAMERA, the script's path.
 class TestNetworkCamera {
 public:
-    explicit TestNetworkCamera(const QStringList& options = {}) : m_options(options) { start(); }
+    /// `commandPrefix` is put in front of the command that starts the camera, for example to run it in
+    /// another network namespace.
+    explicit TestNetworkCamera(const QStringList& options = {}, const QByteArray& address = "127.0.0.1",
+                               const QString& commandPrefix = {})
+        : m_options(options), m_address(address), m_commandPrefix(commandPrefix) {
+        start();
+    }
     ~TestNetworkCamera() { end(); }
 
     int port() const { return m_port; }
     /// Of its stream; `user` may bring a password along.
     QByteArray url(const QByteArray& user = {}) const {
-        return "rtsp://" + (user.isEmpty() ? user : user + '@') + "127.0.0.1:" + QByteArray::number(m_port) +
-               "/cam";
+        return "rtsp://" + (user.isEmpty() ? user : user + '@') + m_address + ':' +
+               QByteArray::number(m_port) + "/cam";
     }
 
     void end() {
@@ -24,9 +30,12 @@ public:
     }
     /// At the same port as before.
     void start() {
-        QStringList arguments{NETWORK_CAMERA, "--port", QString::number(m_port)};
+        QStringList command = m_commandPrefix.split(' ', Qt::SkipEmptyParts);
+        command << "/usr/bin/python3" << NETWORK_CAMERA << "--address" << m_address << "--port"
+                << QString::number(m_port) << m_options;
         m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        m_process.start("/usr/bin/python3", arguments + m_options);
+        const QString program = command.takeFirst();
+        m_process.start(program, command);
         if (!m_process.waitForReadyRead(20'000))
             throw std::runtime_error("The network camera doesn't start.");
         m_port = m_process.readLine().toInt();
@@ -34,6 +43,8 @@ public:
 
 private:
     const QStringList m_options;
+    const QByteArray m_address;
+    const QString m_commandPrefix;
     int m_port = 0;
     QProcess m_process;
 };

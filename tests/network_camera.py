@@ -31,6 +31,7 @@ options.add_argument("--password", default="", help="none: everybody may look")
 options.add_argument("--authentication", choices=["basic", "digest"], default="digest")
 options.add_argument("--expiry", type=int, default=0, help="seconds after which a session ends that "
                      "its client doesn't keep alive")
+options.add_argument("--address", default="127.0.0.1", help="to listen at")
 options.add_argument("--port", default="0")
 options.add_argument("--path", default="/cam", help="of the stream")
 options.add_argument("--streams", type=int, default=1, help="more than one: at path0, path1 ...")
@@ -99,7 +100,7 @@ coder = (f"x264enc tune=zerolatency speed-preset=ultrafast key-int-max={options.
          "jpegenc ! rtpjpegpay name=pay0 pt=26")
 
 server = GstRtspServer.RTSPServer()
-server.set_address("127.0.0.1")
+server.set_address(options.address)
 server.set_service(options.port)
 
 if options.password:

@@ -28,7 +28,8 @@ constexpr auto longestSilence = 10s, longestPatience = 60s;
 /// Without any picture since the beginning.
 constexpr auto firewallSilence = 5s;
 constexpr char firewallProblem[] = "None of the camera's pictures has arrived yet. Unless it sends them "
-                                   "seldom, a firewall may stop them: let UDP in from port 57000 on.";
+                                   "seldom, a firewall or router may block them: allow UDP in both "
+                                   "directions between this computer and the camera.";
 constexpr auto renewalDistance = 5s;
 constexpr auto farewellTime = 1s;
 constexpr int defaultPort = 554;
@@ -245,6 +246,7 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
     stream.formerSession.clear();
     const RtspTransport& transport = stream.control->transport();
     const Rtp::StreamChoice choice(transport.source, transport.senderPort, port->listenTo(transport));
+    port->openFirewalls();
     Rtp::Stream description = stream.control->stream();
     description.allKeyFrames = settings.allKeyFrames;
     stream.reception =

@@ -50,6 +50,7 @@ std::set<std::uint32_t> StreamPort::listenTo(const RtspTransport& transport) {
     m_senders.clear();
     for (const QHostAddress& sender : transport.senders)
         m_senders.push_back(qToBigEndian(sender.toIPv4Address()));
+    m_cameraPort = transport.group.isNull() ? transport.senderPort : 0;
     // A camera may go on with the stream before for a while: what has come so far is of that one.
     std::set<std::uint32_t> former;
     const QDeadlineTimer end(100);
@@ -64,6 +65,24 @@ std::set<std::uint32_t> StreamPort::listenTo(const RtspTransport& transport) {
     if (setsockopt(m_handle, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof group) < 0)
         Common::raise(Common::text("The camera's multicast group can't be joined: ", std::strerror(errno)));
     return former;
+}
+
+void StreamPort::openFirewalls() const {
+    constexpr std::uint8_t emptyPacket[12] = {0x80};
+    sendToCamera(0, emptyPacket);
+}
+
+void StreamPort::sendToCamera(int portOffset, std::span<const std::uint8_t> datagram) const {
+    if (m_cameraPort == 0)
+        return;
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = qToBigEndian(std::uint16_t(m_cameraPort + portOffset));
+    for (const std::uint32_t sender : m_senders) {
+        address.sin_addr.s_addr = sender;
+        sendto(m_handle, datagram.data(), datagram.size(), 0, reinterpret_cast<const sockaddr*>(&address),
+               sizeof address);
+    }
 }
 
 std::optional<StreamPort::Received> StreamPort::receive(std::span<std::uint8_t> datagram,

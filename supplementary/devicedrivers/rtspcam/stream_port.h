@@ -22,6 +22,9 @@ public:
     /// Hears this stream from now on; raises when its port is taken. Gives the sources that the camera
     /// has sent there before.
     std::set<std::uint32_t> listenTo(const RtspTransport& transport);
+    /// Sends an empty RTP packet to the port from which the camera will send its pictures. Firewalls and
+    /// routers then treat the pictures as replies and let them in. Call this after `listenTo`.
+    void openFirewalls() const;
 
     struct Received {
         std::size_t size;
@@ -33,8 +36,13 @@ public:
 
 private:
     bool bind(int number);
+    /// Sends `datagram` to the camera's port `m_cameraPort` + `portOffset`, unless `m_cameraPort` is 0.
+    /// Errors are ignored, because the stream may work without this datagram.
+    void sendToCamera(int portOffset, std::span<const std::uint8_t> datagram) const;
 
     int m_handle = -1;
     int m_number = 0;
     std::vector<std::uint32_t> m_senders;
+    /// Port from which the camera sends its pictures. 0 if it is unknown, and for multicast streams.
+    int m_cameraPort = 0;
 };

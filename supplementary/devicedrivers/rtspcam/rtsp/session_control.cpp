@@ -207,7 +207,7 @@ void SessionControl::readTransport(const QByteArray& transport) {
         m_transport.clientPort = serverPort;
 
     const QHostAddress source(QString::fromLatin1(transportItem(items, "source").value_or("")));
-    if (source.protocol() == QAbstractSocket::IPv4Protocol)
+    if (source.protocol() == QAbstractSocket::IPv4Protocol && source != m_connection.address())
         m_transport.senders += source;
     if (items.contains("multicast") && !items.contains("unicast")) {
         m_transport.group =

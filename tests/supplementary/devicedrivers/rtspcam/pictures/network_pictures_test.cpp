@@ -9,6 +9,7 @@
 #include "tests/application/engine/operations_test.h"
 #include "tests/clip_number.h"
 #include "tests/network_camera.h"
+#include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 
 #include <gmock/gmock.h>
 
@@ -17,9 +18,13 @@
 #include <QCoreApplication>
 
 #include <array>
+#include <cstdlib>
 #include <cstring>
 
 namespace {
+
+/// Must be created while the process has only one thread, so before `main`.
+const CameraNetwork network;
 
 struct Expected {
     QStringList camera;
@@ -78,6 +83,20 @@ INSTANTIATE_TEST_SUITE_P(, NetworkPictures,
                                          Expected{{"--pattern", "white"}, {255, 255, 255}, 2},
                                          Expected{{"--pattern", "black"}, {0, 0, 0}, 2},
                                          Expected{{"--codec", "jpeg"}, {238, 14, 13}, 3}));
+
+TEST(NetworkCamera, ShowsPicturesThroughAFirewallThatLetsInOnlyReplies) {
+    const bool isPossible =
+        network.problem().isEmpty() && network.runAtCameraSide("ip address add 10.78.0.2/24 dev ve1") &&
+        std::system("nft 'table inet closed { chain arriving { type filter hook input priority 0; "
+                    "iifname ve0 ct state established,related accept; iifname ve0 drop; }; }'") == 0;
+    if (!isPossible)
+        GTEST_SKIP() << "Not tested: this machine doesn't allow tests to create networks or firewalls.";
+    const TestNetworkCamera camera({}, "10.78.0.2", network.cameraSidePrefix());
+    const auto device = open(camera);
+    ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
+    for (int number = 0; number < 30; ++number)
+        ASSERT_TRUE(device->recordFrame(false)) << number;
+}
 
 class NetworkRecording : public OperationsTest {
 protected:
