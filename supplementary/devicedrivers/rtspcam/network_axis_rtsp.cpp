@@ -1,5 +1,7 @@
 #include "supplementary/devicedrivers/rtspcam/network_axis_rtsp.h"
 
+#include "supplementary/devicedrivers/rtspcam/reception/reception_statistics.h"
+
 #include <optional>
 #include <vector>
 
@@ -19,13 +21,22 @@ NetworkAxisRtsp::~NetworkAxisRtsp() {
 void NetworkAxisRtsp::run(const Rtp::Stream& stream, Rtp::StreamChoice choice) {
     Rtp::Depacketizer depacketizer(stream);
     std::vector<std::uint8_t> datagram(0x10000);
+    constexpr std::chrono::seconds reportInterval(4);
+    Rtp::ReceptionStatistics statistics;
+    Clock::time_point nextReport;
     while (!m_isEnding) {
         const auto received = m_port->receive(datagram, std::chrono::milliseconds(100));
         const auto packet = received ? depacketizer.read({datagram.data(), received->size}) : std::nullopt;
-        if (!packet || !choice.includes({packet->source, received->port}, Clock::now()))
+        const auto now = Clock::now();
+        if (!packet || !choice.includes({packet->source, received->port}, now))
             continue;
-        m_lastPacket = Clock::now();
+        m_lastPacket = now;
         m_hasPackets = true;
+        statistics.add(*packet);
+        if (now >= nextReport) {
+            m_port->sendReport(statistics.makeReport());
+            nextReport = now + reportInterval;
+        }
         for (Rtp::Frame& frame : depacketizer.add(*packet))
             m_frames.push({std::move(frame), m_host.currentTime(), stream.isJpeg});
         if (depacketizer.takeLoss())

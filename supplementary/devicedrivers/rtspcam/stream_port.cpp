@@ -72,6 +72,11 @@ void StreamPort::openFirewalls() const {
     sendToCamera(0, emptyPacket);
 }
 
+void StreamPort::sendReport(const QByteArray& report) const {
+    // By convention, the port for reports follows the one for pictures.
+    sendToCamera(1, {reinterpret_cast<const std::uint8_t*>(report.data()), std::size_t(report.size())});
+}
+
 void StreamPort::sendToCamera(int portOffset, std::span<const std::uint8_t> datagram) const {
     if (m_cameraPort == 0)
         return;

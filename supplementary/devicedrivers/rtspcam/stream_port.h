@@ -25,6 +25,8 @@ public:
     /// Sends an empty RTP packet to the port from which the camera will send its pictures. Firewalls and
     /// routers then treat the pictures as replies and let them in. Call this after `listenTo`.
     void openFirewalls() const;
+    /// Sends an RTCP packet about the stream to the camera.
+    void sendReport(const QByteArray& report) const;
 
     struct Received {
         std::size_t size;

@@ -11,6 +11,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QNetworkDatagram>
 #include <QUdpSocket>
 
 #include <algorithm>
@@ -397,6 +398,35 @@ TEST_F(TheDriver, BlamesNoFirewallWhenThePicturesHaveEnded) {
     ASSERT_TRUE(waitFor(isSetUpAgain));
     std::this_thread::sleep_for(7s);
     EXPECT_THAT(messages.take(), Not(Contains(HasSubstr("firewall"))));
+}
+
+/// Some cameras end the stream if they don't get any.
+TEST_F(TheDriver, SendsReportsWhilePicturesArrive) {
+    QUdpSocket reports;
+    ASSERT_TRUE(reports.bind(QHostAddress::LocalHost));
+    const QByteArray picturePort = "server_port=" + QByteArray::number(reports.localPort() - 1);
+    std::atomic<int> port = 0;
+    const ScriptedCamera camera([&](const QByteArray& request) {
+        if (const int told = streamPort(request))
+            port = told;
+        return ScriptedCamera::answer(request).replace("server_port=5000", picturePort);
+    });
+    const DeviceHandle device = open(camera.url());
+    ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
+    QUdpSocket network;
+    SentPackets packets;
+    int count = 0;
+    const auto arriveRegularly = [&] {
+        network.writeDatagram(packets.packet("\x65key"), QHostAddress::LocalHost, std::uint16_t(port));
+        if (reports.hasPendingDatagrams()) {
+            const QNetworkDatagram report = reports.receiveDatagram();
+            EXPECT_TRUE(report.data().startsWith("\x81\xC9"));
+            EXPECT_EQ(report.senderPort(), port);
+            ++count;
+        }
+        return count == 2;
+    };
+    EXPECT_TRUE(waitFor(arriveRegularly));
 }
 
 /// As over a wireless network.
