@@ -18,14 +18,25 @@ int headersEnd(const QByteArray& message) {
     return end >= 0 && (unixEnd < 0 || end < unixEnd) ? end + 4 : unixEnd >= 0 ? unixEnd + 2 : -1;
 }
 
-/// Takes the first message off, when it is whole.
-std::optional<RtspParser> takeMessage(QByteArray& received) {
+/// Returns true if `message` is the reply to the current request. It may also be a request by the camera, an
+/// interim reply, or a late reply to the request `lastUnanswered` or an earlier one. Some cameras don't
+/// number their replies: these are never taken for late ones.
+bool isAwaitedReply(const RtspParser& message, int lastUnanswered) {
+    bool isNumbered = false;
+    const int number = message.optionalHeader("CSeq").toInt(&isNumbered);
+    const bool isLate = isNumbered && number <= lastUnanswered;
+    return !message.isRequest() && message.statusCode() / 100 != 1 && !isLate;
+}
+
+/// Removes the first message from `received` and returns it. Returns nothing if the message isn't complete
+/// yet.
+std::optional<RtspParser> takeMessage(QByteArray& received, int lastUnanswered) {
     const int bodyStart = headersEnd(received);
     if (bodyStart < 0)
         return {};
     const RtspParser headers(received.left(bodyStart));
     const QList<QByteArray> given = headers.headers("Content-Length");
-    const bool isLast = !headers.isRequest() && headers.statusCode() / 100 != 1;
+    const bool isLast = isAwaitedReply(headers, lastUnanswered);
     const int length = !given.isEmpty() ? bodyStart + qBound(0, given.last().toInt(), longestMessage)
                        : isLast         ? received.size()
                                         : bodyStart;
@@ -36,8 +47,8 @@ std::optional<RtspParser> takeMessage(QByteArray& received) {
     return message;
 }
 
-/// Nothing when none comes in time.
-std::optional<RtspParser> receiveAnswer(Common::TcpSocket& connection) {
+/// Returns nothing if no reply arrives in time.
+std::optional<RtspParser> receiveAnswer(Common::TcpSocket& connection, int lastUnanswered) {
     const auto end = connection.answerLimit();
     QByteArray received;
     while (received.size() <= longestMessage && Common::TcpSocket::Clock::now() < end) {
@@ -45,12 +56,12 @@ std::optional<RtspParser> receiveAnswer(Common::TcpSocket& connection) {
         if (part.isEmpty())
             return {};
         received += part;
-        while (const auto message = takeMessage(received)) {
+        while (const auto message = takeMessage(received, lastUnanswered)) {
+            if (isAwaitedReply(*message, lastUnanswered))
+                return message;
             if (message->isRequest())
                 connection.write("RTSP/1.0 501 Not Implemented\r\nCSeq: " + message->optionalHeader("CSeq") +
                                  "\r\n\r\n");
-            else if (message->statusCode() / 100 != 1) // that one only says that the answer will come
-                return message;
         }
     }
     return {};
@@ -70,15 +81,17 @@ QByteArray RtspRequest::finish() const {
     return message + "\r\n";
 }
 
-RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& request) {
+RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& request, int& lastUnanswered) {
     if (!connection.ensureConnected())
         Common::raise("No connection to " + connection.address().toString().toStdString() + ": " +
                       connection.errorText() +
                       ". Check the camera's power, its cable, and the address at \"Config...\"");
-    const auto answer = connection.send(request.finish()) ? receiveAnswer(connection) : std::nullopt;
+    const QByteArray message = request.finish();
+    const auto answer = connection.send(message) ? receiveAnswer(connection, lastUnanswered) : std::nullopt;
     if (!answer) {
-        // A late answer would be taken for that to the next request.
-        connection.disconnect();
+        // Keep the connection open, because some cameras never reply to keep-alive requests, and end the
+        // stream with the connection.
+        lastUnanswered = RtspParser(message).header("CSeq").toInt();
         Common::raise("Timed out waiting for response from server");
     }
     return *answer;

@@ -20,5 +20,9 @@ struct RtspRequest {
 /// What we call ourselves.
 inline constexpr char rtspClientName[] = "Ventrock";
 
-/// The camera's answer, whatever it says. Raises when none comes.
-RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& request);
+/// Sends a request and returns the camera's reply, even if that is an error. Throws if the camera can't be
+/// reached or doesn't reply in time.
+///
+/// `lastUnanswered` is the number of the latest request to this camera without a reply in time, or -1. This
+/// function updates it, and skips late replies to that request and earlier ones.
+RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& request, int& lastUnanswered);

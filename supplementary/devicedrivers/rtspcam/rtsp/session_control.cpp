@@ -84,12 +84,12 @@ int portOf(const std::optional<QByteArray>& range) {
 
 /// A request that is refused goes out once more, with the credentials that the refusal asks for.
 RtspParser SessionControl::requestOnce(const RtspRequest& request) {
-    const RtspParser answer = sendRtspRequest(m_connection, request);
+    const RtspParser answer = sendRtspRequest(m_connection, request, m_lastUnanswered);
     if (answer.statusCode() == Ok)
         return answer;
     RtspRequest authorized = request;
     addAuthorization(authorized, m_credentials, answer);
-    return sendRtspRequest(m_connection, authorized);
+    return sendRtspRequest(m_connection, authorized, m_lastUnanswered);
 }
 
 RtspParser SessionControl::request(const RtspRequest& request, const char* failure) {
@@ -187,7 +187,9 @@ void SessionControl::endFormer(const QByteArray& session) {
     try {
         requestOnce({"TEARDOWN", controlUrl(m_url.url), {{"Session", session}}});
     } catch (...) {
-        // It has forgotten that session, or does so in time.
+        // The camera has forgotten that session, or will do so in time. Use a new connection from here on:
+        // otherwise, a late reply without a number would be taken for the reply to the next request.
+        m_connection.disconnect();
     }
 }
 

@@ -77,6 +77,8 @@ private:
     /// As the camera calls its stream.
     QByteArray m_base;
     Common::TcpSocket& m_connection;
+    /// Number of the latest request to which the camera didn't reply in time. -1 if it replied to all.
+    int m_lastUnanswered = -1;
     QByteArray m_session;
     RtspTransport m_transport;
     Rtp::Stream m_stream{};

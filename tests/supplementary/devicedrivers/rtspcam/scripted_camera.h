@@ -37,6 +37,8 @@ public:
         return "rtsp://" + (user.isEmpty() ? user : user + '@') + "127.0.0.1:" + QByteArray::number(m_port) +
                "/cam";
     }
+    /// Returns how often a client has connected to the camera.
+    int connectionCount() const { return m_connectionCount; }
     /// The requests' first lines.
     std::vector<std::string> requests() const {
         const std::lock_guard lock(m_mutex);
@@ -63,8 +65,10 @@ private:
         port.set_value(server.serverPort());
         std::vector<std::unique_ptr<QTcpSocket>> connections;
         while (!m_isEnding) {
-            if (server.waitForNewConnection(connections.empty() ? 50 : 1))
+            if (server.waitForNewConnection(connections.empty() ? 50 : 1)) {
                 connections.emplace_back(server.nextPendingConnection())->setParent(nullptr);
+                ++m_connectionCount;
+            }
             for (const auto& connection : connections)
                 if (connection->waitForReadyRead(5))
                     serve(*connection);
@@ -85,6 +89,7 @@ private:
 
     const Script m_script;
     std::atomic<bool> m_isEnding = false;
+    std::atomic<int> m_connectionCount = 0;
     int m_port = 0;
     mutable std::mutex m_mutex;
     std::vector<std::string> m_requests;

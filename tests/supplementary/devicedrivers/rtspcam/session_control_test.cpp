@@ -79,6 +79,27 @@ TEST(ASession, IsRenewedAsTheCameraWantsIt) {
     }
 }
 
+/// Some cameras end the stream with the connection.
+TEST(ASession, KeepsItsConnectionIfTheCameraDoesNotReplyInTime) {
+    const ScriptedCamera camera([lateReply = QByteArray()](const QByteArray& request) mutable {
+        const QByteArray number = "CSeq: " + RtspParser(request).header("CSeq") + "\r\n";
+        if (request.startsWith("OPTIONS")) {
+            lateReply = "RTSP/1.0 454 Session Not Found\r\n" + number + "\r\n";
+            return QByteArray();
+        }
+        return lateReply + ScriptedCamera::answer(request).replace("200 OK\r\n", "200 OK\r\n" + number);
+    });
+    Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,
+                                 [] { return false; });
+    SessionControl control(CameraUrl(camera.url()), connection);
+    control.describeAndSetup(57003);
+    int parameterTrials = 1;
+    EXPECT_EQ(raisedText([&] { control.renewStream(parameterTrials); }),
+              "Timed out waiting for response from server");
+    EXPECT_EQ(raisedText([&] { control.teardownStream(); }), "");
+    EXPECT_EQ(camera.connectionCount(), 1);
+}
+
 TEST(ASession, GoesByTheNameThatTheCameraGivesItsStream) {
     const struct {
         const char *headers, *setup, *play;
