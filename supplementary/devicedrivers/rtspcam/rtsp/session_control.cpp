@@ -167,7 +167,7 @@ void SessionControl::describeAndSetup(int clientPort, QByteArray formerSession) 
         const RtspParser answer = requestOnce(
             {"SETUP", url, {{"Accept-Ranges", "npt"}, {"Transport", transportHeader(clientPort)}}});
         if (answer.statusCode() == Ok) {
-            readTransport(answer.header("Transport"));
+            readTransport(answer.header("Transport"), clientPort);
             m_session = answer.session();
             const auto [partA, partB] = parseSpropParameterSets(track.parameters);
             m_stream = {type->first, partA, partB, false, type->second == "JPEG"};
@@ -193,8 +193,9 @@ void SessionControl::endFormer(const QByteArray& session) {
     }
 }
 
-void SessionControl::readTransport(const QByteArray& transport) {
+void SessionControl::readTransport(const QByteArray& transport, int requestedPort) {
     const QList<QByteArray> items = transport.split(';');
+    const bool isMulticast = items.contains("multicast") && !items.contains("unicast");
     const int serverPort = portOf(transportItem(items, "server_port"));
     m_transport = {.senders = {m_connection.address()},
                    .senderPort = serverPort,
@@ -206,12 +207,12 @@ void SessionControl::readTransport(const QByteArray& transport) {
     if (isNumber)
         m_transport.source = number;
     if (m_transport.clientPort == 0)
-        m_transport.clientPort = serverPort;
+        m_transport.clientPort = isMulticast ? serverPort : requestedPort;
 
     const QHostAddress source(QString::fromLatin1(transportItem(items, "source").value_or("")));
     if (source.protocol() == QAbstractSocket::IPv4Protocol && source != m_connection.address())
         m_transport.senders += source;
-    if (items.contains("multicast") && !items.contains("unicast")) {
+    if (isMulticast) {
         m_transport.group =
             QHostAddress(QString::fromLatin1(transportItem(items, "destination").value_or("")));
         if (!m_transport.group.isMulticast())

@@ -67,7 +67,9 @@ private:
     RtspParser requestOnce(const RtspRequest& request);
     static std::vector<Track> tracksOf(const RtspParser& description);
     void endFormer(const QByteArray& session);
-    void readTransport(const QByteArray& transport);
+    /// Reads the Transport header of the reply to SETUP. `requestedPort` is the port that was requested for a
+    /// unicast stream; the camera may name another one.
+    void readTransport(const QByteArray& transport, int requestedPort);
 
     /// Where the session is controlled; `own` stands in for an address that the camera hasn't named.
     QByteArray controlUrl(const QByteArray& own) const { return m_base.isEmpty() ? own : m_base; }

@@ -266,10 +266,12 @@ TEST(ASession, LearnsWhereThePicturesGo) {
          {camera},
          "239.1.2.3"},
         {"RTP/AVP;multicast;destination=239.1.2.3;port=7000-7001;ttl=1", "", 7000, {camera}, "239.1.2.3"},
-        {"RTP/AVP;unicast;server_port=6970", "", 6970, {camera}},
+        {"RTP/AVP;unicast;server_port=6970", "", 57003, {camera}},
+        {"RTP/AVP;multicast;destination=239.1.2.3;server_port=6970", "", 6970, {camera}, "239.1.2.3"},
         {"RTP/AVP;unicast;client_port=57003-57003", "", 57003, {camera}},
         {"RTP/AVP;unicast;client_port=57003-57003;server_port=0-1", "", 57003, {camera}},
-        {"RTP/AVP;unicast", "Invalid transport specification: optPort = 0"},
+        {"RTP/AVP;unicast", "", 57003, {camera}},
+        {"RTP/AVP;multicast;destination=239.1.2.3", "Invalid transport specification: optPort = 0"},
         {"RTP/AVP;multicast;server_port=6970", "Invalid transport specification: optAddress = 0"},
     };
     for (const auto& c : cases) {
