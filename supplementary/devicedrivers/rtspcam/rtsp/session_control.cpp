@@ -67,6 +67,17 @@ std::pair<QByteArray, QByteArray> parseSpropParameterSets(const QByteArray& desc
     return {first + '\0', others + '\0'};
 }
 
+/// Returns the value of the "a=control" line for the whole session, or an empty string.
+QByteArray sessionControlLine(const RtspParser& description) {
+    for (const RtspParser::SdpLine& line : description.sdp()) {
+        if (line.type == 'm') // from here on, the lines belong to a single track
+            break;
+        if (line.attribute == "control")
+            return line.value;
+    }
+    return {};
+}
+
 /// The value of an item of a Transport header, up to a port range's dash.
 std::optional<QByteArray> transportItem(const QList<QByteArray>& items, const QByteArray& name) {
     for (const QByteArray& item : items)
@@ -139,8 +150,11 @@ void SessionControl::describeAndSetup(int clientPort, QByteArray formerSession) 
     }
     if (description.statusCode() != Ok)
         raiseRefusal("Describe request failed: ", description);
-    for (const char* name : {"Content-Location", "Content-Base"})
-        if (const QByteArray base = description.optionalHeader(name); base.toLower().startsWith("rtsp://"))
+    // If the camera gives its stream several addresses, the last one in this list takes precedence.
+    for (const QByteArray& base :
+         {description.optionalHeader("Content-Location"), description.optionalHeader("Content-Base"),
+          sessionControlLine(description)})
+        if (base.toLower().startsWith("rtsp://"))
             m_base = base;
     if (!formerSession.isEmpty())
         endFormer(formerSession);

@@ -103,15 +103,19 @@ TEST(ASession, KeepsItsConnectionIfTheCameraDoesNotReplyInTime) {
 TEST(ASession, GoesByTheNameThatTheCameraGivesItsStream) {
     const struct {
         const char *headers, *setup, *play;
+        QByteArray sessionControl = "*";
     } cases[] = {
         {"Content-Base: rtsp://10.0.0.9/cam?x=1/\r\nContent-Location: rtsp://10.0.0.9/other\r\n",
          "SETUP rtsp://10.0.0.9/cam?x=1/stream=0", "PLAY rtsp://10.0.0.9/cam?x=1/"},
         {"Content-Location: rtsp://10.0.0.9/cam\r\n", "SETUP rtsp://10.0.0.9/cam/stream=0",
          "PLAY rtsp://10.0.0.9/cam"},
         {"Content-Base: /cam/\r\n", "SETUP rtsp://127.0.0.1/cam/stream=0", "PLAY rtsp://127.0.0.1/cam"},
+        {"Content-Base: rtsp://10.0.0.9/cam\r\n", "SETUP rtsp://10.0.0.9/live/stream=0",
+         "PLAY rtsp://10.0.0.9/live", "rtsp://10.0.0.9/live"},
     };
-    for (const auto& [headers, setup, play] : cases) {
-        Conversation talk(usualSdp, usualTransport, headers);
+    for (const auto& [headers, setup, play, sessionControl] : cases) {
+        Conversation talk(QByteArray(usualSdp).replace("control:*", "control:" + sessionControl),
+                          usualTransport, headers);
         talk.control.describeAndSetup(57003);
         talk.control.playStream();
         EXPECT_THAT(talk.camera.requests(), ElementsAre(_, StartsWith(setup), StartsWith(play)));
