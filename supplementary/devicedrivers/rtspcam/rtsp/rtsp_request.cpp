@@ -18,9 +18,9 @@ int headersEnd(const QByteArray& message) {
     return end >= 0 && (unixEnd < 0 || end < unixEnd) ? end + 4 : unixEnd >= 0 ? unixEnd + 2 : -1;
 }
 
-/// Returns true if `message` is the reply to the current request. It may also be a request by the camera, an
-/// interim reply, or a late reply to the request `lastUnanswered` or an earlier one. Some cameras don't
-/// number their replies: these are never taken for late ones.
+/// Returns true if `message` is the reply to the current request. Otherwise it is a request by the camera, an
+/// interim reply, or a late reply to the request `lastUnanswered` or an earlier one. Replies without a number
+/// never count as late, because some cameras don't number them.
 bool isAwaitedReply(const RtspParser& message, int lastUnanswered) {
     bool isNumbered = false;
     const int number = message.optionalHeader("CSeq").toInt(&isNumbered);
@@ -89,8 +89,8 @@ RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& req
     const QByteArray message = request.finish();
     const auto answer = connection.send(message) ? receiveAnswer(connection, lastUnanswered) : std::nullopt;
     if (!answer) {
-        // Keep the connection open, because some cameras never reply to keep-alive requests, and end the
-        // stream with the connection.
+        // Keep the connection open: some cameras never reply to keep-alive requests, and end the stream when
+        // the connection is closed.
         lastUnanswered = RtspParser(message).header("CSeq").toInt();
         Common::raise("Timed out waiting for response from server");
     }
