@@ -9,6 +9,8 @@
 
 namespace {
 
+/// One challenge of a "WWW-Authenticate" header. Its strings hold one byte of the header in each character,
+/// because the digest is computed from the bytes that the camera sent, whatever their encoding.
 struct Challenge {
     QString scheme;
     QMap<QString, QString> parameters;
@@ -31,7 +33,7 @@ std::vector<Challenge> challengesOf(const RtspParser& refusal) {
         R"re((?<![\w-])(?:([\w-]+)\s+)?([\w-]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s,"]*)))re");
     std::vector<Challenge> challenges;
     for (const QByteArray& header : refusal.headers("WWW-Authenticate")) {
-        auto matches = parameter.globalMatch(QString::fromUtf8(header));
+        auto matches = parameter.globalMatch(QString::fromLatin1(header));
         for (bool isFirst = true; matches.hasNext(); isFirst = false) {
             const QRegularExpressionMatch match = matches.next();
             if (isFirst || !match.captured(1).isEmpty())
@@ -54,7 +56,7 @@ std::optional<QCryptographicHash::Algorithm> hashOf(const Challenge& challenge) 
 
 QByteArray digestAuthorization(const RtspRequest& request, RtspCredentials& credentials,
                                const Challenge& challenge, QCryptographicHash::Algorithm algorithm) {
-    const auto value = [&](const char* name) { return challenge.parameters.value(name).toUtf8(); };
+    const auto value = [&](const char* name) { return challenge.parameters.value(name).toLatin1(); };
     const auto hash = [&](const QByteArray& text) {
         return QCryptographicHash::hash(text, algorithm).toHex();
     };
@@ -71,7 +73,7 @@ QByteArray digestAuthorization(const RtspRequest& request, RtspCredentials& cred
         header += ", qop=auth, nc=" + count + ", cnonce=\"" + ours + '"';
     }
     if (challenge.parameters.contains("algorithm"))
-        header += ", algorithm=" + challenge.algorithm().toUtf8();
+        header += ", algorithm=" + challenge.algorithm().toLatin1();
     if (challenge.parameters.contains("opaque"))
         header += ", opaque=" + quoted(value("opaque"));
     return header + ", response=\"" +

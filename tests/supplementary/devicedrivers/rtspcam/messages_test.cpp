@@ -71,6 +71,11 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
         std::string authorization;
     } cases[] = {
         {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n", digest},
+        {"WWW-Authenticate: Digest realm=\"K\xFC"
+         "che\", nonce=\"5f3a\"\r\n",
+         "Digest username=\"viewer\", realm=\"K\xFC"
+         "che\", nonce=\"5f3a\", uri=\"rtsp://127.0.0.1:8554/cam\", "
+         "response=\"4a8581fa9edaf82189aedfe582bc8cdf\""},
         {"WWW-Authenticate: Digest algorithm=MD5, nonce=\"5f3a\", stale=FALSE,realm=\"Yard\"\r\n",
          with(", algorithm=MD5")},
         {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\", opaque=\"a\\\"b\"\r\n",
