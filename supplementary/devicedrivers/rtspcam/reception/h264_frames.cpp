@@ -50,6 +50,8 @@ H264Frames::H264Frames(const Stream& stream)
 
 void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
     if (packet.timestamp != m_timestamp) {
+        if (isUnitOpen() && !packet.followsGap)
+            m_omitsEndBits = true;
         finish(frames);
         m_marked = {};
     }
@@ -71,10 +73,14 @@ void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
         default:
             addUnits(packet.payload);
         }
-    if (packet.marker && !m_marksSlices) {
+    if (packet.marker && !m_marksSlices && canEndPicture()) {
         m_marked = {m_payload, m_isKeyFrame};
         finish(frames);
     }
+}
+
+bool H264Frames::canEndPicture() const {
+    return !m_payload.isEmpty() && (!isUnitOpen() || m_omitsEndBits);
 }
 
 void H264Frames::addUnits(Bytes units) {
@@ -140,6 +146,7 @@ void H264Frames::addFragment(Bytes fragment) {
         m_openUnit.clear();
     }
     if (header & endBit) {
+        m_omitsEndBits = false;
         const QByteArray units = std::exchange(m_openUnit, {});
         if (!units.isEmpty())
             addUnits(bytesOf(units));

@@ -9,7 +9,8 @@ namespace Rtp {
 
 /// Pictures of H.264, each of them one or more NAL units. A picture ends with its marked packet, or where
 /// that is lost, before the next timestamp. Some sources mark each slice: as soon as that shows, all their
-/// pictures end before the next timestamp.
+/// pictures end before the next timestamp. Others mark every packet: marks before the first slice and in the
+/// middle of a slice are ignored.
 class H264Frames : public FrameBuilder {
 public:
     explicit H264Frames(const Stream& stream);
@@ -18,6 +19,11 @@ public:
     const char* problem() const override;
 
 private:
+    /// Returns true while a NAL unit is being received in fragments: its end bit hasn't arrived yet, and none
+    /// of its fragments was lost.
+    bool isUnitOpen() const { return m_isSliceOpen || !m_openUnit.isEmpty(); }
+    /// Returns true if the picture may be complete, so that a marked packet ends it.
+    bool canEndPicture() const;
     /// Some cameras send a key frame and its parameter sets as one unit, with start codes in it.
     void addUnits(Bytes units);
     void addUnit(Bytes unit);
@@ -42,6 +48,9 @@ private:
     /// When the first picture came that nothing can be done with until a key frame comes.
     std::optional<std::uint32_t> m_waitsSince;
     bool m_marksSlices = false;
+    /// The camera doesn't set the end bit in the last fragment of a NAL unit. Its marked packets end the
+    /// picture even if a unit seems to be incomplete.
+    bool m_omitsEndBits = false;
     /// What was handed over at the latest mark, until it is known to be whole: should more of it come, the
     /// picture is handed over again.
     Frame m_marked{};

@@ -112,6 +112,21 @@ TEST(H264Reception, PutsPicturesTogetherWhoseSlicesAreMarked) {
         {"a slice is lost before it shows",
          {{{key, marked}}, {{first, marked}, {second, marked, lost}, {third, marked}}, {{first, marked}}},
          {startCode + key, startCode + first, startCode + third, startCode + first}},
+        {"every packet is",
+         {{{sequenceSet, marked},
+           {pictureSet, marked},
+           {fragment(key, 0, 3), marked},
+           {fragment(key, 3, 2), marked},
+           {fragment(key, 5, 9), marked}},
+          {{fragment(first, 0, 3), marked},
+           {fragment(first, 3, 9), marked},
+           {fragment(second, 0, 3), marked},
+           {fragment(second, 3, 9), marked}}},
+         {startCode + key, startCode + first, picture}},
+        {"fragments have no end bit, and two pictures have the same time",
+         {{{fragment(key + 'x', 0, 3)}, {fragment(key + 'x', 3, 3), marked}},
+          {{fragment(first + 'x', 0, 8), marked}, {fragment(first + 'x', 0, 8), marked}}},
+         {startCode + key, startCode + first, startCode + first}},
         {"only the last one is, and two pictures have the same time",
          {{{key}, {moreOfKey, marked}, {first}, {second, marked}}, {{first}, {second, marked}}},
          {wholeKey, picture, picture}},
@@ -270,12 +285,15 @@ TEST(H264Reception, BeginsWhereTheCameraSaysThatItCan) {
     Depacketizer depacketizer(described);
     SentPackets camera;
     EXPECT_EQ(framesOf(depacketizer, {camera.packet(information), camera.packet(slice, true)}).size(), 0u);
-    camera.timestamp += 3600;
-    const auto frames = framesOf(depacketizer, {camera.packet(recovery), camera.packet(slice, true)});
-    ASSERT_EQ(frames.size(), 1u);
-    EXPECT_TRUE(frames[0].isKeyFrame);
-    EXPECT_EQ(frames[0].payload, startCode + recovery + startCode + slice);
-    EXPECT_FALSE(frames[0].partA.isEmpty());
+    for (const bool isEveryPacketMarked : {false, true}) {
+        camera.timestamp += 3600;
+        const auto frames = framesOf(
+            depacketizer, {camera.packet(recovery, isEveryPacketMarked), camera.packet(slice, true)});
+        ASSERT_EQ(frames.size(), 1u);
+        EXPECT_TRUE(frames[0].isKeyFrame);
+        EXPECT_EQ(frames[0].payload, startCode + recovery + startCode + slice);
+        EXPECT_FALSE(frames[0].partA.isEmpty());
+    }
     camera.timestamp += 3600;
     EXPECT_FALSE(framesOf(depacketizer, {camera.packet(slice, true)}).at(0).isKeyFrame);
 }
