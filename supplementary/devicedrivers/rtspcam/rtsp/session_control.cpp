@@ -23,12 +23,16 @@ enum Status {
     Common::report(Common::Log::Error, text);
     if (answer.statusCode() == Unauthorized || answer.statusCode() == Forbidden) {
         const std::string algorithm = unknownAlgorithm(answer).toStdString();
-        throw AccessRefused(algorithm.empty()
-                                ? "wrong user name or password"
-                                : "the camera wants the password by \"" + algorithm +
-                                      "\", which Ostrel doesn't know. Set its authentication to "
-                                      "\"Digest\" with MD5 or SHA-256",
-                            __FILE__, __LINE__);
+        std::string reason = "wrong user name or password";
+        if (!algorithm.empty())
+            reason =
+                "the camera wants the password by \"" + algorithm +
+                "\", which Ostrel doesn't know. Set its authentication to \"Digest\" with MD5 or SHA-256";
+        else if (answer.statusCode() == Forbidden)
+            reason =
+                "the camera refuses access. Either too many programs are showing its pictures (close one "
+                "and wait a minute), or the user name or password is wrong";
+        throw AccessRefused(reason, __FILE__, __LINE__);
     }
     Common::raiseUnlogged(text);
 }
