@@ -62,6 +62,21 @@ void check(const CameraUrl& url) {
         throw inputProblem("The password needs a user name, as in rtsp://user_name@ip_address");
 }
 
+/// Called if the user changed `previous` to `url` without entering a password. Passwords are stored by
+/// address, so stores the unchanged one for the new address, too, unless that already has one.
+void storeUnchangedPassword(const CameraUrl& previous, const CameraUrl& url) {
+    const bool isSameUser = !url.user.isEmpty() && url.user == previous.user;
+    const bool isStored = previous.password.isEmpty() && url.hostPart() == previous.hostPart();
+    if (!isSameUser || isStored)
+        return;
+    const PasswordStore store;
+    // Settings saved by older versions may still contain the password.
+    const QByteArray password =
+        previous.password.isEmpty() ? store.password(previous.user, previous.hostPart()) : previous.password;
+    if (!password.isEmpty() && store.password(url.user, url.hostPart()).isEmpty())
+        store.setPassword(url.user, url.hostPart(), password);
+}
+
 } // namespace
 
 ConfigurationDialog::ConfigurationDialog(const DeviceDriver::Host& host, const IpCameraConfig& config,
@@ -140,7 +155,11 @@ void ConfigurationDialog::useInput() {
         changed.width = m_width->value();
         changed.height = m_height->value();
     }
-    if (!url.password.isEmpty())
-        awaitServingEvents([&] { PasswordStore().setPassword(url.user, url.hostPart(), url.password); });
+    awaitServingEvents([&] {
+        if (url.password.isEmpty())
+            storeUnchangedPassword(m_config.cameraUrl(), url);
+        else
+            PasswordStore().setPassword(url.user, url.hostPart(), url.password);
+    });
     m_config = changed;
 }

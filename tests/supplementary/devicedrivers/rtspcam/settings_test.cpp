@@ -98,6 +98,33 @@ TEST(ANewCamera, IsRefusedWithItsReason) {
     }
 }
 
+TEST(AnUnchangedPassword, IsStoredForTheCamerasNewAddress) {
+    const PasswordStore store;
+    store.setPassword("viewer", "10.0.1.1", "old");
+    store.setPassword("viewer", "10.0.1.3", "other");
+    const struct {
+        const char *previousUrl, *url, *password;
+    } cases[] = {
+        {"rtsp://viewer@10.0.1.1/cam", "rtsp://viewer@10.0.1.2/cam", "old"},
+        {"rtsp://viewer@10.0.1.1/cam", "rtsp://viewer@10.0.1.3/cam", "other"},
+        {"rtsp://viewer@10.0.1.1/cam", "rtsp://admin@10.0.1.2/cam", ""},
+        // As older versions stored it.
+        {"rtsp://viewer:pw 1@10.0.1.4/cam", "rtsp://viewer@10.0.1.4/cam", "pw 1"},
+    };
+    for (const auto& c : cases) {
+        IpCameraConfig config;
+        std::strcpy(config.url, c.previousUrl);
+        StreamingDeviceInfo info{};
+        std::memcpy(info.hostConfigCopy, &config, sizeof config);
+        StreamingDevice device("Gate", "rtspcam.dll", nullptr, 0, "", nullptr, false, &info, 0);
+        const Typist typist(c.url, "");
+        EXPECT_TRUE(device.showDialog());
+        EXPECT_EQ(typist.message, "");
+        const CameraUrl url(c.url);
+        EXPECT_EQ(store.password(url.user, url.hostPart()), c.password) << c.url;
+    }
+}
+
 TEST(AnAnnouncedSize, HoldsTheImageBuffer) {
     const struct {
         int size, width, height;
