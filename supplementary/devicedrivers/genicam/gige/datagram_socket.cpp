@@ -3,7 +3,9 @@
 #include <QtEndian>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <cstring>
 #include <system_error>
 #include <utility>
 
@@ -71,10 +73,27 @@ void DatagramSocket::send(const QByteArray& datagram) {
     ::send(m_handle, datagram.constData(), std::size_t(datagram.size()), 0);
 }
 
-void DatagramSocket::send(const QByteArray& datagram, const QHostAddress& address, std::uint16_t port) {
-    const sockaddr_in place = socketAddress(address, port);
-    sendto(m_handle, datagram.constData(), std::size_t(datagram.size()), 0,
-           reinterpret_cast<const sockaddr*>(&place), sizeof place);
+void DatagramSocket::send(const QByteArray& datagram, const QHostAddress& address, std::uint16_t port,
+                          const QHostAddress& source) {
+    sockaddr_in destination = socketAddress(address, port);
+    iovec content{const_cast<char*>(datagram.constData()), std::size_t(datagram.size())};
+    alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(in_pktinfo))> control{};
+    msghdr message{};
+    message.msg_name = &destination;
+    message.msg_namelen = sizeof destination;
+    message.msg_iov = &content;
+    message.msg_iovlen = 1;
+    message.msg_control = control.data();
+    message.msg_controllen = control.size();
+
+    in_pktinfo packetInfo{};
+    packetInfo.ipi_spec_dst = socketAddress(source, 0).sin_addr;
+    cmsghdr* const header = CMSG_FIRSTHDR(&message);
+    header->cmsg_level = IPPROTO_IP;
+    header->cmsg_type = IP_PKTINFO;
+    header->cmsg_len = CMSG_LEN(sizeof packetInfo);
+    std::memcpy(CMSG_DATA(header), &packetInfo, sizeof packetInfo);
+    sendmsg(m_handle, &message, 0);
 }
 
 QByteArray DatagramSocket::receive(Clock::time_point end) {

@@ -28,7 +28,9 @@ public:
     // What the network doesn't take is lost, as a datagram may be anywhere.
 
     void send(const QByteArray& datagram);
-    void send(const QByteArray& datagram, const QHostAddress& address, std::uint16_t port);
+    /// Sends from `source`, one of this computer's addresses. If `source` is null, the system chooses one.
+    void send(const QByteArray& datagram, const QHostAddress& address, std::uint16_t port,
+              const QHostAddress& source = {});
     /// Waits for the next one; empty: none came until then.
     QByteArray receive(Clock::time_point end);
 

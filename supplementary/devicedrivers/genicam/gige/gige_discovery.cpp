@@ -43,7 +43,12 @@ public:
         m_socket.allowBroadcast();
         if (!m_socket.bind(QHostAddress::AnyIPv4, usualPort))
             m_socket.bind(QHostAddress::AnyIPv4, 0);
-        m_socket.send(search.datagram, QHostAddress::Broadcast, Gvcp::cameraPort);
+        // Search from each address of the interface, because a camera may be unable to reply to an address
+        // outside its own network.
+        for (const QNetworkAddressEntry& entry : m_addresses)
+            m_socket.send(search.datagram, QHostAddress::Broadcast, Gvcp::cameraPort, entry.ip());
+        if (m_addresses.isEmpty())
+            m_socket.send(search.datagram, QHostAddress::Broadcast, Gvcp::cameraPort);
     }
 
     int handle() const { return m_socket.handle(); }

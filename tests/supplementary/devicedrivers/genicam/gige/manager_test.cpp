@@ -137,6 +137,16 @@ TEST_F(GigeManagerTest, ACameraOnACableOfItsOwnIsFoundAndTheMissingAddressTold) 
                     "such as 169.254.7.1 (subnet mask 255.255.255.0) in the system's network settings."));
 }
 
+TEST_F(GigeManagerTest, FindsACameraInTheNetworkOfTheAdaptersSecondAddress) {
+    CameraPeer peer({.key = 1, .address = QHostAddress("192.168.7.5")});
+    ASSERT_EQ(std::system("ip address add 192.168.7.1/24 dev ve0"), 0);
+    // Now the camera can reply only to addresses in its own network.
+    EXPECT_TRUE(CameraNetwork::instance()->runAtCameraSide("ip route del default dev ve1"));
+    EXPECT_THAT(manager.deviceList(), ElementsAre("1"));
+    EXPECT_TRUE(manager.connectCamera("1", nullptr));
+    EXPECT_EQ(std::system("ip address del 192.168.7.1/24 dev ve0"), 0);
+}
+
 TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
     CameraPeer peer({.isLittleEndian = true});
     const GenicamCameraHandle camera = manager.connectCamera(manager.deviceList().value(0), nullptr);
