@@ -89,6 +89,8 @@ void StreamReport::onLostImages(std::uint64_t count, std::uint16_t payloadType) 
         m_run.incompleteSince = Clock::now();
     if (Clock::now() - *m_run.incompleteSince < patience || std::exchange(m_run.isIncompletenessTold, true))
         return;
+    // The largest packet that every Ethernet device passes on.
+    constexpr std::size_t standardLimit = 1500;
     QString reason = busyComputer();
     if (const char* const kind = foreignPayload(payloadType))
         reason =
@@ -101,6 +103,12 @@ void StreamReport::onLostImages(std::uint64_t count, std::uint16_t payloadType) 
                 .arg(m_packetSize.load())
                 .arg(m_connection.interfaceName)
                 .arg(largest);
+    else if (reason.isEmpty() && m_packetSize > standardLimit)
+        reason =
+            QString("Its packets have %1 bytes, but many switches pass on no more than %2: choose a smaller "
+                    "\"Packet Size\", or enable jumbo frames on the switch.")
+                .arg(m_packetSize.load())
+                .arg(standardLimit);
     else if (reason.isEmpty())
         reason = "Packets get lost on the network: a cable, a switch or a camera that sends too fast may be "
                  "at fault.";
