@@ -17,8 +17,16 @@ RowPadding RowPadding::ofLeader(std::span<const std::uint8_t> leader, std::endia
         return {};
     const RowPadding padding{read(std::uint32_t(), rowsAt), read(std::uint16_t(), paddingAt)};
     const bool isSensible =
-        padding.size() != 0 && imageSize % padding.rows == 0 && padding.size() <= imageSize + largest;
+        padding.rows != 0 && imageSize % padding.rows == 0 && padding.size() <= imageSize + largest;
     return isSensible ? padding : RowPadding();
+}
+
+bool RowPadding::isEarlyEnd(std::uint32_t sentRows, std::size_t receivedBytes, std::size_t imageSize) const {
+    if (sentRows == 0 || sentRows >= rows)
+        return false;
+    const std::size_t sentBytes = sentRows * (imageSize / rows + bytes);
+    // The padding after the last row may be missing.
+    return receivedBytes <= sentBytes && receivedBytes + bytes >= sentBytes;
 }
 
 void RowPadding::remove(const std::uint8_t* image, std::uint8_t* target, std::size_t imageSize) const {

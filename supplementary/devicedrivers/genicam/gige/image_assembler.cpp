@@ -26,8 +26,10 @@ void ImageAssembler::take(const GvspHeader& header, const std::uint8_t* payload,
     if (header.kind == GvspHeader::Payload) {
         takePayload(header, payload, size);
     } else if (header.kind == GvspHeader::Trailer && !m_hasTrailer) {
+        constexpr std::size_t rowsAt = 4;
         m_hasTrailer = true;
         m_arrival = arrival;
+        m_sentRows = size >= rowsAt + sizeof(std::uint32_t) ? qFromBigEndian<quint32>(payload + rowsAt) : 0;
     }
     endIfWhole();
 }
@@ -112,8 +114,13 @@ void ImageAssembler::finish() {
 }
 
 void ImageAssembler::endIfWhole() {
-    if (m_missingBytes != 0 || !m_hasLeader || !m_hasTrailer || !m_image)
+    if (!m_hasLeader || !m_hasTrailer || !m_image)
         return;
+    if (m_missingBytes != 0) {
+        if (!m_padding.isEarlyEnd(m_sentRows, m_imageSize - m_missingBytes, m_plainSize))
+            return;
+        clearMissing();
+    }
     m_isOpen = false;
     m_receiver.endImage(m_arrival, m_cameraTicks, true);
 }
@@ -124,20 +131,29 @@ void ImageAssembler::takePayload(const GvspHeader& header, const std::uint8_t* p
     if (header.packet == 0 || size == 0 || !m_image)
         return;
     learnPayloadSize(header, size);
-    const Place place = placeOf(header.packet);
-    if (!place.data)
+    Place place = placeOf(header.packet);
+    if (!place.data || (!m_isReceived.empty() && m_isReceived[place.packet]))
         return;
-    std::memcpy(place.data, payload, std::min(size, place.size));
+    if (size < place.size) {
+        // Only the last packet of an image that ended early is shorter than its place, so clear the rest.
+        std::memset(place.data + size, 0, place.size - size);
+        place.size = size;
+    }
+    std::memcpy(place.data, payload, place.size);
     markReceived(place);
 }
 
-/// All packets but the last are of one size.
+/// Updates `m_payloadSize` if this packet shows that it is wrong. All packets of an image have that size,
+/// except the last one, which may be smaller.
 void ImageAssembler::learnPayloadSize(const GvspHeader& header, std::size_t size) {
     const std::size_t headers = GvspHeader::networkHeaders + header.size();
     if (m_payloadSize == 0 && m_packetSize > headers)
         m_payloadSize = m_packetSize - headers;
     const bool isLast = std::uint64_t(header.packet - 1) * m_payloadSize + size >= m_imageSize;
-    if (size == m_payloadSize || (size < m_payloadSize && isLast))
+    // If the camera ends an image early, a smaller packet comes after the others. But if it is the first to
+    // arrive, all packets are smaller than the camera announced.
+    const bool isEarlyLast = !m_isReceived.empty() && header.packet + 1 >= m_nextPacket;
+    if (size == m_payloadSize || (size < m_payloadSize && (isLast || isEarlyLast)))
         return;
     m_payloadSize = size;
     // What came before lies elsewhere.

@@ -12,8 +12,8 @@
 #include <vector>
 
 /// Puts the packets of a GigE Vision stream together to images, in whatever order and however often
-/// they come. An image is whole once its leader, its trailer and every piece of it are there. Used by
-/// the thread that receives.
+/// they come. An image is whole once its leader, its trailer and every piece of it are there. If the camera
+/// ended the image early, the rows that it didn't send are black. Used by the thread that receives.
 class ImageAssembler {
 public:
     /// To the nanosecond.
@@ -112,6 +112,8 @@ private:
     std::uint64_t m_cameraTicks = 0;
     bool m_hasTrailer = false;
     Time m_arrival;
+    /// Number of rows according to the trailer. 0 if the trailer doesn't have it.
+    std::uint32_t m_sentRows = 0;
     /// By packet number, from 1 on; empty: none.
     std::vector<bool> m_isReceived;
     std::size_t m_missingBytes = 0;

@@ -18,6 +18,8 @@ using std::chrono::steady_clock;
 
 namespace {
 
+constexpr std::uint32_t trailerMagic = 0x54563355;
+
 void checkPictureSize(std::uint64_t size) {
     if (size == 0 || size > std::numeric_limits<std::int32_t>::max())
         throw GenICam_3_1::LogicalErrorException("The camera can't send pictures of " + std::to_string(size) +
@@ -30,6 +32,15 @@ std::uint32_t leastRoom(bool isSet, int size) {
     return isSet && size > 0 ? std::uint32_t(size) : usual;
 }
 
+/// Returns the number of rows that the camera has sent, or 0 if the trailer, of which `size` bytes arrived,
+/// doesn't have it.
+std::uint32_t sentRows(const std::vector<std::uint8_t>& trailer, std::uint64_t size) {
+    constexpr std::size_t rowsOffset = 28;
+    const bool hasRows = size >= rowsOffset + sizeof(std::uint32_t) &&
+                         qFromLittleEndian<std::uint32_t>(trailer.data()) == trailerMagic;
+    return hasRows ? qFromLittleEndian<std::uint32_t>(trailer.data() + rowsOffset) : 0;
+}
+
 } // namespace
 
 /// One picture on its way.
@@ -38,6 +49,9 @@ struct U3VStream::Block {
     std::vector<std::uint8_t> leader, trailer;
     std::uint64_t hostTime = 0, cameraTicks = 0;
     RowPadding padding;
+    /// Bytes of the payload that have arrived.
+    std::uint64_t receivedBytes = 0;
+    /// Some of the image's pixels are missing.
     bool isDamaged = false;
 };
 
@@ -410,16 +424,19 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
         }
         const std::uint64_t wanted = std::min<std::uint64_t>(transfer.step.offset + usb.length, whole);
         const std::uint64_t end = transfer.step.offset + size;
+        block.receivedBytes += size;
         if (end >= wanted)
             break;
         block.isDamaged = true;
-        if (handOver().includesIncomplete)
-            std::memset(block.image->getData(end), 0, wanted - end);
+        std::memset(block.image->getData(end), 0, wanted - end);
         break;
     }
     case Kind::EmptyPacket:
         break;
     case Kind::Trailer:
+        if (block.padding.isEarlyEnd(sentRows(block.trailer, size), block.receivedBytes,
+                                     std::size_t(bufferSize())))
+            block.isDamaged = false;
         if (block.isDamaged && !(isHandOverMode() && handOver().includesIncomplete))
             countDrops(1);
         else
@@ -430,13 +447,12 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
 /// Some cameras announce more than they send, and don't end what they send: its last transfer has the
 /// trailer, too. Returns where in the picture that begins; 0: there is none.
 std::uint64_t U3VStream::endBeforeTrailer(const Transfer& transfer) {
-    constexpr std::uint32_t magic = 0x54563355;
     // It has the last packet to itself: 1,024 bytes, or as many as here over USB 2.
     constexpr int packet = 512, smallest = 28;
     const libusb_transfer& usb = *transfer.usb;
     const int begin = usb.actual_length / packet * packet;
     const bool isThere = usb.actual_length < usb.length && usb.actual_length - begin >= smallest &&
-                         qFromLittleEndian<std::uint32_t>(usb.buffer + begin) == magic;
+                         qFromLittleEndian<std::uint32_t>(usb.buffer + begin) == trailerMagic;
     return isThere ? transfer.step.offset + std::uint64_t(begin) : 0;
 }
 

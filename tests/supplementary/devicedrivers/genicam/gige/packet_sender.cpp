@@ -61,7 +61,8 @@ Packets packetsOf(const StreamBlock& block) {
     QDataStream(&leader, QIODevice::WriteOnly)
         << image << quint64(block.cameraTicks) << mono8 << std::uint32_t(block.image.size()) << block.rows
         << quint64(0) << block.rowPadding << std::uint16_t(0);
-    QDataStream(&trailer, QIODevice::WriteOnly) << image << std::uint32_t(1);
+    QDataStream(&trailer, QIODevice::WriteOnly)
+        << image << (block.sentRows != 0 ? block.sentRows : block.rows);
 
     Packets packets{packet(block, Leader, 0, leader)};
     for (int at = 0; at < block.image.size(); at += block.payload)

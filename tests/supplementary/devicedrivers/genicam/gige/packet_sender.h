@@ -18,6 +18,8 @@ struct StreamBlock {
     std::uint32_t rows = 1;
     /// Part of `image`.
     std::uint16_t rowPadding = 0;
+    /// Number of rows in `image` if the camera ends it early; 0: all `rows`.
+    std::uint32_t sentRows = 0;
 };
 
 using Packets = std::vector<QByteArray>;

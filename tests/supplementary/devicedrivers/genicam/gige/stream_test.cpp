@@ -7,6 +7,7 @@
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::StartsWith;
 
@@ -386,6 +387,38 @@ TEST_F(StreamTest, RowsComeWithoutTheCamerasPadding) {
     std::uint64_t time = 0;
     EXPECT_EQ(stream->takeFilledBuffer(&time), 0);
     EXPECT_EQ(buffers[0], image);
+}
+
+TEST_F(StreamTest, DeliversImagesThatTheCameraEndsEarly) {
+    constexpr int rows = 50, row = 60;
+    for (const int padding : {0, 4}) {
+        SCOPED_TRACE(padding);
+        /// An image of which the camera sends only the first `sentRows` rows.
+        const auto block = [&](std::uint64_t id, int sentRows) {
+            QByteArray sent;
+            for (int i = 0; i < sentRows; ++i)
+                sent += testImage(rows * row, id).mid(i * row, row) + QByteArray(padding, 'x');
+            return StreamBlock{.id = id,
+                               .image = sent,
+                               .cameraTicks = id,
+                               .rows = rows,
+                               .rowPadding = std::uint16_t(padding),
+                               .sentRows = std::uint32_t(sentRows)};
+        };
+        const auto blackBelow = [&](std::uint64_t id, int sentRows) {
+            return testImage(rows * row, id).left(sentRows * row) + QByteArray((rows - sentRows) * row, 0);
+        };
+        start(rows * row);
+        // The first image loses a packet, and its buffer is used again for the second one.
+        camera().send(
+            joined({picked(block(1, rows), {0, 1, 3, 4}), picked(block(2, 30), {0, 1, 3, 2}),
+                    packetsOf(block(3, 10)), picked(block(4, 30), {0, 1, 3}), packetsOf(block(5, rows))}));
+        EXPECT_EQ(takeImage(), blackBelow(2, 30));
+        EXPECT_EQ(takeImage(), blackBelow(3, 10));
+        EXPECT_EQ(takeImage(), testImage(rows * row, 5));
+        stop();
+        EXPECT_THAT(services.takeMessages().last().toStdString(), HasSubstr("Dropped 2 frames."));
+    }
 }
 
 /// Its padding may change between two pictures: what is cleared of the first one ends with it.

@@ -107,6 +107,22 @@ TEST_F(Usb3StreamTest, CountsWhatIsLost) {
     EXPECT_THAT(messages, Contains(HasSubstr("3 frame(s) dropped during streaming.")));
 }
 
+TEST_F(Usb3StreamTest, DeliversPicturesThatTheCameraEndsEarly) {
+    constexpr std::size_t sentSize = pictureSize / SimulatedCamera::earlyDivisor;
+    device->faults = {{1, Fault::EndsEarly}};
+    start();
+    EXPECT_EQ(nextBlock(), 0);
+    const GenicamStream::Received received = nextFrame();
+    ASSERT_TRUE(received);
+    EXPECT_TRUE(received.isComplete);
+    const std::uint8_t* const pixels = received.frame->getBuffer()->getData();
+    EXPECT_EQ(pixels[0], SimulatedCamera::pixel(1, 0));
+    EXPECT_EQ(pixels[sentSize - 1], SimulatedCamera::pixel(1, sentSize - 1));
+    EXPECT_TRUE(std::all_of(pixels + sentSize, pixels + pictureSize, [](int pixel) { return pixel == 0; }));
+    EXPECT_EQ(nextBlock(), 2);
+    EXPECT_THAT(stopAndTakeMessages(), ElementsAre());
+}
+
 TEST_F(Usb3StreamTest, StartsAnewAfterAStall) {
     device->faults = {{2, Fault::Halt}, {4, Fault::WithoutPayload}};
     start();

@@ -245,11 +245,14 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
     leader.resize(std::min<std::size_t>(leader.size(), value<std::uint32_t>(Stream + maximumLeader)));
     if (!send(lock, leader.data(), leader.size()))
         return;
+    const std::uint32_t divisor = fault == Fault::EndsEarly ? earlyDivisor : 1;
     if (fault != Fault::WithoutPayload &&
-        (!send(lock, m_pattern.data() + id % 251, m_payload - (fault == Fault::Cut)) || !endPayload(lock)))
+        (!send(lock, m_pattern.data() + id % 251, m_payload / divisor - (fault == Fault::Cut)) ||
+         !endPayload(lock)))
         return;
     Bytes trailer(trailerSize);
     setField(trailer, 0, trailerMagic);
+    setField(trailer, 28, value<std::uint32_t>(Height) / divisor);
     trailer.resize(std::min<std::size_t>(trailer.size(), value<std::uint32_t>(Stream + maximumTrailer)));
     if (send(lock, trailer.data(), trailer.size()))
         streamTransfers = m_rooms;

@@ -38,7 +38,7 @@ public:
     /// On its clock: when that was asked last, which is when the first block begins, and how long each takes.
     static constexpr std::uint64_t firstTimestamp = 1'000'000, nanosecondsOfBlock = 10'000'000;
     /// What befalls one block.
-    enum class Fault { None, Missing, Cut, WithoutPayload, Halt };
+    enum class Fault { None, Missing, Cut, WithoutPayload, Halt, EndsEarly };
     /// What sold cameras do, and the first ones here didn't.
     enum class Habit {
         /// Behind a payload that fills its transfers, too.
@@ -61,6 +61,8 @@ public:
     void learn(Habit habit);
     /// Smaller pictures than it could, without announcing that.
     void sendOnly(std::size_t bytes);
+    /// A block that ends early has the first quarter of its rows.
+    static constexpr std::uint32_t earlyDivisor = 4;
 
     static std::uint8_t pixel(std::uint64_t block, std::size_t index) {
         return std::uint8_t((block + index) % 251);
