@@ -8,6 +8,7 @@
 #include <QFileInfo>
 #include <QHelpEngineCore>
 #include <QHelpLink>
+#include <QLibraryInfo>
 #include <QProcess>
 #include <QStandardPaths>
 #include <QWhatsThis>
@@ -87,7 +88,12 @@ void HelpViewer::startHelpViewer() {
     if (!QFileInfo::exists(m_helpCollectionFile))
         Common::raise("The help file wasn't installed correctly.");
     closeHelpViewer();
-    const QString viewer = QCoreApplication::applicationDirPath() + "/assistant";
+    QString viewer = QCoreApplication::applicationDirPath() + "/assistant";
+    // If the program's folder was copied with a USB stick, the link to the viewer may be missing or not
+    // executable.
+    const QString qtViewer = QLibraryInfo::location(QLibraryInfo::BinariesPath) + "/assistant";
+    if (!QFileInfo(viewer).isExecutable() && QFileInfo::exists(qtViewer))
+        viewer = qtViewer;
     if (!QFileInfo::exists(viewer))
         Common::raise(Common::text("The on-line help viewer \"", viewer.toStdString(),
                                    "\" is missing. Please re-install the Pellix software."));
