@@ -99,7 +99,8 @@ void HelpViewer::startHelpViewer() {
                                    "\" is missing. Please re-install the Pellix software."));
     removeOutdatedCopy(m_helpCollectionFile);
     m_helpProcess = std::make_unique<QProcess>();
-    m_helpProcess->start(viewer, {"-collectionFile", m_helpCollectionFile, "-enableRemoteControl"});
+    m_helpProcess->start(viewer, {"-collectionFile", m_helpCollectionFile, "-enableRemoteControl",
+                                  "-stylesheet", Application::directory(Application::Docs) + "/viewer.qss"});
     if (!m_helpProcess->waitForStarted(viewerTimeout))
         Common::raise(Common::text("The help viewer \"", viewer.toStdString(), "\" failed to open!"));
 }

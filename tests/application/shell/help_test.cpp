@@ -72,8 +72,10 @@ TEST(Help, ShowsThePageOfWhatIsClicked) {
     ASSERT_TRUE(log);
     clickForHelp(*log);
     EXPECT_TRUE(help.shows("qthelp://example.ventrock.ostrel/doc/log_viewer.html"));
-    EXPECT_EQ(help.read("arguments"), "-collectionFile " + QCoreApplication::applicationDirPath().toUtf8() +
-                                          "/Docs/main.qhc -enableRemoteControl\n");
+    const QByteArray docs = QCoreApplication::applicationDirPath().toUtf8() + "/Docs";
+    EXPECT_EQ(help.read("arguments"), "-collectionFile " + docs +
+                                          "/main.qhc -enableRemoteControl -stylesheet " + docs +
+                                          "/viewer.qss\n");
 
     showHelp("Main");
     EXPECT_TRUE(help.shows("Ostrel.html"));
