@@ -14,8 +14,8 @@ set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG -fstack-protector-strong -U_FORTIFY_SOURCE -D_FORTIFY_SOURCE=2")
 add_link_options($<$<CONFIG:Release>:-Wl,-z,relro,-z,now>)
 add_compile_options(-Wall -Wextra)
-# Later compilers warn of more, some of it wrongly.
-if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13)
+# Later compilers, and compilers for other processors, warn of more, some of it wrongly.
+if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13 OR NOT CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
   set(CMAKE_COMPILE_WARNING_AS_ERROR OFF)
 endif()
 
