@@ -52,10 +52,13 @@ void mixColumns(const RowMix& mix, const std::int16_t* in, std::uint8_t* out) {
         const auto order = hn::LoadU(bytes, channels == 1 ? places + 4 * column : places);
         const Sums weight =
             channels == 1 ? hn::LoadU(sums, weights + column) : hn::Set(sums, weights[column]);
-        Sums unused = hn::Zero(sums);
-        return hn::ShiftRight<shift>(
-            hn::ReorderWidenMulAccumulate(sums, hn::BitCast(words, hn::TableLookupBytes(source, order)),
-                                          hn::BitCast(words, weight), rounding, unused));
+        const auto leftAndRight = hn::BitCast(words, hn::TableLookupBytes(source, order));
+        // On ARM, half of the products are added to `secondSum`. On x86-64, it stays zero.
+        Sums secondSum = hn::Zero(sums);
+        const Sums firstSum = hn::ReorderWidenMulAccumulate(sums, leftAndRight, hn::BitCast(words, weight),
+                                                            hn::Zero(sums), secondSum);
+        const Sums mixed = hn::RearrangeToOddPlusEven(firstSum, secondSum);
+        return hn::ShiftRight<shift>(hn::Add(mixed, rounding));
     };
 
     std::size_t column = 0;

@@ -53,7 +53,7 @@ inline constexpr unsigned testWidths[] = {1, 2, 3, 7, 16, 31, 33, 64, 67, 129, 2
 template <typename Test>
 void onEveryTarget(Test test) {
     hwy::SetSupportedTargetsForTest(0);
-    std::int64_t targets = hwy::SupportedTargets() & (HWY_SSSE3 | HWY_SSE4 | HWY_AVX2 | HWY_AVX3);
+    std::int64_t targets = hwy::SupportedTargets() & (HWY_SSSE3 | HWY_SSE4 | HWY_AVX2 | HWY_AVX3 | HWY_NEON);
     for (; targets != 0; targets &= targets - 1) {
         const std::int64_t target = targets & -targets;
         SCOPED_TRACE(hwy::TargetName(target));
