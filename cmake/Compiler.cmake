@@ -13,6 +13,9 @@ set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 # Some of it runs as root or reads what strangers send: overruns end a program instead of steering it.
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG -fstack-protector-strong -U_FORTIFY_SOURCE -D_FORTIFY_SOURCE=2")
 add_link_options($<$<CONFIG:Release>:-Wl,-z,relro,-z,now>)
+# Don't let the compiler merge multiplications with additions. On ARM64, it would do so everywhere, and merged
+# operations round differently, so some gray levels would differ from those on x86-64.
+add_compile_options(-ffp-contract=off)
 add_compile_options(-Wall -Wextra)
 # Later compilers, and compilers for other processors, warn of more, some of it wrongly.
 if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13 OR NOT CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")

@@ -93,20 +93,29 @@ Sample sampleAt(const std::uint8_t* row, std::size_t index) {
     return sample;
 }
 
+/// Returns the weighted mean of `a` and `b`, with `weight` for `b`. On processors with a fused multiply-add
+/// instruction, the result is rounded only once.
+template <typename Real>
+HWY_INLINE Real mean(Real a, Real b, Real weight) {
+#if HWY_NATIVE_FMA
+    return std::fma(b - a, weight, a);
+#else
+    return a + (b - a) * weight;
+#endif
+}
+
 /// For samples of more than a byte.
 template <typename Sample, typename Real>
 void mixWideRow(const RowMix& mix, const std::uint8_t* upper, const std::uint8_t* lower, double lowerWeight,
                 std::uint8_t* out, Real* mixed) {
     const Real weight = static_cast<Real>(lowerWeight);
-    for (std::size_t i = 0; i < mix.sourceSamples; ++i) {
-        const Real a = sampleAt<Sample>(upper, i), b = sampleAt<Sample>(lower, i);
-        mixed[i] = a + (b - a) * weight;
-    }
+    for (std::size_t i = 0; i < mix.sourceSamples; ++i)
+        mixed[i] = mean<Real>(sampleAt<Sample>(upper, i), sampleAt<Sample>(lower, i), weight);
     for (const Neighbours& column : mix.columns) {
         const Real* source = mixed + mix.channels * column.first;
         const Real right = static_cast<Real>(column.second);
         for (std::size_t i = 0; i < mix.channels; ++i, ++source, out += sizeof(Sample)) {
-            const Real value = source[0] + (source[mix.channels] - source[0]) * right;
+            const Real value = mean(source[0], source[mix.channels], right);
             const Sample sample = static_cast<Sample>(value + Real(0.5));
             std::memcpy(out, &sample, sizeof sample);
         }
