@@ -391,6 +391,7 @@ TEST_F(PacketFilterServiceTest, ARingIsItsProcesssAlone) {
     int ready[2];
     ASSERT_EQ(pipe(ready), 0);
     const pid_t other = fork();
+    ASSERT_NE(other, -1); // `kill` would end all processes
     if (other == 0) {
         FilterClient theirs;
         theirs.ask(AllocateRing, onRing(0, 1));

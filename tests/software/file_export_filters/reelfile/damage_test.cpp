@@ -74,6 +74,7 @@ class KilledRecordingTest : public ReelfileTest {
 protected:
     void recordAndKill(useconds_t pause, uint64_t size) {
         const pid_t recorder = fork();
+        ASSERT_NE(recorder, -1); // `kill` would end all processes
         if (recorder == 0) {
             if (start())
                 for (uint64_t number = 0;; ++number) {
