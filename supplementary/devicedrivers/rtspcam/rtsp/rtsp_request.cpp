@@ -5,6 +5,7 @@
 #include <QDateTime>
 #include <QLocale>
 
+#include <algorithm>
 #include <atomic>
 #include <optional>
 
@@ -19,24 +20,25 @@ int headersEnd(const QByteArray& message) {
 }
 
 /// Returns true if `message` is the reply to the current request. Otherwise it is a request by the camera, an
-/// interim reply, or a late reply to the request `lastUnanswered` or an earlier one. Replies without a number
-/// never count as late, because some cameras don't number them.
-bool isAwaitedReply(const RtspParser& message, int lastUnanswered) {
+/// interim reply, or a late reply to one of the `unanswered` requests. All other numbers are accepted,
+/// because some cameras don't repeat the number of the request: they leave it out, or always send the same
+/// one.
+bool isAwaitedReply(const RtspParser& message, const std::vector<int>& unanswered) {
     bool isNumbered = false;
     const int number = message.optionalHeader("CSeq").toInt(&isNumbered);
-    const bool isLate = isNumbered && number <= lastUnanswered;
+    const bool isLate = isNumbered && std::ranges::count(unanswered, number) > 0;
     return !message.isRequest() && message.statusCode() / 100 != 1 && !isLate;
 }
 
 /// Removes the first message from `received` and returns it. Returns nothing if the message isn't complete
 /// yet.
-std::optional<RtspParser> takeMessage(QByteArray& received, int lastUnanswered) {
+std::optional<RtspParser> takeMessage(QByteArray& received, const std::vector<int>& unanswered) {
     const int bodyStart = headersEnd(received);
     if (bodyStart < 0)
         return {};
     const RtspParser headers(received.left(bodyStart));
     const QList<QByteArray> given = headers.headers("Content-Length");
-    const bool isLast = isAwaitedReply(headers, lastUnanswered);
+    const bool isLast = isAwaitedReply(headers, unanswered);
     const int length = !given.isEmpty() ? bodyStart + qBound(0, given.last().toInt(), longestMessage)
                        : isLast         ? received.size()
                                         : bodyStart;
@@ -48,7 +50,7 @@ std::optional<RtspParser> takeMessage(QByteArray& received, int lastUnanswered) 
 }
 
 /// Returns nothing if no reply arrives in time.
-std::optional<RtspParser> receiveAnswer(Common::TcpSocket& connection, int lastUnanswered) {
+std::optional<RtspParser> receiveAnswer(Common::TcpSocket& connection, const std::vector<int>& unanswered) {
     const auto end = connection.answerLimit();
     QByteArray received;
     while (received.size() <= longestMessage && Common::TcpSocket::Clock::now() < end) {
@@ -56,8 +58,8 @@ std::optional<RtspParser> receiveAnswer(Common::TcpSocket& connection, int lastU
         if (part.isEmpty())
             return {};
         received += part;
-        while (const auto message = takeMessage(received, lastUnanswered)) {
-            if (isAwaitedReply(*message, lastUnanswered))
+        while (const auto message = takeMessage(received, unanswered)) {
+            if (isAwaitedReply(*message, unanswered))
                 return message;
             if (message->isRequest())
                 connection.write("RTSP/1.0 501 Not Implemented\r\nCSeq: " + message->optionalHeader("CSeq") +
@@ -81,18 +83,20 @@ QByteArray RtspRequest::finish() const {
     return message + "\r\n";
 }
 
-RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& request, int& lastUnanswered) {
+RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& request,
+                           std::vector<int>& unanswered) {
     if (!connection.ensureConnected())
         Common::raise("No connection to " + connection.address().toString().toStdString() + ": " +
                       connection.errorText() +
                       ". Check the camera's power, its cable, and the address at \"Config...\"");
     const QByteArray message = request.finish();
-    const auto answer = connection.send(message) ? receiveAnswer(connection, lastUnanswered) : std::nullopt;
+    const auto answer = connection.send(message) ? receiveAnswer(connection, unanswered) : std::nullopt;
     if (!answer) {
         // Keep the connection open: some cameras never reply to keep-alive requests, and end the stream when
         // the connection is closed.
-        lastUnanswered = RtspParser(message).header("CSeq").toInt();
+        unanswered.push_back(RtspParser(message).header("CSeq").toInt());
         Common::raise("Timed out waiting for response from server");
     }
+    unanswered.clear();
     return *answer;
 }

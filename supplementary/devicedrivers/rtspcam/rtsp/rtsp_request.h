@@ -23,6 +23,7 @@ inline constexpr char rtspClientName[] = "Ventrock";
 /// Sends a request and returns the camera's reply, even if that is an error. Throws if the camera can't be
 /// reached or doesn't reply in time.
 ///
-/// `lastUnanswered` is the number of the latest request to this camera without a reply in time, or -1. This
-/// function updates it, and skips late replies to that request and earlier ones.
-RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& request, int& lastUnanswered);
+/// `unanswered` holds the numbers of the requests that have timed out since the camera's latest reply. This
+/// function updates the list, and skips late replies to these requests.
+RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& request,
+                           std::vector<int>& unanswered);

@@ -99,12 +99,12 @@ int portOf(const std::optional<QByteArray>& range) {
 
 /// A request that is refused goes out once more, with the credentials that the refusal asks for.
 RtspParser SessionControl::requestOnce(const RtspRequest& request) {
-    const RtspParser answer = sendRtspRequest(m_connection, request, m_lastUnanswered);
+    const RtspParser answer = sendRtspRequest(m_connection, request, m_unanswered);
     if (answer.statusCode() == Ok)
         return answer;
     RtspRequest authorized = request;
     addAuthorization(authorized, m_credentials, answer);
-    return sendRtspRequest(m_connection, authorized, m_lastUnanswered);
+    return sendRtspRequest(m_connection, authorized, m_unanswered);
 }
 
 RtspParser SessionControl::request(const RtspRequest& request, const char* failure) {

@@ -9,6 +9,7 @@
 #include <QList>
 
 #include <optional>
+#include <vector>
 
 /// A camera's refusal of the user's name or password: it may lock the account after a few of them.
 class AccessRefused : public Common::GeneralException {
@@ -79,8 +80,8 @@ private:
     /// As the camera calls its stream.
     QByteArray m_base;
     Common::TcpSocket& m_connection;
-    /// Number of the latest request to which the camera didn't reply in time. -1 if it replied to all.
-    int m_lastUnanswered = -1;
+    /// Numbers of the requests that have timed out since the camera's latest reply.
+    std::vector<int> m_unanswered;
     QByteArray m_session;
     RtspTransport m_transport;
     Rtp::Stream m_stream{};

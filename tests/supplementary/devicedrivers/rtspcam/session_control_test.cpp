@@ -100,6 +100,32 @@ TEST(ASession, KeepsItsConnectionIfTheCameraDoesNotReplyInTime) {
     EXPECT_EQ(camera.connectionCount(), 1);
 }
 
+TEST(ASession, IsRenewedAfterMissingReplies) {
+    const QByteArray reply = ScriptedCamera::response({}), noReply;
+    const struct {
+        const char* name;
+        /// To one keep-alive request each.
+        std::vector<QByteArray> replies;
+        int connections;
+    } cases[] = {
+        {"the camera never replies", {noReply, noReply, noReply}, 1},
+        {"all replies have the same number", {noReply, ScriptedCamera::response("CSeq: 1\r\n")}, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const ScriptedCamera camera(
+            [&, next = c.replies.begin()](const QByteArray&) mutable { return *next++; });
+        Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,
+                                     [] { return false; });
+        SessionControl control(CameraUrl(camera.url()), connection);
+        int parameterTrials = 1;
+        for (const QByteArray& sent : c.replies)
+            EXPECT_EQ(raisedText([&] { control.renewStream(parameterTrials); }),
+                      sent.isEmpty() ? "Timed out waiting for response from server" : "");
+        EXPECT_EQ(camera.connectionCount(), c.connections);
+    }
+}
+
 TEST(ASession, GoesByTheNameThatTheCameraGivesItsStream) {
     const struct {
         const char *headers, *setup, *play;
