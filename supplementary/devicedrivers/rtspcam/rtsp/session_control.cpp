@@ -207,8 +207,13 @@ void SessionControl::endFormer(const QByteArray& session) {
     } catch (...) {
         // The camera has forgotten that session, or will do so in time. Use a new connection from here on:
         // otherwise, a late reply without a number would be taken for the reply to the next request.
-        m_connection.disconnect();
+        disconnect();
     }
+}
+
+void SessionControl::disconnect() {
+    m_connection.disconnect();
+    m_unanswered.clear();
 }
 
 void SessionControl::readTransport(const QByteArray& transport, int requestedPort) {
@@ -246,8 +251,14 @@ void SessionControl::playStream() {
 }
 
 void SessionControl::renewStream(int& parameterTrials) {
-    const RtspParser answer =
-        request({"OPTIONS", m_url.url, {{"Session", m_session}}}, "Renew Stream request failed: ");
+    // After two timeouts in a row, the connection may be dead although the pictures still arrive. Cameras
+    // that never reply to keep-alive requests keep theirs, because some end the stream when it is closed.
+    if (m_repliesToKeepAlive && m_unanswered.size() >= 2)
+        disconnect();
+    const RtspParser answer = requestOnce({"OPTIONS", m_url.url, {{"Session", m_session}}});
+    m_repliesToKeepAlive = true;
+    if (answer.statusCode() != Ok)
+        raiseRefusal("Renew Stream request failed: ", answer);
     if (parameterTrials == 0 || !answer.optionalHeader("Public").contains("GET_PARAMETER"))
         return;
     --parameterTrials;

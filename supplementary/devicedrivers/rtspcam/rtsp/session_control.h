@@ -68,6 +68,8 @@ private:
     RtspParser requestOnce(const RtspRequest& request);
     static std::vector<Track> tracksOf(const RtspParser& description);
     void endFormer(const QByteArray& session);
+    /// Closes the control connection. The next request opens a new one, where no late replies can arrive.
+    void disconnect();
     /// Reads the Transport header of the reply to SETUP. `requestedPort` is the port that was requested for a
     /// unicast stream; the camera may name another one.
     void readTransport(const QByteArray& transport, int requestedPort);
@@ -82,6 +84,8 @@ private:
     Common::TcpSocket& m_connection;
     /// Numbers of the requests that have timed out since the camera's latest reply.
     std::vector<int> m_unanswered;
+    /// The camera has replied to a keep-alive request of this session, even if only with an error.
+    bool m_repliesToKeepAlive = false;
     QByteArray m_session;
     RtspTransport m_transport;
     Rtp::Stream m_stream{};

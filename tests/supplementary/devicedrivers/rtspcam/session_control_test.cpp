@@ -109,6 +109,7 @@ TEST(ASession, IsRenewedAfterMissingReplies) {
         int connections;
     } cases[] = {
         {"the camera never replies", {noReply, noReply, noReply}, 1},
+        {"the connection has died", {reply, noReply, noReply, reply}, 2},
         {"all replies have the same number", {noReply, ScriptedCamera::response("CSeq: 1\r\n")}, 1},
     };
     for (const auto& c : cases) {
