@@ -95,7 +95,11 @@ RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& req
         // Keep the connection open: some cameras never reply to keep-alive requests, and end the stream when
         // the connection is closed.
         unanswered.push_back(RtspParser(message).header("CSeq").toInt());
-        Common::raise("Timed out waiting for response from server");
+        constexpr char problem[] = "Timed out waiting for response from server";
+        // Log only the first of several timeouts in a row. Otherwise, these cameras would fill the log.
+        if (unanswered.size() > 1)
+            Common::raiseUnlogged(problem);
+        Common::raise(problem);
     }
     unanswered.clear();
     return *answer;

@@ -134,9 +134,12 @@ QByteArray TcpSocket::receive(Clock::time_point end) {
     if (m_handle < 0)
         return {};
     if (!await(POLLIN, end)) {
-        report(Log::Warning, "Timed out waiting for ready read");
+        if (!m_hasLoggedSilence)
+            report(Log::Warning, "Timed out waiting for ready read");
+        m_hasLoggedSilence = true;
         return {};
     }
+    m_hasLoggedSilence = false;
     QByteArray bytes(16384, Qt::Uninitialized);
     const ssize_t size = recv(m_handle, bytes.data(), std::size_t(bytes.size()), 0);
     if (size <= 0)

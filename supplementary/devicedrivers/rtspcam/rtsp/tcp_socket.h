@@ -53,6 +53,9 @@ private:
     const std::function<bool()> m_isCancelled;
     Clock::time_point m_end = Clock::time_point::max();
     int m_handle = -1;
+    /// `receive` has logged a timeout. Further ones aren't logged until the other side sends data or closes
+    /// the connection.
+    bool m_hasLoggedSilence = false;
     std::string m_error;
 };
 

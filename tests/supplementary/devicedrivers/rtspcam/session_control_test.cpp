@@ -1,4 +1,5 @@
 #include "supplementary/devicedrivers/rtspcam/rtsp/session_control.h"
+#include "tests/log_lines.h"
 #include "tests/raised_text.h"
 #include "tests/supplementary/devicedrivers/rtspcam/scripted_camera.h"
 
@@ -114,6 +115,7 @@ TEST(ASession, IsRenewedAfterMissingReplies) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
+        LogLines log;
         const ScriptedCamera camera(
             [&, next = c.replies.begin()](const QByteArray&) mutable { return *next++; });
         Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,
@@ -124,6 +126,8 @@ TEST(ASession, IsRenewedAfterMissingReplies) {
             EXPECT_EQ(raisedText([&] { control.renewStream(parameterTrials); }),
                       sent.isEmpty() ? "Timed out waiting for response from server" : "");
         EXPECT_EQ(camera.connectionCount(), c.connections);
+        EXPECT_THAT(log.take(), ElementsAre("WRN Timed out waiting for ready read",
+                                            "ERR Timed out waiting for response from server"));
     }
 }
 
