@@ -30,6 +30,14 @@ bool isSlice(std::uint8_t header) {
     return type == Slice || type == KeyFrameSlice;
 }
 
+/// Returns true if a packet with this payload starts a NAL unit, and false if it continues one or is empty.
+bool startsUnit(Bytes payload) {
+    if (payload.empty())
+        return false;
+    const bool isFragment = (payload[0] & typeBits) == Fragment;
+    return !isFragment || (payload.size() > 1 && payload[1] & startBit);
+}
+
 Bytes bytesOf(const QByteArray& array) {
     return {reinterpret_cast<const std::uint8_t*>(array.constData()), std::size_t(array.size())};
 }
@@ -61,6 +69,13 @@ void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
         leaveFragments();
         m_marked = {};
     }
+    if (isUnitOpen() && startsUnit(packet.payload)) {
+        // No packet was lost, so the previous unit is complete although it has no end bit. If its last packet
+        // was marked, so is the picture.
+        m_omitsEndBits = true;
+        if (m_wasLastPacketMarked)
+            endMarkedPicture(frames);
+    }
 
     if (!packet.payload.empty())
         switch (packet.payload[0] & typeBits) {
@@ -73,14 +88,17 @@ void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
         default:
             addUnits(packet.payload);
         }
-    if (packet.marker && !m_marksSlices && canEndPicture()) {
-        m_marked = {m_payload, m_isKeyFrame};
-        finish(frames);
-    }
+    if (packet.marker)
+        endMarkedPicture(frames);
+    m_wasLastPacketMarked = packet.marker;
 }
 
-bool H264Frames::canEndPicture() const {
-    return !m_payload.isEmpty() && (!isUnitOpen() || m_omitsEndBits);
+void H264Frames::endMarkedPicture(std::vector<Frame>& frames) {
+    const bool mayBeComplete = !m_payload.isEmpty() && (!isUnitOpen() || m_omitsEndBits);
+    if (m_marksSlices || !mayBeComplete)
+        return;
+    m_marked = {m_payload, m_isKeyFrame};
+    finish(frames);
 }
 
 void H264Frames::addUnits(Bytes units) {

@@ -22,8 +22,8 @@ private:
     /// Returns true while a NAL unit is being received in fragments: its end bit hasn't arrived yet, and none
     /// of its fragments was lost.
     bool isUnitOpen() const { return m_isSliceOpen || !m_openUnit.isEmpty(); }
-    /// Returns true if the picture may be complete, so that a marked packet ends it.
-    bool canEndPicture() const;
+    /// Called after a marked packet. Finishes the picture unless the mark may be in the middle of it.
+    void endMarkedPicture(std::vector<Frame>& frames);
     /// Some cameras send a key frame and its parameter sets as one unit, with start codes in it.
     void addUnits(Bytes units);
     void addUnit(Bytes unit);
@@ -51,6 +51,7 @@ private:
     /// The camera doesn't set the end bit in the last fragment of a NAL unit. Its marked packets end the
     /// picture even if a unit seems to be incomplete.
     bool m_omitsEndBits = false;
+    bool m_wasLastPacketMarked = false;
     /// What was handed over at the latest mark, until it is known to be whole: should more of it come, the
     /// picture is handed over again.
     Frame m_marked{};
