@@ -62,8 +62,9 @@ void check(const CameraUrl& url) {
         throw inputProblem("The password needs a user name, as in rtsp://user_name@ip_address");
 }
 
-/// Called if the user changed `previous` to `url` without entering a password. Passwords are stored by
-/// address, so stores the unchanged one for the new address, too, unless that already has one.
+/// Called if the user confirmed the dialog without entering a password. Passwords are stored by address, so
+/// this function stores the one for `previous` for the address in `url`, too. Does nothing if the user name
+/// has changed, or if the new address already has a password.
 void storeUnchangedPassword(const CameraUrl& previous, const CameraUrl& url) {
     const bool isSameUser = !url.user.isEmpty() && url.user == previous.user;
     const bool isStored = previous.password.isEmpty() && url.hostPart() == previous.hostPart();

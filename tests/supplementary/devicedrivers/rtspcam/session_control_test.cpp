@@ -105,7 +105,7 @@ TEST(ASession, IsRenewedAfterMissingReplies) {
     const QByteArray reply = ScriptedCamera::response({}), noReply;
     const struct {
         const char* name;
-        /// To one keep-alive request each.
+        /// The reply to each keep-alive request.
         std::vector<QByteArray> replies;
         int connections;
     } cases[] = {
