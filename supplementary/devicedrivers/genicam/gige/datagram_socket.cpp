@@ -77,22 +77,25 @@ void DatagramSocket::send(const QByteArray& datagram, const QHostAddress& addres
                           const QHostAddress& source) {
     sockaddr_in destination = socketAddress(address, port);
     iovec content{const_cast<char*>(datagram.constData()), std::size_t(datagram.size())};
-    alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(in_pktinfo))> control{};
     msghdr message{};
     message.msg_name = &destination;
     message.msg_namelen = sizeof destination;
     message.msg_iov = &content;
     message.msg_iovlen = 1;
-    message.msg_control = control.data();
-    message.msg_controllen = control.size();
 
-    in_pktinfo packetInfo{};
-    packetInfo.ipi_spec_dst = socketAddress(source, 0).sin_addr;
-    cmsghdr* const header = CMSG_FIRSTHDR(&message);
-    header->cmsg_level = IPPROTO_IP;
-    header->cmsg_type = IP_PKTINFO;
-    header->cmsg_len = CMSG_LEN(sizeof packetInfo);
-    std::memcpy(CMSG_DATA(header), &packetInfo, sizeof packetInfo);
+    alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(in_pktinfo))> control{};
+    // Even an empty source address would replace the one to which the socket is bound.
+    if (!source.isNull()) {
+        message.msg_control = control.data();
+        message.msg_controllen = control.size();
+        in_pktinfo packetInfo{};
+        packetInfo.ipi_spec_dst = socketAddress(source, 0).sin_addr;
+        cmsghdr* const header = CMSG_FIRSTHDR(&message);
+        header->cmsg_level = IPPROTO_IP;
+        header->cmsg_type = IP_PKTINFO;
+        header->cmsg_len = CMSG_LEN(sizeof packetInfo);
+        std::memcpy(CMSG_DATA(header), &packetInfo, sizeof packetInfo);
+    }
     sendmsg(m_handle, &message, 0);
 }
 

@@ -28,7 +28,8 @@ public:
     // What the network doesn't take is lost, as a datagram may be anywhere.
 
     void send(const QByteArray& datagram);
-    /// Sends from `source`, one of this computer's addresses. If `source` is null, the system chooses one.
+    /// Sends from `source`, one of this computer's addresses. If `source` is null, sends from the address to
+    /// which the socket is bound, or lets the system choose if that is `AnyIPv4`.
     void send(const QByteArray& datagram, const QHostAddress& address, std::uint16_t port,
               const QHostAddress& source = {});
     /// Waits for the next one; empty: none came until then.

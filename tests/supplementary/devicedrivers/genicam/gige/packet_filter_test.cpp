@@ -46,7 +46,7 @@ TEST_F(PacketFilterTest, BringsWhatTheSocketDoesntHear) {
     const PacketFilterPeer::Entry entry = filter->entries().front();
     EXPECT_EQ(entry.adapter, ours);
     EXPECT_EQ(qFromBigEndian(entry.sourceAddress), 0x7F000002u);
-    EXPECT_EQ(qFromBigEndian(entry.destinationAddress), 0x7F000001u);
+    EXPECT_EQ(qFromBigEndian(entry.destinationAddress), 0x7F000004u);
     EXPECT_EQ(entry.destinationPort, get(GigeRegister::StreamPort));
 
     // Each is read in pieces that end anywhere.

@@ -255,7 +255,7 @@ TEST_F(StreamTest, MixedUpPacketsEndWhereTheyBelong) {
 TEST_F(StreamTest, TellsTheCameraWhereToSendAndHearsNobodyElse) {
     settings.packetSize = 1400;
     start(imageSize);
-    EXPECT_EQ(get(GigeRegister::StreamDestination), 0x7F000001u);
+    EXPECT_EQ(get(GigeRegister::StreamDestination), 0x7F000004u);
     EXPECT_EQ(get(GigeRegister::StreamPacketSize), 1400u);
     const std::uint32_t port = get(GigeRegister::StreamPort);
 

@@ -43,7 +43,8 @@ protected:
     const std::shared_ptr<MemoryPort> registers = std::make_shared<MemoryPort>(0x1000);
     Services services;
     GigeConfig& settings = services.config().gige;
-    const GigeConnection connection{QHostAddress("127.0.0.2"), QHostAddress("127.0.0.1"), "lo",
+    /// The system would choose another address of "lo", 127.0.0.1.
+    const GigeConnection connection{QHostAddress("127.0.0.2"), QHostAddress("127.0.0.4"), "lo",
                                     "00:1B:21:0A:0B:0C"};
     const std::shared_ptr<GigeStream> stream = std::make_shared<GigeStream>(registers, connection, services);
     std::unique_ptr<GenicamGrabberThread> grabber;
