@@ -24,9 +24,17 @@ RowPadding RowPadding::ofLeader(std::span<const std::uint8_t> leader, std::endia
 bool RowPadding::isEarlyEnd(std::uint32_t sentRows, std::size_t receivedBytes, std::size_t imageSize) const {
     if (sentRows == 0 || sentRows >= rows)
         return false;
-    const std::size_t sentBytes = sentRows * (imageSize / rows + bytes);
     // The padding after the last row may be missing.
-    return receivedBytes <= sentBytes && receivedBytes + bytes >= sentBytes;
+    return receivedBytes + bytes >= sentSize(sentRows, imageSize);
+}
+
+std::size_t RowPadding::sentSize(std::uint32_t sentRows, std::size_t imageSize) const {
+    return sentRows * (imageSize / rows + bytes);
+}
+
+void RowPadding::clearUnsentRows(std::uint8_t* image, std::uint32_t sentRows, std::size_t imageSize) const {
+    const std::size_t sent = sentSize(sentRows, imageSize);
+    std::memset(image + sent, 0, imageSize + size() - sent);
 }
 
 void RowPadding::remove(const std::uint8_t* image, std::uint8_t* target, std::size_t imageSize) const {

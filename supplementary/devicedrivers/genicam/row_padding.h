@@ -20,10 +20,20 @@ struct RowPadding {
 
     /// All of an image's. What stands behind the last row nobody needs.
     std::size_t size() const { return rows != 0 ? std::size_t(rows - 1) * bytes : 0; }
-    /// Returns true if the camera ended the image early, as line scan cameras do when their trigger ends, and
-    /// nothing was lost: `receivedBytes` are exactly the first `sentRows` rows. `sentRows` is the number of
-    /// rows in the trailer, and `imageSize` the size of the whole image without padding, in bytes.
+
+    // Line scan cameras end an image early when their trigger ends. The trailer then has the number of rows
+    // that they sent, `sentRows`. `imageSize` is the size of the whole image without padding, in bytes.
+
+    /// Returns true if `sentRows` is less than the whole image, and `receivedBytes` is enough for these rows.
+    /// Some of the rows may still be missing: chunk data may follow them, and some trailers have one row too
+    /// few. So the caller must check that everything the camera sent has arrived.
     bool isEarlyEnd(std::uint32_t sentRows, std::size_t receivedBytes, std::size_t imageSize) const;
+    /// Returns the size of the first `sentRows` rows including their padding, in bytes. Call this and
+    /// `clearUnsentRows` only if `isEarlyEnd` returned true.
+    std::size_t sentSize(std::uint32_t sentRows, std::size_t imageSize) const;
+    /// Makes everything after the first `sentRows` rows of `image` black. `image` still has its padding.
+    void clearUnsentRows(std::uint8_t* image, std::uint32_t sentRows, std::size_t imageSize) const;
+
     /// Copies the image's `imageSize` bytes without it; `target` may be the image itself.
     void remove(const std::uint8_t* image, std::uint8_t* target, std::size_t imageSize) const;
 

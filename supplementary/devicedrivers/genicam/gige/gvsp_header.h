@@ -18,6 +18,8 @@ struct GvspHeader {
 
     enum Kind { Other, Leader, Trailer, Payload };
 
+    /// Status reported by the camera. 0: no error.
+    std::uint16_t status = 0;
     Kind kind = Other;
     bool isExtended = false;
     /// Counts from 1 on, and again from 1 after `largestBlock`.
@@ -46,6 +48,7 @@ struct GvspHeader {
         if (datagramSize < plainSize)
             return std::nullopt;
         GvspHeader header;
+        header.status = qFromBigEndian<std::uint16_t>(bytes);
         header.kind = kinds[bytes[4] & 0x0F];
         header.isExtended = (bytes[4] & 0x80) != 0;
         if (datagramSize < header.size())

@@ -29,7 +29,10 @@ void ImageAssembler::take(const GvspHeader& header, const std::uint8_t* payload,
         constexpr std::size_t rowsAt = 4;
         m_hasTrailer = true;
         m_arrival = arrival;
-        m_sentRows = size >= rowsAt + sizeof(std::uint32_t) ? qFromBigEndian<quint32>(payload + rowsAt) : 0;
+        m_trailerPacket = header.packet;
+        // After an error in the camera, such as a full buffer, rows are missing that should have been sent.
+        const bool hasRows = header.status == 0 && size >= rowsAt + sizeof(std::uint32_t);
+        m_sentRows = hasRows ? qFromBigEndian<quint32>(payload + rowsAt) : 0;
     }
     endIfWhole();
 }
@@ -117,12 +120,25 @@ void ImageAssembler::endIfWhole() {
     if (!m_hasLeader || !m_hasTrailer || !m_image)
         return;
     if (m_missingBytes != 0) {
-        if (!m_padding.isEarlyEnd(m_sentRows, m_imageSize - m_missingBytes, m_plainSize))
+        if (!isEarlyEnd())
             return;
-        clearMissing();
+        m_padding.clearUnsentRows(m_image, m_sentRows, m_plainSize);
     }
     m_isOpen = false;
     m_receiver.endImage(m_arrival, m_cameraTicks, true);
+}
+
+/// Returns true if the camera ended the image early, and all packets that it sent have arrived.
+bool ImageAssembler::isEarlyEnd() const {
+    constexpr std::uint16_t chunkDataBit = 0x4000;
+    const auto receivedPackets = std::count(m_isReceived.begin(), m_isReceived.end(), true);
+    const std::size_t receivedBytes = m_imageSize - m_missingBytes;
+    if (receivedPackets + 1 != m_trailerPacket ||
+        !m_padding.isEarlyEnd(m_sentRows, receivedBytes, m_plainSize))
+        return false;
+    // Only chunk data may follow the rows. Otherwise the number of rows is wrong.
+    return (m_payloadType & chunkDataBit) != 0 ||
+           receivedBytes <= m_padding.sentSize(m_sentRows, m_plainSize);
 }
 
 // Payload

@@ -75,6 +75,7 @@ private:
     Place placeOf(std::uint32_t packet) const;
     void markReceived(const Place& place);
     void endIfWhole();
+    bool isEarlyEnd() const;
 
     Receiver& m_receiver;
     const std::size_t m_plainSize;
@@ -112,7 +113,9 @@ private:
     std::uint64_t m_cameraTicks = 0;
     bool m_hasTrailer = false;
     Time m_arrival;
-    /// Number of rows according to the trailer. 0 if the trailer doesn't have it.
+    /// Packet number of the trailer. The packets from 1 to the one before it are the payload.
+    std::uint32_t m_trailerPacket = 0;
+    /// Number of rows according to the trailer. 0 if the trailer doesn't have it, or reports an error.
     std::uint32_t m_sentRows = 0;
     /// By packet number, from 1 on; empty: none.
     std::vector<bool> m_isReceived;

@@ -33,12 +33,17 @@ std::uint32_t leastRoom(bool isSet, int size) {
 }
 
 /// Returns the number of rows that the camera has sent, or 0 if the trailer, of which `size` bytes arrived,
-/// doesn't have it.
-std::uint32_t sentRows(const std::vector<std::uint8_t>& trailer, std::uint64_t size) {
-    constexpr std::size_t rowsOffset = 28;
-    const bool hasRows = size >= rowsOffset + sizeof(std::uint32_t) &&
-                         qFromLittleEndian<std::uint32_t>(trailer.data()) == trailerMagic;
-    return hasRows ? qFromLittleEndian<std::uint32_t>(trailer.data() + rowsOffset) : 0;
+/// doesn't have it. Also returns 0 if the camera reports an error, such as a full buffer, or if it has sent
+/// more than the `receivedBytes` of payload that arrived.
+std::uint32_t sentRows(const std::vector<std::uint8_t>& trailer, std::uint64_t size,
+                       std::uint64_t receivedBytes) {
+    constexpr std::size_t statusOffset = 16, payloadSizeOffset = 20, rowsOffset = 28;
+    const std::uint8_t* const bytes = trailer.data();
+    const bool isUsable = size >= rowsOffset + sizeof(std::uint32_t) &&
+                          qFromLittleEndian<std::uint32_t>(bytes) == trailerMagic &&
+                          qFromLittleEndian<std::uint16_t>(bytes + statusOffset) == 0 &&
+                          qFromLittleEndian<std::uint64_t>(bytes + payloadSizeOffset) == receivedBytes;
+    return isUsable ? qFromLittleEndian<std::uint32_t>(bytes + rowsOffset) : 0;
 }
 
 } // namespace
@@ -51,7 +56,8 @@ struct U3VStream::Block {
     RowPadding padding;
     /// Bytes of the payload that have arrived.
     std::uint64_t receivedBytes = 0;
-    /// Some of the image's pixels are missing.
+    /// The payload was too short for the whole image. Reset if the trailer shows that the camera ended the
+    /// picture early and nothing was lost.
     bool isDamaged = false;
 };
 
@@ -434,9 +440,15 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
     case Kind::EmptyPacket:
         break;
     case Kind::Trailer:
-        if (block.padding.isEarlyEnd(sentRows(block.trailer, size), block.receivedBytes,
-                                     std::size_t(bufferSize())))
-            block.isDamaged = false;
+        if (block.isDamaged) {
+            const auto imageSize = std::size_t(bufferSize());
+            const std::uint32_t rows = sentRows(block.trailer, size, block.receivedBytes);
+            if (block.padding.isEarlyEnd(rows, block.receivedBytes, imageSize)) {
+                // Chunk data may follow the rows.
+                block.padding.clearUnsentRows(block.image->getData(), rows, imageSize);
+                block.isDamaged = false;
+            }
+        }
         if (block.isDamaged && !(isHandOverMode() && handOver().includesIncomplete))
             countDrops(1);
         else

@@ -416,8 +416,38 @@ TEST_F(StreamTest, DeliversImagesThatTheCameraEndsEarly) {
         EXPECT_EQ(takeImage(), blackBelow(2, 30));
         EXPECT_EQ(takeImage(), blackBelow(3, 10));
         EXPECT_EQ(takeImage(), testImage(rows * row, 5));
+
+        // A whole image, but the trailer has the number of the last row, counted from 0.
+        const auto countedFromZero = [&](std::uint64_t id) {
+            StreamBlock whole = block(id, rows);
+            whole.payload = row + padding;
+            whole.sentRows = rows - 1;
+            return packetsOf(whole);
+        };
+        const auto withChunkData = [&](std::uint64_t id, int size) {
+            StreamBlock early = block(id, 30);
+            early.payload = row + padding;
+            early.image += QByteArray(size, 'x');
+            Packets packets = packetsOf(early);
+            constexpr int payloadTypeAt = GvspHeader::plainSize + 2;
+            constexpr char chunkDataBit = 0x40;
+            packets[0][payloadTypeAt] = chunkDataBit;
+            return packets;
+        };
+        Packets withoutARow = countedFromZero(6), trailerBeforeLastRow = countedFromZero(7),
+                cameraOverflow = packetsOf(block(8, 30)),
+                chunkDataWithoutARow = withChunkData(10, row + padding);
+        withoutARow.erase(withoutARow.begin() + 20);
+        std::swap(trailerBeforeLastRow[rows], trailerBeforeLastRow[rows + 1]);
+        cameraOverflow.back()[0] = char(0x80);
+        chunkDataWithoutARow.erase(chunkDataWithoutARow.begin() + 20);
+        camera().send(joined({withoutARow, trailerBeforeLastRow, cameraOverflow, withChunkData(9, 100),
+                              chunkDataWithoutARow, packetsOf(block(11, rows))}));
+        EXPECT_EQ(takeImage(), testImage(rows * row, 7));
+        EXPECT_EQ(takeImage(), blackBelow(9, 30));
+        EXPECT_EQ(takeImage(), testImage(rows * row, 11));
         stop();
-        EXPECT_THAT(services.takeMessages().last().toStdString(), HasSubstr("Dropped 2 frames."));
+        EXPECT_THAT(services.takeMessages().last().toStdString(), HasSubstr("Dropped 5 frames."));
     }
 }
 

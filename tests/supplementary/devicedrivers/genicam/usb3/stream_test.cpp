@@ -39,6 +39,18 @@ protected:
                    return pictures == 20;
                });
     }
+    /// Expects that the next picture has only the first rows of `block`, and is black below them. `size` is
+    /// the size of the whole picture, in bytes.
+    void expectEarlyPicture(std::uint64_t block, std::size_t size) {
+        const std::size_t sentSize = size / SimulatedCamera::earlyDivisor;
+        const GenicamStream::Received received = nextFrame();
+        ASSERT_TRUE(received);
+        EXPECT_TRUE(received.isComplete);
+        const std::uint8_t* const pixels = received.frame->getBuffer()->getData();
+        EXPECT_EQ(pixels[0], SimulatedCamera::pixel(block, 0));
+        EXPECT_EQ(pixels[sentSize - 1], SimulatedCamera::pixel(block, sentSize - 1));
+        EXPECT_TRUE(std::all_of(pixels + sentSize, pixels + size, [](int pixel) { return pixel == 0; }));
+    }
     /// The blocks of the next pictures; serves events meanwhile.
     std::vector<int> nextBlocks(std::size_t count) {
         std::vector<int> blocks;
@@ -99,27 +111,21 @@ TEST_F(Usb3StreamTest, CutsPicturesIntoTransfersOfTheChosenSize) {
 }
 
 TEST_F(Usb3StreamTest, CountsWhatIsLost) {
-    device->faults = {{2, Fault::Missing}, {3, Fault::Missing}, {5, Fault::Cut}};
+    device->faults = {{2, Fault::Missing}, {3, Fault::Missing}, {5, Fault::Cut}, {6, Fault::Overflow}};
     start();
-    EXPECT_THAT(nextBlocks(5), ElementsAre(0, 1, 4, 6, 7));
+    EXPECT_THAT(nextBlocks(5), ElementsAre(0, 1, 4, 7, 8));
     const auto messages = stopAndTakeMessages();
     EXPECT_THAT(messages, Contains(HasSubstr("At least one frame has been dropped.")));
-    EXPECT_THAT(messages, Contains(HasSubstr("3 frame(s) dropped during streaming.")));
+    EXPECT_THAT(messages, Contains(HasSubstr("4 frame(s) dropped during streaming.")));
 }
 
 TEST_F(Usb3StreamTest, DeliversPicturesThatTheCameraEndsEarly) {
-    constexpr std::size_t sentSize = pictureSize / SimulatedCamera::earlyDivisor;
-    device->faults = {{1, Fault::EndsEarly}};
+    device->faults = {{1, Fault::EndsEarly}, {2, Fault::EndsEarlyWithChunkData}};
     start();
     EXPECT_EQ(nextBlock(), 0);
-    const GenicamStream::Received received = nextFrame();
-    ASSERT_TRUE(received);
-    EXPECT_TRUE(received.isComplete);
-    const std::uint8_t* const pixels = received.frame->getBuffer()->getData();
-    EXPECT_EQ(pixels[0], SimulatedCamera::pixel(1, 0));
-    EXPECT_EQ(pixels[sentSize - 1], SimulatedCamera::pixel(1, sentSize - 1));
-    EXPECT_TRUE(std::all_of(pixels + sentSize, pixels + pictureSize, [](int pixel) { return pixel == 0; }));
-    EXPECT_EQ(nextBlock(), 2);
+    expectEarlyPicture(1, pictureSize);
+    expectEarlyPicture(2, pictureSize);
+    EXPECT_EQ(nextBlock(), 3);
     EXPECT_THAT(stopAndTakeMessages(), ElementsAre());
 }
 

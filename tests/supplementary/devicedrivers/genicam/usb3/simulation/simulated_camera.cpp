@@ -245,13 +245,18 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
     leader.resize(std::min<std::size_t>(leader.size(), value<std::uint32_t>(Stream + maximumLeader)));
     if (!send(lock, leader.data(), leader.size()))
         return;
-    const std::uint32_t divisor = fault == Fault::EndsEarly ? earlyDivisor : 1;
+    constexpr std::size_t chunkDataSize = 100;
+    const bool hasChunkData = fault == Fault::EndsEarlyWithChunkData;
+    const bool isEarly = hasChunkData || fault == Fault::EndsEarly || fault == Fault::Overflow;
+    const std::uint32_t divisor = isEarly ? earlyDivisor : 1;
+    const std::size_t payload = m_payload / divisor + (hasChunkData ? chunkDataSize : 0);
     if (fault != Fault::WithoutPayload &&
-        (!send(lock, m_pattern.data() + id % 251, m_payload / divisor - (fault == Fault::Cut)) ||
-         !endPayload(lock)))
+        (!send(lock, m_pattern.data() + id % 251, payload - (fault == Fault::Cut)) || !endPayload(lock)))
         return;
     Bytes trailer(trailerSize);
     setField(trailer, 0, trailerMagic);
+    setField<std::uint16_t>(trailer, 16, fault == Fault::Overflow ? 0xA101 : 0);
+    setField<std::uint64_t>(trailer, 20, payload);
     setField(trailer, 28, value<std::uint32_t>(Height) / divisor);
     trailer.resize(std::min<std::size_t>(trailer.size(), value<std::uint32_t>(Stream + maximumTrailer)));
     if (send(lock, trailer.data(), trailer.size()))

@@ -38,7 +38,17 @@ public:
     /// On its clock: when that was asked last, which is when the first block begins, and how long each takes.
     static constexpr std::uint64_t firstTimestamp = 1'000'000, nanosecondsOfBlock = 10'000'000;
     /// What befalls one block.
-    enum class Fault { None, Missing, Cut, WithoutPayload, Halt, EndsEarly };
+    enum class Fault {
+        None,
+        Missing,
+        Cut,
+        WithoutPayload,
+        Halt,
+        EndsEarly,
+        EndsEarlyWithChunkData,
+        /// The camera's buffer is full, so it ends the block early and reports an error.
+        Overflow,
+    };
     /// What sold cameras do, and the first ones here didn't.
     enum class Habit {
         /// Behind a payload that fills its transfers, too.
