@@ -19,6 +19,8 @@ using std::chrono::steady_clock;
 namespace {
 
 constexpr std::uint32_t trailerMagic = 0x54563355;
+/// The size of USB 3 packets, in bytes, and a multiple of the size of USB 2 packets.
+constexpr std::uint32_t packetSize = 1024;
 
 void checkPictureSize(std::uint64_t size) {
     if (size == 0 || size > std::numeric_limits<std::int32_t>::max())
@@ -223,8 +225,16 @@ void U3VStream::planTransfers(const U3VTransferLayout& layout, std::uint32_t lea
         addPayload(layout.transferSize);
     addPayload(layout.finalSize1);
     addPayload(layout.finalSize2);
-    if (m_endsEmpty && m_payloadSize == m_blockSize)
-        m_steps.push_back({Kind::EmptyPacket, 0, trailerRoom});
+    if (m_endsEmpty && m_payloadSize == m_blockSize) {
+        // Make the last payload transfer longer than the payload, so that it ends with the empty packet. A
+        // separate transfer would receive the trailer if the camera ends the picture early, because then no
+        // additional empty packet follows. But if the last packet of the payload is a short one, it already
+        // ends the longer transfer, so the empty packet needs a transfer of its own.
+        if (m_blockSize % packetSize == 0)
+            m_steps.back().length += packetSize;
+        else
+            m_steps.push_back({Kind::EmptyPacket, 0, trailerRoom});
+    }
     m_steps.push_back({Kind::Trailer, 0, trailerRoom});
 }
 
@@ -334,7 +344,8 @@ void U3VStream::queueTransfers() {
 
 std::shared_ptr<U3VStream::Block> U3VStream::makeBlock() const {
     auto block = std::make_shared<Block>();
-    const std::uint64_t size = std::max<std::uint64_t>(m_blockSize, bufferSize());
+    // The last payload transfer may have room for one packet more than the payload.
+    const std::uint64_t size = std::max<std::uint64_t>(m_blockSize, bufferSize()) + packetSize;
     block->image = boost::make_shared<Common::BufferAligned>(std::uint32_t(size));
     block->leader.resize(m_steps.front().length);
     block->trailer.resize(m_steps.back().length);
@@ -476,11 +487,15 @@ bool U3VStream::isStall(const Transfer& transfer) {
     const bool isEmptyPacket = isEmpty && usb.status == LIBUSB_TRANSFER_COMPLETED;
     if (kind == Kind::Trailer && isEmptyPacket)
         m_endsEmpty = true;
-    if (kind == Kind::EmptyPacket && !isEmpty)
+    // Only the transfer that should end with the empty packet has room after the payload.
+    const bool hasDataAfterPayload =
+        kind == Kind::Payload && transfer.step.offset + std::uint64_t(usb.actual_length) > m_blockSize;
+    if (hasDataAfterPayload || (kind == Kind::EmptyPacket && !isEmpty))
         m_endsEmpty = false;
     if (kind == Kind::Payload)
         m_consecutiveErrors = usb.status == LIBUSB_TRANSFER_ERROR ? m_consecutiveErrors + 1 : 0;
-    return usb.status == LIBUSB_TRANSFER_STALL || (kind == Kind::EmptyPacket ? !isEmptyPacket : isEmpty) ||
+    return usb.status == LIBUSB_TRANSFER_STALL || hasDataAfterPayload ||
+           (kind == Kind::EmptyPacket ? !isEmptyPacket : isEmpty) ||
            m_consecutiveErrors >=
                mostDamagedPictures * std::ranges::count(m_steps, Kind::Payload, &Step::kind);
 }

@@ -94,7 +94,8 @@ private:
     std::uint64_t m_registers = 0;
     // A picture has three sizes. Its pixels fill `bufferSize()` bytes; the camera sends `m_payloadSize`,
     // which may have more behind them; its transfers have room for `m_blockSize`, as they end at whole
-    // packets.
+    // packets. The last payload transfer has room for one more packet if it also receives the empty packet
+    // that follows the payload.
     std::uint64_t m_payloadSize = 0;
     std::uint64_t m_blockSize = 0;
     /// The transfers of one picture.

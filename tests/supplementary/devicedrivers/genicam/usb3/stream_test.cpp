@@ -127,6 +127,28 @@ TEST_F(Usb3StreamTest, DeliversPicturesThatTheCameraEndsEarly) {
     expectEarlyPicture(2, pictureSize);
     EXPECT_EQ(nextBlock(), 3);
     EXPECT_THAT(stopAndTakeMessages(), ElementsAre());
+
+    // This camera sends an additional empty packet after full pictures, but not after early ones.
+    constexpr std::uint32_t columns = 640, rows = 480;
+    other = std::make_shared<SimulatedCamera>("U3V02", columns, rows);
+    other->learn(SimulatedCamera::Habit::EndsWithAnEmptyPacket);
+    bus().plug(other);
+    ASSERT_TRUE(manager->connectCamera("U3V02", nullptr));
+    ASSERT_TRUE(receivesPictures(columns, rows));
+    stopAndTakeMessages();
+    {
+        const std::lock_guard lock(bus().mutex);
+        other->faults = {{0, Fault::EndsEarly}, {1, Fault::EndsEarlyWithChunkData}};
+    }
+    ASSERT_TRUE(manager->prepareRecordEx(
+        Common::VideoDataType::create(8, columns, columns, rows, Common::VideoFormat::Monochrome)));
+    expectEarlyPicture(0, columns * rows);
+    expectEarlyPicture(1, columns * rows);
+    const Common::FrameHandle whole = nextFrame().frame;
+    ASSERT_TRUE(whole);
+    EXPECT_EQ(whole->getBuffer()->getData()[columns * rows - 1],
+              SimulatedCamera::pixel(2, columns * rows - 1));
+    EXPECT_THAT(stopAndTakeMessages(), ElementsAre());
 }
 
 TEST_F(Usb3StreamTest, StartsAnewAfterAStall) {

@@ -11,10 +11,12 @@ using Lock = std::unique_lock<std::mutex>;
 
 constexpr std::uint32_t leaderMagic = 0x4C563355, trailerMagic = 0x54563355, controlMagic = 0x43563355;
 constexpr int leaderSize = 52, trailerSize = 32;
+constexpr std::size_t packetSize = 1024;
 
 // Of the stream's registers.
 constexpr int control = 0x04, requiredPayload = 0x08, requiredLeader = 0x10, requiredTrailer = 0x14,
-              maximumLeader = 0x18, finalSize1 = 0x24, maximumTrailer = 0x2C;
+              maximumLeader = 0x18, transferSize = 0x1C, transferCount = 0x20, finalSize1 = 0x24,
+              finalSize2 = 0x28, maximumTrailer = 0x2C;
 
 template <typename Value>
 void setField(std::vector<std::uint8_t>& bytes, int offset, Value value) {
@@ -250,8 +252,9 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
     const bool isEarly = hasChunkData || fault == Fault::EndsEarly || fault == Fault::Overflow;
     const std::uint32_t divisor = isEarly ? earlyDivisor : 1;
     const std::size_t payload = m_payload / divisor + (hasChunkData ? chunkDataSize : 0);
+    const std::size_t sentPayload = payload - (fault == Fault::Cut ? 1 : 0);
     if (fault != Fault::WithoutPayload &&
-        (!send(lock, m_pattern.data() + id % 251, payload - (fault == Fault::Cut)) || !endPayload(lock)))
+        (!send(lock, m_pattern.data() + id % 251, sentPayload) || !endPayload(lock, sentPayload)))
         return;
     Bytes trailer(trailerSize);
     setField(trailer, 0, trailerMagic);
@@ -266,7 +269,6 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
 /// In packets, into the transfers that were queued first; waits for them. A transfer ends when it is full, or
 /// with a packet that isn't.
 bool SimulatedCamera::send(Lock& lock, const std::uint8_t* bytes, std::size_t length) {
-    constexpr std::size_t packet = 1024;
     for (std::size_t sent = 0; sent < length;) {
         libusb_transfer* const transfer = awaitTransfer(lock);
         if (!transfer)
@@ -275,16 +277,23 @@ bool SimulatedCamera::send(Lock& lock, const std::uint8_t* bytes, std::size_t le
         std::memcpy(transfer->buffer + m_filled, bytes + sent, size);
         m_filled += size;
         sent += size;
-        if (m_filled == std::size_t(transfer->length) || (sent == length && length % packet != 0))
+        if (m_filled == std::size_t(transfer->length) || (sent == length && length % packetSize != 0))
             endTransfer();
     }
     return true;
 }
 
-/// Where whole packets leave its end open, an empty one tells it.
-bool SimulatedCamera::endPayload(Lock& lock) {
-    const bool isOpen = m_filled != 0;
-    if (isOpen ? has(Habit::AnnouncesTwice) : !has(Habit::EndsWithAnEmptyPacket))
+/// Sends an empty packet if the payload of `sentSize` bytes needs one to end its transfer, or if it is the
+/// camera's habit. Returns false if the block is no longer wanted.
+bool SimulatedCamera::endPayload(Lock& lock, std::size_t sentSize) {
+    const bool endedWithShortPacket = sentSize % packetSize != 0;
+    if (endedWithShortPacket)
+        return true;
+    // A camera knows the sizes in its registers, but not those of the computer's transfers.
+    const auto size = [this](int address) { return std::size_t(value<std::uint32_t>(Stream + address)); };
+    const bool isFull =
+        sentSize >= size(transferSize) * size(transferCount) + size(finalSize1) + size(finalSize2);
+    if (isFull ? !has(Habit::EndsWithAnEmptyPacket) : has(Habit::AnnouncesTwice))
         return true;
     if (!awaitTransfer(lock))
         return false;

@@ -134,7 +134,7 @@ private:
     bool isStreaming() const;
     void sendBlock(std::unique_lock<std::mutex>& lock, std::uint64_t id, Fault fault);
     bool send(std::unique_lock<std::mutex>& lock, const std::uint8_t* bytes, std::size_t length);
-    bool endPayload(std::unique_lock<std::mutex>& lock);
+    bool endPayload(std::unique_lock<std::mutex>& lock, std::size_t sentSize);
     /// Null: nobody wants the block any more.
     libusb_transfer* awaitTransfer(std::unique_lock<std::mutex>& lock);
     void endTransfer();
