@@ -47,26 +47,26 @@ std::optional<CompressedFrame> CompressedFrame::read(const Common::Frame& frame)
     return buffer ? read({buffer->getData(), buffer->getSize()}) : std::nullopt;
 }
 
-bool CompressedFrame::standsAlone(const Common::Frame& frame) {
+bool CompressedFrame::isIndependentlyDecodable(const Common::Frame& frame) {
     const auto compressed = read(frame);
-    return !compressed || compressed->isKeyFrame || !compressed->isOfSeries();
+    return !compressed || compressed->isKeyFrame || !compressed->usesInterFrameCompression();
 }
 
-bool CompressedFrame::isOfSeries(const Common::Frame& frame) {
+bool CompressedFrame::usesInterFrameCompression(const Common::Frame& frame) {
     const auto compressed = read(frame);
-    return compressed && compressed->isOfSeries();
+    return compressed && compressed->usesInterFrameCompression();
 }
 
-bool CompressedFrame::isGradual() const {
+bool CompressedFrame::startsGradualRefresh() const {
     constexpr std::size_t startCode = 4;
-    return isKeyFrame && isOfSeries() && picture.size() > startCode &&
-           recoveryIn(picture.subspan(startCode)) == Recovery::Gradual;
+    return isKeyFrame && usesInterFrameCompression() && picture.size() > startCode &&
+           parseRecoveryPoint(picture.subspan(startCode)) == RecoveryPoint::Gradual;
 }
 
-CompressedFrame::Recovery CompressedFrame::recoveryIn(std::span<const std::uint8_t> unit) {
+CompressedFrame::RecoveryPoint CompressedFrame::parseRecoveryPoint(std::span<const std::uint8_t> unit) {
     constexpr int typeBits = 0x1f, information = 6, recoveryPoint = 6;
     if (unit.empty() || (unit[0] & typeBits) != information)
-        return Recovery::None;
+        return RecoveryPoint::None;
     unit = unit.subspan(1);
     // Numbers above 254 are the sum of several bytes.
     const auto takeNumber = [&] {
@@ -79,10 +79,10 @@ CompressedFrame::Recovery CompressedFrame::recoveryIn(std::span<const std::uint8
         const std::size_t type = takeNumber(), size = takeNumber();
         // It begins with the number of frames until then, of which 0 is a single set bit.
         if (type == recoveryPoint)
-            return unit.empty() || unit[0] & 0x80 ? Recovery::AtOnce : Recovery::Gradual;
+            return unit.empty() || unit[0] & 0x80 ? RecoveryPoint::Immediate : RecoveryPoint::Gradual;
         unit = unit.subspan(std::min(size, unit.size()));
     }
-    return Recovery::None;
+    return RecoveryPoint::None;
 }
 
 std::uint64_t CompressedFrame::recordSize() const {

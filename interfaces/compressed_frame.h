@@ -29,17 +29,17 @@ struct CompressedFrame {
     /// The same within the frame's buffer, which must outlive them.
     static std::optional<CompressedFrame> read(const Common::Frame& frame);
     /// Whether the frame, compressed or not, can be shown without those before it.
-    static bool standsAlone(const Common::Frame& frame);
+    static bool isIndependentlyDecodable(const Common::Frame& frame);
     /// Whether frames of its codec need those before them.
-    bool isOfSeries() const { return codec == Codec::H264; }
+    bool usesInterFrameCompression() const { return codec == Codec::H264; }
     /// Whether pictures that are decoded from this key frame on are whole only some frames later: such a
     /// camera renews them bit by bit.
-    bool isGradual() const;
-    static bool isOfSeries(const Common::Frame& frame);
+    bool startsGradualRefresh() const;
+    static bool usesInterFrameCompression(const Common::Frame& frame);
 
-    enum class Recovery { None, AtOnce, Gradual };
+    enum class RecoveryPoint { None, Immediate, Gradual };
     /// Whether a unit of information, the picture's first one then, tells decoders to begin here.
-    static Recovery recoveryIn(std::span<const std::uint8_t> unit);
+    static RecoveryPoint parseRecoveryPoint(std::span<const std::uint8_t> unit);
 
     std::uint64_t recordSize() const;
     /// Writes `recordSize` bytes, which can be 4 GiB at most. The picture may stand in its place already.

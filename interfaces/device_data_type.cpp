@@ -96,7 +96,7 @@ bool describeFormat(const DataTypeHandle& dataType, StreamingDeviceInfo* info) {
     }
     if (isRaw && getPackType(dataType) != PackType::None) {
         setText(info->description, packedVideoDescription);
-        info->kind = StreamingDeviceInfo::PackedVideo;
+        info->dataKind = StreamingDeviceInfo::PackedVideo;
         info->bytesPerPixel = bitDepth;
     }
     return isRaw || isPlainRgb || isYuv422Format(format);
@@ -169,15 +169,16 @@ QString writeTemporaryFile(const std::string& content) {
 } // namespace
 
 DataTypeHandle dataTypeFromInfo(const StreamingDeviceInfo& info) {
-    const bool isPacked = info.kind == StreamingDeviceInfo::PackedVideo &&
+    const bool isPacked = info.dataKind == StreamingDeviceInfo::PackedVideo &&
                           toUtf8(blockText(info.description)) == packedVideoDescription;
-    if (info.kind != StreamingDeviceInfo::Video && !isPacked)
+    if (info.dataKind != StreamingDeviceInfo::Video && !isPacked)
         return {};
 
     auto [format, bitDepth] = formatFromChannels(info);
     std::uint64_t stride = std::uint64_t(info.bytesPerPixel) * info.width;
     // Some drivers leave other things than padding there: the frame's size tells.
-    if (info.kind == StreamingDeviceInfo::Video && (stride + info.rowPadding) * info.height == info.frameSize)
+    if (info.dataKind == StreamingDeviceInfo::Video &&
+        (stride + info.rowPadding) * info.height == info.frameSize)
         stride += info.rowPadding;
 
     PackType packType = PackType::None;
@@ -205,7 +206,7 @@ DataTypeHandle dataTypeFromInfo(const StreamingDeviceInfo& info) {
 
 void copyFormat(const StreamingDeviceInfo& from, StreamingDeviceInfo& to) {
     to.frameSize = from.frameSize;
-    to.kind = from.kind;
+    to.dataKind = from.dataKind;
     std::copy_n(from.description, std::size(from.description) - 1, to.description);
     to.description[std::size(to.description) - 1] = 0;
     constexpr std::size_t first = offsetof(StreamingDeviceInfo, reserved140);
@@ -216,12 +217,12 @@ void copyFormat(const StreamingDeviceInfo& from, StreamingDeviceInfo& to) {
 
 bool fillDeviceInfo(DataTypeHandle dataType, StreamingDeviceInfo* info,
                     const Conversion::Sequence* conversion, CompressionInfoHandle compression,
-                    char16_t* text1, char16_t* text2, bool newForm, std::size_t* leftOut) {
+                    char16_t* text1, char16_t* text2, bool newForm, std::size_t* omittedSteps) {
     if (!info)
         return false;
     *info = {};
     info->size = StreamingDeviceInfo::blockSize;
-    info->kind = StreamingDeviceInfo::Video;
+    info->dataKind = StreamingDeviceInfo::Video;
     setText(info->viewerModule, "PlainViewerFilter.dll");
 
     bool canBeDescribed = true;
@@ -239,8 +240,8 @@ bool fillDeviceInfo(DataTypeHandle dataType, StreamingDeviceInfo* info,
     if (newForm) {
         const std::size_t missing =
             writeConversionEntries(info, conversion ? *conversion : Conversion::Sequence(), text1);
-        if (leftOut)
-            *leftOut = missing;
+        if (omittedSteps)
+            *omittedSteps = missing;
     } else if (dataType) {
         writeLegacyEntries(info, getVideoFormat(dataType), getPackType(dataType), text1, text2);
     }
@@ -266,17 +267,17 @@ std::size_t writeConversionEntries(StreamingDeviceInfo* info, const Conversion::
 
     Conversion::Sequence stored;
     std::string text = archiveText(stored);
-    std::size_t leftOut = 0;
+    std::size_t omittedSteps = 0;
     for (const Conversion::Step& step : sequence) {
         stored.push_back(step);
         std::string longer = archiveText(stored);
-        if (leftOut != 0 || longer.size() >= sizeof info->entry1Settings)
-            ++leftOut;
+        if (omittedSteps != 0 || longer.size() >= sizeof info->entry1Settings)
+            ++omittedSteps;
         else
             text = std::move(longer);
     }
     std::copy(text.begin(), text.end(), info->entry1Settings);
-    return leftOut;
+    return omittedSteps;
 }
 
 Conversion::Sequence readConversionEntries(const StreamingDeviceInfo& info) {

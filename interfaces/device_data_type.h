@@ -20,7 +20,7 @@ void copyFormat(const StreamingDeviceInfo& from, StreamingDeviceInfo& to);
 /// older, fixed conversion modules. Texts hold 8192 bytes, or are null.
 bool fillDeviceInfo(Common::DataTypeHandle dataType, StreamingDeviceInfo* info,
                     const Common::Conversion::Sequence* conversion, Common::CompressionInfoHandle compression,
-                    char16_t* text1, char16_t* text2, bool newForm, std::size_t* leftOut = nullptr);
+                    char16_t* text1, char16_t* text2, bool newForm, std::size_t* omittedSteps = nullptr);
 
 /// Stores the first steps in the block, as many as fit, and answers how many are left out.
 /// The whole sequence goes into a new file, which the caller removes, when a path is asked for.

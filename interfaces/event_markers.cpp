@@ -7,8 +7,8 @@
 
 namespace Lumetra {
 
-ExportFilter::EventMarkers withinRecording(const ExportFilter::EventMarkers& markers, std::uint64_t firstTime,
-                                           std::uint64_t lastTime) {
+ExportFilter::EventMarkers clampToRecording(const ExportFilter::EventMarkers& markers,
+                                            std::uint64_t firstTime, std::uint64_t lastTime) {
     // Of a damaged recording nobody knows the times.
     if (firstTime > lastTime)
         return markers;

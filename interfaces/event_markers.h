@@ -6,7 +6,7 @@ namespace Lumetra {
 
 /// As a recording keeps its markers, so that each is found beside a frame: one from before the first belongs
 /// to that, one of its last moment, or of a pause that lasted until the end, to the last.
-ExportFilter::EventMarkers withinRecording(const ExportFilter::EventMarkers& markers, std::uint64_t firstTime,
-                                           std::uint64_t lastTime);
+ExportFilter::EventMarkers clampToRecording(const ExportFilter::EventMarkers& markers,
+                                            std::uint64_t firstTime, std::uint64_t lastTime);
 
 } // namespace Lumetra

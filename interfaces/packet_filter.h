@@ -54,14 +54,14 @@ enum Status : std::uint32_t {
 
 inline constexpr std::uint32_t ringCount = 32;
 inline constexpr std::uint32_t noRing = 0xFFFFFFFF;
-inline constexpr std::uint32_t mostMebibytesOfRing = 1024;
-inline constexpr std::uint32_t entriesPerInstance = 64;
+inline constexpr std::uint32_t maxMebibytesPerRing = 1024;
+inline constexpr std::uint32_t maxEntriesPerInstance = 64;
 
 // What one user may have, so that some is left for others. Beyond that there is `InsufficientResources`, and
 // connections are closed at once.
-inline constexpr std::uint32_t ringsOfUser = 24, entriesOfUser = 48;
-inline constexpr std::uint32_t mebibytesOfUser = 1024;
-inline constexpr std::uint32_t connectionsOfUser = 256;
+inline constexpr std::uint32_t maxRingsPerUser = 24, maxEntriesPerUser = 48;
+inline constexpr std::uint32_t maxMebibytesPerUser = 1024;
+inline constexpr std::uint32_t maxConnectionsPerUser = 256;
 
 #pragma pack(push, 1)
 /// The instance's name follows, of `nameLength` bytes. Addresses in network order. Source port 0: any. A

@@ -21,7 +21,7 @@ struct StreamingDeviceInfo {
 
     std::uint32_t size;
     std::uint32_t frameSize;
-    std::uint32_t kind;
+    std::uint32_t dataKind;
     char16_t description[64];
     std::uint32_t reserved140;
     std::uint32_t colorModel;
@@ -65,7 +65,7 @@ struct StreamingDeviceInfo {
 
 /// The record buffers that a driver without `sdRecordFrameEx` cycles through.
 struct PingPongInfo {
-    std::uint32_t recordSize;
+    std::uint32_t structSize;
     std::uint32_t bufferCount;
     /// Not 0: the host makes only the table of addresses.
     std::uint32_t driverAllocates;

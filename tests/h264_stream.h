@@ -29,7 +29,7 @@ struct H264Stream {
     std::vector<AccessUnit> units() const {
         using namespace Common;
         const AVCodec* const codec = avcodec_find_encoder_by_name("libx264");
-        const AvPointer<AVCodecContext> encoder(avAllocated(avcodec_alloc_context3(codec)));
+        const AvPointer<AVCodecContext> encoder(checkAllocated(avcodec_alloc_context3(codec)));
         encoder->width = width;
         encoder->height = height;
         encoder->pix_fmt = AV_PIX_FMT_YUV420P;
@@ -45,13 +45,13 @@ struct H264Stream {
             throw std::runtime_error("x264 can't be opened");
 
         std::vector<AccessUnit> all;
-        const AvPointer<AVPacket> packet(avAllocated(av_packet_alloc()));
+        const AvPointer<AVPacket> packet(checkAllocated(av_packet_alloc()));
         const auto takeUnits = [&] {
             while (avcodec_receive_packet(encoder.get(), packet.get()) == 0)
                 all.emplace_back(packet->data, packet->data + packet->size);
         };
         for (int n = 0; n < pictures; ++n) {
-            const AvPointer<AVFrame> picture(avAllocated(av_frame_alloc()));
+            const AvPointer<AVFrame> picture(checkAllocated(av_frame_alloc()));
             picture->width = width;
             picture->height = height;
             picture->format = encoder->pix_fmt;

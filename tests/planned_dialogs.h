@@ -18,7 +18,7 @@ class PlannedDialogs {
 public:
     using Action = std::function<void(QDialog&)>;
 
-    PlannedDialogs() { await(); }
+    PlannedDialogs() { waitForNextDialog(); }
     PlannedDialogs(const PlannedDialogs&) = delete;
     PlannedDialogs& operator=(const PlannedDialogs&) = delete;
     ~PlannedDialogs() { EXPECT_THAT(m_actions, testing::IsEmpty()); }
@@ -50,9 +50,9 @@ private:
         pressed ? pressed->click() : dialog.reject();
     }
     /// A new timer each time: an action may open the next dialog.
-    void await() {
+    void waitForNextDialog() {
         QTimer::singleShot(0, &m_context, [this] {
-            await();
+            waitForNextDialog();
             auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
             if (!dialog || qobject_cast<QProgressDialog*>(dialog))
                 return;

@@ -76,13 +76,13 @@ void CameraArea::disconnectSignals() {
 void CameraArea::Impl::updateGroups() {
     const CameraGroups current = theApplication->cameraManager()->cameraGroups();
     std::erase_if(groups, [&](const auto& entry) {
-        const bool isGone = !current.contains(entry.first);
-        if (isGone) {
+        const bool isRemoved = !current.contains(entry.first);
+        if (isRemoved) {
             entry.second->hide();
             layout->removeWidget(entry.second);
             entry.second->deleteLater();
         }
-        return isGone;
+        return isRemoved;
     });
     for (const auto& [key, group] : current)
         if (!groups.contains(key))

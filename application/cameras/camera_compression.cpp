@@ -101,7 +101,8 @@ void CameraCompression::Impl::chooseFilter() {
         return;
     {
         // The camera starts anew, for a filter may refuse its pictures, and the last one may have.
-        const std::shared_ptr<void> hold = theApplication->operationManager()->holdCameras({camera->key()});
+        const std::shared_ptr<void> hold =
+            theApplication->operationManager()->suspendAcquisition({camera->key()});
         if (module.isEmpty())
             camera->clearCompressionFilter();
         else

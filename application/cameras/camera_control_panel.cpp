@@ -121,21 +121,21 @@ void CameraControlPanel::Impl::selectTab(const QString& name) {
 
 /// Made at its first use.
 QWidget* CameraControlPanel::Impl::page(const QString& name) {
-    const auto place = [this](auto* page) {
+    const auto addPage = [this](auto* page) {
         panel.layout()->addWidget(page);
         if (isConnected)
             panel.connectSignals();
         return page;
     };
     if (name == "Driver")
-        return driver ? driver : place(driver = new CameraDriverWidget(camera));
+        return driver ? driver : addPage(driver = new CameraDriverWidget(camera));
     if (name == "Conversion")
-        return conversion ? conversion : place(conversion = new CameraConvert(camera, pictures));
+        return conversion ? conversion : addPage(conversion = new CameraConvert(camera, pictures));
     if (name == "Record")
-        return compression ? compression : place(compression = new CameraCompression(camera));
+        return compression ? compression : addPage(compression = new CameraCompression(camera));
     if (!control && (control = camera->embedDialog(false))) {
         HelpFilter::addHelp(control, "Control Panel Control");
-        place(control.data());
+        addPage(control.data());
     }
     return control;
 }

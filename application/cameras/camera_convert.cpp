@@ -5,11 +5,11 @@
 #include "application/cameras/video_area.h"
 #include "application/editors/conversion_sequence_widget.h"
 #include "application/editors/converted_data_type.h"
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/cameras/auto_color_balancer.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/status_messages.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "common/video_processor/nuc_conversion.h"
@@ -147,7 +147,7 @@ void CameraConvert::Impl::updateForType() {
         failure = Common::text("Unable to get camera datatype: ", Common::currentExceptionText());
     }
     if (std::exchange(typeFailure, failure) != failure && !failure.empty())
-        announce(Common::Log::Warning, failure);
+        showMessage(Common::Log::Warning, failure);
     const auto show = [](QPushButton* button, bool isEnabled, const QString& toolTip) {
         button->setEnabled(isEnabled);
         button->setToolTip(toolTip);

@@ -1,10 +1,10 @@
 #include "application/cameras/camera_driver_widget.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/name_check.h"
 #include "application/engine/operation_manager.h"
+#include "application/engine/status_messages.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "common/common_qt/qt_helper.h"
@@ -121,11 +121,13 @@ void CameraDriverWidget::Impl::rename() {
     const std::string failure = "Failed to rename camera '" + accepted.toStdString() + "'. ";
     // After Enter, the focus that goes is no further attempt.
     if (wanted != accepted)
-        settle(renaming);
+        dismissMessages(renameTopic);
     if (!isValidName(wanted))
-        announce(Common::Log::Warning, failure + "Camera names cannot contain special characters.", renaming);
+        showMessage(Common::Log::Warning, failure + "Camera names cannot contain special characters.",
+                    renameTopic);
     else if (!theApplication->cameraManager()->isCameraNameUnique(camera, wanted))
-        announce(Common::Log::Warning, failure + "Ensure no other camera is using the same name.", renaming);
+        showMessage(Common::Log::Warning, failure + "Ensure no other camera is using the same name.",
+                    renameTopic);
     else if (wanted != accepted)
         camera->setName(wanted);
     name->setText(camera->name());

@@ -17,14 +17,14 @@ CameraEntries::CameraEntries(VideoArea* pictures, std::optional<std::uint64_t> g
 
 std::vector<CameraWidget*> CameraEntries::setCameras(const std::set<CameraKey>& cameras) {
     std::erase_if(m_entries, [&](const auto& entry) {
-        const bool isGone = !cameras.contains(entry.first);
-        if (isGone) {
+        const bool isRemoved = !cameras.contains(entry.first);
+        if (isRemoved) {
             entry.second->hide();
             entry.second->disconnectSignals();
             m_layout->removeWidget(entry.second);
             entry.second->deleteLater();
         }
-        return isGone;
+        return isRemoved;
     });
     std::vector<CameraWidget*> added;
     for (const CameraKey camera : cameras)
@@ -64,7 +64,7 @@ std::set<CameraKey> CameraEntries::range(CameraKey first, CameraKey last) const 
         std::minmax({m_layout->indexOf(m_entries.at(first)), m_layout->indexOf(m_entries.at(last))});
     std::set<CameraKey> cameras;
     for (const auto& [camera, entry] : m_entries)
-        if (const int place = m_layout->indexOf(entry); place >= top && place <= bottom)
+        if (const int index = m_layout->indexOf(entry); index >= top && index <= bottom)
             cameras.insert(camera);
     return cameras;
 }

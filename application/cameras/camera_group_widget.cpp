@@ -4,11 +4,11 @@
 #include "application/cameras/camera_entries.h"
 #include "application/cameras/camera_list_header.h"
 #include "application/cameras/video_area.h"
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/name_check.h"
 #include "application/engine/questions.h"
+#include "application/engine/status_messages.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/window_cameras.h"
@@ -127,15 +127,15 @@ void CameraGroupWidget::Impl::rename() {
         "Rename Camera Group", "Please enter a new name for the camera group:", group->name());
     if (!entered)
         return;
-    settle(renaming);
+    dismissMessages(renameTopic);
     const QString newName = entered->trimmed();
     const std::string failure = "Failed to rename camera group '" + group->name().toStdString() + "'. ";
     if (!isValidName(newName))
-        announce(Common::Log::Warning, failure + "Camera group names cannot contain special characters.",
-                 renaming);
+        showMessage(Common::Log::Warning, failure + "Camera group names cannot contain special characters.",
+                    renameTopic);
     else if (newName != group->name() && theApplication->cameraManager()->findCameraGroup(newName))
-        announce(Common::Log::Warning, failure + "Ensure no other camera group is using the same name.",
-                 renaming);
+        showMessage(Common::Log::Warning, failure + "Ensure no other camera group is using the same name.",
+                    renameTopic);
     else
         group->setName(newName);
 }

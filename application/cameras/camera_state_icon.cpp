@@ -7,7 +7,8 @@ QString cameraStateIcon(const Camera& camera) {
     const auto file = [](const char* name) { return QString(":/images/icons/%1.ico").arg(name); };
     if (state.isPaused())
         return file("pause");
-    if (((state.isRecording() || state.isLive()) && camera.isSilent()) || camera.isLeftOut())
+    if (((state.isRecording() || state.isLive()) && camera.deliversNoFrames()) ||
+        camera.isSkippedByRecording())
         return file("silent");
     if (state.isRecording())
         return file("record");

@@ -63,8 +63,8 @@ struct CameraWidget::Impl {
     void refresh();
     void refreshWindowButton();
     /// The settings below it have clicks of their own.
-    bool isOnInfoBar(const QPoint& place) const {
-        return infoBar->rect().contains(infoBar->mapFrom(&widget, place));
+    bool isOnInfoBar(const QPoint& position) const {
+        return infoBar->rect().contains(infoBar->mapFrom(&widget, position));
     }
 };
 
@@ -179,9 +179,9 @@ void CameraWidget::Impl::refresh() {
         toolTip += "\nStatus: Reviewing";
     else if (state.isExporting())
         toolTip += "\nStatus: Exporting";
-    if ((state.isRecording() || state.isLive()) && camera->isSilent())
+    if ((state.isRecording() || state.isLive()) && camera->deliversNoFrames())
         toolTip += ", but no frames come";
-    else if (camera->isLeftOut())
+    else if (camera->isSkippedByRecording())
         toolTip += ", but left out: the size or format of its frames has changed";
     infoBar->setToolTip(CommonQt::plainToolTip(toolTip));
 }

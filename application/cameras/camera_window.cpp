@@ -67,7 +67,7 @@ void CameraWindow::connectSignals() {
     connections += connect(camera, &Camera::sigStateChanged, this, refreshBars, Qt::QueuedConnection);
     connections += connect(camera, &Camera::sigStatusChanged, this, refreshBars, Qt::QueuedConnection);
     connections += connect(
-        camera, &Camera::sigStatusChanged, this, [this] { m_impl->tellMissingFrame(); },
+        camera, &Camera::sigStatusChanged, this, [this] { m_impl->showMissingFrameReason(); },
         Qt::QueuedConnection);
     connections += connect(camera, &Camera::sigLiveSettingsChanged, this, refreshBars, Qt::QueuedConnection);
     connections += connect(
@@ -128,7 +128,7 @@ void CameraWindow::Impl::updateSeen() {
 
 void CameraWindow::Impl::onCameraChanged() {
     window.setToolTip(CommonQt::plainToolTip(camera->name()));
-    tellMissingFrame();
+    showMissingFrameReason();
     refreshConversion();
     refreshBars();
 }
@@ -153,10 +153,10 @@ bool CameraWindow::notifyFrame(CameraFrame::Handle frame) {
 }
 
 bool CameraWindow::Impl::offer(const CameraFrame::Handle& frame) {
-    const DisplayQueue::Answer answer = queue.offer(frame);
-    if (answer.wakesUp)
+    const DisplayQueue::OfferResult result = queue.offer(frame);
+    if (result.wakesUp)
         emit window.sigFrameReady({});
-    return answer.isTaken;
+    return result.isTaken;
 }
 
 void CameraWindow::Impl::onFrameReady() {
@@ -213,15 +213,15 @@ void CameraWindow::Impl::setMessage(const QString& text) {
     histogram->setMessage(text);
 }
 
-void CameraWindow::Impl::tellMissingFrame() {
+void CameraWindow::Impl::showMissingFrameReason() {
     if (!isExporting)
-        setMessage(camera->refusal().isEmpty() ? "No Frame Available" : camera->refusal());
+        setMessage(camera->startError().isEmpty() ? "No Frame Available" : camera->startError());
 }
 
 void CameraWindow::setFrame(const Common::FrameHandle& frame, bool force) {
-    m_impl->awaited.reset();
+    m_impl->frameBeingDecoded.reset();
     if (frame && m_impl->decoder.isNeeded()) {
-        m_impl->awaited = frame;
+        m_impl->frameBeingDecoded = frame;
         m_impl->decoder.choose(frame);
     } else if (frame) {
         m_impl->showFrame(frame, force);
@@ -234,9 +234,9 @@ void CameraWindow::setFrame(const Common::FrameHandle& frame, bool force) {
 }
 
 void CameraWindow::Impl::onDecoded(const Common::FrameHandle& picture) {
-    if (!awaited || awaited->getTimestamp() != picture->getTimestamp())
+    if (!frameBeingDecoded || frameBeingDecoded->getTimestamp() != picture->getTimestamp())
         return;
-    awaited.reset();
+    frameBeingDecoded.reset();
     showFrame(picture, true);
     refreshBars();
 }
@@ -340,7 +340,7 @@ void CameraWindow::Impl::showExportProgress(std::uint64_t frameNumber) {
 void CameraWindow::Impl::endExport() {
     if (!std::exchange(isExporting, false))
         return;
-    tellMissingFrame();
+    showMissingFrameReason();
     display(std::exchange(frameBeforeExport, {}));
 }
 

@@ -2,10 +2,10 @@
 #include "application/cameras/camera_state_icon.h"
 #include "application/cameras/camera_window_impl.h"
 #include "application/cameras/video_area.h"
-#include "application/engine/announce.h"
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/status_messages.h"
 #include "application/widgets/named_icon.h"
 #include "common/data/video_data_type.h"
 #include "common/system/time_span.h"
@@ -55,7 +55,7 @@ CameraWindow::Impl::Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHa
 void CameraWindow::Impl::connectControls() {
     connect(view, &CameraView::sigSettingsChanged, &window, [this] { updateBars(); });
     connect(view, &CameraView::sigError, &window, [this](const QString& text) {
-        announce(Common::Log::Error, Common::text(camera->name().toStdString(), ": ", text.toStdString()));
+        showMessage(Common::Log::Error, Common::text(camera->name().toStdString(), ": ", text.toStdString()));
     });
     connect(view, &CameraView::sigMouseDoubleClick, &window, [this](const QMouseEvent* event) {
         if (event->button() == Qt::LeftButton)
@@ -175,9 +175,9 @@ QString CameraWindow::Impl::status() const {
     const CameraState state = camera->state();
     QStringList rates;
     const bool isReceiving = state.isLive() && camera->status() == Camera::Status::Detected;
-    if (!state.isLive() && theApplication->isRecordPerspective() && !camera->refusal().isEmpty())
-        return camera->name() + ": " + camera->refusal();
-    if (state.isLive() && camera->isSilent())
+    if (!state.isLive() && theApplication->isRecordPerspective() && !camera->startError().isEmpty())
+        return camera->name() + ": " + camera->startError();
+    if (state.isLive() && camera->deliversNoFrames())
         return camera->name() + ": No frames come.";
     if (!state.isReviewing() && !state.isExporting() && view->settings().showCameraRate && isReceiving &&
         theApplication->isRecordPerspective())
@@ -241,7 +241,7 @@ void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
     // The user can close the video window, and with it this object, during both waits below.
     const QPointer<CameraWindow> isOpen(&window);
     // Steps that come faster than pictures count all the same.
-    const Common::FrameHandle frame = awaited ? awaited : view->currentFrame();
+    const Common::FrameHandle frame = frameBeingDecoded ? frameBeingDecoded : view->currentFrame();
     std::optional<std::uint64_t> number = frame ? frame->getFrameNumber() : 0;
     if (step == Bar::First)
         number = 0;
@@ -255,7 +255,7 @@ void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
         number = enterFrameNumber();
     if (!isOpen || !number)
         return;
-    const auto time = awaitDrive("Looking for the frame", [camera = camera, number] {
+    const auto time = runWithProgress("Looking for the frame", [camera = camera, number] {
         Common::Timestamp found;
         return camera->frameTime(*number, &found) ? Common::OptTimestamp(found) : Common::OptTimestamp();
     });

@@ -41,7 +41,7 @@ struct CameraWindow::Impl {
     /// Of what comes from the decoder, if it is needed.
     DisplayConversion conversion;
     /// Chosen, but not decoded yet.
-    Common::FrameHandle awaited;
+    Common::FrameHandle frameBeingDecoded;
     bool takesFrames = false;
     DisplayRate displayRate;
     /// Of the last frame that came to be shown.
@@ -64,7 +64,7 @@ struct CameraWindow::Impl {
     void display(const Common::FrameHandle& frame);
     void setMessage(const QString& text);
     /// Why the camera shows nothing, if it says so: the bar above has no room for that.
-    void tellMissingFrame();
+    void showMissingFrameReason();
     void onDecoded(const Common::FrameHandle& picture);
     /// False for one that was shown before, or that the conversion takes away.
     bool showFrame(const Common::FrameHandle& frame, bool force);

@@ -1,7 +1,7 @@
 #include "application/cameras/display_conversion.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/hosting/decoding_step.h"
+#include "application/engine/status_messages.h"
 #include "interfaces/compressed_frame.h"
 
 namespace Ostrel {
@@ -13,36 +13,36 @@ void DisplayConversion::refresh(const Common::Conversion::Sequence& steps) {
 
 void DisplayConversion::restart() {
     m_sequence.reset();
-    m_told.clear();
+    m_reported.clear();
 }
 
 Common::FrameHandle DisplayConversion::convert(Common::FrameHandle frame, Common::Timestamp recordingStart) {
     try {
         if (!m_sequence) {
             m_sequence = std::make_unique<CameraConversion>(m_camera->key(), m_steps);
-            if (!m_sequence->missingFilters().empty())
-                tell(m_sequence->missingFilters());
+            if (!m_sequence->loadErrors().empty())
+                reportFailure(m_sequence->loadErrors());
         }
         m_sequence->setRecordingStart(recordingStart);
         m_sequence->process(frame);
     } catch (...) {
-        tell(Common::currentExceptionText());
+        reportFailure(Common::currentExceptionText());
     }
     if (!frame || !CompressedFrame::read(*frame))
         return frame;
     if (SplitConversion(m_steps).decoding.empty())
-        tellOnce(" can't be shown. It needs the conversion step \"h264cvt\".");
+        reportOnce(" can't be shown. It needs the conversion step \"h264cvt\".");
     return {};
 }
 
-void DisplayConversion::tell(const std::string& failure) {
-    tellOnce(" is shown without all of its conversion. " + failure);
+void DisplayConversion::reportFailure(const std::string& failure) {
+    reportOnce(" is shown without all of its conversion. " + failure);
 }
 
-void DisplayConversion::tellOnce(const std::string& what) {
-    if (m_told.insert(what).second)
-        announce(Common::Log::Warning,
-                 Common::text("The picture of camera \"", m_camera->name().toStdString(), '"', what));
+void DisplayConversion::reportOnce(const std::string& what) {
+    if (m_reported.insert(what).second)
+        showMessage(Common::Log::Warning,
+                    Common::text("The picture of camera \"", m_camera->name().toStdString(), '"', what));
 }
 
 } // namespace Ostrel

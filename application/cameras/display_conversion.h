@@ -25,13 +25,13 @@ public:
     Common::FrameHandle convert(Common::FrameHandle frame, Common::Timestamp recordingStart);
 
 private:
-    void tell(const std::string& failure);
-    void tellOnce(const std::string& what);
+    void reportFailure(const std::string& failure);
+    void reportOnce(const std::string& what);
 
     const CameraHandle m_camera;
     Common::Conversion::Sequence m_steps;
     std::unique_ptr<CameraConversion> m_sequence;
-    std::set<std::string> m_told;
+    std::set<std::string> m_reported;
 };
 
 } // namespace Ostrel

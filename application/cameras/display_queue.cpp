@@ -5,11 +5,11 @@
 namespace Ostrel {
 
 namespace {
-constexpr std::size_t liveFrameLimit = 4;
-constexpr int wakeUpLimit = 2;
+constexpr std::size_t maxLiveFrames = 4;
+constexpr int maxPendingWakeUps = 2;
 } // namespace
 
-DisplayQueue::Answer DisplayQueue::offer(const CameraFrame::Handle& frame) {
+DisplayQueue::OfferResult DisplayQueue::offer(const CameraFrame::Handle& frame) {
     const std::lock_guard lock(m_mutex);
     if (m_isBlocked)
         return {true, false};
@@ -24,10 +24,10 @@ DisplayQueue::Answer DisplayQueue::offer(const CameraFrame::Handle& frame) {
     }
     if (!isDue())
         return {true, false};
-    if (m_frames.size() >= liveFrameLimit)
+    if (m_frames.size() >= maxLiveFrames)
         m_frames.clear();
     m_frames.push_back(frame);
-    if (m_pendingWakeUps >= wakeUpLimit)
+    if (m_pendingWakeUps >= maxPendingWakeUps)
         return {true, false};
     ++m_pendingWakeUps;
     return {true, true};

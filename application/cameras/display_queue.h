@@ -11,13 +11,13 @@ namespace Ostrel {
 /// thread does the rest. Live frames are never refused: those that nobody can see are dropped.
 class DisplayQueue {
 public:
-    struct Answer {
+    struct OfferResult {
         /// Else the frame is to be offered again.
         bool isTaken;
         /// The main thread is to come and `take` one.
         bool wakesUp;
     };
-    Answer offer(const CameraFrame::Handle& frame);
+    OfferResult offer(const CameraFrame::Handle& frame);
 
     /// The next frame, or none: the queue may have been emptied since the wake-up. `wakesUp`
     /// tells that one more wake-up is needed.

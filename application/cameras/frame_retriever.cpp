@@ -2,15 +2,15 @@
 
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_manager.h"
-#include "common/system/ask_in_background.h"
 #include "common/system/raise.h"
+#include "common/system/run_in_background.h"
 
 namespace Ostrel {
 
 namespace {
 
 /// The pictures follow the time line at once, if their drive does.
-constexpr std::chrono::milliseconds usualTime(50);
+constexpr std::chrono::milliseconds defaultTimeout(50);
 
 std::future<Common::FrameHandle> read(CameraKey key, Common::Timestamp time) {
     CameraHandle camera;
@@ -19,7 +19,7 @@ std::future<Common::FrameHandle> read(CameraKey key, Common::Timestamp time) {
     } catch (...) {
         // It has gone meanwhile.
     }
-    return Common::askInBackground([camera, time]() -> Common::FrameHandle {
+    return Common::runInBackground([camera, time]() -> Common::FrameHandle {
         try {
             return camera ? camera->readFrameAtTime(time, true) : nullptr;
         } catch (...) {
@@ -33,8 +33,8 @@ std::future<Common::FrameHandle> read(CameraKey key, Common::Timestamp time) {
 } // namespace
 
 FrameRetriever::FrameRetriever(Show show) : m_show(std::move(show)) {
-    m_awaitsLate.setInterval(10);
-    QObject::connect(&m_awaitsLate, &QTimer::timeout, [this] { showRead({}); });
+    m_pollTimer.setInterval(10);
+    QObject::connect(&m_pollTimer, &QTimer::timeout, [this] { showRead({}); });
 }
 
 void FrameRetriever::retrieve(const std::set<CameraKey>& cameras, Common::Timestamp time) {
@@ -44,11 +44,11 @@ void FrameRetriever::retrieve(const std::set<CameraKey>& cameras, Common::Timest
             late->second.next = time;
         else
             m_readings[camera].frame = read(camera, time);
-    showRead(isLate ? std::chrono::milliseconds() : usualTime);
+    showRead(isLate ? std::chrono::milliseconds() : defaultTimeout);
 }
 
-void FrameRetriever::showRead(std::chrono::milliseconds patience) {
-    const auto end = std::chrono::steady_clock::now() + patience;
+void FrameRetriever::showRead(std::chrono::milliseconds timeout) {
+    const auto end = std::chrono::steady_clock::now() + timeout;
     std::map<CameraKey, Common::FrameHandle> frames;
     for (auto reading = m_readings.begin(); reading != m_readings.end();) {
         auto& [camera, waiting] = *reading;
@@ -62,7 +62,7 @@ void FrameRetriever::showRead(std::chrono::milliseconds patience) {
         else
             reading = m_readings.erase(reading);
     }
-    m_readings.empty() ? m_awaitsLate.stop() : m_awaitsLate.start();
+    m_readings.empty() ? m_pollTimer.stop() : m_pollTimer.start();
     // Whoever shows one may ask for others.
     for (const auto& [camera, frame] : frames)
         m_show(camera, frame);

@@ -25,7 +25,7 @@ public:
 
     void retrieve(const std::set<CameraKey>& cameras, Common::Timestamp time);
     /// Nobody wants what is still to come.
-    void forget() { m_readings.clear(); }
+    void abandonReads() { m_readings.clear(); }
 
 private:
     struct Reading {
@@ -33,11 +33,11 @@ private:
         std::optional<Common::Timestamp> next;
     };
 
-    void showRead(std::chrono::milliseconds patience);
+    void showRead(std::chrono::milliseconds timeout);
 
     const Show m_show;
     std::map<CameraKey, Reading> m_readings;
-    QTimer m_awaitsLate;
+    QTimer m_pollTimer;
 };
 
 } // namespace Ostrel

@@ -13,7 +13,7 @@ namespace Ostrel {
 namespace {
 
 /// So many live frames wait before the decoder has fallen behind, and so many while nobody looks.
-constexpr std::size_t behindLimit = 50, unseenLimit = 1000;
+constexpr std::size_t maxWaitingFrames = 50, maxWaitingFramesWhileHidden = 1000;
 /// With no more waiting than this, a key frame is no occasion to leave some out.
 constexpr std::size_t usualWaiting = 3;
 
@@ -83,15 +83,16 @@ bool PictureDecoder::addRecorded(const CameraFrame::Handle& frame) {
 }
 
 void PictureDecoder::addLive(const CameraFrame::Handle& frame) {
-    if (CompressedFrame::standsAlone(*frame->frame())) {
+    if (CompressedFrame::isIndependentlyDecodable(*frame->frame())) {
         if (!m_isSeen || m_waiting.size() > usualWaiting)
             m_waiting.clear();
-        m_awaitsKeyFrame = false;
-    } else if (m_waiting.size() >= (m_isSeen && !m_isCatchingUp ? behindLimit : unseenLimit)) {
+        m_isWaitingForKeyFrame = false;
+    } else if (m_waiting.size() >=
+               (m_isSeen && !m_isCatchingUp ? maxWaitingFrames : maxWaitingFramesWhileHidden)) {
         m_waiting.clear();
-        m_awaitsKeyFrame = true;
+        m_isWaitingForKeyFrame = true;
     }
-    if (!m_awaitsKeyFrame)
+    if (!m_isWaitingForKeyFrame)
         m_waiting.push_back(frame);
 }
 

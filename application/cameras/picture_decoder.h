@@ -72,7 +72,7 @@ private:
     bool m_isSeen = false;
     /// What came while nobody saw the pictures isn't done yet.
     bool m_isCatchingUp = false;
-    bool m_awaitsKeyFrame = false;
+    bool m_isWaitingForKeyFrame = false;
 
     /// From the first frame on.
     std::jthread m_thread;

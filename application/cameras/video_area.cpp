@@ -190,12 +190,12 @@ void VideoArea::onEscape() {
 void VideoArea::Impl::onCameraMapChanged() {
     const auto present = theApplication->cameraManager()->cameras(theApplication->isReviewPerspective());
     std::erase_if(cameraWindows, [&](const auto& entry) {
-        const bool isGone = !present.contains(entry.first);
-        if (isGone) {
+        const bool isRemoved = !present.contains(entry.first);
+        if (isRemoved) {
             entry.second->hide();
             entry.second->deleteLater();
         }
-        return isGone;
+        return isRemoved;
     });
     for (const auto& [key, camera] : present)
         if (!cameraWindows.contains(key))
@@ -293,7 +293,7 @@ void VideoArea::onFrameLocatorChanged(Common::Timestamp time) {
 }
 
 void VideoArea::onReviewTimeChanged(Common::Timestamp time) {
-    m_impl->retriever.forget();
+    m_impl->retriever.abandonReads();
     m_impl->reviewTime = time;
 }
 
@@ -301,7 +301,7 @@ void VideoArea::Impl::onActiveRecordingChanged(const RecordingKey& recording) {
     if (!theApplication->isReviewPerspective())
         return;
     reviewTime.reset();
-    retriever.forget();
+    retriever.abandonReads();
     for (const auto& [key, cameraWindow] : cameraWindows) {
         cameraWindow->clearFrame();
         cameraWindow->setActiveRecording(recording);

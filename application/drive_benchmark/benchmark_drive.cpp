@@ -108,13 +108,13 @@ BenchmarkDrive::Space BenchmarkDrive::space(const QString& folder) {
     if (error)
         Common::raise(Common::text("Unable to read the free space of \"", folder.toStdString(),
                                    "\": ", error.message()));
-    constexpr std::uint64_t keptForSystem = 300 << 20;
+    constexpr std::uint64_t minFreeSpaceOnSystemDrive = 300 << 20;
     const bool isSystemDrive = QStorageInfo(folder).device() == QStorageInfo::root().device();
-    return {drive.capacity, drive.available, isSystemDrive ? keptForSystem : 0};
+    return {drive.capacity, drive.available, isSystemDrive ? minFreeSpaceOnSystemDrive : 0};
 }
 
-BenchmarkDrive::BenchmarkDrive(std::uint64_t blockSize, std::function<Space(const QString&)> askSpace)
-    : m_blockSize(blockSize), m_askSpace(std::move(askSpace)) {}
+BenchmarkDrive::BenchmarkDrive(std::uint64_t blockSize, std::function<Space(const QString&)> querySpace)
+    : m_blockSize(blockSize), m_querySpace(std::move(querySpace)) {}
 
 BenchmarkDrive::~BenchmarkDrive() {
     stop();
@@ -123,11 +123,11 @@ BenchmarkDrive::~BenchmarkDrive() {
 }
 
 void BenchmarkDrive::start(const QString& folder, std::chrono::milliseconds reportInterval) {
-    const Space space = m_askSpace(folder);
-    if (space.available < space.keptFree + m_blockSize)
-        Common::raise(space.keptFree == 0
+    const Space space = m_querySpace(folder);
+    if (space.available < space.minFreeSpace + m_blockSize)
+        Common::raise(space.minFreeSpace == 0
                           ? "The drive is full."
-                          : Common::text("The drive is full: the benchmark leaves ", space.keptFree >> 20,
+                          : Common::text("The drive is full: the benchmark leaves ", space.minFreeSpace >> 20,
                                          " MB free for other programs."));
     auto file = std::make_shared<TestFile>(folder, m_blockSize);
     m_thread = std::thread([=, this] { run(*file, folder, space, reportInterval); });
@@ -142,7 +142,7 @@ void BenchmarkDrive::run(TestFile& file, const QString& folder, Space space,
     const std::uint64_t usedAtStart = space.capacity - space.available;
     std::uint64_t written = 0, writtenAtReport = 0;
     // Others write, too: it is asked for with each report.
-    std::uint64_t end = space.available - space.keptFree;
+    std::uint64_t end = space.available - space.minFreeSpace;
     double minimum = 0, maximum = 0;
     const Common::Stopwatch total(true);
     Common::Stopwatch interval(true);
@@ -166,8 +166,8 @@ void BenchmarkDrive::run(TestFile& file, const QString& folder, Space space,
         maximum = std::max(maximum, current);
         emit sigBenchmarkProgress(current, minimum, maximum, average(), position());
         try {
-            const std::uint64_t available = m_askSpace(folder).available;
-            end = written + (available > space.keptFree ? available - space.keptFree : 0);
+            const std::uint64_t available = m_querySpace(folder).available;
+            end = written + (available > space.minFreeSpace ? available - space.minFreeSpace : 0);
         } catch (...) {
             // Logged; the last answer holds.
         }

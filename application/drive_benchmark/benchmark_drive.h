@@ -23,12 +23,12 @@ public:
         std::uint64_t capacity = 0;
         std::uint64_t available = 0;
         /// Of that, what the run leaves to all other programs.
-        std::uint64_t keptFree = 0;
+        std::uint64_t minFreeSpace = 0;
     };
     /// Of the drive that has the folder. Raises what the user is to read.
     static Space space(const QString& folder);
 
-    explicit BenchmarkDrive(std::uint64_t blockSize, std::function<Space(const QString&)> askSpace = space);
+    explicit BenchmarkDrive(std::uint64_t blockSize, std::function<Space(const QString&)> querySpace = space);
     /// Ends the run, and waits for the block that is being written.
     ~BenchmarkDrive() override;
 
@@ -55,7 +55,7 @@ private:
     void run(TestFile& file, const QString& folder, Space space, std::chrono::milliseconds reportInterval);
 
     const std::uint64_t m_blockSize;
-    const std::function<Space(const QString&)> m_askSpace;
+    const std::function<Space(const QString&)> m_querySpace;
     std::atomic<bool> m_isStopping = false;
     std::thread m_thread;
 };

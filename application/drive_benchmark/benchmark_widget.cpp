@@ -4,7 +4,7 @@
 #include "application/drive_benchmark/benchmark_drive.h"
 #include "application/drive_benchmark/benchmark_result.h"
 #include "application/drive_benchmark/drives.h"
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/operation_manager.h"
@@ -157,7 +157,7 @@ struct BenchmarkWidget::Impl {
     void showVerdict();
     BenchmarkResult result() const;
     void startRun();
-    void leaveRun();
+    void abandonRun();
     void onComplete(double average, double position);
     void askToSave();
     void askToLoad();
@@ -197,7 +197,7 @@ BenchmarkWidget::BenchmarkWidget() : m_impl(new Impl(*this)) {
 }
 
 BenchmarkWidget::~BenchmarkWidget() {
-    m_impl->leaveRun();
+    m_impl->abandonRun();
 }
 
 void BenchmarkWidget::showEvent(QShowEvent*) {
@@ -403,17 +403,17 @@ void BenchmarkWidget::Impl::clearResults() {
 }
 
 /// Its drive may not take the block that is being written.
-void BenchmarkWidget::Impl::leaveRun() {
+void BenchmarkWidget::Impl::abandonRun() {
     if (!run)
         return;
     run->stop();
-    leaveToItself(std::move(run));
+    destroyInBackground(std::move(run));
 }
 
 void BenchmarkWidget::Impl::startRun() {
     clearResults();
     beginSeries(drive->currentText());
-    leaveRun();
+    abandonRun();
     run = std::make_shared<BenchmarkDrive>(blockSize(block->currentText()));
     connect(run.get(), &BenchmarkDrive::sigBenchmarkProgress, &page,
             [this](double nowSpeed, double minSpeed, double maxSpeed, double avgSpeed, double filled) {
@@ -431,14 +431,14 @@ void BenchmarkWidget::Impl::startRun() {
                                    text);
     });
     try {
-        isRunning =
-            awaitDrive("Opening the benchmark's file", [run = run, folder = drive->currentData().toString()] {
-                run->start(folder, std::chrono::seconds(2));
-            });
+        isRunning = runWithProgress("Opening the benchmark's file",
+                                    [run = run, folder = drive->currentData().toString()] {
+                                        run->start(folder, std::chrono::seconds(2));
+                                    });
         if (isRunning)
             isDriveCleared = false;
         else
-            leaveRun();
+            abandonRun();
     } catch (...) {
         Questions::instance().warn("Unable to start benchmark",
                                    QString::fromStdString(Common::currentExceptionText()));

@@ -1,6 +1,6 @@
 #include "application/drive_benchmark/drives.h"
 
-#include "common/system/ask_in_background.h"
+#include "common/system/run_in_background.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -19,7 +19,7 @@ namespace Ostrel {
 
 namespace {
 
-struct Answer {
+struct PathInfo {
     QStorageInfo drive;
     bool isFolder = false;
 };
@@ -36,7 +36,7 @@ QStringList mountPoints() {
     return paths;
 }
 
-Answer answerFor(const QString& path) {
+PathInfo queryPath(const QString& path) {
     QString existing = path;
     while (!QFileInfo::exists(existing))
         existing = QFileInfo(existing).path();
@@ -44,17 +44,17 @@ Answer answerFor(const QString& path) {
 }
 
 /// Of those that answer.
-std::map<QString, Answer> ask(const QStringList& paths) {
-    std::map<QString, std::future<Answer>> asked;
+std::map<QString, PathInfo> queryPaths(const QStringList& paths) {
+    std::map<QString, std::future<PathInfo>> queries;
     for (const QString& path : paths)
-        if (!asked.count(path))
-            asked[path] = Common::askInBackground([path] { return answerFor(path); });
+        if (!queries.count(path))
+            queries[path] = Common::runInBackground([path] { return queryPath(path); });
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    std::map<QString, Answer> answers;
-    for (auto& [path, answer] : asked)
-        if (answer.wait_until(end) == std::future_status::ready)
-            answers[path] = answer.get();
-    return answers;
+    std::map<QString, PathInfo> infos;
+    for (auto& [path, query] : queries)
+        if (query.wait_until(end) == std::future_status::ready)
+            infos[path] = query.get();
+    return infos;
 }
 
 bool takesRecordings(const QStorageInfo& drive) {
@@ -68,21 +68,21 @@ bool takesRecordings(const QStorageInfo& drive) {
 QVector<Drive> drives(const QString& recordingsFolder) {
     const QString recordings = QDir::cleanPath(QDir().absoluteFilePath(recordingsFolder));
     const QStringList paths = mountPoints(), folders{recordings, QDir::homePath()};
-    std::map<QString, Answer> answers = ask(paths + folders);
+    std::map<QString, PathInfo> infos = queryPaths(paths + folders);
 
     QVector<Drive> found;
     QList<QByteArray> devices;
     for (const QString& path : paths) {
-        const QStorageInfo drive = answers[path].drive;
+        const QStorageInfo drive = infos[path].drive;
         if (!takesRecordings(drive) || devices.contains(drive.device()))
             continue;
         devices += drive.device();
         const auto hasFolder = [&](const QString& folder) {
-            return answers[folder].isFolder && answers[folder].drive.device() == drive.device();
+            return infos[folder].isFolder && infos[folder].drive.device() == drive.device();
         };
         const auto folder = std::find_if(folders.begin(), folders.end(), hasFolder);
         found += Drive{drive.rootPath(), folder == folders.end() ? drive.rootPath() : *folder,
-                       answers[recordings].drive.device() == drive.device()};
+                       infos[recordings].drive.device() == drive.device()};
     }
     return found;
 }

@@ -2,10 +2,10 @@
 
 #include "application/editors/conversion_step_widget.h"
 #include "application/editors/setting_collection_widget.h"
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/hosting/data_conversion_wrapper.h"
 #include "application/engine/questions.h"
+#include "application/engine/status_messages.h"
 
 #include <QCoreApplication>
 #include <QMenu>
@@ -45,7 +45,7 @@ struct ConversionSequenceWidget::Impl {
     Bastra::String chooseFilter() const;
     bool isUsed(const Bastra::String& filter) const;
     /// Before or behind the row; without one, at the end.
-    void insertStep(const ConversionStepWidget* row, bool behind);
+    void insertStep(const ConversionStepWidget* row, bool after);
     Rows::iterator find(const ConversionStepWidget* row) { return std::find(rows.begin(), rows.end(), row); }
 };
 
@@ -117,7 +117,7 @@ ConversionStepWidget* ConversionSequenceWidget::Impl::makeRow(const Step& step) 
     connect(row, &ConversionStepWidget::sigChanged, &owner,
             [this] { emit owner.sigChanged(owner.sequence()); });
     connect(row, &ConversionStepWidget::sigInsertRequested, &owner,
-            [this, row](bool behind) { insertStep(row, behind); });
+            [this, row](bool after) { insertStep(row, after); });
     connect(row, &ConversionStepWidget::sigRemoveRequested, &owner, [this, row] {
         const auto next = rows.erase(find(row));
         // By keys one goes on there: rows that were added later lie behind the page's other buttons.
@@ -137,8 +137,8 @@ SettingCollectionWidget* ConversionSequenceWidget::Impl::makeSettings(const Step
     const Common::Setting::MetaDataMap descriptions = filterSettings(step.name);
     return descriptions.size() == 0 ? nullptr : new SettingCollectionWidget(descriptions, step.settings);
 } catch (...) {
-    announce(Common::Log::Warning, Common::text("Can't determine settings for conversion step \"", step.name,
-                                                "\". ", Common::currentExceptionText()));
+    showMessage(Common::Log::Warning, Common::text("Can't determine settings for conversion step \"",
+                                                   step.name, "\". ", Common::currentExceptionText()));
     return nullptr;
 }
 
@@ -187,7 +187,7 @@ Bastra::String ConversionSequenceWidget::Impl::chooseFilter() const {
     return chosen ? chosen->text().toStdString() : std::string();
 }
 
-void ConversionSequenceWidget::Impl::insertStep(const ConversionStepWidget* row, bool behind) try {
+void ConversionSequenceWidget::Impl::insertStep(const ConversionStepWidget* row, bool after) try {
     const QPointer<QObject> alive(&owner);
     const Bastra::String filter = chooseFilter();
     if (filter.empty() || !alive)
@@ -196,7 +196,7 @@ void ConversionSequenceWidget::Impl::insertStep(const ConversionStepWidget* row,
     filterSettings(filter);
     // The row may have gone meanwhile.
     const auto position = find(row);
-    rows.insert(position == rows.end() ? position : position + behind, makeRow(Step(filter)));
+    rows.insert(position == rows.end() ? position : position + after, makeRow(Step(filter)));
     update();
 } catch (...) {
     Questions::instance().warn(QCoreApplication::applicationName(),

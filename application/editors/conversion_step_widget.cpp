@@ -3,7 +3,7 @@
 #include "application/editors/icon_button.h"
 #include "application/editors/setting_collection_widget.h"
 #include "application/engine/hosting/data_conversion_sequence.h"
-#include "application/widgets/click_once.h"
+#include "application/widgets/double_click_filter.h"
 #include "common/common_qt/qt_helper.h"
 
 #include <QDrag>
@@ -84,17 +84,17 @@ ConversionStepWidget::ConversionStepWidget(const Common::Conversion::Step& step,
             addButton("down_arrow", "Show settings", [this] { showSettings(!areSettingsShown()); });
     const auto iconOf = [](bool isOn) { return isOn ? "check" : "uncheck"; };
     const QString onOffTip = "Show/Hide Filter";
-    auto* onOff = addButton(iconOf(Steps::isVisible(step)), onOffTip, [] {});
+    auto* onOff = addButton(iconOf(Steps::isEnabled(step)), onOffTip, [] {});
     onOff->setCheckable(true);
-    onOff->setChecked(Steps::isVisible(step));
+    onOff->setChecked(Steps::isEnabled(step));
     connect(onOff, &QPushButton::toggled, this, [=, this](bool isOn) {
         setButtonIcon(onOff, iconOf(isOn), onOffTip);
-        change(Steps::visibility, isOn);
+        change(Steps::enabledSetting, isOn);
     });
     QPushButton* const remove =
         addButton("close", "Remove this conversion step", [this] { emit sigRemoveRequested(); });
     // The next row comes to lie under the mouse.
-    ClickOnce::install(remove);
+    DoubleClickFilter::install(remove);
     remove->setFocusPolicy(Qt::TabFocus);
     addButton("insert_before", "Insert a new conversion step before this step",
               [this] { emit sigInsertRequested(false); });

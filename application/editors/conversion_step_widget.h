@@ -32,7 +32,7 @@ public:
 signals:
     /// The user has changed a setting, or has switched the step on or off.
     void sigChanged();
-    void sigInsertRequested(bool behind);
+    void sigInsertRequested(bool after);
     void sigRemoveRequested();
     /// Another row of the same conversion was dropped on this one.
     void sigDropped(Ostrel::ConversionStepWidget* row);

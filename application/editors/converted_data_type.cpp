@@ -9,9 +9,9 @@ Common::DataTypeHandle convertedDataType(const Camera& camera, const Common::Con
     const Common::DataTypeHandle type = camera.dataType(false);
     if (!type)
         return {};
-    CameraConversion conversion(camera.key(), CameraConversion::visibleSteps(steps));
+    CameraConversion conversion(camera.key(), CameraConversion::enabledSteps(steps));
     if (missing)
-        *missing = conversion.missingFilters();
+        *missing = conversion.loadErrors();
     return conversion.outputDataType(type);
 }
 

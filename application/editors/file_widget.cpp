@@ -46,11 +46,11 @@ void FileWidget::browse(const QString& filter) {
     const QString chosen = QFileDialog::getOpenFileName(window(), "Select file", folder, filter);
     if (!alive || chosen.isEmpty())
         return;
-    constexpr int longest = Common::ConversionFilter::SettingValues::textSize - 1;
-    if (chosen.toUtf8().size() > longest)
+    constexpr int maxPathSize = Common::ConversionFilter::SettingValues::textSize - 1;
+    if (chosen.toUtf8().size() > maxPathSize)
         Questions::instance().warn(
             QCoreApplication::applicationName(),
-            QString("\"%1\" can't be used: its path is longer than %2 bytes.").arg(chosen).arg(longest));
+            QString("\"%1\" can't be used: its path is longer than %2 bytes.").arg(chosen).arg(maxPathSize));
     else
         change(chosen);
 }

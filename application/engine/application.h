@@ -142,7 +142,7 @@ public:
     // From any thread.
     /// Announces a message to the windows, with what it is about (`announce.h`). The gravest one since
     /// `clearStatus` is the status.
-    void logMessage(Status status, const QString& text, quint64 matter = 0);
+    void logMessage(Status status, const QString& text, quint64 topic = 0);
     void clearStatus();
     /// The text may be null.
     Status status(QString* text) const;
@@ -160,8 +160,8 @@ signals:
     void sigSettingsChanged();
     /// Several threads may change the status at once: `status` tells which one holds.
     void sigAppStatusChanged(Ostrel::Application::Status status, QString text);
-    void sigMessageLogged(Ostrel::Application::Status status, QString text, quint64 matter = 0);
-    void sigSettled(quint64 matter);
+    void sigMessageLogged(Ostrel::Application::Status status, QString text, quint64 topic = 0);
+    void sigMessagesDismissed(quint64 topic);
     void sigLogAutoRefresh(int status, QString timestamp, QString message, QString filterName);
 
 private:

@@ -11,8 +11,8 @@ thread_local QString reportedError;
 
 } // namespace
 
-void Application::logMessage(Status status, const QString& text, quint64 matter) {
-    emit sigMessageLogged(status, text, matter);
+void Application::logMessage(Status status, const QString& text, quint64 topic) {
+    emit sigMessageLogged(status, text, topic);
     {
         const std::lock_guard lock(m_impl->statusMutex);
         if (status <= m_impl->status)

@@ -12,8 +12,8 @@ QString Application::timestampToString(const Common::Timestamp& timestamp, const
     if (timestamp == Common::Timestamp())
         return "N/A";
     // A Julian date tells the time of day in its decimals, and so may have more of them.
-    const int mostDigits = settings.TimeStringFormat == Settings::JulianDate ? 10 : 6;
-    const auto digits = static_cast<unsigned>(std::clamp(settings.TimestampPrecision, 0, mostDigits));
+    const int maxDigits = settings.TimeStringFormat == Settings::JulianDate ? 10 : 6;
+    const auto digits = static_cast<unsigned>(std::clamp(settings.TimestampPrecision, 0, maxDigits));
     switch (settings.TimeStringFormat) {
     case Settings::Utc:
         return timestamp.toUtcString(digits).c_str();

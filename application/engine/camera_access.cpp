@@ -46,8 +46,8 @@ bool CameraAccess::isLive() {
     return !theApplication || theApplication->isRecordPerspective();
 }
 
-std::shared_ptr<void> CameraAccess::holdCamera(CameraKey camera) {
-    return operations() ? operations()->holdCameras({camera}) : nullptr;
+std::shared_ptr<void> CameraAccess::suspendAcquisition(CameraKey camera) {
+    return operations() ? operations()->suspendAcquisition({camera}) : nullptr;
 }
 
 bool CameraAccess::checkMemoryLimit() {

@@ -13,7 +13,7 @@ public:
     void updateDriverSettings(CameraKey camera) override;
     void recreateEmbeddedDialog(CameraKey camera) override;
     bool isLive() override;
-    std::shared_ptr<void> holdCamera(CameraKey camera) override;
+    std::shared_ptr<void> suspendAcquisition(CameraKey camera) override;
     bool checkMemoryLimit() override;
 };
 

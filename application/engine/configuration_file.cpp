@@ -1,9 +1,9 @@
 #include "application/engine/configuration_file.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/meta_types.h"
+#include "application/engine/status_messages.h"
 
 #include <QDir>
 #include <QFile>
@@ -69,9 +69,9 @@ void keepUnreadable(const QString& path) {
         return;
     const QString kept = path + ".unreadable";
     if (std::rename(QFile::encodeName(path), QFile::encodeName(kept)) == 0)
-        announce(Common::Log::Warning, "The settings in \"" + path.toStdString() +
-                                           "\" can't be read. They are kept as \"" + kept.toStdString() +
-                                           "\".");
+        showMessage(Common::Log::Warning, "The settings in \"" + path.toStdString() +
+                                              "\" can't be read. They are kept as \"" + kept.toStdString() +
+                                              "\".");
 }
 
 /// Of a full drive Qt notices no more than that it takes nothing at all.
@@ -153,7 +153,7 @@ public:
         m_wake.notify_all();
     }
 
-    void forget() {
+    void clearCache() {
         wait();
         const std::lock_guard lock(m_mutex);
         m_values.clear();
@@ -168,9 +168,9 @@ public:
         ++m_waiting;
         m_wake.notify_all();
         // At the program's end several wait, one after the other.
-        m_isDriveGone = m_isDriveGone || !m_done.wait_for(lock, wakeUpLimit, [this, last = m_changed] {
-            return m_tried >= last;
-        });
+        m_isDriveUnresponsive =
+            m_isDriveUnresponsive ||
+            !m_done.wait_for(lock, driveWakeUpTimeout, [this, last = m_changed] { return m_tried >= last; });
         --m_waiting;
     }
 
@@ -214,13 +214,13 @@ private:
             const Version stored = replace(path, values);
             const bool isStored = stored.has_value();
             if (!isStored && !hasFailed)
-                announce(Common::Log::Error,
-                         "The settings could not be saved to \"" + path.toStdString() +
-                             "\". Make sure that the file can be written and that there is space left.");
+                showMessage(Common::Log::Error,
+                            "The settings could not be saved to \"" + path.toStdString() +
+                                "\". Make sure that the file can be written and that there is space left.");
             hasFailed = !isStored;
             lock.lock();
             m_tried = last;
-            m_isDriveGone = false;
+            m_isDriveUnresponsive = false;
             if (isStored) {
                 m_stored = last;
                 m_version = stored;
@@ -245,7 +245,7 @@ private:
     std::uint64_t m_stored = 0;
     int m_waiting = 0;
     /// Somebody has waited in vain, and the thread still does.
-    bool m_isDriveGone = false;
+    bool m_isDriveUnresponsive = false;
 };
 
 } // namespace
@@ -309,8 +309,8 @@ void ConfigurationFile::waitUntilStored() {
     Store::instance().wait();
 }
 
-void ConfigurationFile::forget() {
-    Store::instance().forget();
+void ConfigurationFile::clearCache() {
+    Store::instance().clearCache();
 }
 
 } // namespace Ostrel

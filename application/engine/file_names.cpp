@@ -11,11 +11,11 @@ QString fileNameComponent(const QString& name) {
 
 QStringList fileNameComponents(const QStringList& names) {
     // In bytes. Drives take 255 for the name of a file, which tells more than the camera.
-    constexpr int longest = 120;
+    constexpr int maxLength = 120;
     QStringList taken;
     for (const QString& name : names) {
         QString component = fileNameComponent(name);
-        while (component.toUtf8().size() > longest)
+        while (component.toUtf8().size() > maxLength)
             component.chop(component.at(component.size() - 1).isLowSurrogate() ? 2 : 1);
         QString free = component;
         for (int number = 2; taken.contains(free, Qt::CaseInsensitive); ++number)

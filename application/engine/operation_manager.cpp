@@ -17,7 +17,7 @@ namespace {
 
 /// Serves events until they have brought something about.
 template <typename Condition>
-void awaitEvents(Condition condition) {
+void processEventsUntil(Condition condition) {
     while (!condition())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
 }
@@ -27,7 +27,7 @@ void awaitEvents(Condition condition) {
 struct OperationManager::Impl {
     explicit Impl(OperationManager& manager)
         : live(manager), recording(manager, live), review(manager), exports(manager) {
-        live.setAttachRecordings([this](const auto& started) { recording.attach(started); });
+        live.setStartCallback([this](const auto& started) { recording.attach(started); });
     }
 
     LiveCameras live;
@@ -59,12 +59,12 @@ OperationManager::~OperationManager() {
 void OperationManager::connectSignals() {
     if (std::exchange(m_impl->isConnected, true))
         return;
-    const auto followDisplays = [this] { m_impl->live.followDisplays(false); };
+    const auto updateAcquisitions = [this] { m_impl->live.updateAcquisitions(false); };
     connect(theApplication.get(), &Application::sigSettingsChanged, this,
-            [this] { m_impl->recording.followSettings(); });
-    connect(theApplication.get(), &Application::sigPerspectiveChanged, this, followDisplays);
-    connect(theApplication->cameraManager(), &CameraManager::sigCameraMapChanged, this, followDisplays);
-    connect(&Displays::instance(), &Displays::sigVisibleCamerasChanged, this, followDisplays);
+            [this] { m_impl->recording.updateFormats(); });
+    connect(theApplication.get(), &Application::sigPerspectiveChanged, this, updateAcquisitions);
+    connect(theApplication->cameraManager(), &CameraManager::sigCameraMapChanged, this, updateAcquisitions);
+    connect(&Displays::instance(), &Displays::sigVisibleCamerasChanged, this, updateAcquisitions);
 }
 
 // What runs
@@ -121,14 +121,14 @@ bool OperationManager::canClose(bool ask) {
             return false;
         stopExport();
         // It may read the recording that the user is asked about next.
-        awaitEvents([this] { return !isExporting(0); });
+        processEventsUntil([this] { return !isExporting(0); });
     }
     if (isRecording(0)) {
         if (!mayEnd(ask, "The application is still recording!", "recording", "recording"))
             return false;
         // Now, for it may stay in memory: then the user is asked about that.
         stop(false);
-        awaitEvents([this] { return !isRecording(0); });
+        processEventsUntil([this] { return !isRecording(0); });
     }
     RecordingsManager& recordings = *theApplication->recordingsManager();
     if (ask)
@@ -144,13 +144,13 @@ void OperationManager::finish() {
     m_impl->live.close();
     stopExport();
     stop(true);
-    awaitEvents([this] { return !isRecording(0) && !isExporting(0); });
+    processEventsUntil([this] { return !isRecording(0) && !isExporting(0); });
 }
 
 // Live acquisition
 
-std::shared_ptr<void> OperationManager::holdCameras(const std::set<CameraKey>& cameras) {
-    return std::make_shared<LiveCameras::Hold>(m_impl->live, cameras);
+std::shared_ptr<void> OperationManager::suspendAcquisition(const std::set<CameraKey>& cameras) {
+    return std::make_shared<LiveCameras::Suspension>(m_impl->live, cameras);
 }
 
 void OperationManager::addFrameListener(CameraKey camera, NotifyCameraFrame* receiver) {
@@ -176,8 +176,8 @@ void OperationManager::addEvent() {
     m_impl->recording.addEvent();
 }
 
-void OperationManager::giveUpEventName() {
-    m_impl->recording.giveUpEventName();
+void OperationManager::stopWaitingForEventName() {
+    m_impl->recording.stopWaitingForEventName();
 }
 
 int OperationManager::eventCount() const {
@@ -226,15 +226,15 @@ void OperationManager::stopExport() {
 }
 
 void OperationManager::exportProgress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const {
-    m_impl->exports.progress(camera, first, last);
+    m_impl->exports.frameRange(camera, first, last);
 }
 
 bool OperationManager::exportFailed() const {
     return m_impl->exports.hasFailed();
 }
 
-bool OperationManager::exportCancelled() const {
-    return m_impl->exports.isCancelled();
+bool OperationManager::exportCanceled() const {
+    return m_impl->exports.isCanceled();
 }
 
 } // namespace Ostrel

@@ -51,7 +51,7 @@ public:
 
     /// As long as the answer lives, these cameras don't acquire. Then those start that a window shows or a
     /// recording needs.
-    [[nodiscard]] std::shared_ptr<void> holdCameras(const std::set<CameraKey>& cameras);
+    [[nodiscard]] std::shared_ptr<void> suspendAcquisition(const std::set<CameraKey>& cameras);
 
     /// Receives the camera's frames, whether it acquires, is reviewed or exported.
     void addFrameListener(CameraKey camera, NotifyCameraFrame* receiver);
@@ -65,7 +65,7 @@ public:
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
     /// For a program that ends while somebody types it: the recording is held open for it no more.
-    void giveUpEventName();
+    void stopWaitingForEventName();
     int eventCount() const;
     /// Of the recording that takes frames.
     std::optional<Common::Timestamp> recordingStart() const;
@@ -91,7 +91,7 @@ public:
     void exportProgress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const;
     // Of the last export.
     bool exportFailed() const;
-    bool exportCancelled() const;
+    bool exportCanceled() const;
 
 signals:
     void sigStartOperation(Ostrel::Operation operation, Ostrel::CameraKey camera);

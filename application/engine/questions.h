@@ -42,7 +42,7 @@ public:
     public:
         virtual ~Progress() = default;
         virtual void update(const QString& /*text*/, int /*done*/, int /*total*/) {}
-        virtual bool isCancelled() const { return false; }
+        virtual bool isCanceled() const { return false; }
     };
     virtual std::unique_ptr<Progress> showProgress(const QString& title, const QString& cancelText);
 

@@ -21,7 +21,7 @@ ReviewManager::Span ReviewTimeLine::span() {
     Common::raiseUnlogged("Cannot start review without a window");
 }
 void ReviewTimeLine::reviewStarts(ReviewManager&) {}
-void ReviewTimeLine::letGo(ReviewManager&) {}
+void ReviewTimeLine::detachClock(ReviewManager&) {}
 void ReviewTimeLine::reviewStopped() {}
 
 } // namespace Ostrel

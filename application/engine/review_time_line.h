@@ -22,7 +22,7 @@ public:
     /// From now on the time line moves with this clock, and the clock with it.
     virtual void reviewStarts(ReviewManager& clock);
     /// The clock ends on another thread: nothing is tied to it any more.
-    virtual void letGo(ReviewManager& clock);
+    virtual void detachClock(ReviewManager& clock);
     virtual void reviewStopped();
 };
 

@@ -1,7 +1,7 @@
 #include "application/export/export_format_options.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/hosting/export_filter_manager.h"
+#include "application/engine/status_messages.h"
 
 #include <boost/make_shared.hpp>
 
@@ -14,7 +14,7 @@
 
 namespace Ostrel {
 
-using Timestamps = ExportSettings::Timestamps;
+using Timestamps = ExportSettings::FileNameTimestamp;
 
 ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& settings)
     : QGroupBox("Format and Options"),
@@ -121,7 +121,7 @@ void ExportFormatOptions::reopenFormat() {
             m_filter = boost::make_shared<ExportFilterWrapper>(format(), module, theApplication.get(),
                                                                Operation::Export);
         } catch (...) {
-            announce(Common::Log::Error, "Invalid export format. " + Common::currentExceptionText());
+            showMessage(Common::Log::Error, "Invalid export format. " + Common::currentExceptionText());
         }
     }
     updateControls();
@@ -133,7 +133,7 @@ void ExportFormatOptions::addTo(ExportSettings& request) const {
     request.filter = m_filter;
     request.oneFramePerFile = m_oneFramePerFile->isChecked();
     request.addFrameNumber = m_frameNumber->isChecked();
-    request.addTimestamp = Timestamps(m_timestamp->currentData().toInt());
+    request.fileNameTimestamp = Timestamps(m_timestamp->currentData().toInt());
 }
 
 void ExportFormatOptions::addTo(Application::ExportSettings& settings) const {

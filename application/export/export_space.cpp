@@ -1,7 +1,7 @@
 #include "application/export/export_space.h"
 
 #include "application/engine/application.h"
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/hosting/export_filter_manager.h"
@@ -9,8 +9,8 @@
 #include "application/export/space_required_updater.h"
 #include "application/widgets/named_icon.h"
 #include "common/common_qt/qt_helper.h"
-#include "common/system/ask_in_background.h"
 #include "common/system/raise.h"
+#include "common/system/run_in_background.h"
 
 #include <QFile>
 #include <QHBoxLayout>
@@ -68,17 +68,17 @@ ExportSpace::ExportSpace()
         m_busyPicture = m_busyPicture % 4 + 1;
         showIcon(QString("restore_status_%1.ico").arg(m_busyPicture));
     });
-    m_awaitsFree.setInterval(500);
-    connect(&m_awaitsFree, &QTimer::timeout, this, [this] { showFree({}); });
+    m_freeSpacePollTimer.setInterval(500);
+    connect(&m_freeSpacePollTimer, &QTimer::timeout, this, [this] { showFree({}); });
 }
 
 ExportSpace::~ExportSpace() {
-    leaveUpdater();
+    abandonUpdater();
 }
 
 void ExportSpace::estimate(const ExportSettingsHandle& request) {
-    askForFree(request->folder);
-    leaveUpdater();
+    queryFreeSpace(request->folder);
+    abandonUpdater();
     try {
         start(*request);
     } catch (...) {
@@ -105,7 +105,7 @@ void ExportSpace::start(const ExportSettings& request) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(key);
         // Of what was compressed, be it by the camera itself, the type doesn't tell it.
         const bool isCompressed = !camera->compressionFilterModule().isEmpty() ||
-                                  !SplitConversion(camera->pictureConversion()).decoding.empty();
+                                  !SplitConversion(camera->exportConversionWithDecoding()).decoding.empty();
         const bool isMeasured = isNative && isCompressed;
         streams.push_back(
             {camera, isMeasured ? 0 : request.filter->bytesPerFrame(camera->recordedDataType(isConverted))});
@@ -130,17 +130,17 @@ void ExportSpace::start(const ExportSettings& request) {
 void ExportSpace::stop() {
     if (!m_updater)
         return;
-    leaveUpdater();
+    abandonUpdater();
     showRequired({}, "Calculation aborted");
 }
 
 /// It may wait for the recording's drive.
-void ExportSpace::leaveUpdater() {
+void ExportSpace::abandonUpdater() {
     m_busy.stop();
     if (!m_updater)
         return;
     m_updater->stop();
-    leaveToItself(std::move(m_updater));
+    destroyInBackground(std::move(m_updater));
 }
 
 void ExportSpace::onFinished() {
@@ -153,8 +153,8 @@ void ExportSpace::onFinished() {
     emit sigFinished();
 }
 
-void ExportSpace::askForFree(const QString& folder) {
-    m_freeAnswer = Common::askInBackground([path = QFile::encodeName(folder).toStdString()] {
+void ExportSpace::queryFreeSpace(const QString& folder) {
+    m_freeSpaceQuery = Common::runInBackground([path = QFile::encodeName(folder).toStdString()] {
         std::error_code error;
         const std::filesystem::space_info space = std::filesystem::space(path, error);
         // Some network drives can't tell.
@@ -162,17 +162,17 @@ void ExportSpace::askForFree(const QString& folder) {
             error = std::make_error_code(std::errc::not_supported);
         return std::pair(space, error);
     });
-    m_awaitsFree.start();
+    m_freeSpacePollTimer.start();
     showFree(std::chrono::milliseconds(200));
 }
 
-void ExportSpace::showFree(std::chrono::milliseconds patience) {
+void ExportSpace::showFree(std::chrono::milliseconds timeout) {
     // Stays so where the drive doesn't answer. One that has to wake up does later.
     std::error_code error = std::make_error_code(std::errc::timed_out);
     std::filesystem::space_info space{};
-    if (m_freeAnswer.wait_for(patience) == std::future_status::ready) {
-        std::tie(space, error) = m_freeAnswer.get();
-        m_awaitsFree.stop();
+    if (m_freeSpaceQuery.wait_for(timeout) == std::future_status::ready) {
+        std::tie(space, error) = m_freeSpaceQuery.get();
+        m_freeSpacePollTimer.stop();
     }
     m_freeBytes = error ? std::nullopt : std::optional(double(space.available));
     showBytes(m_free, m_freeBytes, "Free space available for export",

@@ -40,10 +40,10 @@ signals:
 
 private:
     void start(const ExportSettings& request);
-    void leaveUpdater();
+    void abandonUpdater();
     void onFinished();
-    void askForFree(const QString& folder);
-    void showFree(std::chrono::milliseconds patience);
+    void queryFreeSpace(const QString& folder);
+    void showFree(std::chrono::milliseconds timeout);
     void showRequired(const std::optional<double>& bytes, const QString& error);
     void showStatus();
     void showIcon(const QString& name);
@@ -54,8 +54,8 @@ private:
     std::optional<double> m_requiredBytes;
     std::optional<double> m_freeBytes;
     /// That the drive owes, and when it is looked for again.
-    std::future<std::pair<std::filesystem::space_info, std::error_code>> m_freeAnswer;
-    QTimer m_awaitsFree;
+    std::future<std::pair<std::filesystem::space_info, std::error_code>> m_freeSpaceQuery;
+    QTimer m_freeSpacePollTimer;
 
     std::unique_ptr<SpaceRequiredUpdater> m_updater;
     /// Shows that the updater is busy. Its first picture comes late enough that a quick estimate

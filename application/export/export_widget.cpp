@@ -1,6 +1,6 @@
 #include "application/export/export_widget.h"
 
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
@@ -11,8 +11,8 @@
 #include "application/export/export_space.h"
 #include "application/export/export_time_range.h"
 #include "application/export/video_streams_list.h"
-#include "application/widgets/click_once.h"
 #include "application/widgets/connections.h"
+#include "application/widgets/double_click_filter.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/tool_bar.h"
 #include "common/common_qt/wheel_filter.h"
@@ -51,7 +51,7 @@ struct ExportWidget::Impl {
     /// As they are stored.
     Application::ExportSettings lastSettings = theApplication->exportSettings();
     /// From the click until the export has ended.
-    bool isCancelling = false;
+    bool isCanceling = false;
 
     QWidget* buildCameras();
     void buildStartButton();
@@ -64,7 +64,7 @@ struct ExportWidget::Impl {
     void updateControls();
     void updateStartButton(bool isIdle);
     void save();
-    void followSettings();
+    void applyChangedSettings();
 
     void onStartClicked();
     void start();
@@ -135,7 +135,7 @@ void ExportWidget::Impl::buildStartButton() {
     // A click gives the focus to the pane: the next space bar isn't to cancel the export.
     startButton->setFocusPolicy(Qt::TabFocus);
     owner.setFocusPolicy(Qt::ClickFocus);
-    ClickOnce::install(startButton);
+    DoubleClickFilter::install(startButton);
     startButton->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
 }
 
@@ -161,7 +161,7 @@ void ExportWidget::connectSignals() {
     OperationManager* operations = theApplication->operationManager();
     connections += connect(theApplication.get(), &Application::sigSettingsChanged, this, [this] {
         m_impl->range->updateLabels();
-        m_impl->followSettings();
+        m_impl->applyChangedSettings();
     });
     connections += connect(
         operations, &OperationManager::sigStartOperation, this, [this] { m_impl->updateControls(); },
@@ -233,7 +233,7 @@ void ExportWidget::Impl::save() {
 }
 
 /// Somebody else may have changed them, such as "Restore Default Settings".
-void ExportWidget::Impl::followSettings() {
+void ExportWidget::Impl::applyChangedSettings() {
     const Application::ExportSettings settings = theApplication->exportSettings();
     if (settings == lastSettings)
         return;
@@ -255,13 +255,13 @@ void ExportWidget::Impl::updateControls() {
 
 void ExportWidget::Impl::updateStartButton(bool isIdle) {
     const bool isExporting = theApplication->operationManager()->isExporting(0);
-    isCancelling = isCancelling && isExporting;
+    isCanceling = isCanceling && isExporting;
     const char* obstacle = !options->filter()                   ? "No format selected"
                            : streams->selectedItems().isEmpty() ? "No cameras selected"
                            : !isIdle                            ? "Not idle"
                                                                 : nullptr;
     QString text = "Start Export", toolTip = "Start export";
-    if (isCancelling) {
+    if (isCanceling) {
         text = "Canceling Export...";
         toolTip = "Canceling export...";
     } else if (isExporting) {
@@ -274,7 +274,7 @@ void ExportWidget::Impl::updateStartButton(bool isIdle) {
     }
     startButton->setText(text);
     startButton->setToolTip(toolTip);
-    startButton->setEnabled(!isCancelling && (isExporting || !obstacle));
+    startButton->setEnabled(!isCanceling && (isExporting || !obstacle));
 }
 
 // The export
@@ -282,7 +282,7 @@ void ExportWidget::Impl::updateStartButton(bool isIdle) {
 void ExportWidget::Impl::onStartClicked() {
     OperationManager& operations = *theApplication->operationManager();
     if (operations.isExporting(0)) {
-        isCancelling = true;
+        isCanceling = true;
         updateControls();
         operations.stopExport();
     } else {
@@ -304,7 +304,7 @@ void ExportWidget::Impl::start() {
 
 /// False when the user doesn't wait for its drive.
 bool ExportWidget::Impl::prepareFolder() const {
-    return awaitDrive("Opening the destination folder", [path = folder->path()] {
+    return runWithProgress("Opening the destination folder", [path = folder->path()] {
         if (const std::string problem = DestinationCheck::driveProblem(path); !problem.empty())
             Common::raise(problem);
         const std::string name = "The destination folder \"" + path.toStdString() + '"';
@@ -322,7 +322,7 @@ void ExportWidget::Impl::onStopOperation(Operation operation, CameraKey camera) 
         return;
     }
     // The drive of a cancelled one may not have answered, and keeps its format.
-    if (operations.exportCancelled())
+    if (operations.exportCanceled())
         options->reopenFormat();
     // The drive has less space now.
     estimateSpace();
@@ -330,7 +330,7 @@ void ExportWidget::Impl::onStopOperation(Operation operation, CameraKey camera) 
     const QString title = QCoreApplication::applicationName();
     if (operations.exportFailed())
         questions.complain(title, "Export failed!\n\nCheck the log for more details.");
-    else if (!operations.exportCancelled() &&
+    else if (!operations.exportCanceled() &&
              questions.ask(title, "Export complete!\n\nWould you like to open the export directory?", true))
         folder->open();
 }

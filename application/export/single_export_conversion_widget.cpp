@@ -2,7 +2,7 @@
 
 #include "application/editors/conversion_sequence_widget.h"
 #include "application/editors/converted_data_type.h"
-#include "application/engine/announce.h"
+#include "application/engine/status_messages.h"
 #include "common/common_qt/qt_helper.h"
 
 #include <QLabel>
@@ -71,7 +71,7 @@ void SingleExportConversionWidget::onSequenceChanged() {
     m_format->setToolTip(CommonQt::plainToolTip(QString::fromStdString(failure)));
     // Once: while the user drags a slider there are many changes a second.
     if (std::exchange(m_failure, failure) != failure && !failure.empty())
-        announce(Common::Log::Warning, failure);
+        showMessage(Common::Log::Warning, failure);
 }
 
 } // namespace Ostrel

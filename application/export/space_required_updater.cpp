@@ -17,8 +17,8 @@ std::uint64_t recordedBytesPerFrame(Camera& camera, std::uint64_t first, std::ui
     constexpr double goldenRatio = 0.6180339887498949;
     std::uint64_t bytes = 0;
     for (std::uint64_t i = 0; i < read && !stop.stop_requested(); ++i) {
-        const double place = std::fmod(double(i) * goldenRatio, 1);
-        const std::uint64_t offset = count <= samples ? i : std::uint64_t(place * double(count));
+        const double fraction = std::fmod(double(i) * goldenRatio, 1);
+        const std::uint64_t offset = count <= samples ? i : std::uint64_t(fraction * double(count));
         const Common::FrameHandle frame = camera.readFrame(first + offset, false);
         if (!frame)
             Common::raiseUnlogged(Common::text("Frame ", first + offset + 1, " can't be read."));

@@ -126,7 +126,7 @@ bool FrameLocator::setRange(Common::Timestamp start, Common::Timestamp stop) {
     if (m_impl->recording) {
         // What lies this close to an end is meant to be it.
         constexpr std::int64_t tolerance = 10;
-        const TimeRange whole = m_impl->whole();
+        const TimeRange whole = m_impl->recordingRange();
         if (range.start < whole.start + tolerance)
             range.start = whole.start;
         if (range.stop > whole.stop - tolerance)
@@ -166,25 +166,25 @@ void FrameLocator::onReviewTimeChanged(Common::Timestamp time) {
     m_impl->moveTo(time, false);
 }
 
-bool FrameLocator::Impl::moveTo(Common::Timestamp time, bool tell) {
+bool FrameLocator::Impl::moveTo(Common::Timestamp time, bool notify) {
     if (!range)
         return false;
-    time = recording ? whole().clamped(time) : range->clamped(time);
+    time = recording ? recordingRange().clamped(time) : range->clamped(time);
     current = anchor = time;
     if (recording && !range->contains(time)) {
-        const TimeRange page = range->turnedTo(whole(), time);
+        const TimeRange page = range->pannedTo(recordingRange(), time);
         locator.setRange(page.start, page.stop);
     }
     updateLabels();
     updateLines();
-    if (!tell)
+    if (!notify)
         return true;
     emit locator.sigCurrentTimeChanged(time);
     const std::optional<QString> event = eventAt(time);
     QString text;
     if (event)
         text = (event->isEmpty() ? QString("Event") : "Event \"" + *event + '"') + " at " + timeText(time);
-    emit locator.sigEventReached(text);
+    emit locator.sigCurrentEventChanged(text);
     return true;
 }
 
@@ -203,17 +203,17 @@ bool FrameLocator::setSelection(Common::Timestamp first, Common::Timestamp secon
     return true;
 }
 
-void FrameLocator::Impl::select(const Marks& marks, bool tell) {
+void FrameLocator::Impl::select(const Marks& marks, bool notify) {
     if (!range || !isIdle())
         return;
-    selection = Marks{whole().clamped(marks.first), whole().clamped(marks.second)};
+    selection = Marks{recordingRange().clamped(marks.first), recordingRange().clamped(marks.second)};
     const TimeRange selected = selection->range();
     // All of it is seen.
     if (!range->contains(selected.start) || !range->contains(selected.stop))
         locator.setRange(std::min(range->start, selected.start), std::max(range->stop, selected.stop));
-    moveTo(selection->second, tell);
+    moveTo(selection->second, notify);
     anchor = selection->first;
-    if (!tell)
+    if (!notify)
         return;
     updateButtons();
     emitSelection();
@@ -257,7 +257,7 @@ void FrameLocator::Impl::openRecording(const RecordingKey& key) {
         return;
     }
     recording = opened;
-    show(whole(), last && whole().contains(*last) ? *last : recording->start);
+    show(recordingRange(), last && recordingRange().contains(*last) ? *last : recording->start);
 }
 
 void FrameLocator::setReviewing(bool reviewing) {

@@ -39,11 +39,11 @@ void FrameLocator::Impl::build() {
         return created;
     };
     panBack = panButton("backward.ico", "Pan back in time", [this] {
-        const TimeRange shown = range->pannedBack(whole());
+        const TimeRange shown = range->pannedBack(recordingRange());
         show(shown, shown.start);
     });
     panForward = panButton("forward.ico", "Pan forward in time", [this] {
-        const TimeRange shown = range->pannedForward(whole());
+        const TimeRange shown = range->pannedForward(recordingRange());
         show(shown, shown.start);
     });
 
@@ -58,11 +58,11 @@ void FrameLocator::Impl::build() {
         return created;
     };
     const auto isShiftHeld = [] { return QGuiApplication::keyboardModifiers().testFlag(Qt::ShiftModifier); };
-    zoomIn =
-        gridButton("zoom_in.ico", "Zoom in", [this] { show(range->zoomedIn(whole(), *current), *current); });
+    zoomIn = gridButton("zoom_in.ico", "Zoom in",
+                        [this] { show(range->zoomedIn(recordingRange(), *current), *current); });
     zoomOut = gridButton("zoom_out.ico", "Zoom out",
-                         [this] { show(range->zoomedOut(whole(), *current), *current); });
-    zoomNone = gridButton("zoom_none.ico", "No zoom", [this] { show(whole(), *current); });
+                         [this] { show(range->zoomedOut(recordingRange(), *current), *current); });
+    zoomNone = gridButton("zoom_none.ico", "No zoom", [this] { show(recordingRange(), *current); });
     setTime = gridButton("set_time.ico", "Set the time", [this] {
         enterTime("Enter time", *current,
                   [this](Common::Timestamp time) { locator.setCurrentTime(time, true); });
@@ -136,7 +136,7 @@ void FrameLocator::Impl::updateButtons() {
     const bool isFree = isOpen && isIdle();
     const bool isEvent = isOpen && eventAt(*current);
     for (QPushButton* button : {panBack, panForward, zoomNone})
-        button->setEnabled(isFree && *range != whole());
+        button->setEnabled(isFree && *range != recordingRange());
     for (QPushButton* button : {zoomIn, zoomOut, setTime, setStartTime, setStopTime})
         button->setEnabled(isFree);
     addEvent->setEnabled(isOpen && (!isEvent || isReviewing));
@@ -253,14 +253,14 @@ void FrameLocator::Impl::addWindowKeys(QWidget* window) {
     };
     add("Ctrl+PgUp", [stepBy] { stepBy(20); });
     add("Ctrl+PgDown", [stepBy] { stepBy(-20); });
-    const auto turnTo = [this](Common::Timestamp time) {
+    const auto panTo = [this](Common::Timestamp time) {
         if (!isIdle())
             return;
-        const TimeRange shown = range->turnedTo(whole(), time);
+        const TimeRange shown = range->pannedTo(recordingRange(), time);
         show(shown, shown.start);
     };
-    add("Ctrl+Alt+Home", [this, turnTo] { turnTo(whole().start); });
-    add("Ctrl+Alt+End", [this, turnTo] { turnTo(whole().stop); });
+    add("Ctrl+Alt+Home", [this, panTo] { panTo(recordingRange().start); });
+    add("Ctrl+Alt+End", [this, panTo] { panTo(recordingRange().stop); });
 }
 
 void FrameLocator::onArrowKey(const QKeyEvent& event) {

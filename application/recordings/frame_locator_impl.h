@@ -73,7 +73,7 @@ struct FrameLocator::Impl {
     void updateLines();
 
     bool isIdle() const;
-    TimeRange whole() const { return {recording->start, recording->stop}; }
+    TimeRange recordingRange() const { return {recording->start, recording->stop}; }
     /// Of an event at exactly that time; nothing where there is none.
     std::optional<QString> eventAt(Common::Timestamp time) const;
     /// As the user wants to read times: of day, or since the recording's start.
@@ -81,10 +81,10 @@ struct FrameLocator::Impl {
     QString durationText(const TimeRange& shown) const;
 
     /// Without `tell` the pictures stay as they are.
-    bool moveTo(Common::Timestamp time, bool tell);
+    bool moveTo(Common::Timestamp time, bool notify);
     void show(const TimeRange& shown, Common::Timestamp time);
     /// The time becomes the current one. Not while something runs.
-    void select(const Marks& marks, bool tell);
+    void select(const Marks& marks, bool notify);
     void emitSelection();
     void forget();
     void saveTime() const;

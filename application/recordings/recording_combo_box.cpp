@@ -92,7 +92,7 @@ void RecordingComboBox::onFilterChanged(int directory) {
     refill();
 }
 
-RecordingKey RecordingComboBox::neighbour(const RecordingKey& key) const {
+RecordingKey RecordingComboBox::neighbor(const RecordingKey& key) const {
     const auto isListed = [this](const RecordingKey& other) { return findData(other) >= 0; };
     RecordingKey other = manager().nextRecording(key);
     while (!other.isNull() && !isListed(other))

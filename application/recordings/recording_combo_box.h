@@ -21,7 +21,7 @@ public:
     /// Empty: none.
     RecordingKey selectedRecording() const { return currentData().toString(); }
     /// The listed one that follows it by its key, else the one before it, else none.
-    RecordingKey neighbour(const RecordingKey& key) const;
+    RecordingKey neighbor(const RecordingKey& key) const;
 
 private:
     void refill();

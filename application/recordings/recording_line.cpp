@@ -19,7 +19,7 @@ FrameLocator::Impl::RecordingLine::RecordingLine(Impl& locator) : m_locator(loca
 }
 
 Common::Timestamp FrameLocator::Impl::RecordingLine::timeAt(int x) const {
-    return m_locator.whole().timeAt(x - strip().left(), strip().width());
+    return m_locator.recordingRange().timeAt(x - strip().left(), strip().width());
 }
 
 void FrameLocator::Impl::RecordingLine::paintEvent(QPaintEvent*) {
@@ -30,13 +30,13 @@ void FrameLocator::Impl::RecordingLine::paintEvent(QPaintEvent*) {
     painter.fillRect(strip, isUsed ? timeColor : QColor(Qt::gray));
     if (!isUsed)
         return;
-    const TimeRange whole = m_locator.whole();
-    const auto placeOf = [&](Common::Timestamp time) {
-        return strip.left() + whole.placeOf(time, strip.width());
+    const TimeRange whole = m_locator.recordingRange();
+    const auto positionOf = [&](Common::Timestamp time) {
+        return strip.left() + whole.positionOf(time, strip.width());
     };
     if (whole.length() > 0) {
-        const double left = std::floor(placeOf(m_locator.range->start));
-        const double right = std::ceil(placeOf(m_locator.range->stop));
+        const double left = std::floor(positionOf(m_locator.range->start));
+        const double right = std::ceil(positionOf(m_locator.range->stop));
         painter.fillRect(QRectF(left, strip.top(), std::max(right - left, 1.0), strip.height()),
                          shownTimeColor);
     }
@@ -46,7 +46,7 @@ void FrameLocator::Impl::RecordingLine::paintEvent(QPaintEvent*) {
                              strip,
                          Qt::cyan);
     if (m_locator.current) {
-        const int x = std::min(int(std::ceil(placeOf(*m_locator.current))), strip.right());
+        const int x = std::min(int(std::ceil(positionOf(*m_locator.current))), strip.right());
         painter.drawLine(x, strip.top(), x, strip.bottom());
     }
 }
@@ -89,15 +89,15 @@ void FrameLocator::Impl::RecordingLine::showDragged(int current) {
             timeAt(current));
 }
 
-QString FrameLocator::Impl::RecordingLine::toolTipAt(const QPoint& place) const {
-    if (!isEnabled() || !m_locator.range || !m_locator.recording || !strip().contains(place))
+QString FrameLocator::Impl::RecordingLine::toolTipAt(const QPoint& position) const {
+    if (!isEnabled() || !m_locator.range || !m_locator.recording || !strip().contains(position))
         return {};
     if (m_drag) {
         const TimeRange& range = *m_locator.range;
         return "Zoom Range\nStart: " + m_locator.timeText(range.start) +
                "\nEnd: " + m_locator.timeText(range.stop) + "\nDuration: " + m_locator.durationText(range);
     }
-    return "Recording Line: " + m_locator.timeText(timeAt(place.x())) + "\nLeft-click and drag to zoom-in";
+    return "Recording Line: " + m_locator.timeText(timeAt(position.x())) + "\nLeft-click and drag to zoom-in";
 }
 
 } // namespace Ostrel

@@ -28,7 +28,7 @@ private:
     QRect strip() const { return rect().adjusted(1, 1, -1, -1); }
     Common::Timestamp timeAt(int x) const;
     void showDragged(int current);
-    QString toolTipAt(const QPoint& place) const;
+    QString toolTipAt(const QPoint& position) const;
 
     Impl& m_locator;
     std::optional<Drag> m_drag;

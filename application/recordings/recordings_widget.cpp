@@ -194,7 +194,7 @@ void RecordingsWidget::Impl::onOpenClicked() {
     const RecordingKeySet selected = table->selectedKeys();
     if (selected.size() != 1)
         return;
-    emit widget.sigOpening();
+    emit widget.sigAboutToOpenRecording();
     recordings().openRecording(*selected.begin());
 }
 

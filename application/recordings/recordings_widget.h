@@ -19,7 +19,7 @@ public:
 
 signals:
     /// The user opens a recording, and wants to see its pictures.
-    void sigOpening();
+    void sigAboutToOpenRecording();
 
 protected:
     void showEvent(QShowEvent* event) override;

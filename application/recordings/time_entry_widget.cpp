@@ -20,11 +20,11 @@ TimeEntryWidget::TimeEntryWidget(std::uint64_t maximum, std::uint64_t minimum, b
     auto* layout = new QHBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setAlignment(Qt::AlignLeft);
-    const auto add = [&](const QString& unit, int largest) {
+    const auto add = [&](const QString& unit, int maxValue) {
         auto* box = new QSpinBox(this);
         box->setSuffix(unit);
-        if (largest > 0)
-            box->setRange(0, largest);
+        if (maxValue > 0)
+            box->setRange(0, maxValue);
         connect(box, qOverload<int>(&QSpinBox::valueChanged), this, &TimeEntryWidget::onChanged);
         layout->addWidget(box);
         return box;

@@ -31,8 +31,8 @@ Common::Timestamp FrameLocator::Impl::TimeLine::timeAt(int x) const {
     return m_locator.range->timeAt(x - strip().left(), strip().width());
 }
 
-double FrameLocator::Impl::TimeLine::placeOf(Common::Timestamp time) const {
-    return strip().left() + m_locator.range->placeOf(time, strip().width());
+double FrameLocator::Impl::TimeLine::positionOf(Common::Timestamp time) const {
+    return strip().left() + m_locator.range->positionOf(time, strip().width());
 }
 
 // Painting
@@ -48,17 +48,17 @@ void FrameLocator::Impl::TimeLine::paintEvent(QPaintEvent*) {
     const QRect strip = this->strip();
     if (m_locator.selection && m_locator.range->length() > 0) {
         const TimeRange selected = m_locator.selection->range();
-        const double left = placeOf(selected.start);
-        painter.fillRect(
-            QRectF(left, strip.top() + 1, std::max(placeOf(selected.stop) - left, 1.0), strip.height() - 2),
-            isEnabled() ? Qt::cyan : Qt::lightGray);
+        const double left = positionOf(selected.start);
+        painter.fillRect(QRectF(left, strip.top() + 1, std::max(positionOf(selected.stop) - left, 1.0),
+                                strip.height() - 2),
+                         isEnabled() ? Qt::cyan : Qt::lightGray);
     }
     if (!isEnabled() || !m_locator.recording || !m_locator.current)
         return;
     painter.setRenderHint(QPainter::Antialiasing);
     paintEvents(painter);
 
-    const double x = placeOf(*m_locator.current);
+    const double x = positionOf(*m_locator.current);
     painter.setPen(QPen(Qt::black, 2));
     painter.setBrush(Qt::black);
     painter.drawLine(QPointF(x, strip.bottom()), QPointF(x, strip.top()));
@@ -73,7 +73,7 @@ void FrameLocator::Impl::TimeLine::paintBar(QPainter& painter) const {
         painter.fillRect(strip, Qt::gray);
         return;
     }
-    const TimeRange whole = m_locator.whole();
+    const TimeRange whole = m_locator.recordingRange();
     const bool isZoomed = *m_locator.range != whole;
     painter.fillRect(strip, isZoomed ? shownTimeColor : timeColor);
     if (!isZoomed)
@@ -93,7 +93,7 @@ void FrameLocator::Impl::TimeLine::paintEvents(QPainter& painter) const {
     const auto end = events.upper_bound(m_locator.range->stop);
     int last = -1;
     for (auto event = events.lower_bound(m_locator.range->start); event != end; ++event) {
-        const int x = int(std::lround(placeOf(event->first)));
+        const int x = int(std::lround(positionOf(event->first)));
         // Thousands of markers may share a place.
         if (std::exchange(last, x) == x)
             continue;
@@ -195,11 +195,11 @@ QString FrameLocator::Impl::TimeLine::toolTipAt(const QMouseEvent& event) const 
 QString FrameLocator::Impl::TimeLine::markerToolTip(int x) const {
     if (!m_locator.recording)
         return {};
-    const auto distance = [&](Common::Timestamp time) { return std::abs(placeOf(time) - x); };
+    const auto distance = [&](Common::Timestamp time) { return std::abs(positionOf(time) - x); };
     const auto& events = m_locator.recording->events;
     auto nearest = events.end();
     for (auto event = events.lower_bound(timeAt(x - markerSize - 1));
-         event != events.end() && placeOf(event->first) <= x + markerSize; ++event)
+         event != events.end() && positionOf(event->first) <= x + markerSize; ++event)
         if (nearest == events.end() || distance(event->first) < distance(nearest->first))
             nearest = event;
     if (nearest == events.end() || distance(nearest->first) > markerSize)

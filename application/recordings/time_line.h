@@ -23,7 +23,7 @@ private:
     QRect outline() const { return rect().adjusted(7, 11, -7, -10); }
     QRect strip() const { return outline().adjusted(1, 1, -1, -1); }
     Common::Timestamp timeAt(int x) const;
-    double placeOf(Common::Timestamp time) const;
+    double positionOf(Common::Timestamp time) const;
     void paintBar(QPainter& painter) const;
     void paintEvents(QPainter& painter) const;
 

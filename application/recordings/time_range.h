@@ -19,23 +19,23 @@ struct TimeRange {
     bool overlaps(const TimeRange& other) const { return other.start <= stop && other.stop >= start; }
 
     /// The place counts from the strip's left; one beside the strip is its edge.
-    Common::Timestamp timeAt(int place, int width) const;
+    Common::Timestamp timeAt(int position, int width) const;
     /// The middle, where the range has no length.
-    double placeOf(Common::Timestamp time, int width) const;
+    double positionOf(Common::Timestamp time, int width) const;
 
     // With the current time a tenth from the left
 
-    TimeRange zoomedIn(const TimeRange& whole, Common::Timestamp current) const;
-    TimeRange zoomedOut(const TimeRange& whole, Common::Timestamp current) const;
+    TimeRange zoomedIn(const TimeRange& recording, Common::Timestamp current) const;
+    TimeRange zoomedOut(const TimeRange& recording, Common::Timestamp current) const;
 
     /// By its own length.
-    TimeRange pannedBack(const TimeRange& whole) const;
-    TimeRange pannedForward(const TimeRange& whole) const;
+    TimeRange pannedBack(const TimeRange& recording) const;
+    TimeRange pannedForward(const TimeRange& recording) const;
     /// As long as this one, with the time in it: turns the page when it isn't.
-    TimeRange turnedTo(const TimeRange& whole, Common::Timestamp time) const;
+    TimeRange pannedTo(const TimeRange& recording, Common::Timestamp time) const;
 
 private:
-    TimeRange startingAt(const TimeRange& whole, Common::Timestamp first, std::int64_t length) const;
+    TimeRange startingAt(const TimeRange& recording, Common::Timestamp first, std::int64_t length) const;
 };
 
 } // namespace Ostrel

@@ -1,12 +1,12 @@
 #include "application/settings/file_sink_settings_widget.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/hosting/export_filter_wrapper.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/recording/destination_check.h"
 #include "application/engine/settings.h"
+#include "application/engine/status_messages.h"
 #include "common/common_qt/qt_helper.h"
 #include "common/common_qt/wheel_filter.h"
 
@@ -53,7 +53,7 @@ QHBoxLayout* makeRow(std::initializer_list<QWidget*> widgets) {
 } // namespace
 
 struct FileSinkSettingsWidget::Impl {
-    Impl(FileSinkSettingsWidget& owner, int place) : widget(owner), index(place) {}
+    Impl(FileSinkSettingsWidget& owner, int initialIndex) : widget(owner), index(initialIndex) {}
 
     FileSinkSettingsWidget& widget;
     int index;
@@ -224,8 +224,8 @@ void FileSinkSettingsWidget::Impl::onFormatChosen() {
     for (int i = 0; i < formats.size(); ++i) {
         if (label == noFormat || i == index || formats[i].format != label)
             continue;
-        announce(Common::Log::Warning, Common::text("Recording format \"", label.toStdString(),
-                                                    "\" is already selected as Format ", i + 1, "."));
+        showMessage(Common::Log::Warning, Common::text("Recording format \"", label.toStdString(),
+                                                       "\" is already selected as Format ", i + 1, "."));
         const QScopedValueRollback updating(isUpdating, true);
         format->setCurrentIndex(formatItem);
         return;

@@ -2,7 +2,7 @@
 
 #include "application/settings/file_sink_settings_widget.h"
 #include "application/settings/settings_controls.h"
-#include "application/widgets/click_once.h"
+#include "application/widgets/double_click_filter.h"
 #include "application/widgets/tool_bar.h"
 
 #include <QTabWidget>
@@ -11,7 +11,7 @@
 namespace Ostrel {
 
 namespace {
-constexpr int mostFormats = 2;
+constexpr int maxFormats = 2;
 }
 
 RecordFormatsWidget::RecordFormatsWidget(SettingsControls& controls)
@@ -21,7 +21,7 @@ RecordFormatsWidget::RecordFormatsWidget(SettingsControls& controls)
                          [this] { onAddClicked(); });
     m_remove = toolBar->add("Remove Format", "remove_format.ico", "Remove the selected recording format",
                             this, [this] { onRemoveClicked(); });
-    ClickOnce::install(toolBar->widgetForAction(m_remove));
+    DoubleClickFilter::install(toolBar->widgetForAction(m_remove));
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(toolBar);
@@ -61,7 +61,7 @@ FileSinkSettingsWidget* RecordFormatsWidget::formatAt(int index) const {
 }
 
 void RecordFormatsWidget::onAddClicked() {
-    if (m_tabs->count() >= mostFormats)
+    if (m_tabs->count() >= maxFormats)
         return;
     FileSink::Settings format;
     format.destination = Application::userProductFolder() + "/Recordings";
@@ -97,7 +97,7 @@ void RecordFormatsWidget::store() {
 }
 
 void RecordFormatsWidget::updateActions() {
-    m_add->setEnabled(m_tabs->count() < mostFormats);
+    m_add->setEnabled(m_tabs->count() < maxFormats);
     m_remove->setEnabled(m_tabs->count() > 0);
 }
 

@@ -54,8 +54,8 @@ public:
         auto* box = addNumber(minimum, maximum, suffix, toolTip);
         connect(this, &SettingsControls::sigLoad, box, [=](const Settings& settings) {
             // Shown within the limits, but left as it is.
-            constexpr qint64 largest = std::numeric_limits<int>::max();
-            box->setValue(int(std::min<qint64>(group<Group>(settings).*field, largest)));
+            constexpr qint64 maxInt = std::numeric_limits<int>::max();
+            box->setValue(int(std::min<qint64>(group<Group>(settings).*field, maxInt)));
         });
         connect(box, qOverload<int>(&QSpinBox::valueChanged), this,
                 [=, this](int value) { set(field, value); });

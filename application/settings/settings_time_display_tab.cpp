@@ -19,7 +19,7 @@ using Common::Timestamp;
 
 /// Digits behind the second: those of a Julian date are parts of a day.
 struct Precision {
-    int largest, usual;
+    int maxDigits, defaultDigits;
 };
 constexpr Precision precisionOf(unsigned format) {
     return format == Settings::JulianDate ? Precision{10, 6} : Precision{6, 3};
@@ -81,7 +81,7 @@ private:
 TimeSettingsWidget::TimeSettingsWidget(SettingsControls& controls)
     : m_controls(controls),
       m_precision(controls.addNumber(
-          0, precisionOf(Settings::LocalTime).largest, "",
+          0, precisionOf(Settings::LocalTime).maxDigits, "",
           "Number of digits to display in the fractional (sub-second) part of a timestamp")) {
     auto* layout = new QVBoxLayout(this);
     layout->setAlignment(Qt::AlignTop);
@@ -132,7 +132,7 @@ QWidget* TimeSettingsWidget::makeFormats() {
 void TimeSettingsWidget::load(const Settings& settings) {
     QAbstractButton* button = m_format->button(int(settings.TimeStringFormat));
     (button ? button : m_format->button(Settings::Utc))->setChecked(true);
-    m_precision->setMaximum(precisionOf(settings.TimeStringFormat).largest);
+    m_precision->setMaximum(precisionOf(settings.TimeStringFormat).maxDigits);
     m_precision->setValue(settings.TimestampPrecision);
 }
 
@@ -140,18 +140,18 @@ void TimeSettingsWidget::onFormatClicked(unsigned format) {
     const Precision precision = precisionOf(format);
     m_controls.change([&](Settings& settings) {
         settings.TimeStringFormat = format;
-        settings.TimestampPrecision = precision.usual;
+        settings.TimestampPrecision = precision.defaultDigits;
     });
     const QSignalBlocker blocker(m_precision);
-    m_precision->setMaximum(precision.largest);
-    m_precision->setValue(precision.usual);
+    m_precision->setMaximum(precision.maxDigits);
+    m_precision->setValue(precision.defaultDigits);
     updateExamples();
 }
 
 void TimeSettingsWidget::updateExamples() {
     const Timestamp now = Timestamp::now();
     for (std::size_t i = 0; i < std::size(formats); ++i) {
-        const int digits = std::min(m_precision->value(), precisionOf(formats[i].value).largest);
+        const int digits = std::min(m_precision->value(), precisionOf(formats[i].value).maxDigits);
         m_examples[i]->setText((now.*formats[i].toString)(unsigned(digits)).c_str());
     }
 }

@@ -1,11 +1,11 @@
 #include "application/shell/bottom_pane.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/displays.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/status_messages.h"
 #include "application/recordings/frame_locator.h"
 #include "application/shell/pellix_button.h"
 #include "application/shell/record_page.h"
@@ -28,7 +28,7 @@ void run(void (*action)(OperationManager& operations)) {
     try {
         action(*theApplication->operationManager());
     } catch (...) {
-        announce(Common::Log::Error, Common::currentExceptionText());
+        showMessage(Common::Log::Error, Common::currentExceptionText());
     }
 }
 

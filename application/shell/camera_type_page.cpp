@@ -58,10 +58,10 @@ void CameraTypePage::initializePage() {
 /// In alphabetical order; the same model of another module comes after.
 void CameraTypePage::addModels(const QString& module) {
     for (const QString& model : Application::driverModels(module)) {
-        int place = 0;
-        while (place < m_models->count() && m_models->itemText(place) <= model)
-            ++place;
-        m_models->insertItem(place, model, module);
+        int index = 0;
+        while (index < m_models->count() && m_models->itemText(index) <= model)
+            ++index;
+        m_models->insertItem(index, model, module);
     }
 }
 
@@ -78,7 +78,7 @@ bool CameraTypePage::validatePage() {
     try {
         openDriver(module, model);
         isOpened = true;
-    } catch (const DeviceNotMade&) {
+    } catch (const DeviceNotCreated&) {
         // The user knows.
     } catch (...) {
         problem = QString::fromStdString(Common::currentExceptionText());

@@ -20,7 +20,7 @@ void connectToBus() {
 }
 
 /// Nobody waits for the answers. A desktop knows one of the two.
-void askForWakefulness() {
+void inhibitSuspend() {
     const QString program = QCoreApplication::applicationName(), reason = "Recording or exporting";
     constexpr uint noWindow = 0, suspending = 4;
     const auto inhibit = [](const char* service, const char* path, const char* interface,
@@ -49,10 +49,10 @@ KeepAwake::~KeepAwake() {
 void KeepAwake::timerEvent(QTimerEvent*) {
     const OperationManager& operations = *theApplication->operationManager();
     const bool isBusy = operations.isRecordingOrWaiting() || operations.isExporting(0);
-    if (std::exchange(m_isAsked, isBusy) == isBusy)
+    if (std::exchange(m_isSuspendInhibited, isBusy) == isBusy)
         return;
     if (isBusy) {
-        askForWakefulness();
+        inhibitSuspend();
         return;
     }
     QDBusConnection::disconnectFromBus(connectionName);

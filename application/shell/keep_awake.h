@@ -15,7 +15,7 @@ protected:
     void timerEvent(QTimerEvent* event) override;
 
 private:
-    bool m_isAsked = false;
+    bool m_isSuspendInhibited = false;
 };
 
 } // namespace Ostrel

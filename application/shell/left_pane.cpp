@@ -1,11 +1,11 @@
 #include "application/shell/left_pane.h"
 
 #include "application/cameras/camera_area.h"
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/status_messages.h"
 #include "application/export/export_widget.h"
 #include "application/shell/bottom_pane.h"
 #include "application/shell/new_camera_group_wizard.h"
@@ -249,7 +249,7 @@ bool LeftPane::Impl::makeExportPage() {
         exportPage->connectSignals();
         return true;
     } catch (...) {
-        announce(Common::Log::Error, "Export is disabled. " + Common::currentExceptionText());
+        showMessage(Common::Log::Error, "Export is disabled. " + Common::currentExceptionText());
         return false;
     }
 }
@@ -314,7 +314,7 @@ void LeftPane::Impl::addDisplayWindow() {
 
 void LeftPane::Impl::addCamera() {
     // All: the wizard may look for the new one among them.
-    const std::shared_ptr<void> hold = theApplication->operationManager()->holdCameras({0});
+    const std::shared_ptr<void> hold = theApplication->operationManager()->suspendAcquisition({0});
     if (NewCameraWizard(false).exec() != 0)
         showPage(Cameras);
 }
@@ -334,7 +334,7 @@ void LeftPane::Impl::deleteCameras() {
     if (!questions.ask(QCoreApplication::applicationName(),
                        "Are you sure you want to delete all selected cameras?", false))
         return;
-    const std::shared_ptr<void> hold = theApplication->operationManager()->holdCameras(cameras);
+    const std::shared_ptr<void> hold = theApplication->operationManager()->suspendAcquisition(cameras);
     for (const CameraKey camera : cameras)
         window.cameras()->setCameraVisible(camera, false);
     theApplication->cameraManager()->deleteCameras(cameras);

@@ -6,7 +6,7 @@
 #include "application/shell/window_manager.h"
 #include "application/widgets/file_filter_settings.h"
 #include "common/common_qt/qt_helper.h"
-#include "common/system/ask_in_background.h"
+#include "common/system/run_in_background.h"
 
 #include <QApplication>
 #include <QDesktopServices>
@@ -69,7 +69,7 @@ public:
         m_dialog.setMaximum(total);
         m_dialog.setValue(done);
     }
-    bool isCancelled() const override { return m_dialog.wasCanceled(); }
+    bool isCanceled() const override { return m_dialog.wasCanceled(); }
 
 private:
     QProgressDialog m_dialog;
@@ -133,10 +133,10 @@ std::optional<QString> MessageBoxes::enterText(const QString& title, const QStri
 
 QString MessageBoxes::chooseFolder(const QString& title, const QString& startFolder) {
     // The dialog itself asks the drive of the folder that it begins with.
-    const auto isThere = Common::askInBackground([startFolder] { return QFileInfo::exists(startFolder); });
-    const bool hasAnswered = isThere.wait_for(std::chrono::milliseconds(300)) == std::future_status::ready;
+    const auto isThere = Common::runInBackground([startFolder] { return QFileInfo::exists(startFolder); });
+    const bool hasResponded = isThere.wait_for(std::chrono::milliseconds(300)) == std::future_status::ready;
     return QFileDialog::getExistingDirectory(parentWindow(), title,
-                                             hasAnswered ? startFolder : QDir::homePath(),
+                                             hasResponded ? startFolder : QDir::homePath(),
                                              QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
 }
 

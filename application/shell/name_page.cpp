@@ -1,7 +1,7 @@
 #include "application/shell/name_page.h"
 
 #include "application/engine/name_check.h"
-#include "application/widgets/refusal_label.h"
+#include "application/widgets/validation_error_label.h"
 
 #include <QLineEdit>
 #include <QVBoxLayout>
@@ -14,7 +14,7 @@ NamePage::NamePage(const Texts& texts, std::function<QString()> propose,
       m_propose(std::move(propose)),
       m_isTaken(std::move(isTaken)),
       m_edit(new QLineEdit),
-      m_message(new RefusalLabel) {
+      m_message(new ValidationErrorLabel) {
     setTitle(texts.title);
     setSubTitle(texts.subtitle);
     m_edit->setToolTip(texts.toolTip);
@@ -25,7 +25,7 @@ NamePage::NamePage(const Texts& texts, std::function<QString()> propose,
     connect(m_edit, &QLineEdit::textChanged, this, [this](const QString& name) {
         // While it is empty, what was said of the last one stays.
         if (!name.isEmpty())
-            m_message->setRefusal(refusal());
+            m_message->setError(validationError());
         emit completeChanged();
     });
 }
@@ -41,10 +41,10 @@ void NamePage::initializePage() {
 }
 
 bool NamePage::isComplete() const {
-    return !name().isEmpty() && refusal().isEmpty();
+    return !name().isEmpty() && validationError().isEmpty();
 }
 
-QString NamePage::refusal() const {
+QString NamePage::validationError() const {
     const QString name = m_edit->text();
     if (m_isTaken(name))
         return m_takenText;

@@ -8,7 +8,7 @@ class QLineEdit;
 
 namespace Ostrel {
 
-class RefusalLabel;
+class ValidationErrorLabel;
 
 /// A wizard's page that asks for the name of a camera or a group, and tells what is wrong
 /// with it.
@@ -33,13 +33,13 @@ public:
 
 private:
     /// Empty for a good name.
-    QString refusal() const;
+    QString validationError() const;
 
     const QString m_takenText;
     const std::function<QString()> m_propose;
     const std::function<bool(const QString&)> m_isTaken;
     QLineEdit* const m_edit;
-    RefusalLabel* const m_message;
+    ValidationErrorLabel* const m_message;
 };
 
 } // namespace Ostrel

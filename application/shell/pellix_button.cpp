@@ -1,6 +1,6 @@
 #include "application/shell/pellix_button.h"
 
-#include "application/widgets/click_once.h"
+#include "application/widgets/double_click_filter.h"
 #include "application/widgets/named_icon.h"
 
 #include <QIcon>
@@ -16,7 +16,7 @@ PellixButton::PellixButton(const QString& iconFile, const QString& toolTip, int 
     setFocusPolicy(Qt::NoFocus);
     setFixedSize(size, size);
     setCheckable(checkable);
-    ClickOnce::install(this);
+    DoubleClickFilter::install(this);
 }
 
 } // namespace Ostrel

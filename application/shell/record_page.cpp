@@ -7,8 +7,8 @@
 #include "application/shell/status_icon.h"
 #include "application/shell/storage_meter.h"
 #include "application/widgets/named_icon.h"
-#include "common/system/ask_in_background.h"
 #include "common/system/file.h"
+#include "common/system/run_in_background.h"
 #include "interfaces/native_format.h"
 
 #include <QGridLayout>
@@ -168,15 +168,15 @@ void RecordPage::sampleDrive() {
     const QString folder = formats.front().destination;
     if (!m_driveSample.valid() || folder != m_sampledFolder) {
         m_sampledFolder = folder;
-        m_driveSample = Common::askInBackground([path = folder.toStdString()] {
+        m_driveSample = Common::runInBackground([path = folder.toStdString()] {
             std::error_code error;
             const std::filesystem::space_info drive = std::filesystem::space(path, error);
             const int directory = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-            const std::uint64_t largestFile = Common::File::largestSize(directory);
+            const std::uint64_t maxFileSize = Common::File::maxFileSize(directory);
             ::close(directory);
             return error ? DriveSample()
                          : DriveSample{RemainingTime::Clock::now(), drive.capacity, drive.available,
-                                       largestFile};
+                                       maxFileSize};
         });
     }
     // A busy network drive takes longer: then the answer counts a second later.
@@ -186,8 +186,8 @@ void RecordPage::sampleDrive() {
     if (drive.capacity == 0)
         return;
     const bool isNative = formats.front().format == Lumetra::nativeFormatLabel;
-    m_remainingTime.addSample(drive.available, isNative ? Lumetra::nativeFormatKeptFree : 0, drive.time,
-                              drive.largestFile);
+    m_remainingTime.addSample(drive.available, isNative ? Lumetra::nativeFormatMinFreeSpace : 0, drive.time,
+                              drive.maxFileSize);
     m_drive->setUsedFraction(1 - double(drive.available) / double(drive.capacity));
 }
 

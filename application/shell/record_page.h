@@ -50,7 +50,7 @@ private:
 
     struct DriveSample {
         RemainingTime::Clock::time_point time;
-        std::uint64_t capacity = 0, available = 0, largestFile = 0;
+        std::uint64_t capacity = 0, available = 0, maxFileSize = 0;
     };
 
     StorageMeter* m_drive;

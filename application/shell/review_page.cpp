@@ -50,7 +50,7 @@ ReviewPage::ReviewPage(VideoWindow* window)
     m_settings =
         m_toolBar->add("Settings", "config.ico", "Manage review settings", this, [this] { showSettings(); });
     applySettings(theApplication->reviewSettings());
-    connect(m_frameLocator, &FrameLocator::sigEventReached, window, &VideoWindow::showStatusMessage);
+    connect(m_frameLocator, &FrameLocator::sigCurrentEventChanged, window, &VideoWindow::showStatusMessage);
 
     auto* row = new QHBoxLayout;
     row->setSpacing(2);
@@ -96,7 +96,7 @@ void ReviewPage::deleteRecording() {
                                    false))
         return;
     const WaitCursor wait;
-    const RecordingKey next = m_recordings->neighbour(key);
+    const RecordingKey next = m_recordings->neighbor(key);
     if (recordings.deleteRecordings({key}) && !next.isNull())
         recordings.openRecording(next);
 }

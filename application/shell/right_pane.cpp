@@ -198,7 +198,8 @@ void RightPane::Impl::showRecordingsPage() {
     if (!recordingsPage) {
         const WaitCursor wait;
         pages->addWidget(recordingsPage = new RecordingsWidget);
-        connect(recordingsPage, &RecordingsWidget::sigOpening, &pane, [this] { pane.setPage(Video); });
+        connect(recordingsPage, &RecordingsWidget::sigAboutToOpenRecording, &pane,
+                [this] { pane.setPage(Video); });
     }
     showRecordings->setChecked(true);
     pages->setCurrentWidget(recordingsPage);

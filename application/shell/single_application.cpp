@@ -1,7 +1,7 @@
 #include "application/shell/single_application.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
+#include "application/engine/status_messages.h"
 
 #include <QCryptographicHash>
 #include <QDataStream>
@@ -28,11 +28,12 @@ namespace {
 /// cleans and where no other user can be first.
 QString serverPath() {
     const QByteArray folder = Application::directory(Application::Config).toUtf8();
-    QString place = "/run/user/" + QString::number(::getuid());
+    QString runtimeFolder = "/run/user/" + QString::number(::getuid());
     // Services and "su -" aren't told of it.
-    if (!qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR") || !QFileInfo(place).isWritable())
-        place = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
-    return place + "/ostrel-" + QCryptographicHash::hash(folder, QCryptographicHash::Sha256).toHex().left(16);
+    if (!qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR") || !QFileInfo(runtimeFolder).isWritable())
+        runtimeFolder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
+    return runtimeFolder + "/ostrel-" +
+           QCryptographicHash::hash(folder, QCryptographicHash::Sha256).toHex().left(16);
 }
 
 } // namespace
@@ -42,7 +43,7 @@ struct SingleApplication::Impl {
 
     /// Held for the program's life. The system takes it back however that ends, so no dead program has it.
     int lock = -1;
-    bool isTheOne = false;
+    bool isPrimary = false;
     QLocalServer server;
     QPointer<QWidget> activationWindow;
     bool hasFailed = false;
@@ -65,11 +66,11 @@ SingleApplication::SingleApplication(int& argc, char** argv) : QApplication(argc
 SingleApplication::~SingleApplication() = default;
 
 bool SingleApplication::isRunning() {
-    if (m_impl->isTheOne)
+    if (m_impl->isPrimary)
         return false;
     if (!m_impl->takeLock())
         return true;
-    m_impl->isTheOne = true;
+    m_impl->isPrimary = true;
     m_impl->listen(*this);
     return false;
 }
@@ -86,8 +87,9 @@ void SingleApplication::Impl::listen(SingleApplication& application) {
     server.setSocketOptions(QLocalServer::UserAccessOption);
     QLocalServer::removeServer(serverPath());
     if (!server.listen(serverPath())) {
-        announce(Common::Log::Warning, "A second start of the program won't bring its window to the front: " +
-                                           server.errorString().toStdString());
+        showMessage(Common::Log::Warning,
+                    "A second start of the program won't bring its window to the front: " +
+                        server.errorString().toStdString());
         return;
     }
     connect(&server, &QLocalServer::newConnection, &application, [this, &application] {
@@ -141,25 +143,25 @@ bool SingleApplication::hasFailed() const {
 }
 
 bool SingleApplication::notify(QObject* receiver, QEvent* event) {
-    QString place;
+    QString location;
     QString text;
     try {
         return QApplication::notify(receiver, event);
     } catch (const Common::GeneralException& exception) {
         text = exception.message();
-        place = QString("  File: %1\n  Line: %2\n").arg(exception.file().c_str()).arg(exception.line());
+        location = QString("  File: %1\n  Line: %2\n").arg(exception.file().c_str()).arg(exception.line());
     } catch (...) {
         text = QString::fromStdString(Common::currentExceptionText());
     }
     if (QThread::currentThread() != thread()) {
-        announce(Common::Log::Error, text.toStdString());
+        showMessage(Common::Log::Error, text.toStdString());
         return false;
     }
     Common::report(Common::Log::Error, "Unhandled exception: " + text.toStdString());
     // What fails again while the message is there needs no other one.
     if (std::exchange(m_impl->hasFailed, true))
         return false;
-    complain("An unhandled software exception has occurred!\n\n  Error: " + text + "\n" + place +
+    complain("An unhandled software exception has occurred!\n\n  Error: " + text + "\n" + location +
              "\nPlease report this error to Ventrock.\n\n" + applicationName() + " must be terminated!");
     exit(-1);
     return false;

@@ -1,6 +1,6 @@
 #include "application/shell/splash_screen.h"
 
-#include "application/widgets/serve_events.h"
+#include "application/widgets/process_events_for.h"
 
 #include <QCoreApplication>
 #include <QDate>
@@ -37,7 +37,7 @@ void SplashScreen::finishSplash() {
 void SplashScreen::waitUntil(const QElapsedTimer& timer, int seconds) {
     const qint64 remaining = timer.isValid() ? seconds * 1000 - timer.elapsed() : 0;
     if (remaining > 0)
-        serveEvents(int(remaining));
+        processEventsFor(int(remaining));
 }
 
 void SplashScreen::drawContents(QPainter* painter) {

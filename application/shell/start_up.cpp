@@ -15,7 +15,7 @@
 #include "application/shell/window_displays.h"
 #include "application/shell/window_manager.h"
 #include "application/shell/window_time_line.h"
-#include "application/widgets/decimal_comma.h"
+#include "application/widgets/decimal_comma_filter.h"
 #include "application/widgets/help_filter.h"
 #include "application/widgets/theme_style.h"
 #include "common/system/raise.h"
@@ -93,7 +93,7 @@ void followDesktopScale() {
 }
 
 /// False when another process runs the program; its window is in front now.
-bool becomeTheOne(SingleApplication& application) {
+bool tryBecomePrimaryInstance(SingleApplication& application) {
     if (!application.isRunning())
         return true;
     if (!application.arguments().contains("-restart")) {
@@ -107,9 +107,9 @@ bool becomeTheOne(SingleApplication& application) {
 }
 
 /// Keeps all from the windows that could lead them to a screen that is gone.
-class Blindfold : public QObject {
+class WindowEventBlocker : public QObject {
 public:
-    Blindfold() {
+    WindowEventBlocker() {
         qApp->installEventFilter(this);
         Questions::install(nullptr);
         for (VideoWindow* window : theApplication->windowManager()->videoWindows())
@@ -129,8 +129,8 @@ void finishAtExit() {
     // Should the windows still turn to the screen on the way.
     std::atexit([] { std::_Exit(1); });
     if (OperationManager* operations = theApplication->operationManager()) {
-        const Blindfold blindfold;
-        operations->giveUpEventName();
+        const WindowEventBlocker windowEventBlocker;
+        operations->stopWaitingForEventName();
         operations->stop(true);
         // A recording in memory takes its time. The system waits for 90 seconds.
         const QDeadlineTimer deadline(80000);
@@ -290,13 +290,13 @@ int runApplication(int argc, char** argv) {
     const std::unique_ptr<SingleApplication> application = createApplication(argc, argv);
     followDesktopScale();
     const OpenDialogs openDialogs;
-    const DecimalComma decimalComma;
+    const DecimalCommaFilter decimalComma;
     nameApplication();
 
     theApplication = boost::make_shared<Application>();
     int result = 0;
     try {
-        if (becomeTheOne(*application))
+        if (tryBecomePrimaryInstance(*application))
             result = run(*application);
     } catch (...) {
         SingleApplication::complain("Ostrel cannot continue due to the following software exception ...\n\n" +

@@ -1,6 +1,6 @@
 #include "application/shell/tiling.h"
 
-#include "application/widgets/serve_events.h"
+#include "application/widgets/process_events_for.h"
 
 #include <QDeadlineTimer>
 #include <QGuiApplication>
@@ -32,10 +32,10 @@ void makeMovable(const std::vector<QWidget*>& windows) {
                (before == maximized.end() || window->size() != before->second);
     };
     while (!std::ranges::all_of(windows, isThere) && !deadline.hasExpired())
-        serveEvents(10);
+        processEventsFor(10);
     // The new frame comes after the new size.
     if (!maximized.empty())
-        serveEvents(50);
+        processEventsFor(50);
 }
 
 /// Returns the screens from left to right. If a screen mirrors another one, as a projector often does, only
@@ -79,8 +79,8 @@ std::vector<QRect> tiles(int count, const QRect& area, TileArrangement arrangeme
 std::vector<int> dealOverScreens(int windows, int screens) {
     std::vector<int> result;
     for (int index = 0; index < windows; ++index) {
-        const int place = index % (2 * screens);
-        result.push_back(std::min(place, 2 * screens - 1 - place));
+        const int cycleIndex = index % (2 * screens);
+        result.push_back(std::min(cycleIndex, 2 * screens - 1 - cycleIndex));
     }
     return result;
 }
@@ -98,13 +98,13 @@ void tileOnScreen(const std::vector<QWidget*>& windows, const QScreen& screen, T
 
 void tileOnAllScreens(const std::vector<QWidget*>& windows) {
     const QList<QScreen*> screens = separateScreens();
-    const std::vector<int> places = dealOverScreens(int(windows.size()), screens.size());
-    for (int place = 0; place < screens.size(); ++place) {
+    const std::vector<int> screenIndices = dealOverScreens(int(windows.size()), screens.size());
+    for (int screenIndex = 0; screenIndex < screens.size(); ++screenIndex) {
         std::vector<QWidget*> here;
         for (std::size_t index = 0; index < windows.size(); ++index)
-            if (places[index] == place)
+            if (screenIndices[index] == screenIndex)
                 here.push_back(windows[index]);
-        tileOnScreen(here, *screens[place], TileArrangement::Grid);
+        tileOnScreen(here, *screens[screenIndex], TileArrangement::Grid);
     }
 }
 

@@ -39,7 +39,7 @@ struct VideoWindow::Impl {
         : window(owner), settings(itsSettings), cameras(id, settings.control) {
         moved.setSingleShot(true);
         moved.setInterval(200);
-        connect(&moved, &QTimer::timeout, &window, [this] { notePlace(); });
+        connect(&moved, &QTimer::timeout, &window, [this] { storeGeometry(); });
     }
 
     VideoWindow& window;
@@ -67,7 +67,7 @@ struct VideoWindow::Impl {
         settings.save(cameras.window());
         cameras.save();
     }
-    void notePlace();
+    void storeGeometry();
     void showPanes();
     /// The pane takes more when its page needs that.
     void applyLeftPaneWidth();
@@ -155,7 +155,7 @@ void VideoWindow::Impl::build() {
     qApp->installEventFilter(&window);
 }
 
-void VideoWindow::Impl::notePlace() {
+void VideoWindow::Impl::storeGeometry() {
     moved.stop();
     if (window.isFullScreen())
         return;
@@ -213,7 +213,7 @@ void VideoWindow::connectSignals() {
     connections += connect(theApplication->windowManager(), &WindowManager::sigVideoWindowClosed, this,
                            [this](Id closed) {
                                if (closed < id())
-                                   m_impl->cameras.moveUp();
+                                   m_impl->cameras.decrementWindowId();
                            });
     connections += connect(m_impl->splitter, &QSplitter::splitterMoved, this, [this] {
         m_impl->settings.leftPaneWidth = unsigned(m_impl->leftPane->width());
@@ -380,7 +380,7 @@ void VideoWindow::closeEvent(QCloseEvent* event) {
         emit sigRequestQuit();
         return;
     }
-    m_impl->notePlace();
+    m_impl->storeGeometry();
     m_impl->isClosed = true;
     emit sigWindowClosing(this);
 }

@@ -39,10 +39,12 @@ QRect movedIntoView(QRect window) {
     }
     if (!screen)
         screen = QGuiApplication::primaryScreen();
-    const QRect room = screen->availableGeometry().adjusted(0, titleHeight, 0, 0);
-    window.setSize(window.size().boundedTo(room.size()));
-    window.moveLeft(std::clamp(window.left(), room.left(), room.right() + 1 - window.width()));
-    window.moveTop(std::clamp(window.top(), room.top(), room.bottom() + 1 - window.height()));
+    const QRect availableArea = screen->availableGeometry().adjusted(0, titleHeight, 0, 0);
+    window.setSize(window.size().boundedTo(availableArea.size()));
+    window.moveLeft(
+        std::clamp(window.left(), availableArea.left(), availableArea.right() + 1 - window.width()));
+    window.moveTop(
+        std::clamp(window.top(), availableArea.top(), availableArea.bottom() + 1 - window.height()));
     return window;
 }
 

@@ -11,7 +11,7 @@
 #include "application/shell/right_pane.h"
 #include "application/shell/single_application.h"
 #include "application/shell/video_window_settings.h"
-#include "application/widgets/serve_events.h"
+#include "application/widgets/process_events_for.h"
 #include "application/widgets/window_configuration.h"
 
 #include <QApplication>
@@ -33,7 +33,7 @@ struct WindowManager::Impl {
     bool isAskingToClose = false;
 
     void add(VideoWindow* window);
-    void followTimeLine(const VideoWindow& window);
+    void connectToTimeLine(const VideoWindow& window);
     /// Null while there is no control window.
     FrameLocator* timeLine() const {
         const VideoWindow* control = manager.controlWindow();
@@ -50,7 +50,7 @@ WindowManager::WindowManager() : m_impl(new Impl(*this)) {
 WindowManager::~WindowManager() = default;
 
 /// The pictures of all windows show the moment of the control window's time line, and move it.
-void WindowManager::Impl::followTimeLine(const VideoWindow& window) {
+void WindowManager::Impl::connectToTimeLine(const VideoWindow& window) {
     VideoArea* pictures = window.rightPane()->videoArea();
     connect(pictures, &VideoArea::sigTimeChosen, &manager, [this](Common::Timestamp time) {
         if (FrameLocator* locator = timeLine())
@@ -73,7 +73,7 @@ void WindowManager::Impl::add(VideoWindow* window) {
             [this](VideoWindow* closing) { onVideoWindowClosed(closing); });
     connect(window->cameras(), &WindowCameras::sigVisibleCameraSetChanged, &manager,
             &WindowManager::sigVisibleCameraSetChanged);
-    followTimeLine(*window);
+    connectToTimeLine(*window);
     window->connectSignals();
     window->show();
 }
@@ -156,7 +156,7 @@ void WindowManager::tileWindows(bool allMonitors, TileArrangement arrangement) {
     }
     // The frame comes later than the window's size.
     if (isFrameMissing)
-        serveEvents(100);
+        processEventsFor(100);
     const std::vector<QWidget*> windows(m_impl->windows.begin(), m_impl->windows.end());
     if (allMonitors)
         tileOnAllScreens(windows);

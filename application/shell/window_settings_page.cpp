@@ -3,7 +3,7 @@
 #include "application/engine/application.h"
 #include "application/shell/window_manager.h"
 #include "application/widgets/help_filter.h"
-#include "application/widgets/refusal_label.h"
+#include "application/widgets/validation_error_label.h"
 
 #include <QFormLayout>
 #include <QGroupBox>
@@ -11,7 +11,8 @@
 
 namespace Ostrel {
 
-WindowSettingsPage::WindowSettingsPage(VideoWindow* window) : m_window(window), m_message(new RefusalLabel) {
+WindowSettingsPage::WindowSettingsPage(VideoWindow* window)
+    : m_window(window), m_message(new ValidationErrorLabel) {
     HelpFilter::addHelp(this, "Window Settings");
     auto* name = new QLineEdit(window->name());
     name->setToolTip("Window Name");
@@ -30,14 +31,14 @@ WindowSettingsPage::WindowSettingsPage(VideoWindow* window) : m_window(window), 
 
 void WindowSettingsPage::onTextEdited_Name(const QString& name) {
     const VideoWindow* other = theApplication->windowManager()->windowNamed(name);
-    QString refusal;
+    QString error;
     if (other)
-        refusal = "A window with this name already exists! Please enter a different name";
+        error = "A window with this name already exists! Please enter a different name";
     else if (name.trimmed().isEmpty())
-        refusal = "Window name cannot be empty";
+        error = "Window name cannot be empty";
     else
         m_window->setName(name);
-    m_message->setRefusal(refusal);
+    m_message->setError(error);
 }
 
 } // namespace Ostrel

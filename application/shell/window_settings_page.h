@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-class RefusalLabel;
+class ValidationErrorLabel;
 class VideoWindow;
 
 /// The left pane's page with the settings of its video window.
@@ -18,7 +18,7 @@ private:
     void onTextEdited_Name(const QString& name);
 
     VideoWindow* const m_window;
-    RefusalLabel* const m_message;
+    ValidationErrorLabel* const m_message;
 };
 
 } // namespace Ostrel

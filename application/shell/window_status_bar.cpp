@@ -61,8 +61,8 @@ void WindowStatusBar::connectSignals() {
     };
     m_connections += connect(theApplication.get(), &Application::sigMessageLogged, this,
                              &WindowStatusBar::onMessageLogged);
-    m_connections +=
-        connect(theApplication.get(), &Application::sigSettled, this, &WindowStatusBar::onSettled);
+    m_connections += connect(theApplication.get(), &Application::sigMessagesDismissed, this,
+                             &WindowStatusBar::onMessagesDismissed);
     m_connections +=
         connect(theApplication.get(), &Application::sigSettingsChanged, this, [this] { showFormats(); });
     const OperationManager* operations = theApplication->operationManager();
@@ -75,8 +75,8 @@ void WindowStatusBar::connectSignals() {
         const QFileInfo folder(path);
         // There is not much room.
         const bool isAtHome = folder.path().startsWith(QDir::homePath() + '/');
-        const QString place = isAtHome ? '~' + folder.path().mid(QDir::homePath().size()) : folder.path();
-        const QString text = "Recorded \"" + folder.fileName() + "\" in " + place;
+        const QString location = isAtHome ? '~' + folder.path().mid(QDir::homePath().size()) : folder.path();
+        const QString text = "Recorded \"" + folder.fileName() + "\" in " + location;
         constexpr int margins = 16;
         showMessage(fontMetrics().elidedText(text, Qt::ElideRight, m_formats->x() - margins), duration);
     });
@@ -90,8 +90,8 @@ void WindowStatusBar::connectSignals() {
     m_connections += connect(recordings, &RecordingsManager::sigNewEvent, this, showEvent);
 }
 
-void WindowStatusBar::onMessageLogged(Application::Status status, const QString& text, quint64 matter) {
-    const Problem problem{status, text, matter};
+void WindowStatusBar::onMessageLogged(Application::Status status, const QString& text, quint64 topic) {
+    const Problem problem{status, text, topic};
     if (text.isEmpty()) {
         clearProblem();
     } else if (status != Application::Status::Information) {
@@ -108,18 +108,18 @@ void WindowStatusBar::clearProblem() {
     show({});
 }
 
-void WindowStatusBar::onSettled(quint64 matter) {
-    if (m_heldBack.matter == matter)
+void WindowStatusBar::onMessagesDismissed(quint64 topic) {
+    if (m_heldBack.topic == topic)
         m_heldBack = {};
-    if (m_problem.matter == matter)
+    if (m_problem.topic == topic)
         show(Problem(m_heldBack));
 }
 
 void WindowStatusBar::show(const Problem& problem) {
     // It hides all else, and may speak of an earlier recording.
     clearMessage();
-    constexpr int shownAlone = 3000;
-    m_problemStays.setRemainingTime(shownAlone);
+    constexpr int minDisplayTime = 3000;
+    m_problemStays.setRemainingTime(minDisplayTime);
     m_problem = problem;
     m_heldBack = {};
     m_hasFailed |= problem.status == Application::Status::Error;

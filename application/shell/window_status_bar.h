@@ -28,7 +28,7 @@ private:
         Application::Status status = Application::Status::Information;
         QString text;
         /// What it is about, or 0.
-        quint64 matter = 0;
+        quint64 topic = 0;
     };
 
     StatusBarLabel* m_label;
@@ -43,10 +43,10 @@ private:
     QLabel* m_clock;
     Connections m_connections;
 
-    void onMessageLogged(Application::Status status, const QString& text, quint64 matter);
+    void onMessageLogged(Application::Status status, const QString& text, quint64 topic);
     void clearProblem();
     /// A problem of it gives way to what came after it.
-    void onSettled(quint64 matter);
+    void onMessagesDismissed(quint64 topic);
     /// Without a text: none.
     void show(const Problem& problem);
     void showFormats();

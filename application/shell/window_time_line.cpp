@@ -53,7 +53,7 @@ void WindowTimeLine::reviewStarts(ReviewManager& clock) {
     locator->setReviewing(true);
 }
 
-void WindowTimeLine::letGo(ReviewManager& clock) {
+void WindowTimeLine::detachClock(ReviewManager& clock) {
     if (FrameLocator* locator = frameLocator())
         locator->disconnect(&clock);
 }

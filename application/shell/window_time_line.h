@@ -9,7 +9,7 @@ class WindowTimeLine : public ReviewTimeLine {
 public:
     ReviewManager::Span span() override;
     void reviewStarts(ReviewManager& clock) override;
-    void letGo(ReviewManager& clock) override;
+    void detachClock(ReviewManager& clock) override;
     void reviewStopped() override;
 };
 

@@ -1,6 +1,6 @@
 #include "application/widgets/show_folder.h"
 
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/questions.h"
 
 #include <QCoreApplication>
@@ -13,7 +13,7 @@ void showFolder(const QString& path) {
     const QString title = QCoreApplication::applicationName();
     const QString folder = "Folder \"" + QDir::toNativeSeparators(path) + "\" ";
     const std::optional<bool> isThere =
-        awaitDrive("Looking for the folder", [path] { return QDir(path).exists(); });
+        runWithProgress("Looking for the folder", [path] { return QDir(path).exists(); });
     if (!isThere)
         return;
     if (!*isThere)

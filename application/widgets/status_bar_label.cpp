@@ -37,16 +37,16 @@ void StatusBarLabel::resizeEvent(QResizeEvent* event) {
 }
 
 void StatusBarLabel::fit() {
-    const int room = contentsRect().width() - 2 * indent();
+    const int availableWidth = contentsRect().width() - 2 * indent();
     // A camera's rates, in brackets, are left out before its name is cut, the last one first.
     QString text = m_value;
     const int rates = text.lastIndexOf("  (");
-    while (text.size() > rates && rates >= 0 && fontMetrics().horizontalAdvance(text) > room) {
+    while (text.size() > rates && rates >= 0 && fontMetrics().horizontalAdvance(text) > availableWidth) {
         const int lastRate = text.lastIndexOf(" - ");
         text = lastRate > rates ? text.left(lastRate) + ')' : text.left(rates);
     }
     // Then names in quotation marks lose their beginning, a path all but its last part.
-    for (int start = 0; fontMetrics().horizontalAdvance(text) > room;) {
+    for (int start = 0; fontMetrics().horizontalAdvance(text) > availableWidth;) {
         const int begin = text.indexOf('"', start) + 1, end = text.indexOf('"', begin);
         if (begin == 0 || end < 0)
             break;
@@ -57,7 +57,7 @@ void StatusBarLabel::fit() {
         text.replace(begin, end - begin, name);
         start = begin + name.size() + 1;
     }
-    const QString shown = fontMetrics().elidedText(text, m_elide, room);
+    const QString shown = fontMetrics().elidedText(text, m_elide, availableWidth);
     setText(shown);
     setToolTip(shown == m_value ? m_name : CommonQt::plainToolTip(m_name + ": " + m_value));
 }

@@ -61,14 +61,14 @@ void WindowCameras::save() const {
 
 void WindowCameras::update() {
     const std::set<CameraKey> cameras = allCameras(false);
-    const auto isGone = [&](CameraKey camera) { return !cameras.contains(camera); };
-    std::erase_if(m_selected, isGone);
-    std::erase_if(m_shownInRecord, isGone);
+    const auto isRemoved = [&](CameraKey camera) { return !cameras.contains(camera); };
+    std::erase_if(m_selected, isRemoved);
+    std::erase_if(m_shownInRecord, isRemoved);
     QVector<CameraKey> order = m_order;
     for (const CameraKey camera : cameras)
         if (!order.contains(camera))
             order += camera;
-    order.erase(std::remove_if(order.begin(), order.end(), isGone), order.end());
+    order.erase(std::remove_if(order.begin(), order.end(), isRemoved), order.end());
     setCameraOrder(order);
 }
 
@@ -205,8 +205,8 @@ void WindowCameras::moveCamera(CameraKey camera, CameraKey after) {
     QVector<CameraKey> order = m_order;
     order.removeAll(camera);
     // Behind one that isn't there: to the end.
-    const int place = after == 0 ? 0 : order.contains(after) ? order.indexOf(after) + 1 : order.size();
-    order.insert(place, camera);
+    const int index = after == 0 ? 0 : order.contains(after) ? order.indexOf(after) + 1 : order.size();
+    order.insert(index, camera);
     setCameraOrder(order);
 }
 

@@ -28,7 +28,7 @@ public:
 
     WindowId window() const { return m_window; }
     /// One before it has closed.
-    void moveUp() { --m_window; }
+    void decrementWindowId() { --m_window; }
     /// The cameras that are selected in the control window are recorded.
     bool isControlWindow() const { return m_isControlWindow; }
 

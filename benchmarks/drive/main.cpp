@@ -22,7 +22,7 @@
 namespace {
 
 constexpr std::uint64_t megabyte = 1 << 20;
-constexpr std::uint64_t mostWritten = 4096 * megabyte;
+constexpr std::uint64_t maxWritten = 4096 * megabyte;
 constexpr int rounds = 7;
 
 QByteArray run(const QString& program, const QStringList& arguments) {
@@ -40,7 +40,7 @@ double measureOurs(const QString& folder, std::uint64_t& written) {
     std::atomic<double> speed = 0;
     {
         // As if the drive were that small: its position tells what was written.
-        constexpr std::uint64_t size = mostWritten;
+        constexpr std::uint64_t size = maxWritten;
         BenchmarkDrive drive(megabyte, [](const QString&) { return BenchmarkDrive::Space{size, size}; });
         QObject::connect(&drive, &BenchmarkDrive::sigBenchmarkProgress, &drive, &BenchmarkDrive::stop,
                          Qt::DirectConnection);

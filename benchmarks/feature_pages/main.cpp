@@ -8,7 +8,7 @@
 #include "application/engine/settings.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/window_manager.h"
-#include "application/widgets/serve_events.h"
+#include "application/widgets/process_events_for.h"
 #include "benchmarks/program.h"
 #include "common/common_qt/video_viewer.h"
 #include "supplementary/devicedrivers/genicam/feature_pages.h"
@@ -46,7 +46,7 @@ public:
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() == QEvent::Paint) {
             ++count;
-            longest = std::max(longest, double(m_sinceLast.nsecsElapsed()) / 1e6);
+            maxInterval = std::max(maxInterval, double(m_sinceLast.nsecsElapsed()) / 1e6);
             m_sinceLast.start();
         }
         return false;
@@ -54,7 +54,7 @@ public:
 
     int count = 0;
     /// Milliseconds
-    double longest = 0;
+    double maxInterval = 0;
 
 private:
     QElapsedTimer m_sinceLast;
@@ -74,11 +74,11 @@ DescribedCamera usualCamera() {
     return camera;
 }
 
-double longestGap(QWidget* viewer, int& pictures) {
+double measureMaxInterval(QWidget* viewer, int& pictures) {
     const Paintings paintings(viewer);
-    serveEvents(10'000);
+    processEventsFor(10'000);
     pictures = paintings.count;
-    return paintings.longest;
+    return paintings.maxInterval;
 }
 
 void measurePictures(GenicamCameraManager& manager) {
@@ -91,7 +91,7 @@ void measurePictures(GenicamCameraManager& manager) {
     std::memcpy(settings.DriverSettings.data(), &config, sizeof config);
     std::memcpy(settings.DeviceInfo.hostConfigCopy, &config, sizeof config);
     theApplication->cameraManager()->addCamera(settings);
-    serveEvents(2000);
+    processEventsFor(2000);
     VideoWindow& window = *theApplication->windowManager()->controlWindow();
     auto* viewer = window.rightPane()->videoArea()->findChild<CommonQt::VideoViewer*>();
     if (!viewer) {
@@ -99,7 +99,7 @@ void measurePictures(GenicamCameraManager& manager) {
         return;
     }
     int alone = 0, beside = 0;
-    const double yardstick = longestGap(viewer, alone);
+    const double yardstick = measureMaxInterval(viewer, alone);
 
     const DescribedCamera camera = usualCamera();
     camera.port->delay = std::chrono::milliseconds(1);
@@ -121,7 +121,7 @@ void measurePictures(GenicamCameraManager& manager) {
         reads = camera.port->reads;
     });
     clicks.start(20);
-    const double gap = longestGap(viewer, beside);
+    const double gap = measureMaxInterval(viewer, beside);
     std::printf("Longest gap between two painted pictures, 60 a second, in 10 s\n"
                 "  the camera's window alone   %6.1f ms (%d pictures)\n"
                 "  while \"Basic\" is refreshed  %6.1f ms (%d pictures, %d times, %d reads of 1 ms)\n"

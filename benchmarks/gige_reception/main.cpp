@@ -111,7 +111,7 @@ void compare(std::size_t run, std::deque<SendingCamera>& cameras, int pairs) {
             const bool isBehindFirewall = receivers[receiver].isBehindFirewall;
             for (SendingCamera& camera : cameras) {
                 camera.setUp(images, transmission.gigabitsPerSecond);
-                camera.awaitFilter(isBehindFirewall);
+                camera.setWaitsForFilter(isBehindFirewall);
             }
             const Reception reception =
                 isBehindFirewall ? receiveBehindFirewall(receiver, run) : receiveElsewhere(receiver, run);
@@ -154,11 +154,11 @@ int main(int argc, char** argv) {
         }
         const CameraNetwork network;
         if (!network.problem().isEmpty() || std::system("ip link set ve0 mtu 9000") != 0 ||
-            !network.runAtCameraSide("ip link set ve1 mtu 9000") || !makeFilterRoom())
+            !network.runAtCameraSide("ip link set ve1 mtu 9000") || !makeSocketFolder())
             Common::raise("There is no network: " + network.problem().toStdString());
         const QCoreApplication application(argc, argv);
         std::deque<SendingCamera> cameras;
-        for (int number = 0; number < Transmission::most; ++number)
+        for (int number = 0; number < Transmission::maxCameras; ++number)
             cameras.emplace_back(number);
         const int pairs = argc > 1 ? std::atoi(argv[1]) : usualPairs;
         std::printf("Medians of %d turns\n", pairs);

@@ -17,7 +17,7 @@ struct Transmission {
     int packetSize;
 
     static constexpr int width = 1920, height = 1200;
-    static constexpr int most = 4;
+    static constexpr int maxCameras = 4;
 
     static QHostAddress address(int camera) { return QHostAddress(0x0A4E0003u + std::uint32_t(camera)); }
     static std::uint64_t key(int camera) { return 0x001B210A0B10 + std::uint64_t(camera); }

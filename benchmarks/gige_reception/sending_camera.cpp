@@ -64,7 +64,7 @@ void SendingCamera::send() {
     block.image = QByteArray(Transmission::width * Transmission::height, 'x');
     block.payload = int((m_peer.get(GigeRegister::StreamPacketSize) & sizeBits) - GvspHeader::networkHeaders -
                         GvspHeader::plainSize);
-    if (m_awaitsFilter) {
+    if (m_waitsForFilter) {
         while (!m_isEnding && !isFilterListening())
             std::this_thread::sleep_for(10ms);
         // For each camera

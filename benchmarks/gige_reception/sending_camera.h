@@ -14,7 +14,7 @@ public:
 
     void setUp(std::uint64_t images, double gigabitsPerSecond);
     /// It begins when the packet filter listens.
-    void awaitFilter(bool doesWait) { m_awaitsFilter = doesWait; }
+    void setWaitsForFilter(bool doesWait) { m_waitsForFilter = doesWait; }
     /// Since it was set up.
     std::uint64_t sentImages() const { return m_sentImages; }
 
@@ -25,7 +25,7 @@ private:
 
     std::uint64_t m_images = 0;
     double m_gigabitsPerSecond = 1;
-    bool m_awaitsFilter = false;
+    bool m_waitsForFilter = false;
     std::atomic<std::uint64_t> m_sentImages = 0;
     std::atomic<bool> m_isEnding = false;
     std::thread m_thread;

@@ -12,7 +12,7 @@
 #include "application/engine/settings.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/window_manager.h"
-#include "application/widgets/serve_events.h"
+#include "application/widgets/process_events_for.h"
 #include "benchmarks/program.h"
 #include "benchmarks/tireless_cameras.h"
 #include "common/data/video_data_type.h"
@@ -136,13 +136,13 @@ constexpr int seconds = 10;
 struct Shown {
     int pictures = 0;
     /// For how long the same picture stood there at most, in milliseconds.
-    qint64 longest = 0;
+    qint64 maxDisplayTime = 0;
     QElapsedTimer sinceLast;
 
     Shown() { sinceLast.start(); }
     void next() {
         ++pictures;
-        longest = std::max(longest, sinceLast.restart());
+        maxDisplayTime = std::max(maxDisplayTime, sinceLast.restart());
     }
 };
 
@@ -190,7 +190,7 @@ void measure(const Run& run) {
     for (int number = 0; number < run.cameras; ++number)
         keys.insert(cameras.addCamera(run.camera(cameras.uniqueCameraName("Camera"))));
     window.cameras()->selectAllCameras();
-    serveEvents(1000);
+    processEventsFor(1000);
     run.switchOn(window);
     if (run.isRecorded)
         operations.startRecording();
@@ -207,17 +207,17 @@ void measure(const Run& run) {
                          [&view = shown[key]] { view.next(); });
     QElapsedTimer elapsed;
     elapsed.start();
-    serveEvents(seconds * 1000);
+    processEventsFor(seconds * 1000);
     const double time = double(elapsed.elapsed()) / 1000;
     int slowest = int(shown.size()) == run.cameras ? INT_MAX : 0;
-    qint64 longest = 0;
+    qint64 maxDisplayTime = 0;
     for (auto& [key, view] : shown) {
         slowest = std::min(slowest, view.pictures);
-        longest = std::max({longest, view.longest, view.sinceLast.elapsed()});
+        maxDisplayTime = std::max({maxDisplayTime, view.maxDisplayTime, view.sinceLast.elapsed()});
     }
     isOver = true;
     while (!clicks->isFinished())
-        serveEvents(10);
+        processEventsFor(10);
     std::ranges::sort(waits);
 
     std::printf("%s\n", run.name);
@@ -225,12 +225,12 @@ void measure(const Run& run) {
                 slowest / time, slowest / time / run.picturesPerSecond, run.shown);
     std::printf("  a click waits                %6.1f ms at most, half of them %.1f  (at most %d)\n",
                 waits.back(), waits[waits.size() / 2], run.clickWaits);
-    std::printf("  a picture stands still       %6lld ms at most  (at most %d)\n", (long long)longest,
+    std::printf("  a picture stands still       %6lld ms at most  (at most %d)\n", (long long)maxDisplayTime,
                 run.pictureStands);
     if (run.isRecorded) {
         operations.stop(false);
         while (operations.isRecording(0))
-            serveEvents(10);
+            processEventsFor(10);
         std::uint64_t recorded = 0;
         const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
         const int lost = recording ? countLost(*recording, recorded) : -1;

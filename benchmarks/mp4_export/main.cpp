@@ -32,7 +32,7 @@ const Codec codecs[] = {
 };
 
 /// Frames a second.
-double exportWithModule(const RawFrames& frames, const Codec& codec, const QString& film,
+double exportWithModule(const RawFrames& frames, const Codec& codec, const QString& videoPath,
                         int repetitions = 1) {
     using Clock = std::chrono::steady_clock;
     Ostrel::ModuleLibrary library;
@@ -45,8 +45,8 @@ double exportWithModule(const RawFrames& frames, const Codec& codec, const QStri
         frames.bytesPerPixel == 3 ? Common::VideoFormat::Rgb24 : Common::VideoFormat::Monochrome);
 
     const auto start = Clock::now();
-    filter->createInstances(film, {type}, {{}}, {"Camera"}, {{}});
-    filter->openInstance(film, false, type, 0);
+    filter->createInstances(videoPath, {type}, {{}}, {"Camera"}, {{}});
+    filter->openInstance(videoPath, false, type, 0);
     for (int repetition = 0; repetition < repetitions; ++repetition) {
         QFile file(frames.path);
         file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
@@ -60,17 +60,17 @@ double exportWithModule(const RawFrames& frames, const Codec& codec, const QStri
     return repetitions * frameCount / std::chrono::duration<double>(Clock::now() - start).count();
 }
 
-double exportWithFfmpeg(const RawFrames& frames, const Codec& codec, const QString& film) {
+double exportWithFfmpeg(const RawFrames& frames, const Codec& codec, const QString& videoPath) {
     const auto start = std::chrono::steady_clock::now();
-    runFfmpeg(frames.ffmpegInput() + codec.ffmpegOptions + QStringList{"-pix_fmt", "yuv420p", film});
+    runFfmpeg(frames.ffmpegInput() + codec.ffmpegOptions + QStringList{"-pix_fmt", "yuv420p", videoPath});
     return frameCount / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 /// The signal to noise ratio in dB.
-double quality(const RawFrames& frames, const QString& film) {
+double quality(const RawFrames& frames, const QString& videoPath) {
     const QString filter = QString("[1:v]format=%1[film];[0:v][film]psnr").arg(frames.ffmpegFormat);
     const QString messages =
-        runFfmpeg(frames.ffmpegInput() + QStringList{"-i", film, "-lavfi", filter, "-f", "null", "-"});
+        runFfmpeg(frames.ffmpegInput() + QStringList{"-i", videoPath, "-lavfi", filter, "-f", "null", "-"});
     return QRegularExpression("average:([0-9.]+)").match(messages).captured(1).toDouble();
 }
 
@@ -106,7 +106,7 @@ int main(int argc, char** argv) {
     std::printf("Frames a second, medians of %d pairs: ours, ffmpeg's, ratio (at least 1.20);\n"
                 "quality in dB: ours (at least as good), ffmpeg's; ratio of the sizes (at most 1.08)\n",
                 pairs);
-    const QString path = folder.filePath("frames"), film = folder.filePath("film.mp4");
+    const QString path = folder.filePath("frames"), videoPath = folder.filePath("film.mp4");
     const RawFrames colour{path, "rgb24", 3}, gray{path, "gray", 1};
     for (const RawFrames& frames : {colour, gray}) {
         frames.write(frameCount);
@@ -115,9 +115,9 @@ int main(int argc, char** argv) {
     }
     for (const Codec& codec : codecs) {
         peakMemory();
-        exportWithModule(gray, codec, film);
+        exportWithModule(gray, codec, videoPath);
         const double once = peakMemory();
-        exportWithModule(gray, codec, film, 10);
+        exportWithModule(gray, codec, videoPath, 10);
         const double tenTimes = peakMemory();
         std::printf("%s: %.0f MB for %d frames, %.0f for ten times as many: %.2f (at most 1.10)\n",
                     codec.name, once, frameCount, tenTimes, tenTimes / once);

@@ -100,8 +100,8 @@ int main(int argc, char** argv) {
             std::printf("%f %d %d\n", result.processorTime, result.pictures, result.lost);
         } else {
             const StepsBack result = stepBack(url, 24);
-            std::printf("%f %f %f %f %f\n", result.decoding, result.longestDecoding, result.median,
-                        result.longest, result.longestWait);
+            std::printf("%f %f %f %f %f\n", result.decoding, result.maxDecoding, result.median,
+                        result.maximum, result.maxWait);
         }
     });
 }

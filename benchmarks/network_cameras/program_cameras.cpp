@@ -11,7 +11,7 @@
 #include "application/engine/operation_manager.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/window_manager.h"
-#include "application/widgets/serve_events.h"
+#include "application/widgets/process_events_for.h"
 #include "common/ffmpeg/h264_decoder.h"
 #include "interfaces/compressed_frame.h"
 #include "tests/network_camera_settings.h"
@@ -40,16 +40,18 @@ VideoWindow& controlWindow() {
 /// All of them send pictures then, which takes its time on a busy machine.
 void addCameras(const QByteArray& url, int count) {
     CameraManager& cameras = *theApplication->cameraManager();
-    const auto silent = std::make_shared<std::atomic<int>>(count);
+    const auto camerasWithoutPicture = std::make_shared<std::atomic<int>>(count);
     for (int number = 0; number < count; ++number) {
         const CameraKey key =
             cameras.addCamera(networkCameraSettings(cameras.uniqueCameraName("Camera"), url));
         QObject::connect(cameras.camera(key).get(), &Camera::sigFrame,
-                         [silent, isFirst = true]() mutable { *silent -= std::exchange(isFirst, false); });
+                         [camerasWithoutPicture, isFirst = true]() mutable {
+                             *camerasWithoutPicture -= std::exchange(isFirst, false);
+                         });
     }
     controlWindow().cameras()->selectAllCameras();
-    while (*silent > 0)
-        serveEvents(10);
+    while (*camerasWithoutPicture > 0)
+        processEventsFor(10);
 }
 
 /// Calls back once everything that is due now has been drawn.
@@ -72,10 +74,10 @@ private:
 void record(int seconds) {
     OperationManager& operations = *theApplication->operationManager();
     operations.startRecording();
-    serveEvents(seconds * 1000);
+    processEventsFor(seconds * 1000);
     operations.stop(false);
     while (operations.isRecording(0))
-        serveEvents(10);
+        processEventsFor(10);
 }
 
 int countLost(Camera& camera) {
@@ -133,9 +135,9 @@ Result watchCameras(const QByteArray& url, int cameras, int seconds) {
                              };
                              (new AfterDrawing(drawn))->post();
                          });
-    serveEvents(5000);
+    processEventsFor(5000);
     pictures.begin();
-    serveEvents(seconds * 1000);
+    processEventsFor(seconds * 1000);
     const Result result = pictures.end();
     // Nobody uses them any more.
     connections.reset();
@@ -168,7 +170,7 @@ StepsBack stepBack(const QByteArray& url, int seconds) {
     addCameras(url, 1);
     record(seconds);
     theApplication->setPerspective(Application::ReviewPerspective, false);
-    serveEvents(1000);
+    processEventsFor(1000);
     const CameraWindow& window = *controlWindow().rightPane()->videoArea()->cameraWindow(1);
     const CameraView& view = window.view();
     const auto step = [&](const char* text, std::uint64_t to) {
@@ -190,7 +192,7 @@ StepsBack stepBack(const QByteArray& url, int seconds) {
             wait.start();
             QMetaObject::invokeMethod(
                 qApp, [] {}, Qt::BlockingQueuedConnection);
-            result.longestWait = std::max(result.longestWait, double(wait.nsecsElapsed()) / 1e6);
+            result.maxWait = std::max(result.maxWait, double(wait.nsecsElapsed()) / 1e6);
             QThread::msleep(10);
         }
     }));
@@ -201,16 +203,16 @@ StepsBack stepBack(const QByteArray& url, int seconds) {
         times.push_back(step("Previous frame", number));
     isOver = true;
     while (!clicks->isFinished())
-        serveEvents(10);
+        processEventsFor(10);
     std::ranges::sort(times);
     result.median = times[times.size() / 2];
-    result.longest = times.back();
+    result.maximum = times.back();
     // As often as the steps had to.
     std::vector<double> decoding;
     for (int turn = 0; turn < 20; ++turn)
         decoding.push_back(decodingTime(*theApplication->cameraManager()->reviewCamera(1)));
     std::ranges::sort(decoding);
     result.decoding = decoding[decoding.size() / 2];
-    result.longestDecoding = decoding.back();
+    result.maxDecoding = decoding.back();
     return result;
 }

@@ -21,10 +21,10 @@ Recorded recordCameras(const QByteArray& url, int cameras, int seconds);
 /// All in milliseconds.
 struct StepsBack {
     /// FFmpeg's decoder alone, for 250 frames.
-    double decoding = 0, longestDecoding = 0;
-    double median = 0, longest = 0;
+    double decoding = 0, maxDecoding = 0;
+    double median = 0, maximum = 0;
     /// A click, meanwhile.
-    double longestWait = 0;
+    double maxWait = 0;
 };
 /// Over a recording made now, of one camera.
 StepsBack stepBack(const QByteArray& url, int seconds);

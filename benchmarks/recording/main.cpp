@@ -48,16 +48,16 @@ constexpr Writer engine{"engine", recordThroughEngine};
 constexpr Writer compressed{"compressed", recordCompressed};
 constexpr Writer codec{"codec", compressAlone};
 
-enum Place { Drive, Memory };
+enum Target { Drive, Memory };
 
 struct Run {
     Writer ours;
     Writer yardstick;
     /// Without a drive the processor is the limit.
-    Place place;
+    Target target;
     Video video;
     /// Of the yardstick's speed.
-    double atLeast;
+    double minRatio;
 };
 
 constexpr Run runs[] = {
@@ -100,17 +100,17 @@ double speed(const Writer& writer, const RandomData& data, const std::string& pa
 
 /// The two sides take turns, so that what else the machine does meets both alike.
 void compare(const Run& run, const RandomData& data, const std::string& drive) {
-    const std::string& folder = run.place == Drive ? drive : inMemory;
+    const std::string& folder = run.target == Drive ? drive : inMemory;
     std::vector<double> ourSpeeds, theirSpeeds, ratios;
-    for (int pair = 0; pair < pairsOn[run.place]; ++pair) {
+    for (int pair = 0; pair < pairsOn[run.target]; ++pair) {
         ourSpeeds.push_back(speed(run.ours, data, folder, run.video));
         theirSpeeds.push_back(speed(run.yardstick, data, folder, run.video));
         ratios.push_back(ourSpeeds.back() / theirSpeeds.back());
     }
-    const std::string name = Common::text(run.place == Drive ? "drive, " : "memory, ", run.video.cameras,
+    const std::string name = Common::text(run.target == Drive ? "drive, " : "memory, ", run.video.cameras,
                                           " of ", run.video.width, " x ", run.video.height);
     std::printf("%-26s %s %.2f, %s %.2f, ratio %.2f  (at least %.1f)\n", name.c_str(), run.ours.name,
-                median(ourSpeeds), run.yardstick.name, median(theirSpeeds), median(ratios), run.atLeast);
+                median(ourSpeeds), run.yardstick.name, median(theirSpeeds), median(ratios), run.minRatio);
     std::fflush(stdout);
 }
 

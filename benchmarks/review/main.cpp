@@ -12,7 +12,7 @@
 #include "application/shell/bottom_pane.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/window_manager.h"
-#include "application/widgets/serve_events.h"
+#include "application/widgets/process_events_for.h"
 #include "benchmarks/program.h"
 #include "tests/native_recording.h"
 
@@ -97,7 +97,7 @@ Playback play(VideoWindow& window, int seconds) {
     QElapsedTimer elapsed;
     elapsed.start();
     operations.startReview(true);
-    serveEvents(seconds * 1000);
+    processEventsFor(seconds * 1000);
     const double due = double(elapsed.elapsed()) / 1000 * framesPerSecond;
     operations.stop(false);
     int slowest = shown.size() == cameraCount ? INT_MAX : 0;
@@ -119,7 +119,7 @@ void measure(const QString& home) {
     constexpr int hour = 3600;
     openRecording({64, 64, framesPerSecond, std::vector<int>(cameraCount, hour * framesPerSecond)},
                   home + "/Library");
-    serveEvents(1000);
+    processEventsFor(1000);
     const std::vector<double> times = click(window, hour);
     std::printf("%d cameras, an hour of %d pictures a second\n", cameraCount, framesPerSecond);
     std::printf("a click on the time line shows its pictures after %5.1f ms, the slowest of %d after %.1f  "
@@ -129,7 +129,7 @@ void measure(const QString& home) {
     constexpr int seconds = 10;
     openRecording({640, 480, framesPerSecond, std::vector<int>(cameraCount, 2 * seconds * framesPerSecond)},
                   home + "/Library");
-    serveEvents(1000);
+    processEventsFor(1000);
     const Playback playback = play(window, seconds);
     std::printf("%d cameras of 640 x 480 in real time\n", cameraCount);
     std::printf("shown by the slowest window %5.2f of the pictures that are due  (at least 0.98)\n",

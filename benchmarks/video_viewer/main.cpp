@@ -135,7 +135,7 @@ int main(int argc, char** argv) {
         ReadyImage ready;
         ready.resize(size);
         ready.show();
-        const Cost least = costOf(ready, [&] { ready.update(); });
+        const Cost baseCost = costOf(ready, [&] { ready.update(); });
         for (const auto& [name, frame] : sources) {
             CommonQt::VideoViewer viewer(nullptr, {}, false, Qt::black, false, 10, 1, false);
             viewer.resize(size);
@@ -145,9 +145,9 @@ int main(int argc, char** argv) {
             viewer.setAntiAlias(true);
             const Cost smooth = costOf(viewer, [&] { viewer.setFrame(frame); });
             std::printf("%-18s %4d x %-6d %5.2f", name, size.width(), size.height(), zoom);
-            for (const Cost& cost : {ours, smooth, least})
+            for (const Cost& cost : {ours, smooth, baseCost})
                 std::printf(" %5.2f %6.1f ms", cost.cores, cost.milliseconds);
-            std::printf(" %8.1f\n", ours.milliseconds / least.milliseconds);
+            std::printf(" %8.1f\n", ours.milliseconds / baseCost.milliseconds);
         }
     }
 }

@@ -9,8 +9,8 @@
 
 namespace {
 
-void check(int answer) {
-    if (answer < 0)
+void check(int ffmpegResult) {
+    if (ffmpegResult < 0)
         Common::raise("The test clip can't be read.");
 }
 
@@ -23,12 +23,12 @@ std::vector<std::vector<std::uint8_t>> clipPictures(int width, int height, std::
     check(avformat_find_stream_info(file.get(), nullptr));
     const AVCodecParameters* parameters = file->streams[0]->codecpar;
     const AVCodec* codec = avcodec_find_decoder(parameters->codec_id);
-    const Common::AvPointer<AVCodecContext> decoder(Common::avAllocated(avcodec_alloc_context3(codec)));
+    const Common::AvPointer<AVCodecContext> decoder(Common::checkAllocated(avcodec_alloc_context3(codec)));
     check(avcodec_parameters_to_context(decoder.get(), parameters));
     check(avcodec_open2(decoder.get(), codec, nullptr));
 
-    const Common::AvPointer<AVPacket> packet(Common::avAllocated(av_packet_alloc()));
-    const Common::AvPointer<AVFrame> frame(Common::avAllocated(av_frame_alloc()));
+    const Common::AvPointer<AVPacket> packet(Common::checkAllocated(av_packet_alloc()));
+    const Common::AvPointer<AVFrame> frame(Common::checkAllocated(av_frame_alloc()));
     Common::AvPointer<SwsContext> scaler;
     std::mt19937 random(1);
     std::normal_distribution<double> noise(0, 2);
@@ -40,7 +40,7 @@ std::vector<std::vector<std::uint8_t>> clipPictures(int width, int height, std::
         if (avcodec_receive_frame(decoder.get(), frame.get()) < 0)
             continue;
         if (!scaler)
-            scaler.reset(Common::avAllocated(
+            scaler.reset(Common::checkAllocated(
                 sws_getContext(frame->width, frame->height, static_cast<AVPixelFormat>(frame->format), width,
                                height, AV_PIX_FMT_GRAY8, SWS_BICUBIC, nullptr, nullptr, nullptr)));
         std::vector<std::uint8_t>& picture = pictures.emplace_back(std::size_t(width) * height);

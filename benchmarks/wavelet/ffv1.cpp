@@ -10,8 +10,8 @@ extern "C" {
 
 namespace {
 
-void check(int answer) {
-    if (answer < 0)
+void check(int ffmpegResult) {
+    if (ffmpegResult < 0)
         Common::raise("FFV1 did not work.");
 }
 
@@ -20,9 +20,9 @@ void check(int answer) {
 Ffv1::Ffv1(int width, int height)
     : m_width(width),
       m_height(height),
-      m_picture(Common::avAllocated(av_frame_alloc())),
-      m_restored(Common::avAllocated(av_frame_alloc())),
-      m_packet(Common::avAllocated(av_packet_alloc())) {
+      m_picture(Common::checkAllocated(av_frame_alloc())),
+      m_restored(Common::checkAllocated(av_frame_alloc())),
+      m_packet(Common::checkAllocated(av_packet_alloc())) {
     m_picture->format = AV_PIX_FMT_GRAY8;
     m_picture->width = width;
     m_picture->height = height;
@@ -37,13 +37,13 @@ Ffv1::Ffv1(int width, int height)
     AVCodecContext& decoder = open(avcodec_find_decoder(AV_CODEC_ID_FFV1), m_decoder);
     decoder.extradata = static_cast<std::uint8_t*>(
         av_mallocz(std::size_t(encoder.extradata_size) + AV_INPUT_BUFFER_PADDING_SIZE));
-    std::memcpy(Common::avAllocated(decoder.extradata), encoder.extradata, encoder.extradata_size);
+    std::memcpy(Common::checkAllocated(decoder.extradata), encoder.extradata, encoder.extradata_size);
     decoder.extradata_size = encoder.extradata_size;
     check(avcodec_open2(&decoder, nullptr, nullptr));
 }
 
 AVCodecContext& Ffv1::open(const AVCodec* codec, Common::AvPointer<AVCodecContext>& context) {
-    context.reset(Common::avAllocated(avcodec_alloc_context3(codec)));
+    context.reset(Common::checkAllocated(avcodec_alloc_context3(codec)));
     context->width = m_width;
     context->height = m_height;
     context->pix_fmt = AV_PIX_FMT_GRAY8;

@@ -14,7 +14,7 @@ public:
     virtual ~Object() = default;
 
     static void* operator new(std::size_t size);
-    static void* operator new(std::size_t, void* place) noexcept { return place; }
+    static void* operator new(std::size_t, void* address) noexcept { return address; }
     static void operator delete(void* object) noexcept;
     static void operator delete(void*, void*) noexcept {}
 };

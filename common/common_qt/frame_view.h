@@ -43,15 +43,15 @@ protected:
 
     /// Tells which point of the frame lies there: again, when the frame moves below the mouse. That is the
     /// centre of one of the screen's pixels, as pictures are drawn by these.
-    virtual void tellPoint(const QPointF& mouse) = 0;
-    virtual void forgetPoint() { emit m_impl.owner->sigNewCursorPoint(boost::none); }
+    virtual void emitPointAt(const QPointF& mouse) = 0;
+    virtual void clearPoint() { emit m_impl.owner->sigNewCursorPoint(boost::none); }
     void updatePoint() {
         if (m_mouse)
-            tellPoint(*m_mouse);
+            emitPointAt(*m_mouse);
     }
     void loseMouse() {
         m_mouse = boost::none;
-        forgetPoint();
+        clearPoint();
     }
 
     void showEvent(QShowEvent* event) override {

@@ -124,7 +124,7 @@ void VideoViewer::Impl::HistogramViewer::resizeEvent(QResizeEvent* event) {
     updatePoint();
 }
 
-void VideoViewer::Impl::HistogramViewer::tellPoint(const QPointF& mouse) {
+void VideoViewer::Impl::HistogramViewer::emitPointAt(const QPointF& mouse) {
     const Bars bars = this->bars();
     const int x = int(mouse.x());
     boost::optional<QPoint> point;
@@ -137,7 +137,7 @@ void VideoViewer::Impl::HistogramViewer::tellPoint(const QPointF& mouse) {
     emit m_impl.owner->sigNewHistogramPoint(point);
 }
 
-void VideoViewer::Impl::HistogramViewer::forgetPoint() {
+void VideoViewer::Impl::HistogramViewer::clearPoint() {
     emit m_impl.owner->sigNewHistogramPoint(boost::none);
 }
 

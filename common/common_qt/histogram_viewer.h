@@ -15,8 +15,8 @@ protected:
     void showFrame() override;
     void releaseFrame() override;
     void onErrorChanged() override { update(); }
-    void forgetPoint() override;
-    void tellPoint(const QPointF& mouse) override;
+    void clearPoint() override;
+    void emitPointAt(const QPointF& mouse) override;
     void resizeEvent(QResizeEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 

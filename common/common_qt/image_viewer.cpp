@@ -76,7 +76,7 @@ void VideoViewer::Impl::ImageViewer::mousePressEvent(QMouseEvent* event) {
         m_selectionStart = mapToScene(event->pos());
 }
 
-void VideoViewer::Impl::ImageViewer::tellPoint(const QPointF& mouse) {
+void VideoViewer::Impl::ImageViewer::emitPointAt(const QPointF& mouse) {
     const QPointF point = viewportTransform().inverted().map(mouse);
     const QRectF picture = sceneRect();
     const bool inside = m_picture->hasFrame() && point.x() >= 0 && point.x() < picture.width() &&

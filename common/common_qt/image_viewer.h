@@ -20,7 +20,7 @@ protected:
     void scalePictures() override;
     void drawBackground(QPainter* painter, const QRectF& area) override;
     void mousePressEvent(QMouseEvent* event) override;
-    void tellPoint(const QPointF& mouse) override;
+    void emitPointAt(const QPointF& mouse) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;

@@ -73,9 +73,9 @@ QString labelText(double value) {
 }
 
 /// How many labels of a size have room, 21 at most.
-int labelCount(int size, int room) {
+int labelCount(int size, int axisLength) {
     int count = 21;
-    while (count > 0 && count * size >= room)
+    while (count > 0 && count * size >= axisLength)
         --count;
     return count;
 }

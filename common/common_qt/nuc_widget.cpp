@@ -36,7 +36,7 @@ constexpr FileKind offsetKind{"Offset", "Offset", "shf"};
 constexpr FileKind defectKind{"Defect", "Sensor Defect", "sdf"};
 
 /// What the correction's settings can hold, in UTF-8.
-constexpr int longestPath = 255;
+constexpr int maxPathSize = 255;
 
 /// The dialog's row for one kind of file.
 class FileRow {
@@ -96,7 +96,7 @@ private:
     QLineEdit* const m_path;
 };
 
-void tell(QMessageBox::Icon icon, const QString& text, QWidget* parent) {
+void showMessageBox(QMessageBox::Icon icon, const QString& text, QWidget* parent) {
     QMessageBox box(icon, QCoreApplication::applicationName(), text, QMessageBox::Ok, parent);
     box.setTextFormat(Qt::PlainText); // file names may look like markup
     box.exec();
@@ -163,8 +163,9 @@ NUCWidget::NUCWidget(const QString& gainFile, const QString& offsetFile, const Q
         try {
             m_impl->calibrate();
         } catch (...) {
-            tell(QMessageBox::Critical,
-                 "Calibration failed!\n\n" + QString::fromStdString(Common::currentExceptionText()), this);
+            showMessageBox(QMessageBox::Critical,
+                           "Calibration failed!\n\n" + QString::fromStdString(Common::currentExceptionText()),
+                           this);
         }
     });
     m_impl->updateStart();
@@ -261,7 +262,7 @@ bool NUCWidget::Impl::chooseFiles() {
         if (file->path().isEmpty() && !file->browse())
             return false;
         file->completePath();
-        if (file->path().toUtf8().size() > longestPath)
+        if (file->path().toUtf8().size() > maxPathSize)
             Common::raise(Common::text("The path \"", file->nativePath(), "\" is too long."));
     }
     return true;
@@ -287,17 +288,18 @@ void NUCWidget::Impl::calculate(const FrameSet& dark, const FrameSet& light) {
 }
 
 void NUCWidget::Impl::writeDefects(const FrameSet& dark, const FrameSet& light) {
-    constexpr int mostDefects = 500;
-    const auto defects = Common::Nuc::findSensorDefects(dark.first(), light.first(), mostDefects + 1);
-    if (defects->defects.size() <= mostDefects)
+    constexpr int maxDefects = 500;
+    const auto defects = Common::Nuc::findSensorDefects(dark.first(), light.first(), maxDefects + 1);
+    if (defects->defects.size() <= maxDefects)
         Common::Nuc::writeSensorDefectFile(defect.nativePath(), defects);
     else
-        tell(QMessageBox::Warning,
-             QString("Sensor defect file not written!\n\nThere are too many sensor defects %1. The maximum "
-                     "allowed is %2")
-                 .arg(defects->defects.size())
-                 .arg(mostDefects),
-             &dialog);
+        showMessageBox(
+            QMessageBox::Warning,
+            QString("Sensor defect file not written!\n\nThere are too many sensor defects %1. The maximum "
+                    "allowed is %2")
+                .arg(defects->defects.size())
+                .arg(maxDefects),
+            &dialog);
 }
 
 } // namespace CommonQt

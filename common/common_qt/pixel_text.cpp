@@ -24,13 +24,13 @@ void PixelText::add(std::string_view text, const QRect& cell) {
     int width = 0;
     for (const char character : text)
         width += m_glyphs[std::size_t(character)].width;
-    QPointF place(cell.x() + (cell.width() - width) / 2,
-                  cell.y() + (cell.height() - m_lineHeight) / 2 + m_ascent);
+    QPointF position(cell.x() + (cell.width() - width) / 2,
+                     cell.y() + (cell.height() - m_lineHeight) / 2 + m_ascent);
     for (const char character : text) {
         const Glyph& glyph = m_glyphs[std::size_t(character)];
         m_indexes.push_back(glyph.index);
-        m_positions.push_back(place);
-        place.rx() += glyph.width;
+        m_positions.push_back(position);
+        position.rx() += glyph.width;
     }
 }
 

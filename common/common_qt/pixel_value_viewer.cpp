@@ -147,14 +147,14 @@ void VideoViewer::Impl::PixelValueViewer::drawValues(QPainter& painter, int colu
             for (int column = int(startColumn); column < columns; column += int(step)) {
                 const std::uint8_t* pixel =
                     pixels.row(std::size_t(first.y() + row)) + std::size_t(first.x() + column) * pixelBytes;
-                const QRect place = cell(column + 1, row + 1);
+                const QRect cellRect = cell(column + 1, row + 1);
                 if (hasUnderlay) {
                     const std::uint64_t value = m_samples.read(pixel, 0);
                     const int gray = int((bits >= 8 ? value >> (bits - 8) : value << (8 - bits)) & 0xFF);
-                    painter.fillRect(place, QColor(gray, gray, gray));
+                    painter.fillRect(cellRect, QColor(gray, gray, gray));
                 }
                 m_samples.write(pixel, base, digits, text);
-                m_text.add(text, place);
+                m_text.add(text, cellRect);
             }
     };
     if (!isBayerFormat(format)) {
@@ -165,7 +165,7 @@ void VideoViewer::Impl::PixelValueViewer::drawValues(QPainter& painter, int colu
     }
     // The colour of the filter before each pixel.
     const auto red =
-        Common::VideoProcessor::redSample(format).behind(unsigned(first.x()), unsigned(first.y()));
+        Common::VideoProcessor::redSample(format).afterCropping(unsigned(first.x()), unsigned(first.y()));
     const auto draw = [&](Qt::GlobalColor color) {
         painter.setPen(color);
         m_text.draw(painter);
@@ -188,7 +188,7 @@ void VideoViewer::Impl::PixelValueViewer::wheelEvent(QWheelEvent* event) {
     verticalScrollBar()->setValue(verticalScrollBar()->value() - event->angleDelta().y() / 10);
 }
 
-void VideoViewer::Impl::PixelValueViewer::tellPoint(const QPointF& mouse) {
+void VideoViewer::Impl::PixelValueViewer::emitPointAt(const QPointF& mouse) {
     const double x = mouse.x() - m_headerWidth, y = mouse.y() - m_rowHeight;
     const QPoint hovered(x < 0 ? -1 : int(x / m_columnWidth), y < 0 ? -1 : int(y / m_rowHeight));
     // A whole table is drawn for each change.
@@ -197,14 +197,14 @@ void VideoViewer::Impl::PixelValueViewer::tellPoint(const QPointF& mouse) {
     boost::optional<QPointF> point;
     if (m_frame && m_hovered.x() >= 0 && m_hovered.y() >= 0)
         point = firstPixel() + m_hovered;
-    if (point != m_told)
-        emit m_impl.owner->sigNewCursorPoint(m_told = point);
+    if (point != m_emittedPoint)
+        emit m_impl.owner->sigNewCursorPoint(m_emittedPoint = point);
 }
 
-void VideoViewer::Impl::PixelValueViewer::forgetPoint() {
+void VideoViewer::Impl::PixelValueViewer::clearPoint() {
     m_hovered = {-1, -1};
-    m_told = boost::none;
-    ScrollingView::forgetPoint();
+    m_emittedPoint = boost::none;
+    ScrollingView::clearPoint();
     viewport()->update();
 }
 

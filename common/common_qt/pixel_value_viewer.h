@@ -23,8 +23,8 @@ protected:
     void showFrame() override;
     void releaseFrame() override { m_frame.reset(); }
     void onErrorChanged() override { viewport()->update(); }
-    void tellPoint(const QPointF& mouse) override;
-    void forgetPoint() override;
+    void emitPointAt(const QPointF& mouse) override;
+    void clearPoint() override;
     void wheelEvent(QWheelEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
@@ -45,7 +45,7 @@ private:
     double m_headerWidth = 0, m_columnWidth = 1, m_rowHeight = 1;
     /// Under the cursor, from 0; -1 for headers, too.
     QPoint m_hovered{-1, -1};
-    boost::optional<QPointF> m_told;
+    boost::optional<QPointF> m_emittedPoint;
 };
 
 } // namespace CommonQt

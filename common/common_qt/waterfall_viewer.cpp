@@ -74,10 +74,10 @@ void VideoViewer::Impl::WaterfallViewer::scalePictures() {
         refresh();
 }
 
-void VideoViewer::Impl::WaterfallViewer::tellPoint(const QPointF& mouse) {
+void VideoViewer::Impl::WaterfallViewer::emitPointAt(const QPointF& mouse) {
     const QPointF point = viewportTransform().inverted().map(mouse);
     if (!error().isEmpty() || !scene()->itemAt(point, {})) {
-        forgetPoint();
+        clearPoint();
         return;
     }
     const std::uint64_t lines =

@@ -19,7 +19,7 @@ protected:
     void showFrame() override;
     void releaseFrame() override;
     void scalePictures() override;
-    void tellPoint(const QPointF& mouse) override;
+    void emitPointAt(const QPointF& mouse) override;
 
 private:
     struct Strip {

@@ -48,8 +48,8 @@ void giveBackUnused() noexcept {}
 using Clock = std::chrono::steady_clock;
 
 /// Below this the C library is as fast.
-constexpr std::uint64_t smallestKept = 64 << 10;
-constexpr std::chrono::seconds keptFor(5);
+constexpr std::uint64_t minCachedSize = 64 << 10;
+constexpr std::chrono::seconds maxUnusedTime(5);
 
 /// Storage without a buffer; lies at its start.
 struct Unused {
@@ -63,14 +63,14 @@ struct Unused {
 struct Store {
     std::mutex mutex;
     /// By size class, the last released first. All below is guarded by the mutex.
-    std::array<Unused*, (32 - std::bit_width(smallestKept) + 1) * 8> unused{};
+    std::array<Unused*, (32 - std::bit_width(minCachedSize) + 1) * 8> unused{};
     std::uint64_t bytes = 0;
     /// More than may wait: nobody gets it again.
     Unused* excess = nullptr;
     /// A thread frees what waits too long; it runs while there is anything.
     bool watched = false;
     /// Taken before the other one.
-    std::mutex givingBack;
+    std::mutex freeingMutex;
 };
 static_assert(std::is_trivially_destructible_v<Store>);
 inline constinit __attribute__((visibility("default"))) Store bufferStore;
@@ -85,7 +85,7 @@ std::uint64_t classSize(std::uint64_t size) {
 Unused*& unusedOf(std::uint64_t classSize) {
     const int power = std::bit_width(classSize) - 1;
     const std::uint64_t eighth = (classSize >> (power - 3)) % 8;
-    return bufferStore.unused[(power - std::bit_width(smallestKept) + 1) * 8 + eighth];
+    return bufferStore.unused[(power - std::bit_width(minCachedSize) + 1) * 8 + eighth];
 }
 
 /// A sixteenth of the machine's memory.
@@ -112,7 +112,7 @@ Unused* take(Clock::time_point latest) {
 
 /// Gives the system their pages, which the C library would keep. `malloc_trim` would hold up whoever
 /// allocates something meanwhile, as cameras' threads do.
-void giveBack(Unused* storage) {
+void freeAll(Unused* storage) {
     static const std::uint64_t page = sysconf(_SC_PAGESIZE);
     while (storage) {
         const auto begin = reinterpret_cast<std::uintptr_t>(storage);
@@ -124,15 +124,15 @@ void giveBack(Unused* storage) {
     }
 }
 
-void giveBackExpired() {
+void freeExpiredPeriodically() {
     for (bool watching = true; watching;) {
         std::this_thread::sleep_for(std::chrono::seconds(1));
-        const std::lock_guard givingBack(bufferStore.givingBack);
+        const std::lock_guard freeingLock(bufferStore.freeingMutex);
         std::unique_lock lock(bufferStore.mutex);
-        Unused* const expired = take(Clock::now() - keptFor);
+        Unused* const expired = take(Clock::now() - maxUnusedTime);
         watching = bufferStore.watched = bufferStore.bytes != 0;
         lock.unlock();
-        giveBack(expired);
+        freeAll(expired);
     }
 }
 
@@ -140,7 +140,7 @@ void giveBackExpired() {
 bool watch() {
     try {
         if (!bufferStore.watched)
-            std::thread(giveBackExpired).detach();
+            std::thread(freeExpiredPeriodically).detach();
         bufferStore.watched = true;
     } catch (const std::exception&) {
     }
@@ -152,7 +152,7 @@ bool watch() {
 std::uint8_t* allocate(std::uint64_t size) noexcept {
     if (!canAllocate(size))
         return nullptr;
-    if (size < smallestKept)
+    if (size < minCachedSize)
         return allocateFresh(size);
     size = classSize(size);
     {
@@ -166,7 +166,7 @@ std::uint8_t* allocate(std::uint64_t size) noexcept {
 }
 
 void release(std::uint8_t* storage, std::uint64_t size) noexcept {
-    if (storage && size >= smallestKept) {
+    if (storage && size >= minCachedSize) {
         size = classSize(size);
         const std::lock_guard lock(bufferStore.mutex);
         if (watch()) {
@@ -180,12 +180,12 @@ void release(std::uint8_t* storage, std::uint64_t size) noexcept {
     std::free(storage);
 }
 
-void giveBackUnused() noexcept {
-    const std::lock_guard givingBack(bufferStore.givingBack);
+void freeUnused() noexcept {
+    const std::lock_guard freeingLock(bufferStore.freeingMutex);
     std::unique_lock lock(bufferStore.mutex);
     Unused* const all = take(Clock::now());
     lock.unlock();
-    giveBack(all);
+    freeAll(all);
 }
 
 #endif

@@ -12,6 +12,6 @@ std::uint8_t* allocate(std::uint64_t size) noexcept;
 /// With the size that it was allocated for.
 void release(std::uint8_t* storage, std::uint64_t size) noexcept;
 /// The system has back all that waits when this returns, which takes its time.
-void giveBackUnused() noexcept;
+void freeUnused() noexcept;
 
 } // namespace Common::BufferStorage

@@ -15,7 +15,7 @@ const Handle& checked(const Handle& handle) {
     return handle;
 }
 
-std::uint32_t largestValue(std::uint32_t bitDepth) {
+std::uint32_t maxValue(std::uint32_t bitDepth) {
     return ~std::uint32_t(0) >> (32 - bitDepth);
 }
 
@@ -99,14 +99,14 @@ std::uint32_t Frame::getPixel(std::uint32_t x, std::uint32_t y) const {
     const std::uint32_t bitDepth = getBitDepth(m_dataType);
     std::uint32_t value = 0;
     std::memcpy(&value, pixel, bytesPerSample(bitDepth));
-    return value & largestValue(bitDepth);
+    return value & maxValue(bitDepth);
 }
 
 void Frame::setPixel(std::uint32_t x, std::uint32_t y, std::uint32_t value) {
     std::uint8_t* pixel = pixelAt(x, y);
     const std::uint32_t bitDepth = getBitDepth(m_dataType);
-    if (value > largestValue(bitDepth))
-        raise(text("Invalid pixel value. Must be less than ", largestValue(bitDepth)));
+    if (value > maxValue(bitDepth))
+        raise(text("Invalid pixel value. Must be less than ", maxValue(bitDepth)));
     std::memcpy(pixel, &value, bytesPerSample(bitDepth));
 }
 

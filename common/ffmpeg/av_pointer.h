@@ -36,7 +36,7 @@ using AvOutput = std::unique_ptr<AVFormatContext, AvCloseOutput>;
 
 /// The libraries answer null when there is no memory.
 template <typename T>
-T* avAllocated(T* object) {
+T* checkAllocated(T* object) {
     return object ? object : throw std::bad_alloc();
 }
 

@@ -14,12 +14,12 @@ extern "C" {
 namespace Common {
 
 H264Decoder::H264Decoder(int threads, const char* name)
-    : m_unit(avAllocated(av_packet_alloc())),
-      m_picture(avAllocated(av_frame_alloc())),
-      m_next(avAllocated(av_frame_alloc())) {
+    : m_unit(checkAllocated(av_packet_alloc())),
+      m_picture(checkAllocated(av_frame_alloc())),
+      m_next(checkAllocated(av_frame_alloc())) {
     logMessagesOfFfmpeg();
     const AVCodec* const codec = avcodec_find_decoder_by_name(name);
-    m_codec.reset(avAllocated(avcodec_alloc_context3(codec)));
+    m_codec.reset(checkAllocated(avcodec_alloc_context3(codec)));
     m_codec->flags |= AV_CODEC_FLAG_LOW_DELAY;
     m_codec->thread_type = FF_THREAD_SLICE; // threads for whole frames hold pictures back
     m_codec->thread_count = threads;

@@ -77,7 +77,7 @@ bool PixelConverter::convert(const AVFrame& from, std::uint8_t* const* planes, c
 
     const int width = (from.width / writtenAtOnce + 1) * writtenAtOnce;
     if (!m_padded || m_padded->width != width || m_padded->height != from.height) {
-        m_padded.reset(avAllocated(av_frame_alloc()));
+        m_padded.reset(checkAllocated(av_frame_alloc()));
         m_padded->format = m_to;
         m_padded->width = width;
         m_padded->height = from.height;

@@ -12,7 +12,7 @@ extern "C" {
 #include <libavutil/imgutils.h>
 }
 
-using Common::avAllocated;
+using Common::checkAllocated;
 using Common::text;
 
 boost::shared_ptr<iCompEngine> qvCreateEncoder(bool hardware, int id, bool logging) {
@@ -87,8 +87,8 @@ bool CompEngine::init(const EncoderSettings& settings, int width, int height) {
     if (implementationKind() == 1)
         m_log("Hardware encoding enabled");
 
-    m_encoded.reset(avAllocated(av_packet_alloc()));
-    m_picture.reset(avAllocated(av_frame_alloc()));
+    m_encoded.reset(checkAllocated(av_packet_alloc()));
+    m_picture.reset(checkAllocated(av_frame_alloc()));
     m_picture->width = m_encoder->width;
     m_picture->height = m_encoder->height;
     m_picture->format = m_encoder->pix_fmt;

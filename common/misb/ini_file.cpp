@@ -68,8 +68,8 @@ bool IniFile::read(std::istream& file) {
             const std::string name = sectionName(line);
             if (name.empty())
                 return false;
-            const auto [place, isNew] = sections.try_emplace(name, Section{std::exchange(comment, {})});
-            section = isNew ? &place->second : &ofSameName;
+            const auto [entry, isNew] = sections.try_emplace(name, Section{std::exchange(comment, {})});
+            section = isNew ? &entry->second : &ofSameName;
             isComplete = isComplete && isNew;
             continue;
         }

@@ -30,11 +30,11 @@ void setOption(AVCodecContext& encoder, const char* name, double value) {
 /// The highest rate goes with a buffer, which bounds each picture's size. One of more than a
 /// second would only ask more of the receivers.
 void limitRate(AVCodecContext& encoder, const EncoderSettings& settings, int kbps) {
-    constexpr std::int64_t most = std::numeric_limits<int>::max();
+    constexpr std::int64_t maxBufferSize = std::numeric_limits<int>::max();
     const std::int64_t kilobytes =
         settings.bufferSizeInKB ? settings.bufferSizeInKB : settings.bitstreamBufferSize / 1024;
     encoder.rc_max_rate = 1000LL * kbps;
-    encoder.rc_buffer_size = int(std::min({8192 * kilobytes, encoder.rc_max_rate, most}));
+    encoder.rc_buffer_size = int(std::min({8192 * kilobytes, encoder.rc_max_rate, maxBufferSize}));
     encoder.rc_initial_buffer_occupancy =
         int(std::min<std::int64_t>(8192LL * settings.initialDelayInKB, encoder.rc_buffer_size));
 }
@@ -82,10 +82,10 @@ void setRateControl(AVCodecContext& encoder, const EncoderSettings& settings, bo
 
 } // namespace
 
-MediaStatus mediaStatus(int answer) {
-    if (answer >= 0)
+MediaStatus mediaStatus(int ffmpegResult) {
+    if (ffmpegResult >= 0)
         return MediaOk;
-    switch (answer) {
+    switch (ffmpegResult) {
     case AVERROR(EAGAIN):
         return MediaNeedsMoreData;
     case AVERROR(EINVAL):
@@ -126,7 +126,7 @@ MediaStatus MediaSession::openEncoder(const EncoderSettings& settings, int width
     const AVCodec* const codec = avcodec_find_encoder_by_name(m_hardware ? "h264_qsv" : "libx264");
     if (!codec || !isOpen())
         return MediaFailed;
-    encoder.reset(Common::avAllocated(avcodec_alloc_context3(codec)));
+    encoder.reset(Common::checkAllocated(avcodec_alloc_context3(codec)));
     encoder->width = width & ~1;
     encoder->height = height & ~1;
     encoder->pix_fmt = settings.chromaMode == 2 ? AV_PIX_FMT_YUV422P : AV_PIX_FMT_NV12;
@@ -152,7 +152,7 @@ MediaStatus MediaSession::openEncoder(const EncoderSettings& settings, int width
     setRateControl(*encoder, settings, m_hardware != nullptr);
 
     if (m_hardware)
-        encoder->hw_device_ctx = Common::avAllocated(av_buffer_ref(m_hardware.get()));
+        encoder->hw_device_ctx = Common::checkAllocated(av_buffer_ref(m_hardware.get()));
     if (separateParameterSets)
         encoder->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     return mediaStatus(avcodec_open2(encoder.get(), codec, nullptr));

@@ -14,7 +14,7 @@ enum MediaStatus : int {
     MediaDeviceLost = -17,
 };
 
-MediaStatus mediaStatus(int answerOfFfmpeg);
+MediaStatus mediaStatus(int ffmpegResult);
 
 /// What an engine's pictures are encoded or decoded on: hardware with Intel Quick Sync, or
 /// software.

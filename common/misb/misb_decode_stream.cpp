@@ -14,7 +14,7 @@ using namespace boost::asio;
 
 namespace {
 
-constexpr std::size_t mostFrames = 3;
+constexpr std::size_t maxFrames = 3;
 
 /// Newer versions of Boost end with the error's number and a place in their source.
 std::string reason(const std::exception& error) {
@@ -152,7 +152,7 @@ void MISBDecodeStream::pushFrame(int id, DecoderFrameInfo frame) {
     if (!frames)
         frames.emplace();
     frames->push_back(std::move(frame));
-    if (frames->size() > mostFrames)
+    if (frames->size() > maxFrames)
         frames->erase(frames->begin() + (frames->front().isTaken ? 1 : 0));
 }
 

@@ -45,16 +45,16 @@ bool MISBEncoder::addStream(int id, int streamType, bool encode, int width, int 
     const std::lock_guard lock(m_mutex);
     const auto added = m_streams.insert_or_assign(id, MISBExtraInfo{streamType, encode, width, height}).first;
     // At once: many receivers look for streams only in the first tables that they get.
-    announce(id, added->second);
+    addToMultiplexer(id, added->second);
     m_streams.try_emplace(companionId(id), MISBExtraInfo{metadataStreamType});
     return true;
 }
 
-void MISBEncoder::announce(int id, MISBExtraInfo& stream) {
+void MISBEncoder::addToMultiplexer(int id, MISBExtraInfo& stream) {
     // The engine leaves out the last column or row of an odd size.
     const int odd = stream.encode ? 1 : 0;
     m_multiplexer.addProgramStream(id, stream.streamType, stream.width & ~odd, stream.height & ~odd);
-    stream.isAnnounced = true;
+    stream.isInMultiplexer = true;
 }
 
 std::unique_ptr<CompEngine> MISBEncoder::makeEngine(int id, const MISBExtraInfo& stream, int size,
@@ -76,14 +76,14 @@ std::unique_ptr<CompEngine> MISBEncoder::makeEngine(int id, const MISBExtraInfo&
     settings.qvbrQuality = quality;
     // Pictures must fit through the multiplexer: on average, and the key frames by the encoder's buffer,
     // which they may exceed a little.
-    constexpr int largestPicture = largestPayload / 10 * 9;
+    constexpr int maxPictureSize = maxPayloadSize / 10 * 9;
     const auto limited = [&](double kbps) {
-        return int(std::min(kbps, largestPicture * 8. / 1000 * settings.frameRate));
+        return int(std::min(kbps, maxPictureSize * 8. / 1000 * settings.frameRate));
     };
     settings.targetKbps = limited(bitRate);
     settings.maxKbps = limited(bitRate * 1.5);
     settings.bitstreamBufferSize = std::max(settings.bitstreamBufferSize, size);
-    settings.bufferSizeInKB = largestPicture / 1024;
+    settings.bufferSizeInKB = maxPictureSize / 1024;
     return engine->init(settings, stream.width, stream.height) ? std::move(engine) : nullptr;
 }
 
@@ -94,8 +94,8 @@ int MISBEncoder::sendFrame(int id, bool colour, const std::uint8_t* data, int si
     if (found == m_streams.end())
         return 0;
     MISBExtraInfo& stream = found->second;
-    if (!stream.isAnnounced)
-        announce(id, stream);
+    if (!stream.isInMultiplexer)
+        addToMultiplexer(id, stream);
     if (stream.encode && !stream.engine) {
         stream.colour = colour;
         stream.engine = makeEngine(id, stream, size, quality, frameRate, intraOnly, bitRate);

@@ -32,12 +32,12 @@ private:
         bool encode = false; ///< else its payloads are sent as they are
         int width = 0, height = 0;
         bool colour = false;
-        bool isAnnounced = false;             ///< the multiplexer knows it
+        bool isInMultiplexer = false;         ///< the multiplexer knows it
         std::unique_ptr<CompEngine> engine{}; ///< of one that encodes, from its first picture on
         std::uint8_t cells = 0;               ///< counts its metadata
     };
 
-    void announce(int id, MISBExtraInfo& stream);
+    void addToMultiplexer(int id, MISBExtraInfo& stream);
     std::unique_ptr<CompEngine> makeEngine(int id, const MISBExtraInfo& stream, int size, int quality,
                                            double frameRate, bool intraOnly, int bitRate);
     /// False when the picture is lost.

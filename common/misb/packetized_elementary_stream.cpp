@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::size_t largestDatagram = 345 * transportPacketSize;
+constexpr std::size_t maxDatagramSize = 345 * transportPacketSize;
 constexpr std::size_t packetHead = 4;
 
 /// Of the 90 kHz clock by which receivers play.
@@ -46,9 +46,9 @@ void PacketizedElementaryStream::change(int streamType, int width, int height) {
 
 int PacketizedElementaryStream::send(bool colour, const void* payload, int size, bool randomAccess,
                                      std::uint64_t timestamp, DatagramSender& sender) {
-    if (size > largestPayload) {
+    if (size > maxPayloadSize) {
         Common::report(Common::Log::Warning, Common::text("Stream ", m_id, " can't send ", size,
-                                                          " bytes at once, only ", largestPayload, "."));
+                                                          " bytes at once, only ", maxPayloadSize, "."));
         return 0;
     }
     const auto* bytes = static_cast<const std::uint8_t*>(payload);
@@ -66,7 +66,7 @@ int PacketizedElementaryStream::send(bool colour, const void* payload, int size,
 
         const bool isLast = position + int(transportPacketSize - packetHead) >= size;
         position += int(appendPacket(isFirst, bytes + position, size - position));
-        if (isLast || m_datagram.size() == largestDatagram) {
+        if (isLast || m_datagram.size() == maxDatagramSize) {
             sender.send(m_datagram);
             sent += int(m_datagram.size());
             m_datagram.clear();
@@ -134,12 +134,12 @@ void PacketizedElementaryStream::beginAdaptation(bool isFirst, bool randomAccess
 /// With as much of the payload as there is room for; tells how much.
 std::size_t PacketizedElementaryStream::appendPacket(bool isFirst, const std::uint8_t* payload,
                                                      std::size_t size) {
-    const std::size_t room = transportPacketSize - packetHead - m_pesHeader.size() -
-                             (m_adaptation.empty() ? 0 : 1 + m_adaptation.size());
-    const std::size_t taken = std::min(room, size);
+    const std::size_t capacity = transportPacketSize - packetHead - m_pesHeader.size() -
+                                 (m_adaptation.empty() ? 0 : 1 + m_adaptation.size());
+    const std::size_t taken = std::min(capacity, size);
     // The adaptation field, made longer, fills a packet up. A new one takes a byte for its length,
     // and one for its flags unless it ends before them.
-    std::size_t padding = room - taken;
+    std::size_t padding = capacity - taken;
     const bool isAdapted = !m_adaptation.empty() || padding > 0;
     if (m_adaptation.empty() && padding > 0) {
         m_adaptation.resize(std::min<std::size_t>(padding - 1, 1));

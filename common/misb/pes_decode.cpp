@@ -11,7 +11,7 @@
 namespace {
 
 constexpr std::size_t packetHead = 4, pesHead = 9;
-constexpr int mostWaiting = 15; // more would only come late
+constexpr int maxWaitingPackets = 15; // more would only come late
 
 constexpr int nextContinuity(int continuity) {
     return (continuity + 1) % 16;
@@ -130,7 +130,7 @@ void PESDecode::start(Bytes content, int continuity) {
         log("Unbound packet is being pushed to queue:", m_packetCounter);
         finish();
     }
-    m_hasToldGap = m_hasToldLoss = false;
+    m_hasReportedGap = m_hasReportedLoss = false;
     m_packet = readPacket(content);
     if (!m_packet)
         return;
@@ -145,7 +145,7 @@ void PESDecode::start(Bytes content, int continuity) {
 void PESDecode::append(Bytes content, int continuity, bool isFilledUp) {
     const char* const unbound = m_isUnbound ? "Yes" : "No";
     if (!m_packet) {
-        if (!std::exchange(m_hasToldLoss, true))
+        if (!std::exchange(m_hasReportedLoss, true))
             log("Data is lost. No new packets have been started. Unbound Packet:", unbound);
         return;
     }
@@ -153,7 +153,7 @@ void PESDecode::append(Bytes content, int continuity, bool isFilledUp) {
     if (continuity != expected) {
         m_packet->isValid = false;
         log("Data is going nowhere. Continuity:", expected, "Actual cont:", continuity);
-        if (!std::exchange(m_hasToldGap, true))
+        if (!std::exchange(m_hasReportedGap, true))
             log("Data going nowhere. Continuity:", continuity, " Unbound Packet:", unbound);
     }
     if (m_packet->payload.size() + content.size() > m_settings.bitStreamSize)
@@ -179,7 +179,7 @@ void PESDecode::finish() {
             "Actual Datasize:", size);
         return;
     }
-    if (m_waiting >= mostWaiting) {
+    if (m_waiting >= maxWaitingPackets) {
         log("Decoding is too slow. Lost Frame Index:", packet.frameIndex);
         return;
     }

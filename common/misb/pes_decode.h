@@ -50,8 +50,8 @@ private:
     const Receiver m_receiver;
     std::optional<H264MISBPacket> m_packet; ///< that is being put together
     int m_packetCounter = 0;
-    bool m_isUnbound = false;                         ///< the packet that started last
-    bool m_hasToldGap = false, m_hasToldLoss = false; ///< since then
+    bool m_isUnbound = false;                                 ///< the packet that started last
+    bool m_hasReportedGap = false, m_hasReportedLoss = false; ///< since then
 
     std::atomic<int> m_waiting = 0; ///< for the thread
     PictureDecoder m_decoder;       ///< of the thread

@@ -44,7 +44,7 @@ void ProgramMapTable::build() {
         const std::size_t descriptors = stream.isMetadata() ? sizeof metadataDescriptors : 0;
         const std::uint8_t entry[] = {std::uint8_t(stream.streamType()), std::uint8_t(id >> 8),
                                       std::uint8_t(id), 0xF0, std::uint8_t(descriptors)};
-        if (content.size() + sizeof entry + descriptors > TableSection::contentLimit) {
+        if (content.size() + sizeof entry + descriptors > TableSection::maxContentSize) {
             Common::report(Common::Log::Warning,
                            Common::text("Program ", m_program,
                                         " has too many streams to announce: those from ", id,

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 void TableSection::build(std::uint8_t tableId, int number, int version, const Common::ByteArray& content) {
-    constexpr std::size_t behindLength = 5, crcSize = 4;
-    const std::size_t length = behindLength + content.size() + crcSize;
+    constexpr std::size_t sizeAfterLengthField = 5, crcSize = 4;
+    const std::size_t length = sizeAfterLengthField + content.size() + crcSize;
     const std::uint8_t head[] = {
         tableId,
         std::uint8_t(0xB0 | length >> 8),

@@ -10,7 +10,7 @@ public:
     void send(int pid, DatagramSender& sender);
 
     /// The longest content that a section has room for.
-    static constexpr std::size_t contentLimit = 1021 - 9;
+    static constexpr std::size_t maxContentSize = 1021 - 9;
 
 private:
     Common::ByteArray m_section;

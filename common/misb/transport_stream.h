@@ -20,7 +20,7 @@ constexpr int nullPid = 0x1FFF;
 constexpr int metadataStreamType = 0x15;
 
 /// What a stream can send at once: a picture, or metadata.
-constexpr int largestPayload = 200'000;
+constexpr int maxPayloadSize = 200'000;
 
 // A stream's id is its PID: a hundred times its program, plus its index there.
 

@@ -81,17 +81,17 @@ std::string syncDrive(const std::string& folder) {
     return reason;
 }
 
-std::uint64_t largestSize(int descriptor) {
+std::uint64_t maxFileSize(int descriptor) {
     // No file system lets anybody go where its largest file ends. What it tells of that is wrong for many.
-    std::uint64_t largest = 0;
+    std::uint64_t maxSize = 0;
     for (std::uint64_t step = std::uint64_t(1) << 62; step > 0; step /= 2)
-        if (::lseek(descriptor, off_t(largest + step), SEEK_SET) >= 0)
-            largest += step;
-    if (largest == 0) // it can't tell
+        if (::lseek(descriptor, off_t(maxSize + step), SEEK_SET) >= 0)
+            maxSize += step;
+    if (maxSize == 0) // it can't tell
         return std::numeric_limits<std::int64_t>::max();
     rlimit limit;
-    return ::getrlimit(RLIMIT_FSIZE, &limit) == 0 ? std::min<std::uint64_t>(largest, limit.rlim_cur)
-                                                  : largest;
+    return ::getrlimit(RLIMIT_FSIZE, &limit) == 0 ? std::min<std::uint64_t>(maxSize, limit.rlim_cur)
+                                                  : maxSize;
 }
 
 BufferHandle readBuffer(const Bastra::String& path, std::uint64_t limit) {

@@ -29,7 +29,7 @@ std::mutex& lockOf(const std::string& path);
 
 /// How large files can become on the drive of an open file or folder: 4 GB on many memory sticks.
 /// Moves the file's position.
-std::uint64_t largestSize(int descriptor);
+std::uint64_t maxFileSize(int descriptor);
 
 /// The file's first bytes. Raises when there are none, or when it can't be read.
 BufferHandle readBuffer(const Bastra::String& path,

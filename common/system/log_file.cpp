@@ -1,7 +1,7 @@
 #include "common/system/log_file.h"
 
-#include "common/system/ask_in_background.h"
 #include "common/system/raise.h"
+#include "common/system/run_in_background.h"
 #include "common/system/system.h"
 
 #include <chrono>
@@ -19,8 +19,8 @@ namespace Common {
 namespace {
 
 /// A drive that takes longer isn't waited for again until it has caught up.
-constexpr std::chrono::milliseconds writeLimit(200);
-constexpr std::chrono::seconds closeLimit(2);
+constexpr std::chrono::milliseconds writeTimeout(200);
+constexpr std::chrono::seconds closeTimeout(2);
 
 /// The file's name alone, in quotes, behind a folder of either system.
 std::string sourceText(const Log::Item& item) {
@@ -176,9 +176,9 @@ LogFile::LogFile(const std::string& path, std::int32_t sizeCap, bool includeSour
     m_impl->sizeCap = sizeCap;
     m_impl->includeSource = includeSource;
     m_impl->archive = archive;
-    m_impl->end = askInBackground([impl = m_impl] { impl->run(); });
+    m_impl->end = runInBackground([impl = m_impl] { impl->run(); });
     std::unique_lock lock(m_impl->mutex);
-    m_impl->isLate = !m_impl->changed.wait_for(lock, writeLimit, [this] { return m_impl->isOpened; });
+    m_impl->isLate = !m_impl->changed.wait_for(lock, writeTimeout, [this] { return m_impl->isOpened; });
 }
 
 LogFile::~LogFile() {
@@ -187,7 +187,7 @@ LogFile::~LogFile() {
         m_impl->isEnding = true;
     }
     m_impl->changed.notify_all();
-    m_impl->end.wait_for(closeLimit);
+    m_impl->end.wait_for(closeTimeout);
 }
 
 void LogFile::setName(const Bastra::String&) {}
@@ -200,7 +200,7 @@ void LogFile::write(const Log::Item& item) {
         return;
     // A crash takes along what waits.
     const std::uint64_t last = m_impl->written + m_impl->items.size();
-    m_impl->isLate = !m_impl->changed.wait_for(lock, writeLimit, [&] { return m_impl->written >= last; });
+    m_impl->isLate = !m_impl->changed.wait_for(lock, writeTimeout, [&] { return m_impl->written >= last; });
 }
 
 } // namespace Common

@@ -37,28 +37,28 @@ bool matches(const std::string& name, const std::string& wanted) {
 }
 
 /// Where a key stands, or would have to be inserted.
-struct Place {
+struct KeyPosition {
     bool sectionFound = false;
     bool keyFound = false;
     std::size_t line = 0;
 };
 
-Place find(const Lines& lines, const std::string& section, const std::string& key) {
-    Place place{.line = lines.size()};
+KeyPosition find(const Lines& lines, const std::string& section, const std::string& key) {
+    KeyPosition keyPosition{.line = lines.size()};
     for (std::size_t i = 0; i < lines.size(); ++i) {
         const std::string line = trimmed(lines[i]);
         if (line.starts_with('[')) {
-            if (place.sectionFound)
+            if (keyPosition.sectionFound)
                 break;
-            place.sectionFound = matches(line.substr(1, line.find(']') - 1), section);
-        } else if (place.sectionFound && !line.starts_with(';') &&
+            keyPosition.sectionFound = matches(line.substr(1, line.find(']') - 1), section);
+        } else if (keyPosition.sectionFound && !line.starts_with(';') &&
                    matches(line.substr(0, line.find('=')), key)) {
             return {.sectionFound = true, .keyFound = true, .line = i};
         }
-        if (place.sectionFound && !line.empty())
-            place.line = i + 1;
+        if (keyPosition.sectionFound && !line.empty())
+            keyPosition.line = i + 1;
     }
-    return place;
+    return keyPosition;
 }
 
 bool isQuoted(const std::string& value) {
@@ -121,12 +121,12 @@ bool ProfileFile::writeText(const std::string& section, const std::string& key,
 
     m_entries.reset();
     Lines lines = readLines(m_path);
-    const Place place = find(lines, section, key);
-    if (place.keyFound) {
-        lines[place.line] = line;
+    const KeyPosition keyPosition = find(lines, section, key);
+    if (keyPosition.keyFound) {
+        lines[keyPosition.line] = line;
     } else {
-        const auto position = lines.begin() + static_cast<std::ptrdiff_t>(place.line);
-        if (place.sectionFound)
+        const auto position = lines.begin() + static_cast<std::ptrdiff_t>(keyPosition.line);
+        if (keyPosition.sectionFound)
             lines.insert(position, line);
         else
             lines.insert(position, {"[" + section + "]", line});

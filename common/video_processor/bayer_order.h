@@ -9,7 +9,7 @@ struct RedSample {
     unsigned column, row;
 
     /// The order of what is left when so many columns and rows are cut off at the corner.
-    RedSample behind(unsigned columns, unsigned rows) const {
+    RedSample afterCropping(unsigned columns, unsigned rows) const {
         return {(column + columns) % 2, (row + rows) % 2};
     }
 };

@@ -41,7 +41,7 @@ Samples samplesOf(const DataType& type) {
 }
 
 /// For samples that have the wanted depth already, or none that can be scaled to it.
-[[noreturn]] void refuseScaling(const char* depths, unsigned channels) {
+[[noreturn]] void raiseUnsupportedScaling(const char* depths, unsigned channels) {
     raise(text("Attempted to call function \"ippiScale_", depths, "_C", channels,
                "R\" which is not intended to be called."));
 }
@@ -52,7 +52,7 @@ FrameHandle scaledTo8Bit(FrameHandle frame, const DataType& type, unsigned shift
     if (samples.perPixel == 0)
         raise(text("Can't convert ", type.toString().c_str(), " to 8 bits."));
     if (samples.bytes == 1)
-        refuseScaling("8u8u", samples.perPixel);
+        raiseUnsupportedScaling("8u8u", samples.perPixel);
     const PixelRows in = pixelRows(frame, samples.pixelBytes());
     const std::size_t rowSamples = std::size_t(getWidth(type)) * samples.perPixel;
 
@@ -74,7 +74,7 @@ FrameHandle scaledTo8Bit(FrameHandle frame, const DataType& type, unsigned shift
     return result;
 }
 
-[[noreturn]] void refuseFormat(VideoFormat format) {
+[[noreturn]] void raiseUnsupportedFormat(VideoFormat format) {
     raise(text("Video format \"", videoFormatToString(format).c_str(), "\" is not supported."));
 }
 
@@ -116,9 +116,9 @@ FrameHandle convertTo16Bit(FrameHandle frame, Widening widening) {
         raise("Frame is already 16-bit.");
     const Samples samples = samplesOf(*type);
     if (samples.bytes == 4)
-        refuseScaling("32s16u", samples.perPixel);
+        raiseUnsupportedScaling("32s16u", samples.perPixel);
     if (samples.bytes == 2)
-        refuseScaling("16u16u", samples.perPixel);
+        raiseUnsupportedScaling("16u16u", samples.perPixel);
     if (samples.bytes != 1 || samples.perPixel == 4)
         raise(text("Can't convert ", type->toString(), " to 16 bits."));
     const PixelRows in = pixelRows(frame, samples.perPixel);
@@ -142,7 +142,7 @@ FrameHandle convertRgb48ToRgb24(FrameHandle frame, BufferAllocator allocator) {
     const DataTypeHandle type = videoType(frame);
     const VideoFormat format = getVideoFormat(type);
     if (format != VideoFormat::Rgb48 && format != VideoFormat::Bgr48)
-        refuseFormat(format);
+        raiseUnsupportedFormat(format);
     const PixelRows in = pixelRows(frame, 6);
     const std::size_t width = getWidth(type);
 
@@ -165,7 +165,7 @@ FrameHandle swapRedBlue(FrameHandle frame) {
     const DataTypeHandle type = videoType(frame);
     const VideoFormat format = getVideoFormat(type);
     if (format != VideoFormat::Bgr24 && format != VideoFormat::Bgr32)
-        refuseFormat(format);
+        raiseUnsupportedFormat(format);
     const std::uint32_t pixelBytes = format == VideoFormat::Bgr24 ? 3 : 4;
     const PixelRows in = pixelRows(frame, pixelBytes);
 

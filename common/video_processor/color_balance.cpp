@@ -83,19 +83,19 @@ CleanConversion::CleanConversion(const Conversion::Sequence& sequence) {
         if (step->name == balancingStep)
             last = step;
     }
-    bool behind = false;
+    bool isAfter = false;
     for (auto step = sequence.begin(); step != sequence.end(); ++step) {
         if (step == last)
-            behind = true;
+            isAfter = true;
         else
-            (behind ? m_behind : m_before).push_back(*step);
+            (isAfter ? m_stepsAfter : m_stepsBefore).push_back(*step);
     }
 }
 
 BalancedConversion::BalancedConversion(const CleanConversion& clean, const Setting::Values& settings)
-    : m_conversion(clean.before()) {
+    : m_conversion(clean.stepsBefore()) {
     m_conversion.push_back({balancingStep, settings});
-    for (const Conversion::Step& step : clean.behind())
+    for (const Conversion::Step& step : clean.stepsAfter())
         m_conversion.push_back(step);
 }
 

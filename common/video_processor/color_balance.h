@@ -42,12 +42,12 @@ public:
     CleanConversion() = default;
     explicit CleanConversion(const Conversion::Sequence& sequence);
 
-    const Conversion::Sequence& before() const { return m_before; }
-    const Conversion::Sequence& behind() const { return m_behind; }
+    const Conversion::Sequence& stepsBefore() const { return m_stepsBefore; }
+    const Conversion::Sequence& stepsAfter() const { return m_stepsAfter; }
 
 private:
-    Conversion::Sequence m_before;
-    Conversion::Sequence m_behind;
+    Conversion::Sequence m_stepsBefore;
+    Conversion::Sequence m_stepsAfter;
 };
 
 /// The two parts with a new balancing step between them.

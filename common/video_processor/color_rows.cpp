@@ -33,18 +33,18 @@ void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, c
     const SignedWords signedTag;
 
     // Where a 16-bit lane of each pixel takes its samples from, as their upper bytes.
-    alignas(16) std::uint8_t places[3][16];
+    alignas(16) std::uint8_t sampleIndices[3][16];
     for (std::size_t i = 0; i < 16; i += 2) {
         const std::size_t pair = i / 4 * 4;
         const std::size_t luma = format.chromaFirst ? 1 : 0, chroma = 1 - luma;
-        places[0][i] = places[1][i] = places[2][i] = 0x80;
-        places[0][i + 1] = static_cast<std::uint8_t>(i + luma);
-        places[1][i + 1] = static_cast<std::uint8_t>(pair + chroma);
-        places[2][i + 1] = static_cast<std::uint8_t>(pair + chroma + 2);
+        sampleIndices[0][i] = sampleIndices[1][i] = sampleIndices[2][i] = 0x80;
+        sampleIndices[0][i + 1] = static_cast<std::uint8_t>(i + luma);
+        sampleIndices[1][i + 1] = static_cast<std::uint8_t>(pair + chroma);
+        sampleIndices[2][i + 1] = static_cast<std::uint8_t>(pair + chroma + 2);
     }
-    const auto lumaPlaces = hn::LoadDup128(bytes, places[0]);
-    const auto cbPlaces = hn::LoadDup128(bytes, places[1]);
-    const auto crPlaces = hn::LoadDup128(bytes, places[2]);
+    const auto lumaIndices = hn::LoadDup128(bytes, sampleIndices[0]);
+    const auto cbIndices = hn::LoadDup128(bytes, sampleIndices[1]);
+    const auto crIndices = hn::LoadDup128(bytes, sampleIndices[2]);
 
     // Sums have five bits behind the point: chroma x 2^8 times factor x 2^13, upper half.
     const YuvMatrix& matrix = format.matrix;
@@ -67,11 +67,11 @@ void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, c
     using V = hn::Vec<SignedWords>;
     const auto convert = [&](const std::uint8_t* pixels, V& red, V& green, V& blue) HWY_ATTR {
         const auto samples = hn::LoadU(bytes, pixels);
-        const auto luma = hn::BitCast(words, hn::TableLookupBytesOr0(samples, lumaPlaces));
+        const auto luma = hn::BitCast(words, hn::TableLookupBytesOr0(samples, lumaIndices));
         const auto cb = hn::BitCast(
-            signedTag, hn::Xor(hn::BitCast(words, hn::TableLookupBytesOr0(samples, cbPlaces)), chromaZero));
+            signedTag, hn::Xor(hn::BitCast(words, hn::TableLookupBytesOr0(samples, cbIndices)), chromaZero));
         const auto cr = hn::BitCast(
-            signedTag, hn::Xor(hn::BitCast(words, hn::TableLookupBytesOr0(samples, crPlaces)), chromaZero));
+            signedTag, hn::Xor(hn::BitCast(words, hn::TableLookupBytesOr0(samples, crIndices)), chromaZero));
         const auto gray = hn::Add(hn::BitCast(signedTag, hn::MulHigh(luma, lumaScale)), offset);
         red = finish(hn::Add(gray, hn::MulHigh(cr, redCr)));
         green = finish(hn::Add(gray, hn::Add(hn::MulHigh(cr, greenCr), hn::MulHigh(cb, greenCb))));
@@ -285,7 +285,7 @@ void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, c
 void yuv422ToRgb48(const std::uint8_t* in, std::uint8_t* out, std::size_t width, const YuvMatrix& matrix,
                    bool chromaFirst, const std::vector<std::uint16_t>& levels) {
     const std::size_t range = levels.size(), luma = chromaFirst ? 1 : 0, chroma = 1 - luma;
-    const double darkest = matrix.lumaOffset * double(range) / 256, greatest = double(range - 1);
+    const double darkest = matrix.lumaOffset * double(range) / 256, brightest = double(range - 1);
     std::uint16_t pair[4] = {};
     pair[chroma] = pair[chroma + 2] = static_cast<std::uint16_t>(range / 2);
     for (std::size_t x = 0; x < width; x += 2) {
@@ -302,7 +302,7 @@ void yuv422ToRgb48(const std::uint8_t* in, std::uint8_t* out, std::size_t width,
                                      gray + matrix.blueCb * cb};
             std::uint16_t result[3];
             for (std::size_t color = 0; color < 3; ++color)
-                result[color] = levels[static_cast<std::size_t>(std::clamp(colors[color], 0.0, greatest))];
+                result[color] = levels[static_cast<std::size_t>(std::clamp(colors[color], 0.0, brightest))];
             std::memcpy(out + 6 * (x + i), result, sizeof result);
         }
     }

@@ -18,7 +18,7 @@ namespace Common::VideoProcessor {
 
 namespace {
 
-[[noreturn]] void refuse() {
+[[noreturn]] void raiseUnsupportedConversion() {
     // Logged once, by `convertToFormat`, with the names of both formats.
     raiseUnlogged("Conversion not supported.");
 }
@@ -37,7 +37,7 @@ FrameHandle newFrame(const FrameHandle& frame, VideoFormat format, std::uint32_t
 FrameHandle with8Bits(const FrameHandle& frame) {
     const std::uint32_t depth = getBitDepth(frame->getDataType());
     if (depth > 16)
-        refuse();
+        raiseUnsupportedConversion();
     return depth > 8 ? reduceTo8Bit(frame) : frame;
 }
 
@@ -85,7 +85,7 @@ FrameHandle exchange422Order(FrameHandle frame, VideoFormat target) {
     const DataTypeHandle type = frame->getDataType();
     const std::uint32_t depth = getBitDepth(type);
     if (depth < 8 || depth > 16)
-        refuse();
+        raiseUnsupportedConversion();
     const std::uint32_t pixelBytes = depth == 8 ? 2 : 4;
     const PixelRows rows = pixelRows(frame, pixelBytes);
     const std::size_t width = getWidth(type);
@@ -214,7 +214,7 @@ FrameHandle rgbToMonochrome(FrameHandle frame, VideoFormat target) {
 /// Stays a mosaic: only the depth changes.
 FrameHandle bayerToMonochrome(FrameHandle frame, VideoFormat) {
     if (getBitDepth(frame->getDataType()) < 8)
-        refuse();
+        raiseUnsupportedConversion();
     return with8Bits(frame);
 }
 
@@ -266,7 +266,7 @@ FrameHandle convertToFormat(FrameHandle frame, VideoFormat target) {
         for (const Conversion& conversion : conversions)
             if ((conversion.sources & formats({source})) && (conversion.targets & formats({target})))
                 return conversion.convert(frame, target);
-        refuse();
+        raiseUnsupportedConversion();
     } catch (const GeneralException& exception) {
         raise(
             text("Cannot convert from \"", sourceName, "\" to \"", targetName, "\". ", exception.message()));

@@ -20,12 +20,12 @@ void countRow(const std::uint8_t* row, std::size_t width, unsigned bits, std::ui
     constexpr unsigned colors = std::min(step, 3u), pixelBytes = step * sizeof(Sample);
     if (sizeof(Sample) == 1)
         bits = 8; // as the compiler now knows
-    const std::uint32_t highest = (1u << bits) - 1;
+    const std::uint32_t maxValue = (1u << bits) - 1;
     const auto countPixel = [&](std::size_t x, unsigned table) {
         for (unsigned color = 0; color < colors; ++color) {
             Sample value;
             std::memcpy(&value, row + x * pixelBytes + color * sizeof value, sizeof value);
-            ++counts[((table * colors + color) << bits) + (value & highest)];
+            ++counts[((table * colors + color) << bits) + (value & maxValue)];
         }
     };
     std::size_t x = 0;

@@ -41,12 +41,12 @@ private:
         const Bytes bytes;
         const hn::RebindToSigned<Bytes> signedBytes;
         const auto step = hn::Set(signedBytes, 16);
-        const auto place = hn::Set(bytes, 0x8F);
+        const auto indexMask = hn::Set(bytes, 0x8F);
         auto left = hn::BitCast(signedBytes, values);
         auto result = hn::Zero(bytes);
         for (std::size_t i = 0; i < 8; ++i) {
-            const auto places = hn::And(hn::BitCast(bytes, left), place);
-            result = hn::Xor(result, hn::TableLookupBytesOr0(hn::Load(bytes, differences[i]), places));
+            const auto indices = hn::And(hn::BitCast(bytes, left), indexMask);
+            result = hn::Xor(result, hn::TableLookupBytesOr0(hn::Load(bytes, differences[i]), indices));
             left = hn::SaturatedSub(left, step);
         }
         return result;
@@ -117,25 +117,25 @@ struct WordColor {
 
 HWY_INLINE WordColor withSaturation(WordColor color, SaturationChange change) {
     const Words words;
-    const auto greatest = hn::Max(hn::Max(color.a, color.b), color.c);
-    const auto least = hn::Min(hn::Min(color.a, color.b), color.c);
-    const auto range = hn::Sub(greatest, least);
-    const auto middle = hn::Sub(hn::Add(hn::Add(color.a, color.b), color.c), hn::Add(greatest, least));
+    const auto maxSample = hn::Max(hn::Max(color.a, color.b), color.c);
+    const auto minSample = hn::Min(hn::Min(color.a, color.b), color.c);
+    const auto range = hn::Sub(maxSample, minSample);
+    const auto middle = hn::Sub(hn::Add(hn::Add(color.a, color.b), color.c), hn::Add(maxSample, minSample));
 
-    const auto saturation = scaledQuotient(range, greatest);
+    const auto saturation = scaledQuotient(range, maxSample);
     const auto changed =
         hn::Add(hn::Set(words, change.added),
                 dividedBy255(hn::Mul(saturation, hn::Set(words, std::uint16_t(change.factor)))));
     const auto kept = hn::IfThenZeroElse(hn::Eq(saturation, hn::Zero(words)), changed);
-    const auto newRange = dividedBy255(hn::Mul(kept, greatest));
-    const auto newLeast = hn::Sub(greatest, newRange);
+    const auto newRange = dividedBy255(hn::Mul(kept, maxSample));
+    const auto newMinSample = hn::Sub(maxSample, newRange);
     // Where the middle sample lies between the others is the hue.
-    const auto newMiddle =
-        hn::Add(newLeast, dividedBy255(hn::Mul(scaledQuotient(hn::Sub(middle, least), range), newRange)));
+    const auto newMiddle = hn::Add(
+        newMinSample, dividedBy255(hn::Mul(scaledQuotient(hn::Sub(middle, minSample), range), newRange)));
 
     const auto pick = [&](WordVector sample) HWY_ATTR {
-        return hn::IfThenElse(hn::Eq(sample, greatest), greatest,
-                              hn::IfThenElse(hn::Eq(sample, least), newLeast, newMiddle));
+        return hn::IfThenElse(hn::Eq(sample, maxSample), maxSample,
+                              hn::IfThenElse(hn::Eq(sample, minSample), newMinSample, newMiddle));
     };
     return {pick(color.a), pick(color.b), pick(color.c)};
 }

@@ -74,10 +74,10 @@ void correctSamples(const std::uint8_t* in, std::uint8_t* out, std::size_t sampl
     const std::size_t rest = samples - i;
     if (rest == 0)
         return;
-    constexpr std::size_t most = hn::MaxLanes(Words());
-    std::uint8_t lastIn[most * sizeof(Sample)] = {}, lastOut[most * sizeof(Sample)];
-    std::uint16_t lastGains[most] = {};
-    std::int16_t lastOffsets[most] = {};
+    constexpr std::size_t maxLanes = hn::MaxLanes(Words());
+    std::uint8_t lastIn[maxLanes * sizeof(Sample)] = {}, lastOut[maxLanes * sizeof(Sample)];
+    std::uint16_t lastGains[maxLanes] = {};
+    std::int16_t lastOffsets[maxLanes] = {};
     std::memcpy(lastIn, in + i * sizeof(Sample), rest * sizeof(Sample));
     std::memcpy(lastGains, gains + i, 2 * rest);
     std::memcpy(lastOffsets, offsets + i, 2 * rest);

@@ -43,13 +43,13 @@ void mixColumns(const RowMix& mix, const std::int16_t* in, std::uint8_t* out) {
 
     const Neighbours* const columns = mix.columns.data();
     const std::int32_t* const weights = mix.weights.data();
-    const std::uint8_t* const places = mix.places.data();
+    const std::uint8_t* const byteIndices = mix.byteIndices.data();
     const std::size_t width = mix.columns.size();
     const auto rounding = hn::Set(sums, half);
 
     const auto four = [&](std::size_t column) HWY_ATTR {
         const auto source = hn::BitCast(bytes, hn::LoadU(words, in + channels * columns[column].first));
-        const auto order = hn::LoadU(bytes, channels == 1 ? places + 4 * column : places);
+        const auto order = hn::LoadU(bytes, channels == 1 ? byteIndices + 4 * column : byteIndices);
         const Sums weight =
             channels == 1 ? hn::LoadU(sums, weights + column) : hn::Set(sums, weights[column]);
         const auto leftAndRight = hn::BitCast(words, hn::TableLookupBytes(source, order));
@@ -62,7 +62,7 @@ void mixColumns(const RowMix& mix, const std::int16_t* in, std::uint8_t* out) {
     };
 
     std::size_t column = 0;
-    if (!mix.places.empty()) {
+    if (!mix.byteIndices.empty()) {
         // Three channels come with a fourth sample that the next pixel overwrites.
         constexpr std::size_t step = channels == 1 ? 4 : 1, spare = channels == 3 ? 2 : 0;
         alignas(16) static constexpr std::uint8_t threeOfFour[16] = {0,  1,  2,  4,  5, 6, 8, 9,
@@ -183,23 +183,23 @@ RowMix::RowMix(const std::vector<Neighbours>& columns, std::size_t sourceWidth, 
     }
 
     constexpr std::size_t vectorWords = 8;
-    const auto addPlaces = [&](std::size_t left, std::size_t right) {
-        for (const std::size_t place : {2 * left, 2 * left + 1, 2 * right, 2 * right + 1})
-            places.push_back(static_cast<std::uint8_t>(place));
+    const auto addByteIndices = [&](std::size_t left, std::size_t right) {
+        for (const std::size_t index : {2 * left, 2 * left + 1, 2 * right, 2 * right + 1})
+            byteIndices.push_back(static_cast<std::uint8_t>(index));
     };
     if (channels > 1) {
         for (std::size_t i = 0; i < 4; ++i)
-            addPlaces(i % channels, i % channels + channels);
+            addByteIndices(i % channels, i % channels + channels);
         return;
     }
     for (std::size_t i = 0; i + 4 <= columns.size(); i += 4)
         for (std::size_t j = i; j < i + 4; ++j) {
             const std::size_t left = columns[j].first - columns[i].first;
             if (left + 1 >= vectorWords) { // a small picture of a large one
-                places.clear();
+                byteIndices.clear();
                 return;
             }
-            addPlaces(left, left + 1);
+            addByteIndices(left, left + 1);
         }
 }
 

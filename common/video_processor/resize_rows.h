@@ -26,7 +26,7 @@ public:
     // For samples of one byte: the two weights of each column as words, x 2^14, and where the
     // column's four samples, or those of four columns, lie in the vector that begins with the first.
     std::vector<std::int32_t> weights;
-    std::vector<std::uint8_t> places;
+    std::vector<std::uint8_t> byteIndices;
 
     /// What `resizeRow` needs to work in, with zeros at first.
     std::vector<std::uint8_t> workspace() const;

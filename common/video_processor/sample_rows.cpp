@@ -177,15 +177,15 @@ void takeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, s
 
 template <typename Sample>
 SampleRange rangeWithin(const std::uint8_t* in, std::size_t samples, SampleRange window) {
-    constexpr auto most = std::numeric_limits<Sample>::max();
-    if (window.lowest > most)
+    constexpr auto maxValue = std::numeric_limits<Sample>::max();
+    if (window.lowest > maxValue)
         return {};
     const hn::ScalableTag<Sample> tag;
     const Bytes bytes;
     const Sample from = static_cast<Sample>(window.lowest),
-                 to = std::min<std::uint16_t>(window.highest, most);
+                 to = std::min<std::uint16_t>(window.highest, maxValue);
     const auto lowestInside = hn::Set(tag, from), highestInside = hn::Set(tag, to);
-    auto lowest = hn::Set(tag, most), highest = hn::Zero(tag);
+    auto lowest = hn::Set(tag, maxValue), highest = hn::Zero(tag);
     const std::size_t step = hn::Lanes(tag);
     std::size_t i = 0;
     for (; i + step <= samples; i += step) {
@@ -194,10 +194,10 @@ SampleRange rangeWithin(const std::uint8_t* in, std::size_t samples, SampleRange
         lowest = hn::Min(lowest, hn::IfThenElse(inside, values, lowest));
         highest = hn::Max(highest, hn::IfThenElseZero(inside, values));
     }
-    Sample least[hn::MaxLanes(tag)], greatest[hn::MaxLanes(tag)];
-    hn::StoreU(lowest, tag, least);
-    hn::StoreU(highest, tag, greatest);
-    SampleRange range{*std::min_element(least, least + step), *std::max_element(greatest, greatest + step)};
+    Sample minima[hn::MaxLanes(tag)], maxima[hn::MaxLanes(tag)];
+    hn::StoreU(lowest, tag, minima);
+    hn::StoreU(highest, tag, maxima);
+    SampleRange range{*std::min_element(minima, minima + step), *std::max_element(maxima, maxima + step)};
     if (range.lowest > range.highest)
         range = {};
     for (; i < samples; ++i) {
@@ -227,7 +227,7 @@ void stretch(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, Sam
     const auto scales = hn::Set(doubles, scale);
     const auto lowest = hn::Set(tag, static_cast<Sample>(from.lowest));
     const auto highest = hn::Set(tag, static_cast<Sample>(from.highest));
-    const auto most = hn::Set(tag, static_cast<Sample>(fullScale));
+    const auto fullScales = hn::Set(tag, static_cast<Sample>(fullScale));
     std::size_t i = 0;
     for (; i + hn::Lanes(tag) <= samples; i += hn::Lanes(tag)) {
         const auto value = hn::BitCast(tag, hn::LoadU(bytes, in + sizeof(Sample) * i));
@@ -235,7 +235,7 @@ void stretch(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, Sam
         const auto stretched =
             hn::DemoteTo(tag, hn::DemoteTo(integers, hn::Mul(hn::PromoteTo(doubles, above), scales)));
         const auto inside = hn::Eq(hn::Max(value, highest), highest);
-        hn::StoreU(hn::BitCast(bytes, hn::IfThenElse(inside, stretched, most)), bytes,
+        hn::StoreU(hn::BitCast(bytes, hn::IfThenElse(inside, stretched, fullScales)), bytes,
                    out + sizeof(Sample) * i);
     }
     for (; i < samples; ++i) {
@@ -263,7 +263,7 @@ void unpackBits(const std::uint8_t* in, std::size_t readable, std::uint8_t* out,
     const DoubleWords dwords;
     const BitLayout& layout = bitLayouts[static_cast<std::size_t>(packing)];
     const auto blocks = hn::SetTableIndices(dwords, layout.dwords.data());
-    const auto places = hn::Load(bytes, layout.bytes.data());
+    const auto byteIndices = hn::Load(bytes, layout.bytes.data());
     const auto upper = hn::Load(words, layout.upper.data());
     const auto lower = hn::Load(words, layout.lower.data());
     const auto upperMask = hn::Set(words, layout.upperMask);
@@ -271,7 +271,7 @@ void unpackBits(const std::uint8_t* in, std::size_t readable, std::uint8_t* out,
 
     const auto unpack = [&](const std::uint8_t* packed, std::uint8_t* result) HWY_ATTR {
         const auto spread = hn::TableLookupLanes(hn::BitCast(dwords, hn::LoadU(bytes, packed)), blocks);
-        const auto word = hn::BitCast(words, hn::TableLookupBytes(hn::BitCast(bytes, spread), places));
+        const auto word = hn::BitCast(words, hn::TableLookupBytes(hn::BitCast(bytes, spread), byteIndices));
         const auto high = hn::And(hn::ShiftRightSame(hn::Mul(word, upper), layout.shift), upperMask);
         const auto low = hn::And(hn::ShiftRight<4>(hn::Mul(word, lower)), lowerMask);
         hn::StoreU(hn::BitCast(bytes, hn::Or(high, low)), bytes, result);

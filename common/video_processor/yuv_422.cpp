@@ -40,9 +40,9 @@ FrameHandle with8BitSamples(FrameHandle frame) {
 /// What becomes of each value of so many bits among those of `targetBits`.
 std::vector<std::uint16_t> levels(std::uint32_t depth, std::uint32_t targetBits, bool expandRange) {
     const std::uint32_t shift = std::max(depth, targetBits) - depth;
-    std::uint64_t darkest = 0, range = 1, most = 1; // no stretch
+    std::uint64_t darkest = 0, range = 1, maxValue = 1; // no stretch
     if (expandRange && (targetBits == 10 || targetBits == 16)) {
-        most = (1U << targetBits) - 1;
+        maxValue = (1U << targetBits) - 1;
         darkest = 64U << (targetBits - 10);
         range = (targetBits == 10 ? 940 : 60160) - darkest;
     }
@@ -50,7 +50,7 @@ std::vector<std::uint16_t> levels(std::uint32_t depth, std::uint32_t targetBits,
     for (std::size_t value = 0; value < table.size(); ++value) {
         const std::uint64_t shifted = value << shift, above = shifted < darkest ? 0 : shifted - darkest;
         table[value] = static_cast<std::uint16_t>(
-            range == 1 ? shifted : std::min((2 * above * most + range) / (2 * range), most));
+            range == 1 ? shifted : std::min((2 * above * maxValue + range) / (2 * range), maxValue));
     }
     return table;
 }

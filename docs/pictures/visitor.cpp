@@ -1,6 +1,6 @@
 #include "docs/pictures/visitor.h"
 
-#include "application/widgets/serve_events.h"
+#include "application/widgets/process_events_for.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -41,7 +41,7 @@ void drawPointer(QPainter& painter, const QPointF& position) {
         QPolygonF({{0, 0}, {0, 19}, {4.5, 15}, {8, 22.5}, {11, 21}, {7.5, 14}, {13.5, 13.5}}));
 }
 
-[[noreturn]] void giveUp(const QString& missing) {
+[[noreturn]] void exitNotFound(const QString& missing) {
     std::fprintf(stderr, "The program doesn't show \"%s\".\n", qPrintable(missing));
     std::_Exit(1);
 }
@@ -57,7 +57,7 @@ void Visitor::run(const std::function<void(Visitor&)>& visit) {
     const std::unique_ptr<QThread> thread(QThread::create([&] { visit(visitor); }));
     thread->start();
     while (!thread->isFinished())
-        Ostrel::serveEvents(10);
+        Ostrel::processEventsFor(10);
 }
 
 QWidget* Visitor::find(const QString& name, int number) const {
@@ -76,12 +76,12 @@ QWidget* Visitor::find(const QString& name, int number) const {
         std::vector<QWidget*>& alike = panels.empty() ? others : panels;
         // As one reads.
         std::ranges::sort(alike, {}, [](const QWidget* widget) {
-            const QPoint place = widget->mapToGlobal({0, 0});
-            return std::pair(place.y(), place.x());
+            const QPoint position = widget->mapToGlobal({0, 0});
+            return std::pair(position.y(), position.x());
         });
         found = number < int(alike.size()) ? alike[std::size_t(number)] : nullptr;
     });
-    return found ? found : (giveUp(name), nullptr);
+    return found ? found : (exitNotFound(name), nullptr);
 }
 
 void Visitor::click(const QString& name, int number, Qt::KeyboardModifiers keys) {
@@ -107,7 +107,7 @@ void Visitor::clickTab(const QString& name) {
                     }
     });
     if (!tabs)
-        giveUp(name);
+        exitNotFound(name);
     press(tabs, tabs->tabRect(index).center());
 }
 
@@ -124,7 +124,7 @@ void Visitor::choose(const QString& entry) {
                     }
     });
     if (!action)
-        giveUp(entry);
+        exitNotFound(entry);
     if (action->menu()) {
         inProgram([&] { menu->setActiveAction(action); });
         wait(300);
@@ -177,7 +177,7 @@ void Visitor::wait(int milliseconds) {
 
 void Visitor::takePicture(const QRect& area, const QString& path) const {
     if (!grabScreen().copy(area).save(path))
-        giveUp(path);
+        exitNotFound(path);
 }
 
 void Visitor::takePicture(const QWidget* widget, const QString& path, int height) const {
@@ -226,5 +226,5 @@ void Visitor::endAnimation(const QString& path) {
     };
     for (const QStringList& arguments : commands)
         if (QProcess::execute("convert", arguments) != 0)
-            giveUp(path);
+            exitNotFound(path);
 }

@@ -21,16 +21,16 @@ const char displayName[] = "Ventrock GigE Vision Filter Driver", componentName[]
 const KernelLimit receiveBuffer{"/proc/sys/net/core/rmem_max", 32 << 20,
                                 "/etc/sysctl.d/30-ostrel-cameras.conf", "net.core.rmem_max = %1"};
 
-bool isInGroup(const QByteArray& person, const char* groupName) {
-    const passwd* const user = getpwnam(person);
+bool isInGroup(const QByteArray& userName, const char* groupName) {
+    const passwd* const user = getpwnam(userName);
     const group* const wanted = getgrnam(groupName);
     if (!user || !wanted)
         return false;
     const gid_t wantedId = wanted->gr_gid;
     int count = 0;
-    getgrouplist(person, user->pw_gid, nullptr, &count);
+    getgrouplist(userName, user->pw_gid, nullptr, &count);
     std::vector<gid_t> groups(count);
-    getgrouplist(person, user->pw_gid, groups.data(), &count);
+    getgrouplist(userName, user->pw_gid, groups.data(), &count);
     return std::find(groups.begin(), groups.end(), wantedId) != groups.end();
 }
 
@@ -45,7 +45,7 @@ int NetFilterSetup::run(const QStringList& arguments) {
         return 1;
     }
     try {
-        const SetupLock lock(m_computer, m_options.longestWait);
+        const SetupLock lock(m_computer, m_options.lockTimeout);
         return (isUninstall ? uninstall() : install(arguments.isEmpty())) ? 0 : 1;
     } catch (const std::exception& problem) {
         m_console << problem.what() << '\n';
@@ -54,7 +54,7 @@ int NetFilterSetup::run(const QStringList& arguments) {
 }
 
 /// Each of the two helps without the other.
-bool NetFilterSetup::install(bool tellsSuccess) {
+bool NetFilterSetup::install(bool reportsSuccess) {
     m_console << "Installing " << displayName << "...\n";
     const std::string problems = attemptAll({
         [&] {
@@ -75,7 +75,7 @@ bool NetFilterSetup::install(bool tellsSuccess) {
             << problems
             << "\n\nNOTE: This driver ensures the best performance from GigE Vision cameras in Rivora and "
                "Ostrel but it is not absolutely required.\n";
-    else if (tellsSuccess)
+    else if (reportsSuccess)
         m_console << "Successfully installed network service\n";
     return problems.empty();
 }
@@ -102,8 +102,8 @@ std::string NetFilterSetup::remove() {
 }
 
 void NetFilterSetup::checkGroup() {
-    const std::string person = m_options.person.toStdString();
-    if (!person.empty() && !isInGroup(m_options.person.toUtf8(), "video"))
-        m_console << person << " must belong to the group \"video\" to use the filter driver. Type\n\n    "
-                  << "sudo adduser " << person << " video\n\nand log in again.\n";
+    const std::string userName = m_options.user.toStdString();
+    if (!userName.empty() && !isInGroup(m_options.user.toUtf8(), "video"))
+        m_console << userName << " must belong to the group \"video\" to use the filter driver. Type\n\n    "
+                  << "sudo adduser " << userName << " video\n\nand log in again.\n";
 }

@@ -13,8 +13,8 @@ public:
         /// The packet filter's program.
         QString service;
         /// Who wants to use cameras; empty: not known.
-        QString person;
-        std::chrono::milliseconds longestWait = std::chrono::seconds(5);
+        QString user;
+        std::chrono::milliseconds lockTimeout = std::chrono::seconds(5);
     };
     NetFilterSetup(Computer& computer, Options options, std::ostream& console)
         : m_computer(computer), m_options(std::move(options)), m_console(console) {}
@@ -23,7 +23,7 @@ public:
     int run(const QStringList& arguments);
 
 private:
-    bool install(bool tellsSuccess);
+    bool install(bool reportsSuccess);
     bool uninstall();
     std::string remove();
     void checkGroup();

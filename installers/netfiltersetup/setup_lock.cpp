@@ -33,13 +33,13 @@ std::string nameOfHolder(int file) {
 
 } // namespace
 
-SetupLock::SetupLock(const Computer& computer, std::chrono::milliseconds longestWait) {
+SetupLock::SetupLock(const Computer& computer, std::chrono::milliseconds timeout) {
     // Only root may write there: in /run/lock anybody could keep the lock for ever.
     const QByteArray path = QFile::encodeName(computer.path("/run/ostrel-netfiltersetup.lock"));
     m_file = open(path, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
     if (m_file < 0)
         throw std::runtime_error(path.toStdString() + " can't be opened: " + std::strerror(errno));
-    const auto end = std::chrono::steady_clock::now() + longestWait;
+    const auto end = std::chrono::steady_clock::now() + timeout;
     for (struct flock lock = wholeFile(); fcntl(m_file, F_SETLK, &lock) != 0;
          std::this_thread::sleep_for(50ms))
         if (std::chrono::steady_clock::now() >= end) {

@@ -8,7 +8,7 @@
 class SetupLock {
 public:
     /// Raises who has it, when that takes longer.
-    SetupLock(const Computer& computer, std::chrono::milliseconds longestWait);
+    SetupLock(const Computer& computer, std::chrono::milliseconds timeout);
     SetupLock(const SetupLock&) = delete;
     SetupLock& operator=(const SetupLock&) = delete;
     ~SetupLock();

@@ -51,12 +51,12 @@ bool DeviceManager::change(QWidget* parent, const char* action, const QString& t
     case InstallProgressDialog::Failure:
         showError(parent, failure + "\n\nError " + progress.output());
         break;
-    case InstallProgressDialog::Refused:
+    case InstallProgressDialog::NotPermitted:
         showError(parent, "The Ventrock USB3 Vision installer must be run as an administrator!\n\n"
                           "An administrator can type this in a terminal:\n\nsudo '" +
                               m_asRoot.last() + "' " + arguments.join(' '));
         break;
-    case InstallProgressDialog::Cancelled:
+    case InstallProgressDialog::Canceled:
         break;
     }
     return false;

@@ -27,18 +27,18 @@ InstallProgressDialog::Result InstallProgressDialog::run(const QStringList& comm
     });
     process.start(command[0], command.mid(1));
     if (!process.waitForStarted())
-        return Refused;
+        return NotPermitted;
     show();
     if (process.state() != QProcess::NotRunning)
         events.exec();
-    const bool isCancelled = wasCanceled();
+    const bool isCanceled = wasCanceled();
     reset();
     m_output = QString::fromLocal8Bit(process.readAll()).trimmed();
     // What `pkexec` says when it may not start the program.
     constexpr int isDismissed = 126, isForbidden = 127;
     if (process.exitStatus() != QProcess::NormalExit)
-        return isCancelled ? Cancelled : Failure;
+        return isCanceled ? Canceled : Failure;
     if (process.exitCode() == isDismissed || process.exitCode() == isForbidden)
-        return isCancelled ? Cancelled : Refused;
+        return isCanceled ? Canceled : NotPermitted;
     return process.exitCode() == 0 ? Success : Failure;
 }

@@ -7,7 +7,7 @@
 class InstallProgressDialog : public QProgressDialog {
     Q_OBJECT
 public:
-    enum Result { Success, Failure, Refused, Cancelled };
+    enum Result { Success, Failure, NotPermitted, Canceled };
 
     InstallProgressDialog(const QString& text, QWidget* parent);
 

@@ -9,8 +9,8 @@ namespace {
 
 constexpr int deviceLength = 18;
 
-std::uint16_t numberAt(const QByteArray& descriptors, int position) {
-    return std::uint8_t(descriptors[position]) | std::uint8_t(descriptors[position + 1]) << 8;
+std::uint16_t numberAt(const QByteArray& descriptors, int offset) {
+    return std::uint8_t(descriptors[offset]) | std::uint8_t(descriptors[offset + 1]) << 8;
 }
 
 /// In any alternate setting of any configuration.
@@ -52,8 +52,10 @@ std::vector<UsbDevice> findUsbDevices(const Computer& computer) {
     const QString folder = "/sys/bus/usb/devices/";
     std::vector<UsbDevice> devices;
     for (const QString& name : QDir(computer.path(folder)).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-        const auto tell = [&](const char* what) { return computer.read(folder + name + '/' + what); };
-        const QByteArray descriptors = tell("descriptors");
+        const auto readAttribute = [&](const char* what) {
+            return computer.read(folder + name + '/' + what);
+        };
+        const QByteArray descriptors = readAttribute("descriptors");
         // The interfaces of devices lie here, too.
         if (descriptors.size() < deviceLength)
             continue;
@@ -62,14 +64,14 @@ std::vector<UsbDevice> findUsbDevices(const Computer& computer) {
         if (std::any_of(devices.begin(), devices.end(),
                         [&](const UsbDevice& known) { return known.model == device.model; }))
             continue;
-        device.description = QString::fromUtf8(tell("product")).simplified();
+        device.description = QString::fromUtf8(readAttribute("product")).simplified();
         if (device.description.isEmpty())
             device.description = "USB device " + device.model.text();
         device.state = stateOf(descriptors);
         device.driver = driverOf(QDir(computer.path(folder + name)));
         device.node = computer.path(QString("/dev/bus/usb/%1/%2")
-                                        .arg(tell("busnum").trimmed().toInt(), 3, 10, QChar('0'))
-                                        .arg(tell("devnum").trimmed().toInt(), 3, 10, QChar('0')));
+                                        .arg(readAttribute("busnum").trimmed().toInt(), 3, 10, QChar('0'))
+                                        .arg(readAttribute("devnum").trimmed().toInt(), 3, 10, QChar('0')));
         devices.push_back(device);
     }
     return devices;

@@ -48,10 +48,10 @@ bool SharedBlock::isReplaced(const std::string& name) const {
     struct stat own {
     }, other{};
     const int file = shm_open(('/' + name).c_str(), O_RDONLY, 0);
-    const bool isThere = file >= 0 && fstat(file, &other) == 0;
+    const bool isFound = file >= 0 && fstat(file, &other) == 0;
     if (file >= 0)
         close(file);
-    return isThere && fstat(m_file, &own) == 0 && own.st_ino != other.st_ino;
+    return isFound && fstat(m_file, &own) == 0 && own.st_ino != other.st_ino;
 }
 
 bool SharedBlock::lock() {
@@ -94,10 +94,10 @@ void SharedEvent::set() {
         sem_post(m_semaphore.get());
 }
 
-bool SharedEvent::wait(std::chrono::milliseconds limit) {
+bool SharedEvent::wait(std::chrono::milliseconds timeout) {
     timespec end{};
     clock_gettime(CLOCK_MONOTONIC, &end);
-    const auto nanoseconds = end.tv_nsec + std::chrono::nanoseconds(limit).count();
+    const auto nanoseconds = end.tv_nsec + std::chrono::nanoseconds(timeout).count();
     end.tv_sec += nanoseconds / 1'000'000'000;
     end.tv_nsec = nanoseconds % 1'000'000'000;
     while (sem_clockwait(m_semaphore.get(), CLOCK_MONOTONIC, &end) != 0)

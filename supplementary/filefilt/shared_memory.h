@@ -41,7 +41,7 @@ public:
 
     void set();
     /// Takes back all that was set. False: it wasn't set in time.
-    bool wait(std::chrono::milliseconds limit);
+    bool wait(std::chrono::milliseconds timeout);
 
 private:
     struct Close {

@@ -23,7 +23,7 @@ struct Handover {
 /// The first byte of a sample block; the sample follows.
 constexpr std::uint8_t nothingToDeliver = 2;
 
-constexpr auto patience = 5s;
+constexpr auto sampleTimeout = 5s;
 
 } // namespace
 
@@ -55,9 +55,9 @@ std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
                                  " bytes of shared memory are too few for what they shall hold.");
 
     // The other program can read back which names are in use, and that somebody is there.
-    const auto tell = [&](const auto& value) {
-        const auto place = reinterpret_cast<const char*>(&value) - reinterpret_cast<const char*>(&handover);
-        m_info->write(&value, sizeof value, off_t(m_numbersSize) + place);
+    const auto writeBack = [&](const auto& value) {
+        const auto offset = reinterpret_cast<const char*>(&value) - reinterpret_cast<const char*>(&handover);
+        m_info->write(&value, sizeof value, off_t(m_numbersSize) + offset);
     };
     const char* const defaults[] = {m_names.sampleBlock, m_names.readyEvent, m_names.completeEvent};
     std::array<std::string, 3> names;
@@ -65,12 +65,12 @@ std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
         auto& name = handover.names[i];
         if (name[0] == 0) {
             std::strncpy(name, defaults[i], sizeof name);
-            tell(name);
+            writeBack(name);
         }
         names[i].assign(name, strnlen(name, sizeof name));
     }
     handover.attached = 256;
-    tell(handover.attached);
+    writeBack(handover.attached);
     std::memcpy(info.data() + m_numbersSize, &handover, sizeof handover);
 
     std::unique_ptr<Connection> connection(new Connection{std::move(info), std::move(format),
@@ -96,7 +96,7 @@ void SharedSource::start() {
     m_origin = std::exchange(m_wasDelayed, true) ? 0 : m_connection->startDelay * GST_MSECOND;
 }
 
-bool SharedSource::hasBegunAnew() const try {
+bool SharedSource::hasProgramRestarted() const try {
     return m_info->isReplaced(m_names.infoBlock) || readInfo() != m_connection->info;
 } catch (const std::runtime_error&) {
     return true; // it is being written
@@ -129,7 +129,7 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
     while (!m_isInterrupted) {
         const bool hadNothing = hasNothing();
         const bool isReady = m_connection->ready.wait(100ms);
-        if (hasBegunAnew()) {
+        if (hasProgramRestarted()) {
             // That was the new program, unless it has events of its own.
             if (isReady)
                 m_connection->ready.set();
@@ -145,8 +145,9 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
             }
         } else if (isReady) {
             // The other program gets its answer even when this fails.
-            const auto answer = [](SharedEvent* event) { event->set(); };
-            const std::unique_ptr<SharedEvent, decltype(answer)> answered(&m_connection->complete, answer);
+            const auto signalComplete = [](SharedEvent* event) { event->set(); };
+            const std::unique_ptr<SharedEvent, decltype(signalComplete)> completeGuard(
+                &m_connection->complete, signalComplete);
             if (hasNothing())
                 continue;
             if (std::exchange(m_isConnectedAgain, false)) {
@@ -159,7 +160,7 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
             setTimes(buffer);
             return GST_FLOW_OK;
         }
-        const bool isLong = !isWarned && std::chrono::steady_clock::now() - begin >= patience;
+        const bool isLong = !isWarned && std::chrono::steady_clock::now() - begin >= sampleTimeout;
         if (isLong || (hadNothing && hasNothing()))
             m_connection->complete.set();
         if (isLong) {

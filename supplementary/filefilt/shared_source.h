@@ -82,7 +82,7 @@ private:
     void openInfo();
     std::string readInfo() const;
     std::unique_ptr<Connection> connect();
-    bool hasBegunAnew() const;
+    bool hasProgramRestarted() const;
     void connectAgain();
     bool hasNothing() const;
     GstBuffer* readSample() const;

@@ -53,7 +53,7 @@ void Adapter::freeRingsOf(pid_t owner) {
 }
 
 void Adapter::addEntry(SocketEntry entry) {
-    if (m_entries.size() == PacketFilter::entriesPerInstance)
+    if (m_entries.size() == PacketFilter::maxEntriesPerInstance)
         return;
     // What came before may have been for somebody else.
     entry.first = m_socket ? m_socket->next() : 0;
@@ -87,16 +87,16 @@ std::size_t Adapter::entriesOf(uid_t user) const {
 
 void Adapter::receive(const UdpSockets& sockets) {
     // Whether an entry's socket has its port when all datagrams are there: then it had it all the time.
-    std::vector<std::optional<bool>> isHeard(m_entries.size());
+    std::vector<std::optional<bool>> hasSocket(m_entries.size());
     m_socket->receive([&](const PacketSocket::Datagram& datagram) {
         for (std::size_t i = 0; i < m_entries.size(); ++i) {
             SocketEntry& entry = m_entries[i];
             if (!datagram.matches(entry))
                 continue;
             Ring& ring = *m_rings[entry.ring];
-            if (!isHeard[i])
-                isHeard[i] = sockets.has(ring.owner().uid, entry, m_index);
-            if (*isHeard[i])
+            if (!hasSocket[i])
+                hasSocket[i] = sockets.has(ring.owner().uid, entry, m_index);
+            if (*hasSocket[i])
                 ring.store(datagram.payload);
         }
     });

@@ -10,15 +10,15 @@
 namespace {
 
 struct RequestHeader {
-    std::uint32_t code, inputSize, mostOutput;
+    std::uint32_t code, inputSize, maxOutputSize;
 };
-struct AnswerHeader {
+struct ResponseHeader {
     std::uint32_t status, size;
 };
 /// More than any request needs.
-constexpr std::uint32_t mostInput = 4096;
+constexpr std::uint32_t maxInputSize = 4096;
 
-ucred processBehind(int connection) {
+ucred peerProcess(int connection) {
     ucred credentials{};
     socklen_t size = sizeof credentials;
     getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &credentials, &size);
@@ -31,7 +31,7 @@ iovec part(Ring::Bytes bytes) {
 
 } // namespace
 
-Client::Client(int connection) : m_socket(connection), m_process(processBehind(connection)) {
+Client::Client(int connection) : m_socket(connection), m_process(peerProcess(connection)) {
     // The more is on its way, the less one end waits for the other. The system grants what it allows.
     constexpr int wanted = 4 << 20;
     setsockopt(connection, SOL_SOCKET, SO_SNDBUF, &wanted, sizeof wanted);
@@ -42,7 +42,7 @@ Client::~Client() {
         m_ring->isBeingRead = false;
 }
 
-short Client::awaitedEvents() const {
+short Client::pollEvents() const {
     if (!m_output.empty() || m_ring)
         return POLLRDHUP | POLLOUT;
     return m_isWaiting ? POLLRDHUP : POLLRDHUP | POLLIN;
@@ -55,14 +55,14 @@ std::optional<Client::Request> Client::takeRequest() {
     if (!m_output.empty() || m_ring || m_isWaiting || !fillInput(sizeof header))
         return {};
     std::memcpy(&header, m_input.data(), sizeof header);
-    if (header.inputSize > mostInput) {
-        m_isGone = true;
+    if (header.inputSize > maxInputSize) {
+        m_isDisconnected = true;
         return {};
     }
     if (!fillInput(sizeof header + header.inputSize))
         return {};
-    m_mostOutput = header.mostOutput;
-    return Request{header.code, std::exchange(m_input, {}).substr(sizeof header), header.mostOutput};
+    m_maxOutputSize = header.maxOutputSize;
+    return Request{header.code, std::exchange(m_input, {}).substr(sizeof header), header.maxOutputSize};
 }
 
 bool Client::fillInput(std::size_t size) {
@@ -72,25 +72,25 @@ bool Client::fillInput(std::size_t size) {
     m_input.resize(size);
     const ssize_t count = recv(handle(), &m_input[before], size - before, MSG_DONTWAIT);
     m_input.resize(before + std::size_t(std::max<ssize_t>(count, 0)));
-    m_isGone |= count == 0;
+    m_isDisconnected |= count == 0;
     return m_input.size() == size;
 }
 
 // Answers
 
 void Client::begin(PacketFilter::Status status, std::size_t size) {
-    const AnswerHeader header{status, std::uint32_t(size)};
+    const ResponseHeader header{status, std::uint32_t(size)};
     m_output.assign(reinterpret_cast<const char*>(&header), sizeof header);
 }
 
-void Client::answer(PacketFilter::Status status, const std::string& output) {
+void Client::respond(PacketFilter::Status status, const std::string& output) {
     begin(status, output.size());
-    m_output.append(output, 0, m_mostOutput);
+    m_output.append(output, 0, m_maxOutputSize);
     send();
 }
 
-void Client::answerFrom(std::shared_ptr<Ring> ring, std::uint32_t most) {
-    m_ringBytes = ring && !ring->isBeingRead ? std::min({most, m_mostOutput, ring->size()}) : 0;
+void Client::respondWithData(std::shared_ptr<Ring> ring, std::uint32_t maxSize) {
+    m_ringBytes = ring && !ring->isBeingRead ? std::min({maxSize, m_maxOutputSize, ring->size()}) : 0;
     if (m_ringBytes != 0) {
         m_ring = std::move(ring);
         m_ring->isBeingRead = true;
@@ -125,22 +125,22 @@ void Client::send() {
 
 // Waits
 
-void Client::await(const std::shared_ptr<Ring>& ring, std::uint32_t size) {
+void Client::waitForData(const std::shared_ptr<Ring>& ring, std::uint32_t size) {
     m_isWaiting = true;
-    m_awaited = ring;
-    m_awaitedSize = std::min(size, ring->capacity() / 2);
+    m_waitRing = ring;
+    m_waitSize = std::min(size, ring->capacity() / 2);
     checkWait();
 }
 
 void Client::checkWait() {
     if (!m_isWaiting)
         return;
-    const auto ring = m_awaited.lock();
-    if (!ring || ring->size() >= m_awaitedSize)
+    const auto ring = m_waitRing.lock();
+    if (!ring || ring->size() >= m_waitSize)
         endWait();
 }
 
 void Client::endWait() {
     m_isWaiting = false;
-    answer(PacketFilter::Success);
+    respond(PacketFilter::Success);
 }

@@ -17,7 +17,7 @@ public:
     struct Request {
         std::uint32_t code;
         std::string input;
-        std::uint32_t mostOutput;
+        std::uint32_t maxOutputSize;
     };
 
     explicit Client(int connection);
@@ -28,22 +28,24 @@ public:
     const ucred& process() const { return m_process; }
 
     /// What to poll the connection for.
-    short awaitedEvents() const;
+    short pollEvents() const;
     /// None: it isn't complete, or the one before isn't answered.
     std::optional<Request> takeRequest();
-    bool isGone() const { return m_isGone; }
-    void leave() { m_isGone = true; }
+    bool isDisconnected() const { return m_isDisconnected; }
+    void setDisconnected() { m_isDisconnected = true; }
 
     /// As much of the output as the client wants.
-    void answer(PacketFilter::Status status, const std::string& output = {});
+    void respond(PacketFilter::Status status, const std::string& output = {});
     /// The ring's oldest bytes, which it keeps until they are sent.
-    void answerFrom(std::shared_ptr<Ring> ring, std::uint32_t most);
+    void respondWithData(std::shared_ptr<Ring> ring, std::uint32_t maxSize);
     /// Goes on with the answer.
     void send();
 
     /// Answers once the ring holds so much, or is gone.
-    void await(const std::shared_ptr<Ring>& ring, std::uint32_t size);
-    bool awaits(const std::shared_ptr<Ring>& ring) const { return m_isWaiting && m_awaited.lock() == ring; }
+    void waitForData(const std::shared_ptr<Ring>& ring, std::uint32_t size);
+    bool isWaitingFor(const std::shared_ptr<Ring>& ring) const {
+        return m_isWaiting && m_waitRing.lock() == ring;
+    }
     void checkWait();
     void endWait();
 
@@ -54,16 +56,16 @@ private:
 
     const FileHandle m_socket;
     const ucred m_process;
-    bool m_isGone = false;
+    bool m_isDisconnected = false;
     /// Of the request that is coming.
     std::string m_input;
-    std::uint32_t m_mostOutput = 0;
+    std::uint32_t m_maxOutputSize = 0;
     /// What is still to be sent; then so much of the ring.
     std::string m_output;
     std::shared_ptr<Ring> m_ring;
     std::uint32_t m_ringBytes = 0;
 
     bool m_isWaiting = false;
-    std::weak_ptr<Ring> m_awaited;
-    std::uint32_t m_awaitedSize = 0;
+    std::weak_ptr<Ring> m_waitRing;
+    std::uint32_t m_waitSize = 0;
 };

@@ -47,8 +47,8 @@ constexpr std::uint32_t fragmentBits = 0x3FFF;
 // The kernel's filter
 
 constexpr std::uint16_t loadWord = BPF_LD | BPF_W | BPF_ABS, loadHalf = BPF_LD | BPF_H | BPF_ABS,
-                        loadByte = BPF_LD | BPF_B | BPF_ABS, answer = BPF_RET | BPF_K;
-constexpr std::uint32_t whole = 0xFFFFFFFF;
+                        loadByte = BPF_LD | BPF_B | BPF_ABS, returnConstant = BPF_RET | BPF_K;
+constexpr std::uint32_t wholePacket = 0xFFFFFFFF;
 
 struct Field {
     std::uint16_t load;
@@ -79,10 +79,10 @@ std::vector<sock_filter> program(std::span<const SocketEntry> entries) {
     std::vector<sock_filter> code{
         BPF_STMT(loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_PKTTYPE)),
         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, PACKET_OUTGOING, 0, 1),
-        BPF_STMT(answer, 0),
+        BPF_STMT(returnConstant, 0),
         BPF_STMT(loadHalf, Fragment),
         BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, fragmentBits, 0, 1),
-        BPF_STMT(answer, 0),
+        BPF_STMT(returnConstant, 0),
     };
     for (const auto& [field, value] :
          {std::pair<Field, std::uint32_t>{{loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_VLAN_TAG_PRESENT)}, 0},
@@ -91,7 +91,7 @@ std::vector<sock_filter> program(std::span<const SocketEntry> entries) {
           {{loadByte, Protocol}, IPPROTO_UDP}}) {
         code.push_back(BPF_STMT(field.load, field.offset));
         code.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, value, 1, 0));
-        code.push_back(BPF_STMT(answer, 0));
+        code.push_back(BPF_STMT(returnConstant, 0));
     }
     for (std::uint32_t i = 0; i < std::size(matched); ++i) {
         code.push_back(BPF_STMT(matched[i].load, matched[i].offset));
@@ -104,9 +104,9 @@ std::vector<sock_filter> program(std::span<const SocketEntry> entries) {
             code.push_back(BPF_STMT(BPF_LD | BPF_MEM, all[i].field));
             code.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, all[i].value, 0, toNextEntry));
         }
-        code.push_back(BPF_STMT(answer, whole));
+        code.push_back(BPF_STMT(returnConstant, wholePacket));
     }
-    code.push_back(BPF_STMT(answer, 0));
+    code.push_back(BPF_STMT(returnConstant, 0));
     return code;
 }
 
@@ -140,7 +140,7 @@ tpacket_hdr_v1& headerOf(std::byte* blocks, std::size_t number) {
 }
 
 /// The kernel adds nothing to it any more.
-bool isWhole(tpacket_hdr_v1& header) {
+bool isComplete(tpacket_hdr_v1& header) {
     return std::atomic_ref(header.block_status).load(std::memory_order_acquire) & TP_STATUS_USER;
 }
 
@@ -164,11 +164,11 @@ PacketSocket::PacketSocket(int adapterIndex, std::span<const SocketEntry> entrie
     check(m_socket.number());
     setEntries(entries);
     makeRing();
-    sockaddr_ll place{};
-    place.sll_family = AF_PACKET;
-    place.sll_protocol = htons(ETH_P_ALL);
-    place.sll_ifindex = adapterIndex;
-    check(bind(handle(), reinterpret_cast<const sockaddr*>(&place), sizeof place));
+    sockaddr_ll address{};
+    address.sll_family = AF_PACKET;
+    address.sll_protocol = htons(ETH_P_ALL);
+    address.sll_ifindex = adapterIndex;
+    check(bind(handle(), reinterpret_cast<const sockaddr*>(&address), sizeof address));
 }
 
 void PacketSocket::Unmap::operator()(std::byte* blocks) const {
@@ -203,7 +203,7 @@ std::uint64_t PacketSocket::next() const {
     std::uint64_t result = m_datagrams;
     for (std::size_t i = 0; i < blockCount; ++i) {
         tpacket_hdr_v1& header = headerOf(m_blocks.get(), m_nextBlock + i);
-        const bool isLast = !isWhole(header);
+        const bool isLast = !isComplete(header);
         // The kernel counts while it fills one.
         result += std::atomic_ref(header.num_pkts).load(std::memory_order_relaxed);
         if (isLast)
@@ -214,7 +214,7 @@ std::uint64_t PacketSocket::next() const {
 
 void PacketSocket::receive(const std::function<void(const Datagram&)>& take) {
     std::size_t blocks = 0;
-    while (blocks < blockCount && isWhole(headerOf(m_blocks.get(), m_nextBlock + blocks)))
+    while (blocks < blockCount && isComplete(headerOf(m_blocks.get(), m_nextBlock + blocks)))
         ++blocks;
     for (; blocks > 0; --blocks) {
         tpacket_hdr_v1& header = headerOf(m_blocks.get(), m_nextBlock);

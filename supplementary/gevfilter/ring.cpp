@@ -31,8 +31,8 @@ void Ring::Unmap::operator()(std::uint8_t* storage) const {
 }
 
 bool Ring::prepare() {
-    constexpr std::uint32_t most = 2 << 20;
-    const std::uint32_t size = std::min(most, m_capacity - m_prepared);
+    constexpr std::uint32_t maxSize = 2 << 20;
+    const std::uint32_t size = std::min(maxSize, m_capacity - m_prepared);
     if (size == 0)
         return false;
     // What is stored there stays. Older systems look for memory when it is written.

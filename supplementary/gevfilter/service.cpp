@@ -19,8 +19,8 @@ using namespace PacketFilter;
 
 namespace {
 
-constexpr std::chrono::milliseconds patience = 10s;
-constexpr std::size_t mostClients = 512;
+constexpr std::chrono::milliseconds idleTimeout = 10s;
+constexpr std::size_t maxClients = 512;
 
 /// A record, and the adapter's name behind it.
 template <typename Record>
@@ -55,9 +55,9 @@ void Service::run() {
         for (const auto& [name, adapter] : m_adapters)
             polls.push_back({adapter.handle(), POLLIN, 0});
         for (const Client& client : m_clients)
-            polls.push_back({client.handle(), client.awaitedEvents(), 0});
-        const int longestWait = isPreparing ? 0 : m_clients.empty() ? int(patience.count()) : -1;
-        if (poll(polls.data(), polls.size(), longestWait) == 0 && !isPreparing)
+            polls.push_back({client.handle(), client.pollEvents(), 0});
+        const int timeout = isPreparing ? 0 : m_clients.empty() ? int(idleTimeout.count()) : -1;
+        if (poll(polls.data(), polls.size(), timeout) == 0 && !isPreparing)
             return;
 
         auto event = polls.begin();
@@ -69,8 +69,8 @@ void Service::run() {
             if (event->revents & POLLIN)
                 each->second.receive(m_sockets);
             // It may have been plugged out.
-            const bool isGone = event->revents & POLLERR && !each->second.recover();
-            each = isGone ? m_adapters.erase(each) : std::next(each);
+            const bool isUnplugged = event->revents & POLLERR && !each->second.recover();
+            each = isUnplugged ? m_adapters.erase(each) : std::next(each);
         }
         for (Client& client : m_clients) {
             const short events = event++->revents;
@@ -79,11 +79,11 @@ void Service::run() {
             // One at a time: reception goes on between them.
             if (events & POLLIN)
                 if (const auto request = client.takeRequest())
-                    serve(client, *request);
+                    handleRequest(client, *request);
             if (events & end)
-                client.leave();
+                client.setDisconnected();
         }
-        removeGone();
+        removeDisconnectedClients();
         if (isCalled)
             acceptClient();
     }
@@ -104,16 +104,16 @@ void Service::acceptClient() {
     const uid_t user = m_clients.emplace_back(connection).process().uid;
     const auto ofUser =
         std::ranges::count_if(m_clients, [&](const Client& each) { return each.process().uid == user; });
-    if (m_clients.size() > mostClients || ofUser > connectionsOfUser)
+    if (m_clients.size() > maxClients || ofUser > maxConnectionsPerUser)
         m_clients.pop_back();
 }
 
-void Service::removeGone() {
+void Service::removeDisconnectedClients() {
     std::set<pid_t> owners;
     std::erase_if(m_clients, [&](const Client& client) {
-        if (client.isGone())
+        if (client.isDisconnected())
             owners.insert(client.process().pid);
-        return client.isGone();
+        return client.isDisconnected();
     });
     for (const Client& client : m_clients)
         owners.erase(client.process().pid);
@@ -124,17 +124,17 @@ void Service::removeGone() {
 
 // Requests
 
-void Service::serve(Client& client, const Client::Request& request) {
+void Service::handleRequest(Client& client, const Client::Request& request) {
     switch (request.code) {
     case ListInstances:
     case ListSecondNames:
-        return list(client, &AdapterDescription::name, request.mostOutput);
+        return list(client, &AdapterDescription::name, request.maxOutputSize);
     case ListMacAddresses:
-        return list(client, &AdapterDescription::hardwareAddress, request.mostOutput);
+        return list(client, &AdapterDescription::hardwareAddress, request.maxOutputSize);
     case ClearRings:
         if (const auto adapter = m_adapters.find(request.input); adapter != m_adapters.end())
             adapter->second.freeRingsOf(client.process().pid);
-        return client.answer(Success);
+        return client.respond(Success);
     case AddFilter:
     case RemoveFilters:
         return changeEntries(client, request);
@@ -143,13 +143,13 @@ void Service::serve(Client& client, const Client::Request& request) {
     case FindFreeRing:
     case Wait:
     case ReleaseWait:
-        return serveRing(client, request);
+        return handleRingRequest(client, request);
     default:
-        return client.answer(Success);
+        return client.respond(Success);
     }
 }
 
-void Service::list(Client& client, std::string AdapterDescription::*field, std::uint32_t most) {
+void Service::list(Client& client, std::string AdapterDescription::*field, std::uint32_t maxSize) {
     std::string records;
     for (const AdapterDescription& adapter : AdapterDescription::all()) {
         const std::string& text = adapter.*field;
@@ -157,65 +157,66 @@ void Service::list(Client& client, std::string AdapterDescription::*field, std::
         std::string record(reinterpret_cast<const char*>(&length), sizeof length);
         record += text;
         // Without room for all of it, nothing of it is written.
-        const bool fits = records.size() + record.size() <= most;
+        const bool fits = records.size() + record.size() <= maxSize;
         records += fits ? record : std::string(record.size(), '\0');
     }
-    client.answer(records.size() <= most ? Success : BufferTooSmall, records);
+    client.respond(records.size() <= maxSize ? Success : BufferTooSmall, records);
 }
 
 void Service::changeEntries(Client& client, const Client::Request& request) {
     const auto input = read<FilterEntry>(request.input);
     if (!input)
-        return client.answer(InvalidParameter);
+        return client.respond(InvalidParameter);
     const auto& [entry, name] = *input;
     const bool isOwn = ownRing(client, name, entry.ring) != nullptr;
     if (request.code == RemoveFilters) {
         if (isOwn)
             m_adapters.at(name).removeEntries(entry.ring);
-        return client.answer(Success);
+        return client.respond(Success);
     }
     if (!isOwn || entry.destinationPort == 0)
-        return client.answer(InvalidParameter);
+        return client.respond(InvalidParameter);
     const uid_t user = client.process().uid;
     Adapter& adapter = m_adapters.at(name);
-    SocketEntry heard{entry};
-    if (!m_sockets.has(user, heard, adapter.index()) || !UdpSockets::guard(heard, adapter.index()))
-        return client.answer(InvalidParameter);
-    if (adapter.entriesOf(user) >= entriesOfUser)
-        return client.answer(InsufficientResources);
+    SocketEntry socketEntry{entry};
+    if (!m_sockets.has(user, socketEntry, adapter.index()) ||
+        !UdpSockets::guard(socketEntry, adapter.index()))
+        return client.respond(InvalidParameter);
+    if (adapter.entriesOf(user) >= maxEntriesPerUser)
+        return client.respond(InsufficientResources);
     try {
-        adapter.addEntry(heard);
-        client.answer(Success);
+        adapter.addEntry(socketEntry);
+        client.respond(Success);
     } catch (const std::system_error& error) {
         std::fprintf(stderr, "%s\n", error.what());
-        client.answer(InsufficientResources);
+        client.respond(InsufficientResources);
     }
 }
 
-void Service::serveRing(Client& client, const Client::Request& request) {
+void Service::handleRingRequest(Client& client, const Client::Request& request) {
     const auto input = read<RingRequest>(request.input);
     if (!input)
-        return client.answer(InvalidParameter);
+        return client.respond(InvalidParameter);
     const auto& [record, name] = *input;
     const std::shared_ptr<Ring> ring = ownRing(client, name, record.ring);
     switch (request.code) {
     case Read:
-        return client.answerFrom(ring, record.value);
+        return client.respondWithData(ring, record.value);
     case AllocateRing:
-        return client.answer(allocateRing(client.process(), name, record.ring, record.value));
+        return client.respond(allocateRing(client.process(), name, record.ring, record.value));
     case FindFreeRing:
         return findFreeRing(client, name);
     case Wait:
         if (!ring)
-            return client.answer(InvalidParameter);
-        if (std::ranges::any_of(m_clients, [&](const Client& each) { return each.awaits(ring); }))
-            return client.answer(Success);
-        return client.await(ring, record.value);
+            return client.respond(InvalidParameter);
+        if (std::ranges::any_of(m_clients, [&](const Client& each) { return each.isWaitingFor(ring); }))
+            return client.respond(Success);
+        return client.waitForData(ring, record.value);
     case ReleaseWait:
         for (Client& each : m_clients)
-            if (ring && each.awaits(ring))
+            if (ring && each.isWaitingFor(ring))
                 each.endWait();
-        return client.answer(Success);
+        return client.respond(Success);
     }
 }
 
@@ -236,13 +237,13 @@ void Service::findFreeRing(Client& client, const std::string& name) const {
         const auto found = std::ranges::find(rings, nullptr);
         free = found == rings.end() ? noRing : std::uint32_t(found - rings.begin());
     }
-    client.answer(Success, std::string(reinterpret_cast<const char*>(&free), sizeof free));
+    client.respond(Success, std::string(reinterpret_cast<const char*>(&free), sizeof free));
 }
 
 /// Besides the others that the user has.
 bool Service::mayHaveRing(uid_t user, const Adapter& adapter, std::uint32_t number,
                           std::uint32_t mebibytes) const {
-    if (mebibytes > mostMebibytesOfRing)
+    if (mebibytes > maxMebibytesPerRing)
         return false;
     std::uint32_t ringsThere = 0, mebibytesInAll = mebibytes;
     for (const auto& [name, each] : m_adapters)
@@ -253,7 +254,7 @@ bool Service::mayHaveRing(uid_t user, const Adapter& adapter, std::uint32_t numb
             ringsThere += &each == &adapter;
             mebibytesInAll += ring->capacity() >> 20;
         }
-    return ringsThere < ringsOfUser && mebibytesInAll <= mebibytesOfUser;
+    return ringsThere < maxRingsPerUser && mebibytesInAll <= maxMebibytesPerUser;
 }
 
 Status Service::allocateRing(const ucred& owner, const std::string& name, std::uint32_t number,

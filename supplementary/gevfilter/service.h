@@ -20,12 +20,12 @@ private:
     /// Some of the memory that a ring still lacks. False: none does.
     bool prepareRings();
     void acceptClient();
-    void removeGone();
+    void removeDisconnectedClients();
 
-    void serve(Client& client, const Client::Request& request);
-    static void list(Client& client, std::string AdapterDescription::*field, std::uint32_t most);
+    void handleRequest(Client& client, const Client::Request& request);
+    static void list(Client& client, std::string AdapterDescription::*field, std::uint32_t maxSize);
     void changeEntries(Client& client, const Client::Request& request);
-    void serveRing(Client& client, const Client::Request& request);
+    void handleRingRequest(Client& client, const Client::Request& request);
     std::shared_ptr<Ring> ownRing(const Client& client, const std::string& name, std::uint32_t number) const;
     void findFreeRing(Client& client, const std::string& name) const;
     PacketFilter::Status allocateRing(const ucred& owner, const std::string& name, std::uint32_t number,

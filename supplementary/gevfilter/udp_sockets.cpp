@@ -27,33 +27,33 @@ bool UdpSockets::has(uid_t user, SocketEntry& entry, int adapter) const {
     request.wanted.sdiag_protocol = IPPROTO_UDP;
     request.wanted.idiag_states = ~0u;
     // As a datagram has them: the source is the sender.
-    inet_diag_sockid& place = request.wanted.id;
-    place.idiag_src[0] = entry.sourceAddress;
-    place.idiag_sport = htons(entry.sourcePort);
-    place.idiag_dst[0] = entry.destinationAddress;
-    place.idiag_dport = htons(entry.destinationPort);
-    place.idiag_if = std::uint32_t(adapter);
-    std::ranges::copy(entry.socket, place.idiag_cookie);
+    inet_diag_sockid& socketId = request.wanted.id;
+    socketId.idiag_src[0] = entry.sourceAddress;
+    socketId.idiag_sport = htons(entry.sourcePort);
+    socketId.idiag_dst[0] = entry.destinationAddress;
+    socketId.idiag_dport = htons(entry.destinationPort);
+    socketId.idiag_if = std::uint32_t(adapter);
+    std::ranges::copy(entry.socket, socketId.idiag_cookie);
 
     struct {
         nlmsghdr header;
         inet_diag_msg found;
-    } answer{};
+    } response{};
     // The kernel has answered when the request is sent. What it adds is cut off.
     if (send(m_kernel.number(), &request, sizeof request, 0) != sizeof request ||
-        recv(m_kernel.number(), &answer, sizeof answer, 0) != sizeof answer ||
-        answer.header.nlmsg_type != SOCK_DIAG_BY_FAMILY || answer.found.idiag_uid != user)
+        recv(m_kernel.number(), &response, sizeof response, 0) != sizeof response ||
+        response.header.nlmsg_type != SOCK_DIAG_BY_FAMILY || response.found.idiag_uid != user)
         return false;
-    std::ranges::copy(answer.found.id.idiag_cookie, entry.socket.begin());
+    std::ranges::copy(response.found.id.idiag_cookie, entry.socket.begin());
     return true;
 }
 
 bool UdpSockets::guard(SocketEntry& entry, int adapter) {
     if (IN_MULTICAST(ntohl(entry.destinationAddress)))
         return true;
-    sockaddr_in place{};
-    place.sin_family = AF_INET;
-    place.sin_port = htons(entry.destinationPort);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(entry.destinationPort);
     entry.guard = std::make_shared<FileHandle>(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     const int handle = entry.guard->number();
     setsockopt(handle, SOL_SOCKET, SO_BINDTOIFINDEX, &adapter, sizeof adapter);
@@ -61,8 +61,9 @@ bool UdpSockets::guard(SocketEntry& entry, int adapter) {
     constexpr in_addr_t loopback = 0x7F000000;
     std::random_device random;
     for (int attempts = 3; attempts > 0; --attempts) {
-        place.sin_addr.s_addr = htonl(loopback | random() >> 8);
-        if (bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0 || errno != EADDRINUSE)
+        address.sin_addr.s_addr = htonl(loopback | random() >> 8);
+        if (bind(handle, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 ||
+            errno != EADDRINUSE)
             return true;
     }
     return false;

@@ -75,7 +75,7 @@ TEST(DeviceInfo, EveryDataTypeComesBack) {
 
 TEST(DeviceInfo, PackedVideoCountsBits) {
     const InfoHandle info = describe(packed(12, 640, 960, PackType::BitwiseMsb));
-    EXPECT_EQ(info->kind, 1u);
+    EXPECT_EQ(info->dataKind, 1u);
     EXPECT_EQ(blockText(info->description), u"Packed Video");
     EXPECT_TRUE(
         std::all_of(info->description + 12, std::end(info->description), [](char16_t c) { return c == 0; }));
@@ -102,7 +102,7 @@ TEST(DeviceInfo, WithoutBitsPerPixel) {
 
 TEST(DeviceInfo, WithoutDataType) {
     const InfoHandle info = describe({});
-    EXPECT_EQ(info->kind, 2u);
+    EXPECT_EQ(info->dataKind, 2u);
     EXPECT_EQ(blockText(info->description), u"Unknown");
     EXPECT_EQ(std::uint64_t(info->extensionTag), 0u);
     EXPECT_FALSE(fillDeviceInfo({}, nullptr, nullptr, {}, nullptr, nullptr, true));
@@ -122,7 +122,7 @@ TEST(DeviceInfo, WithoutTheTagTheChannelsTell) {
         {2, 5, 0, 0, VideoFormat::Monochrome, 0},  {7, 1, 0, 0, VideoFormat::Monochrome, 0},
     };
     const InfoHandle info(new StreamingDeviceInfo{});
-    info->kind = StreamingDeviceInfo::Video;
+    info->dataKind = StreamingDeviceInfo::Video;
     info->width = 6;
     info->height = 4;
     info->bitsPerPixel = 10;
@@ -178,9 +178,10 @@ TEST(DeviceInfo, CompressionAndConversion) {
     Conversion::Sequence sequence;
     sequence.push_back({"Unpack", {}, true});
     const InfoHandle info(new StreamingDeviceInfo);
-    std::size_t leftOut = 9;
-    EXPECT_TRUE(fillDeviceInfo({}, info.get(), &sequence, compression, nullptr, nullptr, true, &leftOut));
-    EXPECT_EQ(leftOut, 0u);
+    std::size_t omittedSteps = 9;
+    EXPECT_TRUE(
+        fillDeviceInfo({}, info.get(), &sequence, compression, nullptr, nullptr, true, &omittedSteps));
+    EXPECT_EQ(omittedSteps, 0u);
     EXPECT_EQ(info->compressionPresent, 1u);
     EXPECT_EQ(blockText(info->compressionModule), u"codec.dll");
     EXPECT_EQ(info->compressionConfig[2], 3);

@@ -13,12 +13,12 @@ using Markers = Lumetra::ExportFilter::EventMarkers;
 TEST(EventMarkers, LieWithinTheirRecordingInTheirOrder) {
     const Markers markers{{2, "a"}, {3, "b"}, {11, "c"}, {15, "d"}, {20, "e"}, {22, "f"}, {30, "g"}};
     const Markers within{{10, "a"}, {11, "b"}, {12, "c"}, {15, "d"}, {18, "e"}, {19, "f"}, {20, "g"}};
-    EXPECT_EQ(Lumetra::withinRecording(markers, 10, 20), within);
-    EXPECT_EQ(Lumetra::withinRecording(within, 10, 20), within);
+    EXPECT_EQ(Lumetra::clampToRecording(markers, 10, 20), within);
+    EXPECT_EQ(Lumetra::clampToRecording(within, 10, 20), within);
     // With one picture.
-    EXPECT_EQ(Lumetra::withinRecording(markers, 15, 15).size(), markers.size());
+    EXPECT_EQ(Lumetra::clampToRecording(markers, 15, 15).size(), markers.size());
     // Of a damaged one.
-    EXPECT_EQ(Lumetra::withinRecording(markers, 20, 10), markers);
+    EXPECT_EQ(Lumetra::clampToRecording(markers, 20, 10), markers);
 }
 
 } // namespace

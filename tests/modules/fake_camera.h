@@ -17,7 +17,7 @@
 /// Tests write its script while no driver function runs, and read afterwards what happened.
 struct FakeCamera {
     /// Of one call that asks for a frame.
-    struct Answer {
+    struct Response {
         int result = 1;
         /// Stands in every 32-bit word of the image.
         std::uint32_t value = 0;
@@ -38,7 +38,7 @@ struct FakeCamera {
     StreamingDeviceInfo info{};
     std::array<std::uint8_t, StreamingDeviceInfo::configSize> config{};
     PingPongInfo pingPong{sizeof(PingPongInfo), 2, 0, 0};
-    std::deque<Answer> answers;
+    std::deque<Response> responses;
     /// When the answers are used up, frames with rising values come at this distance; 0: none
     /// until the host says stop.
     std::chrono::microseconds period{0};
@@ -72,7 +72,7 @@ struct FakeCamera {
         fillDeviceInfo(dataType, &info, nullptr, {}, nullptr, nullptr, true);
     }
     /// Until a call for a frame waits in the driver.
-    void awaitFetching() {
+    void waitUntilFetching() {
         std::unique_lock lock(mutex);
         changed.wait(lock, [this] { return isFetching; });
     }

@@ -1,8 +1,8 @@
 #include "application/engine/cameras/acquire.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/cameras/frame_receivers.h"
 #include "application/engine/questions.h"
+#include "application/engine/status_messages.h"
 #include "interfaces/compressed_frame.h"
 
 #include <boost/make_shared.hpp>
@@ -32,7 +32,7 @@ struct Acquire::Impl {
     bool isHeld = false;
 
     /// For a recording that begins now. The thread's own.
-    EarlierFrames earlierFrames;
+    PrerollFrames prerollFrames;
     std::atomic<bool> hasKeyFrame = false;
 
     void startThread();
@@ -115,14 +115,14 @@ void Acquire::wait() {
         QEventLoop events;
         QTimer::singleShot(beforeNextCall, &events, &QEventLoop::quit);
         events.exec(QEventLoop::ExcludeUserInputEvents);
-        if (!m_impl->camera->isDriverLost())
+        if (!m_impl->camera->isDriverHung())
             continue;
         m_impl->isAbandoned = true;
         // The driver may return one day, with a frame.
         m_impl->receivers.removeAll();
-        announce(Common::Log::Error,
-                 Common::text("Camera ", m_impl->camera->name().toStdString(),
-                              " does not answer. It stays off until Ostrel is restarted."));
+        showMessage(Common::Log::Error,
+                    Common::text("Camera ", m_impl->camera->name().toStdString(),
+                                 " does not answer. It stays off until Ostrel is restarted."));
         return;
     }
     m_impl->running.get();
@@ -131,7 +131,7 @@ void Acquire::wait() {
 void Acquire::Impl::run() {
     QThread::currentThread()->setObjectName("Acquire: " + camera->name());
     bool isReported = false;
-    while (receivers.await()) {
+    while (receivers.waitForReceiver()) {
         try {
             const Common::FrameHandle frame = camera->nextFrame();
             if (frame)
@@ -139,17 +139,18 @@ void Acquire::Impl::run() {
         } catch (...) {
             // Others would come with every frame.
             if (!std::exchange(isReported, true))
-                announce(Common::Log::Error, Common::text("Frames of camera ", camera->name().toStdString(),
-                                                          " are lost. ", Common::currentExceptionText()));
+                showMessage(Common::Log::Error,
+                            Common::text("Frames of camera ", camera->name().toStdString(), " are lost. ",
+                                         Common::currentExceptionText()));
         }
     }
 }
 
 void Acquire::Impl::deliver(const Common::FrameHandle& frame) {
     const auto next = boost::make_shared<const CameraFrame>(CameraFrame::Live, frame, camera->key());
-    receivers.deliver(next, false, earlierFrames.neededBy(next));
-    earlierFrames.add(next);
-    hasKeyFrame = earlierFrames.areWhole() && CompressedFrame::read(*frame);
+    receivers.deliver(next, false, prerollFrames.trimFor(next));
+    prerollFrames.add(next);
+    hasKeyFrame = prerollFrames.canDecodeNextFrame() && CompressedFrame::read(*frame);
 }
 
 } // namespace Ostrel

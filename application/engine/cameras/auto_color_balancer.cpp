@@ -12,7 +12,7 @@ constexpr int frameTimeout = 5000;
 
 void balance(Camera& camera, Common::FrameHandle frame) {
     const Common::ColorBalance::CleanConversion clean(camera.conversion());
-    CameraConversion(camera.key(), clean.before()).process(frame);
+    CameraConversion(camera.key(), clean.stepsBefore()).process(frame);
     const Common::ColorBalance::ConversionSettings gains{Common::ColorBalance::GainSettings(frame)};
     camera.setConversion(Common::ColorBalance::BalancedConversion(clean, gains.settings()).conversion());
 }

@@ -1,9 +1,9 @@
 #include "application/engine/cameras/camera.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_impl.h"
 #include "application/engine/recording_info.h"
+#include "application/engine/status_messages.h"
 
 #include <algorithm>
 
@@ -43,8 +43,8 @@ void Camera::Impl::openDevice() try {
 } catch (...) {
     const std::string reason =
         Common::text(Common::currentExceptionText(), " Correct the problem and relaunch Ostrel.");
-    refusal = QString::fromStdString("Failed to load the driver: " + reason).simplified();
-    announce(Common::Log::Error, "Failed to load driver for camera: " + reason);
+    startError = QString::fromStdString("Failed to load the driver: " + reason).simplified();
+    showMessage(Common::Log::Error, "Failed to load driver for camera: " + reason);
 }
 
 // What it is
@@ -97,23 +97,23 @@ int Camera::frameSkip() const {
 // Whether frames come, and what it does
 
 Camera::Status Camera::status() const {
-    return m_impl->frameRate != 0 && m_impl->refusal.isEmpty() ? Status::Detected : Status::NotDetected;
+    return m_impl->frameRate != 0 && m_impl->startError.isEmpty() ? Status::Detected : Status::NotDetected;
 }
 
 QString Camera::statusText() const {
     return status() == Status::Detected ? QString() : QStringLiteral("Camera not detected.");
 }
 
-bool Camera::isSilent() const {
-    return m_impl->isSilent;
+bool Camera::deliversNoFrames() const {
+    return m_impl->deliversNoFrames;
 }
 
-bool Camera::isLeftOut() const {
-    return m_impl->isRecording && m_impl->formatsWithout > 0;
+bool Camera::isSkippedByRecording() const {
+    return m_impl->isRecording && m_impl->skippingFormatCount > 0;
 }
 
-QString Camera::refusal() const {
-    return m_impl->refusal;
+QString Camera::startError() const {
+    return m_impl->startError;
 }
 
 double Camera::frameRate(bool reported) const {
@@ -128,25 +128,27 @@ double Camera::Impl::measuredFrameRate() const {
 void Camera::Impl::checkInput() {
     const double rate = measuredFrameRate();
     // Armed anew, it is silent until frames have come.
-    const bool sendsNothing = device->isSilent() || !refusal.isEmpty() || (isSilent && rate == 0);
-    if (rate != frameRate || sendsNothing != isSilent) {
+    const bool sendsNothing =
+        device->deliversNoFrames() || !startError.isEmpty() || (deliversNoFrames && rate == 0);
+    if (rate != frameRate || sendsNothing != deliversNoFrames) {
         frameRate = rate;
-        isSilent = sendsNothing;
+        deliversNoFrames = sendsNothing;
         emit camera.sigStatusChanged(camera.status(), camera.statusText(), rate != 0, rate);
     }
-    tellSilence();
+    reportOutage();
 }
 
-void Camera::Impl::tellSilence() {
+void Camera::Impl::reportOutage() {
     const bool isRecorded = isRecording && !isStoppingRecord;
-    const bool isMissed = isRecorded && isSilent;
-    if (std::exchange(isSilenceTold, isMissed) == isMissed || !isRecorded)
+    const bool hasOutage = isRecorded && deliversNoFrames;
+    if (std::exchange(isOutageReported, hasOutage) == hasOutage || !isRecorded)
         return;
     // No error: it may be waiting for its trigger.
-    if (!isSilent || !device->hasToldWhy())
-        announce(Common::Log::Warning, Common::text("Camera ", camera.name().toStdString(),
-                                                    isSilent ? " is being recorded, but sends no frames."
-                                                             : " sends frames again."));
+    if (!deliversNoFrames || !device->hasReportedError())
+        showMessage(Common::Log::Warning,
+                    Common::text("Camera ", camera.name().toStdString(),
+                                 deliversNoFrames ? " is being recorded, but sends no frames."
+                                                  : " sends frames again."));
 }
 
 CameraState Camera::state() const {
@@ -170,17 +172,17 @@ void Camera::onStartOperation(Operation operation, CameraKey camera) {
         m_impl->isLive = true;
     if (operation == Operation::Record) {
         // Of the recording from which this one takes over.
-        m_impl->tellTotalLoss();
+        m_impl->reportTotalLoss();
         m_impl->resetDrops();
         m_impl->isStoppingRecord = false;
         m_impl->isRecording = true;
         // What was told of the one before is gone from the status line.
-        m_impl->isSilenceTold = false;
-        if (std::exchange(m_impl->formatsWithout, 0) > 0)
+        m_impl->isOutageReported = false;
+        if (std::exchange(m_impl->skippingFormatCount, 0) > 0)
             emit sigStateChanged(m_impl->state);
         // Until now perhaps nobody has asked it for frames.
         if (m_impl->device) {
-            m_impl->device->forgetWhyTold();
+            m_impl->device->clearReportedError();
             m_impl->inputMonitor.start();
         }
     }
@@ -194,7 +196,7 @@ void Camera::onStopOperation(Operation operation, CameraKey camera) {
     // recording would still count as a live frame, and the second one would be number 0 again.
     if (operation == Operation::StoppingRecord && (camera == 0 || camera == key()) && m_impl->isRecording) {
         m_impl->isStoppingRecord = true;
-        m_impl->tellTotalLoss();
+        m_impl->reportTotalLoss();
     }
     if (camera != key())
         return;
@@ -242,8 +244,8 @@ void Camera::setFrameSkip(int frames) {
     m_impl->emitChanged();
 }
 
-void Camera::setLeftOut(bool isLeftOut) {
-    m_impl->formatsWithout += isLeftOut ? 1 : -1;
+void Camera::setSkippedByRecording(bool isSkipped) {
+    m_impl->skippingFormatCount += isSkipped ? 1 : -1;
     emit sigStateChanged(m_impl->state);
 }
 
@@ -257,7 +259,7 @@ void Camera::setSelected(bool selected) {
 void Camera::configureDriver() {
     if (!m_impl->device)
         return;
-    const std::shared_ptr<void> hold = CameraServices::instance().holdCamera(key());
+    const std::shared_ptr<void> suspension = CameraServices::instance().suspendAcquisition(key());
     m_impl->device->showDialog();
     updateDriverSettings();
 }

@@ -61,11 +61,11 @@ public:
     Status status() const;
     QString statusText() const;
     /// Frames are wanted of it, but for some seconds none has come.
-    bool isSilent() const;
+    bool deliversNoFrames() const;
     /// Its images have changed during the recording: a format leaves them out.
-    bool isLeftOut() const;
+    bool isSkippedByRecording() const;
     /// Why its acquisition didn't start the last time; empty when it did.
-    QString refusal() const;
+    QString startError() const;
     int maxDisplayFrameRate() const;
     int frameSkip() const;
     /// What the input monitor saw last, or, without `reported`, what the driver measures now.
@@ -79,7 +79,7 @@ public:
     Common::Conversion::Sequence conversion() const;
     Common::Conversion::Sequence exportConversion() const;
     /// The same for a format that stores pictures: what a camera has compressed is always decoded.
-    Common::Conversion::Sequence pictureConversion() const;
+    Common::Conversion::Sequence exportConversionWithDecoding() const;
     Common::Conversion::Sequence defaultConversion() const;
     static Common::Conversion::Sequence defaultConversionFor(const Common::DataTypeHandle& dataType,
                                                              const QStringList& driverFilters);
@@ -98,7 +98,7 @@ public:
     void setFrameSkip(int frames);
     void setSelected(bool selected);
     /// One more format of the running recording leaves its images out, or takes them again.
-    void setLeftOut(bool isLeftOut);
+    void setSkippedByRecording(bool isSkipped);
     /// In the review perspective also stored in the recording.
     void setConversion(const Common::Conversion::Sequence& conversion);
     void setExportConversion(const Common::Conversion::Sequence& conversion);
@@ -133,7 +133,7 @@ public:
     /// Ends that wait. From any thread. The driver gives no frame until it is prepared again.
     void abortDriverWait();
     /// See `StreamingDevice::isLost`.
-    bool isDriverLost() const;
+    bool isDriverHung() const;
     /// Once the acquisition thread has ended.
     void endAcquisition();
 

@@ -1,8 +1,8 @@
-#include "application/engine/announce.h"
 #include "application/engine/cameras/camera_impl.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/recording/file_sink.h"
 #include "application/engine/settings.h"
+#include "application/engine/status_messages.h"
 #include "interfaces/compressed_frame.h"
 
 #include <algorithm>
@@ -32,8 +32,8 @@ void Camera::abortDriverWait() {
         m_impl->device->notify(DeviceDriver::Stop);
 }
 
-bool Camera::isDriverLost() const {
-    return m_impl->device && m_impl->device->isLost();
+bool Camera::isDriverHung() const {
+    return m_impl->device && m_impl->device->isHung();
 }
 
 void Camera::Impl::readDropLog() {
@@ -60,19 +60,19 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
     // A camera that is back may send other images than before: its driver has told so, and can begin now.
     if (!reason.empty() && m_impl->device->dataType() != format)
         reason = m_impl->arm(records);
-    const QString refusal = QString::fromStdString(reason);
-    if (std::exchange(m_impl->refusal, refusal) != refusal)
+    const QString error = QString::fromStdString(reason);
+    if (std::exchange(m_impl->startError, error) != error)
         emit sigStatusChanged(status(), statusText(), false, 0);
     if (!reason.empty()) {
-        const bool isWanted = !records && refusal.endsWith(DeviceDriver::noCameraSelected);
+        const bool isWanted = !records && error.endsWith(DeviceDriver::noCameraSelected);
         // Until something else is wrong, once is enough.
-        if (!quiet && !isWanted && std::exchange(m_impl->toldRefusal, refusal) != refusal)
-            announce(Common::Log::Error, Common::text(name().toStdString(), ": ", reason), key());
+        if (!quiet && !isWanted && std::exchange(m_impl->reportedStartError, error) != error)
+            showMessage(Common::Log::Error, Common::text(name().toStdString(), ": ", reason), key());
         return false;
     }
-    if (!std::exchange(m_impl->toldRefusal, {}).isEmpty())
-        settle(key());
-    m_impl->isSilent &= m_impl->isRecording;
+    if (!std::exchange(m_impl->reportedStartError, {}).isEmpty())
+        dismissMessages(key());
+    m_impl->deliversNoFrames &= m_impl->isRecording;
     m_impl->isArmedForRecording = records;
     // Its rate begins at 0: a look before frames have come would tell that there is no camera.
     m_impl->inputMonitor.start();
@@ -80,7 +80,7 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
 }
 
 std::string Camera::Impl::arm(bool records) {
-    if (compression.isRefused()) {
+    if (compression.isFormatUnsupported()) {
         const Common::DataTypeHandle images = device->dataType();
         const std::string reason =
             SplitConversion(camera.conversion()).decoding.empty()
@@ -129,11 +129,11 @@ bool Camera::Impl::isSkipped(const Common::Frame& frame) {
     const int skip = frameSkip;
     if (skip <= 0)
         return false;
-    const bool isNeeded = CompressedFrame::isOfSeries(frame);
+    const bool isNeeded = CompressedFrame::usesInterFrameCompression(frame);
     if (!cannotSkip.exchange(isNeeded) && isNeeded)
-        announce(Common::Log::Warning,
-                 Common::text("Camera ", camera.name().toStdString(),
-                              " sends H.264, whose pictures need each other. \"Frame skip\" is ignored."));
+        showMessage(Common::Log::Warning,
+                    Common::text("Camera ", camera.name().toStdString(),
+                                 " sends H.264, whose pictures need each other. \"Frame skip\" is ignored."));
     if (isNeeded)
         return false;
     const bool isSkipped = skipped != 0;
@@ -163,37 +163,37 @@ void Camera::Impl::checkDrops(const Common::Frame& frame) {
         return;
     }
     const std::uint64_t missing = drops.missingBefore(time, rate);
-    if (missing != 0 && untoldDrops == 0)
-        firstUntoldDrop = frame.getFrameNumber() + 1;
-    untoldDrops += missing;
-    const bool isDue = !dropTold || (dropLog == Application::RecordSettings::EveryDrop &&
-                                     time - *dropTold >= betweenMessages);
-    if (untoldDrops == 0 || !isDue)
+    if (missing != 0 && unreportedDrops == 0)
+        firstUnreportedDrop = frame.getFrameNumber() + 1;
+    unreportedDrops += missing;
+    const bool isDue = !lastDropReport || (dropLog == Application::RecordSettings::EveryDrop &&
+                                           time - *lastDropReport >= betweenMessages);
+    if (unreportedDrops == 0 || !isDue)
         return;
-    dropTold = time;
+    lastDropReport = time;
     const std::string message =
-        Common::text("Potential frame drop of ", std::exchange(untoldDrops, 0), " frame(s) at frame ",
-                     firstUntoldDrop, " for camera ", camera.name().toStdString());
+        Common::text("Potential frame drop of ", std::exchange(unreportedDrops, 0), " frame(s) at frame ",
+                     firstUnreportedDrop, " for camera ", camera.name().toStdString());
     lock.unlock();
-    announce(Common::Log::Warning, message);
+    showMessage(Common::Log::Warning, message);
 }
 
 void Camera::Impl::resetDrops() {
     const std::lock_guard lock(dropMutex);
     drops.restart();
-    dropTold.reset();
-    untoldDrops = 0;
+    lastDropReport.reset();
+    unreportedDrops = 0;
 }
 
-void Camera::Impl::tellTotalLoss() {
+void Camera::Impl::reportTotalLoss() {
     std::unique_lock lock(dropMutex);
     const std::uint64_t total = drops.total();
     drops.restart();
     lock.unlock();
     if (isRecording && total != 0)
-        announce(Common::Log::Warning,
-                 Common::text("Total potential loss of ", total,
-                              " frame(s) found in this recording for camera ", camera.name().toStdString()));
+        showMessage(Common::Log::Warning, Common::text("Total potential loss of ", total,
+                                                       " frame(s) found in this recording for camera ",
+                                                       camera.name().toStdString()));
 }
 
 void Camera::endAcquisition() {

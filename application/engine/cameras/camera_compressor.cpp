@@ -25,7 +25,7 @@ bool CameraCompressor::setDataType(const Common::DataTypeHandle& dataType) {
     return m_isAccepted = m_filter && m_filter->setDataType(dataType);
 }
 
-bool CameraCompressor::isRefused() const {
+bool CameraCompressor::isFormatUnsupported() const {
     const std::lock_guard lock(m_mutex);
     return m_filter && !m_isAccepted;
 }

@@ -20,7 +20,7 @@ public:
     bool setDeviceInfo(const StreamingDeviceInfo& info);
     bool setDataType(const Common::DataTypeHandle& dataType);
     /// There is a filter, but it can't compress the camera's format.
-    bool isRefused() const;
+    bool isFormatUnsupported() const;
 
     // Empty without a filter
     QString label() const;

@@ -1,10 +1,10 @@
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_impl.h"
 #include "application/engine/cameras/frame_layout.h"
 #include "application/engine/hosting/camera_conversion.h"
 #include "application/engine/hosting/decoding_step.h"
 #include "application/engine/questions.h"
+#include "application/engine/status_messages.h"
 #include "common/data/video_data_type.h"
 
 #include <boost/make_shared.hpp>
@@ -28,17 +28,17 @@ Common::DataTypeHandle Camera::dataType(bool converted) const {
     try {
         return m_impl->convertedType(plain, m_impl->settings.Conversion);
     } catch (...) {
-        announce(Common::Log::Warning,
-                 Common::text("The new datatype cannot work for camera ", name().toStdString(),
-                              ".  All conversions are being ignored.  Please correct or reset the "
-                              "conversion filters for the camera."));
+        showMessage(Common::Log::Warning,
+                    Common::text("The new datatype cannot work for camera ", name().toStdString(),
+                                 ".  All conversions are being ignored.  Please correct or reset the "
+                                 "conversion filters for the camera."));
         return plain;
     }
 }
 
 Common::DataTypeHandle Camera::recordedDataType(bool converted) const {
     const Common::DataTypeHandle plain = m_impl->stream ? m_impl->stream->dataType : nullptr;
-    return converted && plain ? m_impl->convertedType(plain, pictureConversion()) : plain;
+    return converted && plain ? m_impl->convertedType(plain, exportConversionWithDecoding()) : plain;
 }
 
 Common::DataTypeHandle Camera::Impl::convertedType(const Common::DataTypeHandle& dataType,
@@ -72,8 +72,8 @@ Common::Conversion::Sequence Camera::exportConversion() const {
     return m_impl->settings.ExportConversion;
 }
 
-Common::Conversion::Sequence Camera::pictureConversion() const {
-    return decodedFirst(m_impl->settings.ExportConversion, m_impl->settings.Conversion);
+Common::Conversion::Sequence Camera::exportConversionWithDecoding() const {
+    return withDecodingStep(m_impl->settings.ExportConversion, m_impl->settings.Conversion);
 }
 
 Common::Conversion::Sequence Camera::defaultConversion() const {
@@ -138,10 +138,10 @@ void Camera::Impl::openCompression() try {
 }
 
 void Camera::Impl::reportUnusableCompression() const {
-    announce(Common::Log::Error,
-             Common::text("Failed to load the compression filter of camera ", settings.Name.toStdString(),
-                          ". ", Common::currentExceptionText(),
-                          stream ? " Its frames can't be shown." : " It records without compression."));
+    showMessage(Common::Log::Error,
+                Common::text("Failed to load the compression filter of camera ", settings.Name.toStdString(),
+                             ". ", Common::currentExceptionText(),
+                             stream ? " Its frames can't be shown." : " It records without compression."));
 }
 
 std::unique_ptr<CompressionFilter> Camera::openCompressor(const Common::DataTypeHandle& type) const try {
@@ -187,9 +187,9 @@ void Camera::setCompressionFilter(const QString& module) {
     m_impl->keepCompressionConfig();
     m_impl->emitChanged();
     if (!isAccepted)
-        announce(Common::Log::Warning,
-                 Common::text("The compression filter '", module.toStdString(),
-                              "' does not support the current datatype for camera ", name().toStdString()));
+        showMessage(Common::Log::Warning, Common::text("The compression filter '", module.toStdString(),
+                                                       "' does not support the current datatype for camera ",
+                                                       name().toStdString()));
 }
 
 void Camera::clearCompressionFilter() {

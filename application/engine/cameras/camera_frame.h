@@ -14,7 +14,7 @@ class CameraFrame {
 public:
     using Handle = boost::shared_ptr<const CameraFrame>;
     /// `Earlier` are live ones from before their receiver began, which only serve to show those after them.
-    enum Source : int { Live = 0, Review = 1, Export = 2, Earlier = 3 };
+    enum Source : int { Live = 0, Review = 1, Export = 2, Preroll = 3 };
 
     CameraFrame(Source source, Common::FrameHandle frame, CameraKey camera)
         : m_source(source), m_frame(std::move(frame)), m_camera(camera) {}

@@ -54,9 +54,9 @@ struct Camera::Impl {
     /// Looks each second how fast the frames come.
     QTimer inputMonitor;
     double frameRate = 0;
-    QString refusal;
+    QString startError;
     /// The last one that the user was told.
-    QString toldRefusal;
+    QString reportedStartError;
     CameraState state;
     bool isSelected = false;
     /// The driver's settings widget, until its window deletes it.
@@ -67,12 +67,12 @@ struct Camera::Impl {
     /// After `FrameSkip`.
     double measuredFrameRate() const;
     void checkInput();
-    bool isSilent = false;
+    bool deliversNoFrames = false;
     /// Tells when a camera that is being recorded sends nothing any more, and when it does again.
-    void tellSilence();
-    bool isSilenceTold = false;
+    void reportOutage();
+    bool isOutageReported = false;
     /// Of the recording that runs.
-    int formatsWithout = 0;
+    int skippingFormatCount = 0;
     void updateState();
 
     CameraCompressor compression;
@@ -96,8 +96,8 @@ struct Camera::Impl {
     std::mutex dropMutex;
     // Guarded by `dropMutex`; of the recording that runs.
     FrameDropCheck drops;
-    std::optional<Common::Timestamp> dropTold;
-    std::uint64_t untoldDrops = 0, firstUntoldDrop = 0;
+    std::optional<Common::Timestamp> lastDropReport;
+    std::uint64_t unreportedDrops = 0, firstUnreportedDrop = 0;
 
     // For the thread that acquires; for the main thread while none does
     int skipped = 0;
@@ -109,7 +109,7 @@ struct Camera::Impl {
     void checkDrops(const Common::Frame& frame);
     // At the start and the end of a recording
     void resetDrops();
-    void tellTotalLoss();
+    void reportTotalLoss();
     /// Why the driver isn't ready for frames; empty when it is.
     std::string arm(bool records);
     void measureSize(const Common::Frame& frame);

@@ -1,11 +1,11 @@
 #include "application/engine/cameras/camera_manager.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_settings.h"
 #include "application/engine/configuration_file.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
+#include "application/engine/status_messages.h"
 
 #include <boost/make_shared.hpp>
 
@@ -77,7 +77,7 @@ struct CameraManager::Impl {
     bool makeCamera(const Camera::Settings& settings, CameraKey key);
     void cameraSettingsChanged();
     void groupsChanged();
-    void follow(const CameraGroup::Handle& group);
+    void connectGroup(const CameraGroup::Handle& group);
 
     void restoreCameras(const ConfigurationFile& file);
     void askToRemoveUnreadable();
@@ -129,7 +129,7 @@ void CameraManager::restore() {
         QStringLiteral("Created %1 camera%2").arg(count).arg(count == 1 ? "" : "s"), 0);
     m_impl->restoreGroups(file);
     for (const auto& [key, group] : cameraGroups())
-        m_impl->follow(group);
+        m_impl->connectGroup(group);
 }
 
 void CameraManager::Impl::restoreCameras(const ConfigurationFile& file) {
@@ -146,8 +146,8 @@ void CameraManager::Impl::restoreCameras(const ConfigurationFile& file) {
         if (isRestored)
             continue;
         unreadableCameras += stored;
-        announce(Common::Log::Error,
-                 Common::text("Failed to restore local camera (key: ", std::hex, key, ")"));
+        showMessage(Common::Log::Error,
+                    Common::text("Failed to restore local camera (key: ", std::hex, key, ")"));
     }
     if (!unreadableCameras.isEmpty())
         askToRemoveUnreadable();
@@ -176,8 +176,8 @@ void CameraManager::Impl::restoreGroups(const ConfigurationFile& file) {
         const std::lock_guard lock(mutex);
         groups.merge(restored);
     } catch (...) {
-        announce(Common::Log::Error, Common::text("Failed to restore locally-stored camera groups. ",
-                                                  Common::currentExceptionText()));
+        showMessage(Common::Log::Error, Common::text("Failed to restore locally-stored camera groups. ",
+                                                     Common::currentExceptionText()));
     }
 }
 
@@ -206,9 +206,9 @@ void CameraManager::Impl::saveCameras(ConfigurationFile& file) const {
             stored.push_back({{"Key", qulonglong(key)},
                               {"Settings", QString::fromStdString(camera->settings().toArchive())}});
         } catch (...) {
-            announce(Common::Log::Error,
-                     Common::text("Failed to save a local copy of the settings for camera ", key, ". ",
-                                  Common::currentExceptionText()));
+            showMessage(Common::Log::Error,
+                        Common::text("Failed to save a local copy of the settings for camera ", key, ". ",
+                                     Common::currentExceptionText()));
         }
     }
     stored += unreadableCameras;
@@ -225,8 +225,8 @@ void CameraManager::Impl::saveGroups(ConfigurationFile& file) const {
                                               ? QString::fromStdString(toArchive(groups))
                                               : unreadableGroups);
     } catch (...) {
-        announce(Common::Log::Error, Common::text("Failed to save a local copy of camera groups. ",
-                                                  Common::currentExceptionText()));
+        showMessage(Common::Log::Error, Common::text("Failed to save a local copy of camera groups. ",
+                                                     Common::currentExceptionText()));
     }
 }
 
@@ -254,7 +254,7 @@ bool CameraManager::Impl::makeCamera(const Camera::Settings& settings, CameraKey
     try {
         camera = boost::make_shared<Camera>(key, settings, manager.freeDeviceIndex());
     } catch (...) {
-        announce(Common::Log::Warning, "Failed to load camera " + Common::currentExceptionText());
+        showMessage(Common::Log::Warning, "Failed to load camera " + Common::currentExceptionText());
         return false;
     }
     const auto noteChange = [this] { cameraSettingsChanged(); };
@@ -283,7 +283,7 @@ void CameraManager::deleteCameras(const std::set<CameraKey>& cameras) {
         return;
     save(true);
     for (const CameraHandle& camera : removed)
-        settle(camera->key());
+        dismissMessages(camera->key());
     if (removedGroups > 0)
         emit sigCameraGroupMapChanged();
     emit sigCameraMapChanged();
@@ -424,7 +424,7 @@ void CameraManager::Impl::groupsChanged() {
     emit manager.sigCameraGroupMapChanged();
 }
 
-void CameraManager::Impl::follow(const CameraGroup::Handle& group) {
+void CameraManager::Impl::connectGroup(const CameraGroup::Handle& group) {
     connect(group.get(), &CameraGroup::sigChanged, &manager, [this] {
         if (isInitialized())
             manager.save(true);
@@ -434,7 +434,7 @@ void CameraManager::Impl::follow(const CameraGroup::Handle& group) {
 std::uint64_t CameraManager::addCameraGroup(const QString& name, const std::set<CameraKey>& cameras) {
     const auto group = boost::make_shared<CameraGroup>(name);
     group->addCameras(cameras);
-    m_impl->follow(group);
+    m_impl->connectGroup(group);
     std::uint64_t key;
     {
         const std::lock_guard lock(m_impl->mutex);

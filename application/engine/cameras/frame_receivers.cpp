@@ -8,8 +8,8 @@ namespace Ostrel {
 
 void FrameReceivers::add(NotifyCameraFrame* receiver) {
     const std::lock_guard lock(m_mutex);
-    if (m_receivers.insert(receiver).second && receiver->wantsEarlierFrames())
-        m_wantEarlierFrames.insert(receiver);
+    if (m_receivers.insert(receiver).second && receiver->wantsPrerollFrames())
+        m_wantPrerollFrames.insert(receiver);
     m_changed.notify_all();
 }
 
@@ -21,7 +21,7 @@ bool FrameReceivers::isEmpty() const {
 void FrameReceivers::remove(NotifyCameraFrame* receiver) {
     std::unique_lock lock(m_mutex);
     m_receivers.erase(receiver);
-    m_wantEarlierFrames.erase(receiver);
+    m_wantPrerollFrames.erase(receiver);
     m_changed.notify_all();
     // A receiver that removes itself is not to wait for its own end.
     if (m_thread != std::this_thread::get_id())
@@ -31,7 +31,7 @@ void FrameReceivers::remove(NotifyCameraFrame* receiver) {
 void FrameReceivers::removeAll() {
     std::unique_lock lock(m_mutex);
     m_receivers.clear();
-    m_wantEarlierFrames.clear();
+    m_wantPrerollFrames.clear();
     m_changed.notify_all();
     m_changed.wait(lock, [&] { return !m_receiving; });
 }
@@ -42,34 +42,34 @@ void FrameReceivers::close() {
     m_changed.notify_all();
 }
 
-bool FrameReceivers::await() {
+bool FrameReceivers::waitForReceiver() {
     std::unique_lock lock(m_mutex);
     m_changed.wait(lock, [this] { return m_isClosed || !m_receivers.empty(); });
     return !m_isClosed;
 }
 
 void FrameReceivers::deliver(const CameraFrame::Handle& frame, bool untilTaken,
-                             const EarlierFrames::Frames& earlierFrames) {
+                             const PrerollFrames::Frames& prerollFrames) {
     constexpr std::chrono::milliseconds beforeNextOffer(2);
     std::unique_lock lock(m_mutex);
     m_thread = std::this_thread::get_id();
     auto next = m_receivers.begin();
     while (next != m_receivers.end()) {
         NotifyCameraFrame* const receiver = m_receiving = *next;
-        const bool isBeginning = m_wantEarlierFrames.erase(receiver) > 0;
+        const bool isBeginning = m_wantPrerollFrames.erase(receiver) > 0;
         lock.unlock();
         if (isBeginning)
-            for (const CameraFrame::Handle& earlier : earlierFrames)
-                offer(receiver, earlier);
+            for (const CameraFrame::Handle& preroll : prerollFrames)
+                offer(receiver, preroll);
         const bool isTaken = offer(receiver, frame);
         lock.lock();
         m_receiving = nullptr;
         m_changed.notify_all();
-        const bool isLeft = isTaken || !untilTaken || m_changed.wait_for(lock, beforeNextOffer, [&] {
+        const bool isDone = isTaken || !untilTaken || m_changed.wait_for(lock, beforeNextOffer, [&] {
             return m_isClosed || m_receivers.count(receiver) == 0;
         });
         // Others may have come or gone meanwhile.
-        next = isLeft ? m_receivers.upper_bound(receiver) : m_receivers.find(receiver);
+        next = isDone ? m_receivers.upper_bound(receiver) : m_receivers.find(receiver);
     }
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "application/engine/cameras/earlier_frames.h"
 #include "application/engine/cameras/notify_camera_frame.h"
+#include "application/engine/cameras/preroll_frames.h"
 
 #include <condition_variable>
 #include <mutex>
@@ -23,9 +23,9 @@ public:
     /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again. Who has just
     /// begun and `wantsEarlierFrames` gets those first.
     void deliver(const CameraFrame::Handle& frame, bool untilTaken,
-                 const EarlierFrames::Frames& earlierFrames = {});
+                 const PrerollFrames::Frames& prerollFrames = {});
     /// On the source's thread: until there is somebody to receive; false once they are closed.
-    bool await();
+    bool waitForReceiver();
     /// For the end of the source: nobody is waited for. A frame under way still gets to all.
     void close();
 
@@ -35,7 +35,7 @@ private:
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
     std::set<NotifyCameraFrame*> m_receivers;
-    std::set<NotifyCameraFrame*> m_wantEarlierFrames;
+    std::set<NotifyCameraFrame*> m_wantPrerollFrames;
     /// The one that has a frame in its hands, on that thread.
     NotifyCameraFrame* m_receiving = nullptr;
     std::thread::id m_thread;

@@ -25,29 +25,29 @@ std::map<CameraKey, CameraHandle> liveCameras() {
 
 } // namespace
 
-LiveCameras::Hold::Hold(LiveCameras& live, std::set<CameraKey> cameras)
+LiveCameras::Suspension::Suspension(LiveCameras& live, std::set<CameraKey> cameras)
     : m_live(live), m_cameras(std::move(cameras)) {
-    m_live.m_holds.insert(this);
-    std::set<CameraKey> held = m_live.acquiring();
-    held.insert(m_live.m_prepared.begin(), m_live.m_prepared.end());
-    std::erase_if(held, [this](CameraKey key) { return !m_live.isHeld(key); });
-    m_live.stop(held);
+    m_live.m_suspensions.insert(this);
+    std::set<CameraKey> suspended = m_live.acquiring();
+    suspended.insert(m_live.m_prepared.begin(), m_live.m_prepared.end());
+    std::erase_if(suspended, [this](CameraKey key) { return !m_live.isSuspended(key); });
+    m_live.stop(suspended);
 }
 
-LiveCameras::Hold::~Hold() {
-    m_live.m_holds.erase(this);
+LiveCameras::Suspension::~Suspension() {
+    m_live.m_suspensions.erase(this);
     // Whatever has changed meanwhile may be what they lacked.
-    std::erase_if(m_live.m_refused,
+    std::erase_if(m_live.m_failedCameras,
                   [this](CameraKey key) { return m_cameras.count(key) || m_cameras.count(0); });
-    m_live.followDisplays(false);
+    m_live.updateAcquisitions(false);
 }
 
 LiveCameras::LiveCameras(OperationManager& manager) : m_manager(manager) {
     m_retry.setSingleShot(true);
     m_retry.setInterval(retryDelay);
     QObject::connect(&m_retry, &QTimer::timeout, &m_retry, [this] {
-        m_refused.clear();
-        followDisplays(true);
+        m_failedCameras.clear();
+        updateAcquisitions(true);
     });
 }
 
@@ -57,9 +57,9 @@ bool LiveCameras::isAcquiring(CameraKey camera) const {
     return camera == 0 ? !m_acquisitions.empty() : m_acquisitions.count(camera) > 0;
 }
 
-bool LiveCameras::isHeld(CameraKey camera) const {
-    return std::any_of(m_holds.begin(), m_holds.end(), [camera](const Hold* hold) {
-        return hold->m_cameras.count(camera) || hold->m_cameras.count(0);
+bool LiveCameras::isSuspended(CameraKey camera) const {
+    return std::any_of(m_suspensions.begin(), m_suspensions.end(), [camera](const Suspension* suspension) {
+        return suspension->m_cameras.count(camera) || suspension->m_cameras.count(0);
     });
 }
 
@@ -84,27 +84,27 @@ void LiveCameras::removeFrameListener(CameraKey camera, NotifyCameraFrame* recei
 bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool quiet) {
     if (m_isClosed)
         return true;
-    const QScopedValueRollback starting(m_stoppedMeanwhile, std::optional(std::set<CameraKey>()));
+    const QScopedValueRollback starting(m_stoppedDuringStart, std::optional(std::set<CameraKey>()));
     std::map<CameraKey, CameraHandle> cameras = liveCameras();
     std::erase_if(cameras, [&](const auto& entry) {
-        return !keys.count(entry.first) || isAcquiring(entry.first) || isHeld(entry.first);
+        return !keys.count(entry.first) || isAcquiring(entry.first) || isSuspended(entry.first);
     });
 
     for (const auto& [key, camera] : cameras)
         emit m_manager.sigStartOperation(Operation::Live, key);
     for (const auto& [key, camera] : cameras)
         camera->notifyDriverBeforePrepare(forRecording);
-    std::set<CameraKey> refused;
+    std::set<CameraKey> notStarted;
     for (const auto& [key, camera] : cameras)
-        (camera->prepareAcquisition(forRecording, quiet) ? m_prepared : refused).insert(key);
+        (camera->prepareAcquisition(forRecording, quiet) ? m_prepared : notStarted).insert(key);
     m_prepared.clear();
-    m_refused.insert(refused.begin(), refused.end());
-    if (!refused.empty() && !m_retry.isActive())
+    m_failedCameras.insert(notStarted.begin(), notStarted.end());
+    if (!notStarted.empty() && !m_retry.isActive())
         m_retry.start();
     for (const auto& [key, camera] : cameras)
-        if (m_stoppedMeanwhile->count(key) || isHeld(key))
-            refused.insert(key);
-    std::erase_if(cameras, [&](const auto& entry) { return refused.count(entry.first) > 0; });
+        if (m_stoppedDuringStart->count(key) || isSuspended(key))
+            notStarted.insert(key);
+    std::erase_if(cameras, [&](const auto& entry) { return notStarted.count(entry.first) > 0; });
     for (const auto& [key, camera] : cameras)
         camera->notifyDriverStarted(forRecording);
 
@@ -114,32 +114,32 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool
         Displays::instance().showFrames(key, *m_acquisitions[key].frames);
     // A recording needs the first one: with H.264 nothing can be shown without it. One that can't begin
     // gets none.
-    if ((refused.empty() || !forRecording) && m_attachRecordings)
-        m_attachRecordings(keysOf(cameras));
+    if ((notStarted.empty() || !forRecording) && m_startCallback)
+        m_startCallback(keysOf(cameras));
     for (const auto& [key, camera] : cameras)
         m_acquisitions[key].frames->release();
 
-    stop(refused);
-    return refused.empty();
+    stop(notStarted);
+    return notStarted.empty();
 }
 
-void LiveCameras::afterwards(std::function<void()> action) {
+void LiveCameras::runWhenIdle(std::function<void()> action) {
     if (!m_isClosed)
-        m_afterwards.push_back(std::move(action));
+        m_postponedActions.push_back(std::move(action));
 }
 
-void LiveCameras::doPostponed() {
-    if (!m_afterwards.empty())
+void LiveCameras::runPostponedActions() {
+    if (!m_postponedActions.empty())
         QTimer::singleShot(0, &m_retry, [this] {
             // Each is postponed again when cameras are being started or stopped once more.
-            for (const auto& action : std::exchange(m_afterwards, {}))
+            for (const auto& action : std::exchange(m_postponedActions, {}))
                 action();
         });
 }
 
 void LiveCameras::stop(const std::set<CameraKey>& keys) {
-    if (m_stoppedMeanwhile)
-        m_stoppedMeanwhile->insert(keys.begin(), keys.end());
+    if (m_stoppedDuringStart)
+        m_stoppedDuringStart->insert(keys.begin(), keys.end());
     const std::map<CameraKey, CameraHandle> cameras = liveCameras();
     std::list<Acquisition> stopping;
     for (const CameraKey key : keys) {
@@ -168,14 +168,14 @@ void LiveCameras::stop(const std::set<CameraKey>& keys) {
 
     for (const CameraKey key : keys)
         emit m_manager.sigStopOperation(Operation::Live, key);
-    doPostponed();
+    runPostponedActions();
 }
 
-void LiveCameras::followDisplays(bool quiet) {
+void LiveCameras::updateAcquisitions(bool quiet) {
     if (!theApplication || m_isClosed)
         return;
     if (isBusy()) {
-        afterwards([this, quiet] { followDisplays(quiet); });
+        runWhenIdle([this, quiet] { updateAcquisitions(quiet); });
         return;
     }
     std::set<CameraKey> shown, wanted, unwanted = acquiring();
@@ -185,9 +185,9 @@ void LiveCameras::followDisplays(bool quiet) {
         if (shown.count(key) || m_manager.isRecording(key))
             wanted.insert(key);
     // A camera that was unwanted for a while is asked at once when it is wanted again.
-    std::erase_if(m_refused, [&](CameraKey key) { return !wanted.count(key); });
+    std::erase_if(m_failedCameras, [&](CameraKey key) { return !wanted.count(key); });
     std::erase_if(unwanted, [&](CameraKey key) { return wanted.count(key) > 0; });
-    std::erase_if(wanted, [this](CameraKey key) { return m_refused.count(key) > 0; });
+    std::erase_if(wanted, [this](CameraKey key) { return m_failedCameras.count(key) > 0; });
     stop(unwanted);
     start(wanted, false, quiet);
 }

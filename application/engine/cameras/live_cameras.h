@@ -23,14 +23,14 @@ class OperationManager;
 class LiveCameras {
 public:
     /// Keeps cameras from acquiring as long as it lives, whoever wants them.
-    class Hold {
+    class Suspension {
     public:
         /// Camera 0 stands for all, those added later too.
-        Hold(LiveCameras& live, std::set<CameraKey> cameras);
+        Suspension(LiveCameras& live, std::set<CameraKey> cameras);
         /// Starts those that are wanted now.
-        ~Hold();
-        Hold(const Hold&) = delete;
-        Hold& operator=(const Hold&) = delete;
+        ~Suspension();
+        Suspension(const Suspension&) = delete;
+        Suspension& operator=(const Suspension&) = delete;
 
     private:
         friend LiveCameras;
@@ -43,9 +43,9 @@ public:
     LiveCameras(const LiveCameras&) = delete;
     LiveCameras& operator=(const LiveCameras&) = delete;
 
-    using AttachRecordings = std::function<void(const std::set<CameraKey>& started)>;
+    using StartCallback = std::function<void(const std::set<CameraKey>& started)>;
     /// Makes the recording a receiver of these cameras. Called before their first frame.
-    void setAttachRecordings(AttachRecordings attach) { m_attachRecordings = std::move(attach); }
+    void setStartCallback(StartCallback callback) { m_startCallback = std::move(callback); }
 
     /// Camera 0 stands for any.
     bool isAcquiring(CameraKey camera) const;
@@ -65,22 +65,22 @@ public:
     /// Returns when no driver is asked for frames any more.
     void stop(const std::set<CameraKey>& cameras);
     /// Events are served while some drivers start, and while one takes its time to stop.
-    bool isBusy() const { return m_stoppedMeanwhile || m_isStopping; }
+    bool isBusy() const { return m_stoppedDuringStart || m_isStopping; }
     /// What such an event wants to start: it follows when all cameras are started or stopped.
-    void afterwards(std::function<void()> action);
+    void runWhenIdle(std::function<void()> action);
 
     /// Has those cameras acquire that a window shows, but none in the review perspective, and those that are
     /// being recorded.
-    void followDisplays(bool quiet);
+    void updateAcquisitions(bool quiet);
     /// Starts none from now on.
     void close() {
         m_isClosed = true;
-        m_afterwards.clear();
+        m_postponedActions.clear();
     }
 
 private:
-    bool isHeld(CameraKey camera) const;
-    void doPostponed();
+    bool isSuspended(CameraKey camera) const;
+    void runPostponedActions();
 
     struct Acquisition {
         CameraHandle camera;
@@ -88,19 +88,19 @@ private:
     };
 
     OperationManager& m_manager;
-    AttachRecordings m_attachRecordings;
+    StartCallback m_startCallback;
     std::map<CameraKey, Acquisition> m_acquisitions;
     /// Those that are being stopped, each until its driver has returned.
     std::list<Acquisition> m_ending;
-    std::set<const Hold*> m_holds;
+    std::set<const Suspension*> m_suspensions;
     /// They have just been asked in vain. `m_retry` asks them again.
-    std::set<CameraKey> m_refused;
+    std::set<CameraKey> m_failedCameras;
     QTimer m_retry;
     /// While cameras are being started: those that are ready, and those that an event has stopped.
     std::set<CameraKey> m_prepared;
-    std::optional<std::set<CameraKey>> m_stoppedMeanwhile;
+    std::optional<std::set<CameraKey>> m_stoppedDuringStart;
     bool m_isStopping = false;
-    std::vector<std::function<void()>> m_afterwards;
+    std::vector<std::function<void()>> m_postponedActions;
     bool m_isClosed = false;
 };
 

@@ -12,7 +12,7 @@ public:
     /// now, offer it again. Live acquisition doesn't.
     virtual bool notifyFrame(CameraFrame::Handle frame) = 0;
     /// Whether it wants to have, before a live camera's next frame, the earlier ones that this needs.
-    virtual bool wantsEarlierFrames() const { return false; }
+    virtual bool wantsPrerollFrames() const { return false; }
 
 protected:
     ~NotifyCameraFrame() = default;

@@ -1,6 +1,5 @@
 #include "application/engine/export/export.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/cameras/frame_layout.h"
@@ -10,6 +9,7 @@
 #include "application/engine/hosting/camera_conversion.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/library/recordings_manager.h"
+#include "application/engine/status_messages.h"
 #include "interfaces/compressed_frame.h"
 
 #include <boost/make_shared.hpp>
@@ -49,8 +49,8 @@ struct Export::Impl {
     /// Of the first frame, if all must be alike.
     Common::DataTypeHandle dataType;
     /// How many frames, and why the first of them.
-    void leaveOut(const std::string& why);
-    std::uint64_t leftOut = 0;
+    void skipFrame(const std::string& why);
+    std::uint64_t skippedFrames = 0;
     std::string reason;
 
     ExportQueue queue;
@@ -98,7 +98,7 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
     firstFrame = first;
 
     const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
-    const Common::Conversion::Sequence steps = camera->pictureConversion();
+    const Common::Conversion::Sequence steps = camera->exportConversionWithDecoding();
     if (!isNative && !timestampsOnly && !steps.empty()) {
         conversion = std::make_unique<CameraConversion>(key, steps);
         conversion->setRecordingStart(recording->start);
@@ -114,13 +114,13 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
 
 Export::~Export() {
     if (m_impl->writer.joinable()) {
-        letGo();
+        abort();
         m_impl->writer.join();
     }
 }
 
-void Export::letGo() {
-    m_impl->queue.abandon();
+void Export::abort() {
+    m_impl->queue.closeAndDiscard();
     m_impl->receivers.close();
     m_impl->receivers.removeAll();
     // The writer may be waiting for an answer about a file, that only the main thread can bring.
@@ -130,9 +130,9 @@ void Export::letGo() {
 void Export::start() {
     const auto finish = [this] {
         m_impl->writer.join();
-        emit sigFinished(m_impl->camera->key(), m_impl->hasFailed     ? Outcome::Failed
-                                                : m_impl->leftOut > 0 ? Outcome::Incomplete
-                                                                      : Outcome::Complete);
+        emit sigFinished(m_impl->camera->key(), m_impl->hasFailed           ? Outcome::Failed
+                                                : m_impl->skippedFrames > 0 ? Outcome::Incomplete
+                                                                            : Outcome::Complete);
     };
     connect(this, &Export::sigWritten, this, finish, Qt::QueuedConnection);
     m_impl->reader = std::thread([this] {
@@ -182,10 +182,11 @@ void Export::Impl::read() {
         fail();
     }
     queue.close();
-    if (leftOut > 0)
-        announce(Common::Log::Error,
-                 Common::text("Export of camera \"", camera->name().toStdString(), "\" is incomplete. ",
-                              leftOut, leftOut == 1 ? " frame was" : " frames were", " left out: ", reason));
+    if (skippedFrames > 0)
+        showMessage(Common::Log::Error,
+                    Common::text("Export of camera \"", camera->name().toStdString(), "\" is incomplete. ",
+                                 skippedFrames, skippedFrames == 1 ? " frame was" : " frames were",
+                                 " left out: ", reason));
 }
 
 /// The native format keeps H.264 as it is, whose pictures can only be shown from a key frame on. Where a
@@ -198,11 +199,12 @@ std::uint64_t Export::Impl::firstNeeded() {
         const Common::FrameHandle frame = camera->readFrame(number, false);
         const auto compressed = frame ? CompressedFrame::read(*frame) : std::nullopt;
         // Where the recording was interrupted, nothing before helps.
-        if (!compressed || !compressed->isOfSeries() || (next && compressed->counter + 1 != *next))
+        if (!compressed || !compressed->usesInterFrameCompression() ||
+            (next && compressed->counter + 1 != *next))
             return first;
         if (compressed->isKeyFrame) {
             first = number;
-            if (std::exchange(isSecond, true) || !compressed->isGradual())
+            if (std::exchange(isSecond, true) || !compressed->startsGradualRefresh())
                 return first;
         }
         if (number == 0 || queue.isClosed())
@@ -219,7 +221,7 @@ std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
                            : !(frame.image = camera->readFrame(number, !isNative)))
             Common::raiseUnlogged(Common::text("Frame ", number + 1, " is damaged."));
     } catch (...) {
-        leaveOut(Common::currentExceptionText());
+        skipFrame(Common::currentExceptionText());
         return {};
     }
     if (timestampsOnly)
@@ -233,17 +235,17 @@ std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
         dataType = type;
     // The camera was set otherwise meanwhile.
     if (holdsOneSize && type && !haveSameLayout(type, dataType)) {
-        leaveOut(Common::text("Frame ", number + 1,
-                              " has another size or pixel format than the first one. To export the others, "
-                              "select them on the time line."));
+        skipFrame(Common::text("Frame ", number + 1,
+                               " has another size or pixel format than the first one. To export the others, "
+                               "select them on the time line."));
         return {};
     }
     frame.time = frame.image->getTimestamp();
     return frame;
 }
 
-void Export::Impl::leaveOut(const std::string& why) {
-    if (leftOut++ == 0)
+void Export::Impl::skipFrame(const std::string& why) {
+    if (skippedFrames++ == 0)
         reason = why;
 }
 
@@ -255,7 +257,7 @@ void Export::Impl::write() {
             writeFrame(*frame);
     } catch (...) {
         fail();
-        queue.abandon();
+        queue.closeAndDiscard();
     }
     try {
         if (!filter->closeInstance(instance))
@@ -280,8 +282,8 @@ void Export::Impl::writeFrame(const ExportedFrame& frame) {
 
 void Export::Impl::fail() {
     if (!hasFailed.exchange(true))
-        announce(Common::Log::Error, Common::text("Export of camera \"", camera->name().toStdString(),
-                                                  "\" failed. ", Common::currentExceptionText()));
+        showMessage(Common::Log::Error, Common::text("Export of camera \"", camera->name().toStdString(),
+                                                     "\" failed. ", Common::currentExceptionText()));
 }
 
 } // namespace Ostrel

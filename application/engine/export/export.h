@@ -24,7 +24,7 @@ public:
     /// Ends both threads, and waits for a frame that is being read or written.
     ~Export() override;
     /// Before it is left to itself: nobody hears of it any more.
-    void letGo();
+    void abort();
 
     void start();
     /// Reads no more; what is queued is still written, and `sigFinished` follows.

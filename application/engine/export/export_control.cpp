@@ -1,14 +1,14 @@
 #include "application/engine/export/export_control.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/displays.h"
 #include "application/engine/export/export_file_names.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
+#include "application/engine/status_messages.h"
 #include "common/system/file.h"
 
 #include <boost/make_shared.hpp>
@@ -26,10 +26,10 @@ const QString openingText = QStringLiteral("Opening the export's files");
 } // namespace
 
 ExportControl::ExportControl(OperationManager& manager) : m_manager(manager) {
-    QObject::connect(&m_awaitsClose, &QTimer::timeout, [this] { onClosed(); });
-    m_leavesBehind.setSingleShot(true);
-    m_leavesBehind.setInterval(letGoLimit);
-    QObject::connect(&m_leavesBehind, &QTimer::timeout, [this] { leaveBehind(); });
+    QObject::connect(&m_closePollTimer, &QTimer::timeout, [this] { onClosed(); });
+    m_abandonTimer.setSingleShot(true);
+    m_abandonTimer.setInterval(fileCloseTimeout);
+    QObject::connect(&m_abandonTimer, &QTimer::timeout, [this] { abandonExports(); });
 }
 
 bool ExportControl::isExporting(CameraKey camera) const {
@@ -41,7 +41,7 @@ boost::shared_ptr<Export> ExportControl::source(CameraKey camera) const {
     return found == m_exports.end() ? nullptr : found->second;
 }
 
-void ExportControl::progress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const {
+void ExportControl::frameRange(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const {
     const boost::shared_ptr<Export> running = source(camera);
     *first = running ? running->firstFrame() : 0;
     *last = running ? running->lastFrame() : 0;
@@ -71,14 +71,14 @@ void ExportControl::start(const ExportSettingsHandle& request) {
     m_request = request;
     m_recording = recording;
     m_waiting = cameras;
-    m_hasFailed = m_isCancelled = m_isIncomplete = false;
+    m_hasFailed = m_isCanceled = m_isIncomplete = false;
     request->filter->resetOverwriteAnswers();
     QObject::connect(request->filter.get(), &ExportFilterWrapper::sigCancel, &m_manager, [this] { stop(); });
     try {
         startNext();
     } catch (...) {
         const QScopedValueRollback opening(m_isOpening, true);
-        clearOutputs(); // processes events, too
+        closeUnusedOutputs(); // processes events, too
         release();
         throw;
     }
@@ -89,31 +89,31 @@ void ExportControl::start(const ExportSettingsHandle& request) {
 void ExportControl::stop() {
     if (!m_request)
         return;
-    m_isCancelled = true;
-    if (!m_leavesBehind.isActive())
-        m_leavesBehind.start();
+    m_isCanceled = true;
+    if (!m_abandonTimer.isActive())
+        m_abandonTimer.start();
     m_waiting.clear();
     for (const auto& [key, running] : m_exports)
         running->stop();
 }
 
 /// Its drive doesn't answer: what still waits there keeps all that it uses.
-void ExportControl::leaveBehind() {
+void ExportControl::abandonExports() {
     // While its files are opened, a window has "Cancel".
     if (m_isOpening) {
-        m_leavesBehind.start();
+        m_abandonTimer.start();
         return;
     }
-    announce(Common::Log::Error, Common::text("The last export to \"", m_request->folder.toStdString(),
-                                              "\" isn't complete yet: a drive doesn't answer."));
-    m_awaitsClose.stop();
-    auto left = std::exchange(m_exports, {});
-    for (auto& [camera, running] : left) {
-        running->letGo();
-        leaveToItself(std::move(running));
+    showMessage(Common::Log::Error, Common::text("The last export to \"", m_request->folder.toStdString(),
+                                                 "\" isn't complete yet: a drive doesn't answer."));
+    m_closePollTimer.stop();
+    auto abandoned = std::exchange(m_exports, {});
+    for (auto& [camera, running] : abandoned) {
+        running->abort();
+        destroyInBackground(std::move(running));
     }
     release();
-    for (const auto& [camera, running] : left)
+    for (const auto& [camera, running] : abandoned)
         emit m_manager.sigStopOperation(Operation::Export, camera);
     emit m_manager.sigStopOperation(Operation::Export, 0);
 }
@@ -131,7 +131,7 @@ void ExportControl::finish() {
 
 void ExportControl::release() {
     m_waiting.clear();
-    m_leavesBehind.stop();
+    m_abandonTimer.stop();
     m_request->filter->disconnect(&m_manager);
     m_request.reset();
     m_recording.reset();
@@ -145,10 +145,10 @@ void ExportControl::startNext() {
     while (m_exports.empty() && !m_waiting.empty()) {
         const Streams streams = takeNext();
         openOutputs(streams);
-        for (std::size_t i = 0; i < streams.size() && !m_isCancelled; ++i)
+        for (std::size_t i = 0; i < streams.size() && !m_isCanceled; ++i)
             create(streams[i], int(i));
         if (m_exports.empty())
-            clearOutputs();
+            closeUnusedOutputs();
     }
     // What hears of one may serve events, and with them the end of another.
     for (const auto& [key, created] : std::map(m_exports)) {
@@ -188,7 +188,7 @@ void ExportControl::openOutputs(const Streams& streams) {
     }
 
     const QString path = nativeExportPath(*m_request, *m_recording);
-    const std::optional<bool> isOpen = awaitDrive(openingText, [=, exported = m_recording->path] {
+    const std::optional<bool> isOpen = runWithProgress(openingText, [=, exported = m_recording->path] {
         if (isNative) {
             const QString existing = QFileInfo(path).canonicalFilePath();
             if (!existing.isEmpty() && existing == QFileInfo(exported).canonicalFilePath())
@@ -218,7 +218,7 @@ void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream
     const CameraKey key = reviewCameraKey(*stream);
     const bool timestampsOnly = !m_request->filter->needsImageData();
     const auto opened =
-        awaitDrive(openingText, [=, request = m_request, mainThread = QThread::currentThread()] {
+        runWithProgress(openingText, [=, request = m_request, mainThread = QThread::currentThread()] {
             const auto result = boost::make_shared<Export>(request, key, stream, instance, timestampsOnly);
             result->moveToThread(mainThread);
             return result;
@@ -233,13 +233,13 @@ void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream
                      [this](CameraKey camera, Export::Outcome outcome) { onFinished(camera, outcome); });
     m_exports[key] = created;
 } catch (...) {
-    if (m_isCancelled)
+    if (m_isCanceled)
         return;
     m_isIncomplete = true;
-    announce(Common::Log::Error,
-             Common::text("Export failed to start for camera \"", stream->name.toStdString(), '"'));
+    showMessage(Common::Log::Error,
+                Common::text("Export failed to start for camera \"", stream->name.toStdString(), '"'));
     // The status line keeps the last one: the reason.
-    announce(Common::Log::Error, Common::currentExceptionText());
+    showMessage(Common::Log::Error, Common::currentExceptionText());
 }
 
 void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
@@ -256,8 +256,8 @@ void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
 /// Completes the files that several cameras share. What a memory stick still has to write then takes its
 /// time, and until it has done so a power cut takes the pictures away.
 void ExportControl::closeOutputs() {
-    m_closing = Common::askInBackground([filter = m_request->filter,
-                                         isWaitedFor = m_request->oneFramePerFile && !m_isCancelled,
+    m_closing = Common::runInBackground([filter = m_request->filter,
+                                         isWaitedFor = m_request->oneFramePerFile && !m_isCanceled,
                                          folder = m_request->folder.toStdString()]() -> std::string {
         try {
             if (!filter->clearInstances())
@@ -269,42 +269,42 @@ void ExportControl::closeOutputs() {
             return Common::currentExceptionText();
         }
     });
-    m_awaitsClose.start(10);
+    m_closePollTimer.start(10);
 }
 
 void ExportControl::onClosed() {
     if (m_closing.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
         return;
-    m_awaitsClose.stop();
+    m_closePollTimer.stop();
     const std::string failure = m_closing.get();
     if (!failure.empty()) {
         m_hasFailed = true;
-        announce(Common::Log::Error, "Export failed. " + failure);
+        showMessage(Common::Log::Error, "Export failed. " + failure);
     }
     try {
         if (!m_hasFailed)
             startNext();
     } catch (...) {
         m_hasFailed = true;
-        announce(Common::Log::Error, Common::currentExceptionText());
+        showMessage(Common::Log::Error, Common::currentExceptionText());
     }
     if (m_exports.empty())
         finish();
 }
 
 /// Of those to which nothing was written.
-void ExportControl::clearOutputs() {
+void ExportControl::closeUnusedOutputs() {
     try {
-        const std::optional<bool> isCleared =
-            awaitDriveUnseen([filter = m_request->filter] { return filter->clearInstances(); }, letGoLimit);
+        const std::optional<bool> isCleared = runWithTimeout(
+            [filter = m_request->filter] { return filter->clearInstances(); }, fileCloseTimeout);
         // Whoever gave up its opening needn't hear of its end.
-        if (isCleared ? *isCleared : m_isCancelled)
+        if (isCleared ? *isCleared : m_isCanceled)
             return;
         if (!isCleared)
-            announce(Common::Log::Error,
-                     "Closing the export's files takes too long: the drive doesn't answer.");
+            showMessage(Common::Log::Error,
+                        "Closing the export's files takes too long: the drive doesn't answer.");
     } catch (...) {
-        announce(Common::Log::Error, Common::currentExceptionText());
+        showMessage(Common::Log::Error, Common::currentExceptionText());
     }
     m_hasFailed = true;
 }

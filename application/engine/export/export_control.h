@@ -37,10 +37,10 @@ public:
     /// because the export can't continue until that code returns.
     bool isOpeningFiles() const { return m_isOpening; }
     /// As `OperationManager::exportProgress`.
-    void progress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const;
+    void frameRange(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const;
     // Of the last request.
     bool hasFailed() const { return m_hasFailed; }
-    bool isCancelled() const { return m_isCancelled; }
+    bool isCanceled() const { return m_isCanceled; }
 
 private:
     using Streams = std::vector<Lumetra::ExportFilter::CameraDataHandle>;
@@ -51,10 +51,10 @@ private:
     void addEventMarkers();
     void create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance);
     void onFinished(CameraKey camera, Export::Outcome outcome);
-    void clearOutputs();
+    void closeUnusedOutputs();
     void closeOutputs();
     void onClosed();
-    void leaveBehind();
+    void abandonExports();
     void finish();
     void release();
 
@@ -66,15 +66,15 @@ private:
     std::set<CameraKey> m_waiting;
     std::map<CameraKey, boost::shared_ptr<Export>> m_exports;
     bool m_hasFailed = false;
-    bool m_isCancelled = false;
+    bool m_isCanceled = false;
     /// A camera could not start, or lacks frames; the others go on.
     bool m_isIncomplete = false;
     bool m_isOpening = false;
     /// Tells what went wrong.
     std::future<std::string> m_closing;
-    QTimer m_awaitsClose;
+    QTimer m_closePollTimer;
     /// From its cancellation on.
-    QTimer m_leavesBehind;
+    QTimer m_abandonTimer;
 };
 
 } // namespace Ostrel

@@ -33,7 +33,7 @@ ExportFileNames::ExportFileNames(const ExportSettings& request, const RecordingI
                                  const Lumetra::ExportFilter::CameraData& stream, std::uint64_t lastFrame)
     : m_oneFramePerFile(request.oneFramePerFile),
       m_addFrameNumber(request.addFrameNumber),
-      m_addTimestamp(request.addTimestamp),
+      m_addTimestamp(request.fileNameTimestamp),
       m_extension(request.filter->fileExtension()),
       m_width(QString::number(lastFrame).size()),
       m_settings(theApplication->settings()),
@@ -44,17 +44,17 @@ ExportFileNames::ExportFileNames(const ExportSettings& request, const RecordingI
 
     // Over all cameras, so that they get different names also when they are exported one by one.
     QStringList folders, names;
-    int place = 0;
+    int index = 0;
     for (const auto& camera : *recording.cameraData) {
         if (camera->stream == stream.stream)
-            place = names.size();
+            index = names.size();
         folders += camera->name;
         names += withoutSpaces(camera->name);
     }
     if (request.createCameraFolders && !ExportFilterManager::isNativeFormat(request.filter->label()))
-        m_folder += '/' + fileNameComponents(folders)[place];
+        m_folder += '/' + fileNameComponents(folders)[index];
     m_prefix = m_folder + '/' + withoutSpaces(fileNameComponent(recording.name)) + '_' +
-               fileNameComponents(names)[place];
+               fileNameComponents(names)[index];
 
     if (!m_oneFramePerFile &&
         (request.startTime != stream.firstTime || request.stopTime != stream.lastTime)) {

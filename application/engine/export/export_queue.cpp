@@ -34,7 +34,7 @@ bool ExportQueue::isClosed() {
     return m_isClosed;
 }
 
-void ExportQueue::abandon() {
+void ExportQueue::closeAndDiscard() {
     const std::lock_guard lock(m_mutex);
     m_isClosed = true;
     m_frames = {};

@@ -27,7 +27,7 @@ public:
     void close();
     bool isClosed();
     /// Drops what is queued as well.
-    void abandon();
+    void closeAndDiscard();
 
 private:
     static constexpr std::size_t capacity = 3;

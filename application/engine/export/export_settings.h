@@ -9,7 +9,7 @@ namespace Ostrel {
 
 /// What the user asks to export. Made by the export pane, carried out by the operation manager.
 struct ExportSettings {
-    enum Timestamps : int { None = 0, Raw = 1, Automatic = 2, MillisecondsSinceStartOfDay = 3 };
+    enum FileNameTimestamp : int { None = 0, Raw = 1, Automatic = 2, MillisecondsSinceStartOfDay = 3 };
 
     /// The format's label and its filter, opened for `Operation::Export`.
     QString format;
@@ -21,7 +21,7 @@ struct ExportSettings {
     bool oneFramePerFile = false;
     // Of the names of such files.
     bool addFrameNumber = false;
-    Timestamps addTimestamp = None;
+    FileNameTimestamp fileNameTimestamp = None;
     /// A folder for each camera.
     bool createCameraFolders = false;
     /// 0: from the first frame, to the last.

@@ -8,9 +8,10 @@
 namespace Ostrel {
 
 CameraConversion::CameraConversion(CameraKey camera, const Common::Conversion::Sequence& steps,
-                                   bool alwaysLive)
-    : Sequence(steps, Application::directory(Application::ConversionFilters),
-               boost::make_shared<GenericConversionFilterImpl>(reinterpret_cast<void*>(camera), alwaysLive),
-               reinterpret_cast<void*>(camera)) {}
+                                   bool isForRecording)
+    : Sequence(
+          steps, Application::directory(Application::ConversionFilters),
+          boost::make_shared<GenericConversionFilterImpl>(reinterpret_cast<void*>(camera), isForRecording),
+          reinterpret_cast<void*>(camera)) {}
 
 } // namespace Ostrel

@@ -10,7 +10,8 @@ class CameraConversion : public Bastra::DataConversionWrapper::Sequence {
 public:
     /// Frames are taken for live ones while the program shows live cameras; `alwaysLive` is for a recorder,
     /// which may write for longer.
-    CameraConversion(CameraKey camera, const Common::Conversion::Sequence& steps, bool alwaysLive = false);
+    CameraConversion(CameraKey camera, const Common::Conversion::Sequence& steps,
+                     bool isForRecording = false);
 };
 
 } // namespace Ostrel

@@ -39,7 +39,7 @@ void CameraServices::recreateEmbeddedDialog(CameraKey camera) {
 bool CameraServices::isLive() {
     return true;
 }
-std::shared_ptr<void> CameraServices::holdCamera(CameraKey) {
+std::shared_ptr<void> CameraServices::suspendAcquisition(CameraKey) {
     return nullptr;
 }
 bool CameraServices::checkMemoryLimit() {

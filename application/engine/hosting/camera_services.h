@@ -35,7 +35,7 @@ public:
     virtual bool isLive();
 
     /// As long as the answer lives, the camera doesn't acquire. Then it starts if it is wanted.
-    [[nodiscard]] virtual std::shared_ptr<void> holdCamera(CameraKey camera);
+    [[nodiscard]] virtual std::shared_ptr<void> suspendAcquisition(CameraKey camera);
 
     /// Whether memory use is below the recording settings' limit.
     virtual bool checkMemoryLimit();

@@ -101,11 +101,11 @@ Common::FrameHandle CompressionFilter::compress(Common::FrameHandle frame, bool 
     const Common::BufferHandle source = frame->getBuffer();
     Common::BufferHandle stored = Common::Buffer::create(source->getSize());
     int size = 0;
-    const int answer = m_compress(m_context.get(), source->getData(), stored->getData(), &size,
+    const int result = m_compress(m_context.get(), source->getData(), stored->getData(), &size,
                                   frame->getTimestamp().ticks(), frame->getFrameNumber());
     // An empty frame is no refusal: cameras that compress themselves deliver such ones.
-    const bool isRefused = answer == 0 && size == 0;
-    if (isRefused || size < 0 || static_cast<std::uint64_t>(size) > stored->getSize())
+    const bool isRejected = result == 0 && size == 0;
+    if (isRejected || size < 0 || static_cast<std::uint64_t>(size) > stored->getSize())
         Common::raiseUnlogged(
             Common::text(quoted(m_moduleName), " did not compress frame ", frame->getFrameNumber(), '.'));
 

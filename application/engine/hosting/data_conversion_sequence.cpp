@@ -21,31 +21,31 @@ DataConversionWrapper::Sequence::Sequence(const Common::Conversion::Sequence& st
         try {
             m_steps.push_back({boost::shared_ptr<DataConversionWrapper>(
                                    new DataConversionWrapper(step, folder, host, context)),
-                               isVisible(step), false});
+                               isEnabled(step), false});
         } catch (const Common::GeneralException& failure) {
             const std::string reason =
                 Common::text("Conversion filter \"", step.name, "\" failed to load. ", failure.message());
             Common::report(Common::Log::Warning, reason);
-            m_missingFilters += (m_missingFilters.empty() ? "" : " ") + reason;
+            m_loadErrors += (m_loadErrors.empty() ? "" : " ") + reason;
         }
     }
 }
 
-bool DataConversionWrapper::Sequence::isVisible(const Common::Conversion::Step& step) {
-    const auto found = step.settings.find(visibility);
+bool DataConversionWrapper::Sequence::isEnabled(const Common::Conversion::Step& step) {
+    const auto found = step.settings.find(enabledSetting);
     if (found == step.settings.end())
         return true;
-    const bool* visible = boost::get<bool>(&found->second);
-    return !visible || *visible;
+    const bool* enabled = boost::get<bool>(&found->second);
+    return !enabled || *enabled;
 }
 
 Common::Conversion::Sequence
-DataConversionWrapper::Sequence::visibleSteps(const Common::Conversion::Sequence& steps) {
-    Common::Conversion::Sequence visible;
+DataConversionWrapper::Sequence::enabledSteps(const Common::Conversion::Sequence& steps) {
+    Common::Conversion::Sequence enabled;
     for (const Common::Conversion::Step& step : steps)
-        if (isVisible(step))
-            visible.push_back(step);
-    return visible;
+        if (isEnabled(step))
+            enabled.push_back(step);
+    return enabled;
 }
 
 Common::DataTypeHandle DataConversionWrapper::Sequence::outputDataType(Common::DataTypeHandle in) {
@@ -63,7 +63,7 @@ void DataConversionWrapper::Sequence::process(Common::FrameHandle& frame) {
     if (!frame)
         return;
     for (Step& step : m_steps) {
-        if (!step.visible)
+        if (!step.enabled)
             continue;
         try {
             step.wrapper->process(frame);

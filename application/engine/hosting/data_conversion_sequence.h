@@ -16,13 +16,13 @@ public:
              const boost::shared_ptr<Common::GenericConversionFilter>& host, void* context);
 
     /// The setting, of any step, that tells whether the step is switched on; without it, it is.
-    static constexpr const char* visibility = "Visibility";
-    static bool isVisible(const Common::Conversion::Step& step);
+    static constexpr const char* enabledSetting = "Visibility";
+    static bool isEnabled(const Common::Conversion::Step& step);
     /// The steps that are switched on.
-    static Common::Conversion::Sequence visibleSteps(const Common::Conversion::Sequence& steps);
+    static Common::Conversion::Sequence enabledSteps(const Common::Conversion::Sequence& steps);
 
     /// Why steps were left out; empty when all are there.
-    const std::string& missingFilters() const { return m_missingFilters; }
+    const std::string& loadErrors() const { return m_loadErrors; }
 
     /// Raises when a step refuses the type it would get.
     Common::DataTypeHandle outputDataType(Common::DataTypeHandle in);
@@ -36,11 +36,11 @@ private:
     struct Step {
         boost::shared_ptr<DataConversionWrapper> wrapper;
         /// Steps that are switched off convert no frames but count for the data type.
-        bool visible;
+        bool enabled;
         bool failed;
     };
     std::vector<Step> m_steps;
-    std::string m_missingFilters;
+    std::string m_loadErrors;
 };
 
 } // namespace Bastra

@@ -28,7 +28,7 @@ QString moduleName(const String& filter) {
     return QString::fromUtf8(filter.c_str()).replace(' ', '_');
 }
 
-[[noreturn]] void refuse(const Common::DataType& type) {
+[[noreturn]] void raiseUnsupportedFormat(const Common::DataType& type) {
     Common::raiseUnlogged(Common::text("Video format \"", type.toString(), "\" not supported."));
 }
 
@@ -88,7 +88,7 @@ Common::DataTypeHandle DataConversionWrapper::outputDataType(boost::shared_ptr<c
             return legacyOutputType(*in);
         Common::DataTypeHandle out;
         if (!m_filter->outputDataType(in, out))
-            refuse(*in);
+            raiseUnsupportedFormat(*in);
         return out;
     });
 }
@@ -124,7 +124,7 @@ Common::FrameHandle DataConversionWrapper::convert(const Common::FrameHandle& fr
     Common::FrameHandle out;
     if (m_filter->usesDataTypeInterface()) {
         if (!m_filter->processFrame(frame, out))
-            refuse(*type);
+            raiseUnsupportedFormat(*type);
         return out;
     }
 
@@ -135,7 +135,7 @@ Common::FrameHandle DataConversionWrapper::convert(const Common::FrameHandle& fr
         Common::raiseUnlogged("The frame has less data than its format needs.");
     out = frame->createWithDataType(outputType, 0, newBuffer);
     if (!m_filter->processBuffer(buffer->getData(), out->getBuffer()->getData()))
-        refuse(*type);
+        raiseUnsupportedFormat(*type);
     return out;
 }
 
@@ -143,13 +143,13 @@ Common::DataTypeHandle DataConversionWrapper::legacyOutputType(const Common::Dat
     const Common::DataTypeHandle out = in.clone();
     // The filter couldn't tell, and would read behind the short rows.
     if (getPackType(out) != Common::PackType::None)
-        refuse(in);
+        raiseUnsupportedFormat(in);
     const auto number = [](auto value) { return static_cast<std::int32_t>(value); };
     const Common::LegacyFormat format{number(getVideoFormat(in)), number(getBitDepth(in)),
                                       number(getWidth(in)), number(getStride(in)), number(getHeight(in))};
     Common::LegacyFormat result{0, 8, 640, 640, 480};
     if (!m_filter->outputFormat(format, result))
-        refuse(in);
+        raiseUnsupportedFormat(in);
 
     setVideoFormat(*out, static_cast<Common::VideoFormat>(result.videoFormat));
     setBitDepth(*out, result.bitDepth);

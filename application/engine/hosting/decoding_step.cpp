@@ -12,14 +12,14 @@ SplitConversion::SplitConversion(const Common::Conversion::Sequence& steps) {
         (DataConversionWrapper::isSameFilter(step.name, "h264cvt") ? decoding : others).push_back(step);
 }
 
-Common::Conversion::Sequence decodedFirst(const Common::Conversion::Sequence& chosen,
-                                          const Common::Conversion::Sequence& cameraConversion) {
+Common::Conversion::Sequence withDecodingStep(const Common::Conversion::Sequence& chosen,
+                                              const Common::Conversion::Sequence& cameraConversion) {
     const SplitConversion split(chosen);
     Common::Conversion::Sequence steps =
         split.decoding.empty() ? SplitConversion(cameraConversion).decoding : split.decoding;
     for (Common::Conversion::Step& step : steps)
-        if (!ConversionSequence::isVisible(step))
-            step.settings[ConversionSequence::visibility] = true;
+        if (!ConversionSequence::isEnabled(step))
+            step.settings[ConversionSequence::enabledSetting] = true;
     for (const Common::Conversion::Step& step : split.others)
         steps.push_back(step);
     return steps;

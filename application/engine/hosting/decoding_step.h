@@ -17,7 +17,7 @@ struct SplitConversion {
 
 /// The steps for whoever can only use pictures: those chosen, and in front of them the decoding step of
 /// the camera's own conversion, if it has one.
-Common::Conversion::Sequence decodedFirst(const Common::Conversion::Sequence& chosen,
-                                          const Common::Conversion::Sequence& cameraConversion);
+Common::Conversion::Sequence withDecodingStep(const Common::Conversion::Sequence& chosen,
+                                              const Common::Conversion::Sequence& cameraConversion);
 
 } // namespace Ostrel

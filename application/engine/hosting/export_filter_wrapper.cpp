@@ -1,10 +1,10 @@
 #include "application/engine/hosting/export_filter_wrapper.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/application.h"
 #include "application/engine/configuration_file.h"
 #include "application/engine/hosting/module_library.h"
 #include "application/engine/questions.h"
+#include "application/engine/status_messages.h"
 #include "common/system/raise.h"
 
 #include <boost/make_shared.hpp>
@@ -123,7 +123,7 @@ bool ExportFilterWrapper::write(const QString& path, const Common::DataTypeHandl
     bool isOpen = false;
     {
         std::lock_guard lock(m_mutex);
-        if (m_cancelled)
+        if (m_canceled)
             return true;
         const auto found = m_instances.find(number);
         if (found == m_instances.end())
@@ -179,7 +179,7 @@ bool ExportFilterWrapper::mayWriteTo(const QString& path) {
     };
     QMetaObject::invokeMethod(QCoreApplication::instance(), ask, Qt::QueuedConnection);
     std::unique_lock lock(m_mutex);
-    m_answered.wait(lock, [&] { return *answer || m_cancelled; });
+    m_answered.wait(lock, [&] { return *answer || m_canceled; });
     // Also tells the main thread not to ask any more.
     *answer = answer->value_or(false);
     return **answer;
@@ -192,7 +192,7 @@ bool ExportFilterWrapper::isAnswered(const std::optional<bool>& answer) {
 
 std::optional<bool> ExportFilterWrapper::rememberedAnswer() {
     std::lock_guard lock(m_mutex);
-    if (m_cancelled || m_noToAll)
+    if (m_canceled || m_noToAll)
         return false;
     if (m_yesToAll)
         return true;
@@ -207,16 +207,16 @@ bool ExportFilterWrapper::askInMainThread(const QString& path) {
     try {
         answer = Questions::instance().overwrite(path);
     } catch (...) {
-        announce(Common::Log::Warning, Common::text("Failed to ask about \"", path.toStdString(), "\". ",
-                                                    Common::currentExceptionText()));
+        showMessage(Common::Log::Warning, Common::text("Failed to ask about \"", path.toStdString(), "\". ",
+                                                       Common::currentExceptionText()));
     }
     bool accepted = answer == Answer::Yes || answer == Answer::YesToAll;
     {
         std::lock_guard lock(m_mutex);
         m_yesToAll = m_yesToAll || answer == Answer::YesToAll;
         m_noToAll = m_noToAll || answer == Answer::NoToAll;
-        m_cancelled = m_cancelled || answer == Answer::Cancel;
-        accepted = accepted && !m_cancelled;
+        m_canceled = m_canceled || answer == Answer::Cancel;
+        accepted = accepted && !m_canceled;
     }
     if (answer == Answer::Cancel)
         emit sigCancel();
@@ -225,12 +225,12 @@ bool ExportFilterWrapper::askInMainThread(const QString& path) {
 
 void ExportFilterWrapper::resetOverwriteAnswers() {
     std::lock_guard lock(m_mutex);
-    m_yesToAll = m_noToAll = m_cancelled = false;
+    m_yesToAll = m_noToAll = m_canceled = false;
 }
 
 void ExportFilterWrapper::cancelWriting() {
     std::lock_guard lock(m_mutex);
-    m_cancelled = true;
+    m_canceled = true;
     m_answered.notify_all();
 }
 
@@ -317,9 +317,9 @@ bool ExportFilterWrapper::configure(QWidget* parent) {
                 if (now[name] != before[name])
                     m_filter->setSetting(name, before[name]);
     } catch (...) {
-        announce(Common::Log::Warning,
-                 Common::text("Failed to show settings dialog for ", m_label.toStdString(), ". ",
-                              Common::currentExceptionText()));
+        showMessage(Common::Log::Warning,
+                    Common::text("Failed to show settings dialog for ", m_label.toStdString(), ". ",
+                                 Common::currentExceptionText()));
         return false;
     }
     // Most filters don't tell that their settings changed.
@@ -341,8 +341,8 @@ void ExportFilterWrapper::saveSettings() {
         m_filter->saveSettings(&block);
         ConfigurationFile(settingsGroup(m_operation, m_label)).setValue(settingsKey, block);
     } catch (...) {
-        announce(Common::Log::Warning, Common::text("Failed to save settings for ", m_label.toStdString(),
-                                                    ". ", Common::currentExceptionText()));
+        showMessage(Common::Log::Warning, Common::text("Failed to save settings for ", m_label.toStdString(),
+                                                       ". ", Common::currentExceptionText()));
     }
 }
 

@@ -152,7 +152,7 @@ private:
     std::map<int, std::shared_ptr<Instance>> m_instances;
     bool m_yesToAll = false;
     bool m_noToAll = false;
-    bool m_cancelled = false;
+    bool m_canceled = false;
 };
 
 } // namespace Ostrel

@@ -16,15 +16,15 @@ void FrameRateMeter::start(double milliseconds) {
     m_isValid = false;
 }
 
-void FrameRateMeter::beginAsking(double milliseconds) {
-    if (!isAsked(milliseconds))
+void FrameRateMeter::beginRequest(double milliseconds) {
+    if (!areFramesRequested(milliseconds))
         m_latest = milliseconds;
-    m_isAsking = true;
+    m_isRequestPending = true;
 }
 
-void FrameRateMeter::endAsking(double milliseconds) {
-    m_answered = milliseconds;
-    m_isAsking = false;
+void FrameRateMeter::endRequest(double milliseconds) {
+    m_lastRequestEnd = milliseconds;
+    m_isRequestPending = false;
 }
 
 void FrameRateMeter::count(double milliseconds) {
@@ -35,7 +35,7 @@ void FrameRateMeter::count(double milliseconds) {
         return;
     m_lastUpdate = milliseconds;
     m_rate = m_older.rate(milliseconds);
-    m_patience = std::max(shortestSilence, 3 * 1000 / m_rate);
+    m_frameTimeout = std::max(minFrameTimeout, 3 * 1000 / m_rate);
     if (milliseconds - m_older.start <= windowLength)
         return;
     m_isValid = true;

@@ -11,27 +11,29 @@ public:
     /// The rate stays.
     void stop() { m_isValid = false; }
     // The camera is asked for a frame, and has answered.
-    void beginAsking(double milliseconds);
-    void endAsking(double milliseconds);
+    void beginRequest(double milliseconds);
+    void endRequest(double milliseconds);
     /// One more frame, at a time that never goes back.
     void count(double milliseconds);
 
     /// 0 while it is silent.
-    double framesPerSecond(double milliseconds) const { return isSilent(milliseconds) ? 0 : double(m_rate); }
+    double framesPerSecond(double milliseconds) const {
+        return isFrameOverdue(milliseconds) ? 0 : double(m_rate);
+    }
     /// For 3 s and three frame distances nothing has come, though somebody asks.
-    bool isSilent(double milliseconds) const {
-        return isAsked(milliseconds) && milliseconds - m_latest > m_patience;
+    bool isFrameOverdue(double milliseconds) const {
+        return areFramesRequested(milliseconds) && milliseconds - m_latest > m_frameTimeout;
     }
     /// Not before the first window is full.
     bool isValid() const { return m_isValid; }
 
 private:
-    static constexpr double shortestSilence = 3000;
+    static constexpr double minFrameTimeout = 3000;
     /// Those who ask do so again within this time.
-    static constexpr double longestPause = 1000;
+    static constexpr double maxRequestPause = 1000;
 
-    bool isAsked(double milliseconds) const {
-        return m_isAsking || milliseconds - m_answered <= longestPause;
+    bool areFramesRequested(double milliseconds) const {
+        return m_isRequestPending || milliseconds - m_lastRequestEnd <= maxRequestPause;
     }
 
     struct Window {
@@ -44,11 +46,11 @@ private:
     bool m_hasYounger = false;
     double m_lastUpdate = 0;
     std::atomic<double> m_rate = 0;
-    std::atomic<bool> m_isAsking = false;
-    std::atomic<double> m_answered = 0;
+    std::atomic<bool> m_isRequestPending = false;
+    std::atomic<double> m_lastRequestEnd = 0;
     /// When the latest frame came, or the first one was asked for.
     std::atomic<double> m_latest = 0;
     /// How long it may send nothing; kept over a new start, before the first frames tell.
-    std::atomic<double> m_patience = shortestSilence;
+    std::atomic<double> m_frameTimeout = minFrameTimeout;
     std::atomic<bool> m_isValid = false;
 };

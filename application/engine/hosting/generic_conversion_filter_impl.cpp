@@ -13,8 +13,8 @@ CameraKey cameraKey(void* context) {
 }
 } // namespace
 
-GenericConversionFilterImpl::GenericConversionFilterImpl(void*, bool alwaysLive)
-    : m_isAlwaysLive(alwaysLive) {}
+GenericConversionFilterImpl::GenericConversionFilterImpl(void*, bool isForRecording)
+    : m_isAlwaysLive(isForRecording) {}
 
 Common::BufferAllocator GenericConversionFilterImpl::bufferAllocator() {
     return [](std::uint64_t size) { return Common::Buffer::create(size); };

@@ -11,7 +11,7 @@ public:
     /// The key of the camera whose frames are converted, or null. Filters hand the same
     /// value back with each call that needs it. Frames are taken for live ones while the program
     /// shows live cameras; `alwaysLive` is for a recorder, which may write for longer.
-    explicit GenericConversionFilterImpl(void* camera, bool alwaysLive = false);
+    explicit GenericConversionFilterImpl(void* camera, bool isForRecording = false);
 
     Common::BufferAllocator bufferAllocator() override;
     /// Empty unless a recording with that frame is reviewed.

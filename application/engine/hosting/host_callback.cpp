@@ -1,5 +1,5 @@
-#include "application/engine/announce.h"
 #include "application/engine/hosting/streaming_device.h"
+#include "application/engine/status_messages.h"
 #include "common/system/raise.h"
 #include "common/system/text.h"
 #include "interfaces/device_data_type.h"
@@ -25,7 +25,8 @@ constexpr HostHandle highestBit = HostHandle(1) << 63;
 constexpr std::size_t nameCapacity = 256;
 constexpr std::size_t pathCapacity = 260;
 
-bool showMessage(const StreamingDevice* device, int severity, const char16_t* title, const char16_t* text) {
+bool showModuleMessage(const StreamingDevice* device, int severity, const char16_t* title,
+                       const char16_t* text) {
     if (!title || !text)
         return false;
     if (severity < Common::Log::Information || severity > Common::Log::Error)
@@ -39,8 +40,8 @@ bool showMessage(const StreamingDevice* device, int severity, const char16_t* ti
     std::string camera = device ? device->cameraName().toStdString() : "";
     if (!camera.empty())
         camera += ": ";
-    Ostrel::announce(static_cast<Common::Log::Level>(severity),
-                     message.starts_with(camera) ? message : camera + message);
+    Ostrel::showMessage(static_cast<Common::Log::Level>(severity),
+                        message.starts_with(camera) ? message : camera + message);
     return true;
 }
 
@@ -90,8 +91,9 @@ int StreamingDevice::hostCallback(int code, HostHandle host, int value, int, int
         return writeProgramFolder(static_cast<char16_t*>(p1));
     case DeviceDriver::ShowMessage:
         if (device && value == Common::Log::Error)
-            device->m_hasToldWhy = true;
-        return showMessage(device, value, static_cast<const char16_t*>(p2), static_cast<const char16_t*>(p3));
+            device->m_hasReportedError = true;
+        return showModuleMessage(device, value, static_cast<const char16_t*>(p2),
+                                 static_cast<const char16_t*>(p3));
     case DeviceDriver::ConfigurationChanged:
         if (!device || !p1 || value == 0)
             return 0;

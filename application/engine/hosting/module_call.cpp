@@ -1,12 +1,12 @@
 #include "application/engine/hosting/module_call.h"
 
-#include "application/engine/announce.h"
+#include "application/engine/status_messages.h"
 
 namespace Ostrel {
 
-void announceFailure(const QString& module) {
-    announce(Common::Log::Error,
-             Common::text("Module \"", module.toStdString(), "\" failed. ", Common::currentExceptionText()));
+void reportModuleException(const QString& module) {
+    showMessage(Common::Log::Error, Common::text("Module \"", module.toStdString(), "\" failed. ",
+                                                 Common::currentExceptionText()));
 }
 
 } // namespace Ostrel

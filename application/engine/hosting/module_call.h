@@ -7,7 +7,7 @@
 namespace Ostrel {
 
 /// Tells the user of the exception being handled, which a module has let out.
-void announceFailure(const QString& module);
+void reportModuleException(const QString& module);
 
 /// Runs a call into a module where nothing may be thrown. What the module throws all the same
 /// is told to the user, and the answer is a null one.
@@ -16,7 +16,7 @@ auto callModule(const QString& module, const Call& call) -> std::invoke_result_t
     try {
         return call();
     } catch (...) {
-        announceFailure(module);
+        reportModuleException(module);
         return std::invoke_result_t<Call>();
     }
 }

@@ -69,7 +69,7 @@ StreamingDevice::StreamingDevice(const QString& cameraName, const QString& modul
         Common::raise(failed + reason);
     }
     if (!m_context && newDevice)
-        throw DeviceNotMade(failed, __FILE__, __LINE__);
+        throw DeviceNotCreated(failed, __FILE__, __LINE__);
     if (!m_context)
         Common::raise(failed);
     m_isOpened = true;
@@ -77,7 +77,7 @@ StreamingDevice::StreamingDevice(const QString& cameraName, const QString& modul
 
 template <typename Call>
 auto StreamingDevice::call(const Call& call) const {
-    return m_isLost ? decltype(call())() : Ostrel::callModule(m_moduleName, call);
+    return m_isHung ? decltype(call())() : Ostrel::callModule(m_moduleName, call);
 }
 
 StreamingDevice::~StreamingDevice() {
@@ -181,7 +181,7 @@ QString StreamingDevice::errorString() const {
 }
 
 QString StreamingDevice::driverError() const {
-    if (!m_driver.qvGetErrorString || m_isLost)
+    if (!m_driver.qvGetErrorString || m_isHung)
         return {};
     try {
         return Ostrel::moduleText(
@@ -206,7 +206,7 @@ bool StreamingDevice::showDialog() {
         m_driver.sdShowDialog(m_context.get(), nullptr, block.get());
         return true;
     });
-    if (!isShown || block->kind == StreamingDeviceInfo::Nothing)
+    if (!isShown || block->dataKind == StreamingDeviceInfo::Nothing)
         return false;
     {
         // A driver leaves the host's own fields empty.
@@ -239,23 +239,23 @@ void StreamingDevice::applyDeviceChange(bool recreateEmbedded) {
     if (recreateEmbedded)
         services.recreateEmbeddedDialog(m_cameraKey);
     // It starts anew.
-    const std::shared_ptr<void> hold = services.holdCamera(m_cameraKey);
+    const std::shared_ptr<void> suspension = services.suspendAcquisition(m_cameraKey);
 }
 
 int StreamingDevice::notify(int code, const Arguments& a) {
     if (code == DeviceDriver::Stop) {
         const std::lock_guard lock(m_streamMutex);
-        if (m_isFetching && !m_stopTold)
-            m_stopTold = std::chrono::steady_clock::now();
+        if (m_isFetching && !m_stopRequestTime)
+            m_stopRequestTime = std::chrono::steady_clock::now();
     }
-    if (!m_driver.sdNotify || m_isLost)
+    if (!m_driver.sdNotify || m_isHung)
         return 0;
     try {
         return m_driver.sdNotify(m_context.get(), code, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
     } catch (...) {
         // A stop is repeated until the driver heeds it.
-        if (!m_isNotifyFailureTold.exchange(true))
-            Ostrel::announceFailure(m_moduleName);
+        if (!m_isNotifyFailureReported.exchange(true))
+            Ostrel::reportModuleException(m_moduleName);
         return 0;
     }
 }
@@ -274,25 +274,25 @@ int StreamingDevice::generalControl(int request, const Arguments& a) {
 bool StreamingDevice::prepareRecord(bool liveOnly) {
     endRecord();
     setError({});
-    const auto refuse = [this](const QString& reason) {
+    const auto fail = [this](const QString& reason) {
         setError("Unable to start streaming" + reason);
         return false;
     };
 
-    if (m_isLost)
-        return refuse(" because the camera has stopped answering. Restart Ostrel to use it again.");
+    if (m_isHung)
+        return fail(" because the camera has stopped answering. Restart Ostrel to use it again.");
     Stream stream;
     stream.dataType = dataType();
     if (!stream.dataType)
-        return refuse(" because the camera is not connected.");
+        return fail(" because the camera is not connected.");
     try {
         stream.imageSize = stream.dataType->getSize(true);
         if (!deliversOwnFrames())
             stream.buffers = makeBuffers(stream.imageSize);
         if (!arm(stream, liveOnly))
-            return refuse(": " + driverError());
+            return fail(": " + driverError());
     } catch (...) {
-        return refuse(": " + QString::fromStdString(Common::currentExceptionText()));
+        return fail(": " + QString::fromStdString(Common::currentExceptionText()));
     }
 
     const std::lock_guard lock(m_streamMutex);
@@ -300,7 +300,7 @@ bool StreamingDevice::prepareRecord(bool liveOnly) {
     m_frameCounter = 0;
     m_wasLiveOnly = liveOnly;
     m_frameRate.start(millisecondsNow());
-    m_hasToldWhy = false;
+    m_hasReportedError = false;
     m_isStreaming = true;
     return true;
 }
@@ -339,26 +339,27 @@ bool StreamingDevice::arm(const Stream& stream, bool liveOnly) {
 void StreamingDevice::haltStream() {
     std::unique_lock lock(m_streamMutex);
     m_isStreaming = false;
-    while (m_isFetching && !m_isLost) {
+    while (m_isFetching && !m_isHung) {
         lock.unlock();
         // Again and again: the driver may not have begun to wait when it was first told.
         notify(DeviceDriver::Stop);
         lock.lock();
         m_fetched.wait_for(lock, std::chrono::milliseconds(50), [this] { return !m_isFetching; });
-        noteLoss();
+        checkForHang();
     }
 }
 
 /// Called with the stream's mutex held, some time after the driver was told to stop once more.
-void StreamingDevice::noteLoss() {
-    if (m_isFetching && m_stopTold && std::chrono::steady_clock::now() - *m_stopTold > stopLimit)
-        m_isLost = true;
+void StreamingDevice::checkForHang() {
+    if (m_isFetching && m_stopRequestTime &&
+        std::chrono::steady_clock::now() - *m_stopRequestTime > stopTimeout)
+        m_isHung = true;
 }
 
-bool StreamingDevice::isLost() {
+bool StreamingDevice::isHung() {
     const std::lock_guard lock(m_streamMutex);
-    noteLoss();
-    return m_isLost;
+    checkForHang();
+    return m_isHung;
 }
 
 int StreamingDevice::endRecord() {
@@ -395,7 +396,7 @@ Common::FrameHandle StreamingDevice::recordFrame(bool liveOnly) {
         frame->setTimestamp(Common::Timestamp::now());
     frame->setFrameNumber(frameNumber);
     m_frameRate.count(millisecondsNow());
-    m_hasToldWhy = false;
+    m_hasReportedError = false;
     return frame;
 }
 
@@ -403,16 +404,16 @@ bool StreamingDevice::beginFetching() {
     std::unique_lock lock(m_streamMutex);
     m_fetched.wait(lock, [this] { return !m_isFetching; });
     m_isFetching = true;
-    m_stopTold.reset();
+    m_stopRequestTime.reset();
     if (m_isStreaming)
-        m_frameRate.beginAsking(millisecondsNow());
+        m_frameRate.beginRequest(millisecondsNow());
     return m_isStreaming;
 }
 
 void StreamingDevice::endFetching() {
     const std::lock_guard lock(m_streamMutex);
     m_isFetching = false;
-    m_frameRate.endAsking(millisecondsNow());
+    m_frameRate.endRequest(millisecondsNow());
     m_fetched.notify_all();
 }
 
@@ -445,6 +446,6 @@ double StreamingDevice::measuredFrameRate(bool* valid) const {
     return m_frameRate.framesPerSecond(millisecondsNow());
 }
 
-bool StreamingDevice::isSilent() const {
-    return m_frameRate.isSilent(millisecondsNow());
+bool StreamingDevice::deliversNoFrames() const {
+    return m_frameRate.isFrameOverdue(millisecondsNow());
 }

@@ -22,7 +22,7 @@ class QWidget;
 
 /// A new device that its driver didn't open. The user has cancelled it, or the driver has told
 /// the reason itself.
-class DeviceNotMade : public Common::GeneralException {
+class DeviceNotCreated : public Common::GeneralException {
 public:
     using GeneralException::GeneralException;
 };
@@ -35,7 +35,7 @@ class StreamingDevice {
 public:
     using Arguments = std::array<DeviceDriver::Argument, 8>;
     /// How long the driver may take to return once it is told to stop.
-    static constexpr std::chrono::seconds stopLimit{10};
+    static constexpr std::chrono::seconds stopTimeout{10};
 
     /// Raises when the module can't be found or the device not opened: `DeviceNotMade` for a new
     /// one without an error. `created` tells whether the driver set up a new device, `configuration`
@@ -79,14 +79,14 @@ public:
     /// null, tells whether it was measured long enough.
     double measuredFrameRate(bool* valid) const;
     /// From any thread; see `FrameRateMeter`.
-    bool isSilent() const;
+    bool deliversNoFrames() const;
     /// Since its last frame the driver has told the user of an error.
-    bool hasToldWhy() const { return m_hasToldWhy; }
-    void forgetWhyTold() { m_hasToldWhy = false; }
+    bool hasReportedError() const { return m_hasReportedError; }
+    void clearReportedError() { m_hasReportedError = false; }
 
     /// It was told to stop, again and again, and hasn't returned. Nothing is asked of it any more, and its
     /// device must outlive the thread that is in there. From any thread.
-    bool isLost();
+    bool isHung();
 
     /// From any thread; see `DeviceDriver::Notification`.
     int notify(int code, const Arguments& arguments = {});
@@ -120,7 +120,7 @@ private:
     std::unique_ptr<RecordBuffers> makeBuffers(std::size_t imageSize) const;
     bool arm(const Stream& stream, bool liveOnly);
     void haltStream();
-    void noteLoss();
+    void checkForHang();
     bool beginFetching();
     void endFetching();
     Common::FrameHandle ownFrame(int mode, bool& hasTimestamp);
@@ -147,9 +147,9 @@ private:
     StreamingDeviceInfo m_info{};
     Common::DataTypeHandle m_dataType;
 
-    std::atomic<bool> m_isNotifyFailureTold = false;
-    std::atomic<bool> m_isLost = false;
-    std::atomic<bool> m_hasToldWhy = false;
+    std::atomic<bool> m_isNotifyFailureReported = false;
+    std::atomic<bool> m_isHung = false;
+    std::atomic<bool> m_hasReportedError = false;
 
     /// The driver waits for `sdEndRecord`.
     std::atomic<bool> m_isArmed = false;
@@ -161,7 +161,7 @@ private:
     /// It is asking: what stands below is its own then.
     bool m_isFetching = false;
     /// When the driver was first told to stop since it was asked.
-    std::optional<std::chrono::steady_clock::time_point> m_stopTold;
+    std::optional<std::chrono::steady_clock::time_point> m_stopRequestTime;
 
     Stream m_stream;
     std::uint64_t m_frameCounter = 0;

@@ -1,11 +1,11 @@
 #include "application/engine/library/open_recording.h"
 
-#include "application/engine/announce.h"
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/recording/file_sink.h"
 #include "application/engine/settings.h"
+#include "application/engine/status_messages.h"
 
 #include <QFileInfo>
 
@@ -40,15 +40,15 @@ void describe(RecordingInfo& recording) {
 } // namespace
 
 OpenRecording::~OpenRecording() {
-    letGo();
+    closeInBackground();
     if (m_isClosed.valid())
-        m_isClosed.wait_for(letGoLimit);
+        m_isClosed.wait_for(fileCloseTimeout);
 }
 
 bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
-    letGo();
+    closeInBackground();
     // The former one may still wait for its drive.
-    if (const auto reader = recording->reader->another())
+    if (const auto reader = recording->reader->createReader())
         recording->reader = reader;
     const boost::shared_ptr<FileSink> reader = recording->reader;
     const QString path = recording->path;
@@ -58,8 +58,8 @@ bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     // One that was never closed may have to be searched for its frames.
     const QString what = "Looking for the frames of \"" + QFileInfo(path).fileName() + '"';
     const auto isClosed = path == m_closedPath ? m_isClosed : std::shared_future<void>();
-    const auto isGivenUp = std::make_shared<std::atomic<bool>>(false);
-    const bool isOpen = awaitDrive(what, [reader, path, isClosed, isGivenUp] {
+    const auto isAborted = std::make_shared<std::atomic<bool>>(false);
+    const bool isOpen = runWithProgress(what, [reader, path, isClosed, isAborted] {
         if (isClosed.valid())
             isClosed.wait();
         // One in memory has none.
@@ -67,13 +67,13 @@ bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
             Common::raiseUnlogged("Failed to open recording file.\n\nFile does not exist.");
         if (!reader->openForReading(path))
             Common::raiseUnlogged("Failed to open recording file \"" + path.toStdString() + "\"");
-        if (*isGivenUp)
+        if (*isAborted)
             reader->closeReading();
     });
     if (!isOpen) {
-        *isGivenUp = true;
+        *isAborted = true;
         // That ends its search.
-        Common::askInBackground([reader] { reader->closeReading(); });
+        Common::runInBackground([reader] { reader->closeReading(); });
         return false;
     }
     m_recording = recording;
@@ -93,11 +93,11 @@ bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
 }
 
 void OpenRecording::close() {
-    letGo();
+    closeInBackground();
     theApplication->cameraManager()->clearReviewCameras();
 }
 
-void OpenRecording::letGo() {
+void OpenRecording::closeInBackground() {
     const auto closed = std::exchange(m_recording, nullptr);
     // It holds the reader, and with it what was recorded in memory.
     const auto stored = std::exchange(m_conversions, nullptr);
@@ -108,7 +108,7 @@ void OpenRecording::letGo() {
         return;
     }
     m_closedPath = closed->path;
-    m_isClosed = Common::askInBackground([reader = closed->reader, conversions = stored->areStored()] {
+    m_isClosed = Common::runInBackground([reader = closed->reader, conversions = stored->areStored()] {
                      conversions.wait();
                      reader->closeReading();
                  }).share();
@@ -132,14 +132,14 @@ std::optional<QString> OpenRecording::addEvent(Common::Timestamp time, const std
     if (!recording || recording->events.contains(time))
         return {};
     const std::optional<bool> isStored =
-        awaitDrive("Storing the event", [reader = recording->reader, ticks = std::uint64_t(time.ticks()),
-                                         text] { return reader->addEventMarker(ticks, text); });
+        runWithProgress("Storing the event", [reader = recording->reader, ticks = std::uint64_t(time.ticks()),
+                                              text] { return reader->addEventMarker(ticks, text); });
     // The drive may take it later.
     if (!isStored)
         return {};
     if (!*isStored) {
-        announce(Common::Log::Warning,
-                 "The event marker can't be stored in recording \"" + recording->name.toStdString() + "\".");
+        showMessage(Common::Log::Warning, "The event marker can't be stored in recording \"" +
+                                              recording->name.toStdString() + "\".");
         return {};
     }
     recording->events.emplace(time, text);
@@ -150,8 +150,8 @@ void OpenRecording::removeEvent(Common::Timestamp time) {
     const boost::shared_ptr<RecordingInfo> recording = m_recording;
     if (!recording || !recording->events.contains(time))
         return;
-    const std::optional<bool> isRemoved =
-        awaitDrive("Removing the event", [reader = recording->reader, ticks = std::uint64_t(time.ticks())] {
+    const std::optional<bool> isRemoved = runWithProgress(
+        "Removing the event", [reader = recording->reader, ticks = std::uint64_t(time.ticks())] {
             return reader->removeEventMarker(ticks);
         });
     // The drive may take it later.
@@ -160,8 +160,8 @@ void OpenRecording::removeEvent(Common::Timestamp time) {
     if (*isRemoved)
         recording->events.erase(time);
     else
-        announce(Common::Log::Warning, "The event marker can't be removed from recording \"" +
-                                           recording->name.toStdString() + "\".");
+        showMessage(Common::Log::Warning, "The event marker can't be removed from recording \"" +
+                                              recording->name.toStdString() + "\".");
 }
 
 std::optional<QString> OpenRecording::eventName(Common::Timestamp time) const {

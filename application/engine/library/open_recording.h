@@ -29,7 +29,7 @@ public:
     std::optional<QString> eventName(Common::Timestamp time) const;
 
 private:
-    void letGo();
+    void closeInBackground();
 
     boost::shared_ptr<RecordingInfo> m_recording;
     std::shared_ptr<StoredConversions> m_conversions;

@@ -1,10 +1,10 @@
 #include "application/engine/library/recording_files.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/file_error_text.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/recording/file_sink.h"
-#include "common/system/ask_in_background.h"
+#include "application/engine/status_messages.h"
+#include "common/system/run_in_background.h"
 #include "interfaces/native_format.h"
 
 #include <QDir>
@@ -17,10 +17,11 @@ namespace Ostrel {
 
 namespace {
 
-constexpr int deepestFolder = 3;
+constexpr int maxFolderDepth = 3;
 
 QFileInfoList find(const QDir& folder, const FileSink& reader, const QString& extension, int depth) {
-    const QDir::Filters alsoFolders = depth < deepestFolder ? QDir::Dirs | QDir::NoDotAndDotDot : QDir::Files;
+    const QDir::Filters alsoFolders =
+        depth < maxFolderDepth ? QDir::Dirs | QDir::NoDotAndDotDot : QDir::Files;
     QFileInfoList files, inner;
     // One list for both: a network drive takes its time for each.
     for (const QFileInfo& entry : folder.entryInfoList(QDir::Files | alsoFolders, QDir::Name))
@@ -31,12 +32,12 @@ QFileInfoList find(const QDir& folder, const FileSink& reader, const QString& ex
     for (const QFileInfo& entry : inner)
         files += find(QDir(entry.absoluteFilePath()), reader, extension, depth + 1);
     const bool isRecording =
-        depth == 1 || depth == deepestFolder || files.size() <= 1 || reader.oneFramePerFile();
+        depth == 1 || depth == maxFolderDepth || files.size() <= 1 || reader.oneFramePerFile();
     return isRecording ? files : QFileInfoList();
 }
 
 void warn(const QString& message) {
-    announce(Common::Log::Warning, message.toStdString(), renaming);
+    showMessage(Common::Log::Warning, message.toStdString(), renameTopic);
 }
 
 /// The folders below the review directory that a recording has to itself, the inner one first: that of
@@ -91,28 +92,28 @@ QString renameRecordingFile(const QString& path, const QString& reviewDirectory,
 
 bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDirectory) {
     // A drive takes seconds to forget a large file, which it does once nobody has it open any more.
-    const auto forgotten = std::make_shared<QFile>(recording.path);
-    forgotten->open(QFile::ReadOnly);
+    const auto openHandle = std::make_shared<QFile>(recording.path);
+    openHandle->open(QFile::ReadOnly);
     QFile file(recording.path);
     bool isRemoved = file.remove();
     if (!isRemoved) {
         // Some network drives delete nothing that is open, and take it for open for a moment longer.
-        forgotten->close();
+        openHandle->close();
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
         isRemoved = file.remove();
     }
     if (!isRemoved) {
-        announce(Common::Log::Error, "Failed to delete file \"" +
-                                         QFileInfo(recording.path).fileName().toStdString() + "\". " +
-                                         CommonQt::fileErrorText(file.error()).toStdString());
+        showMessage(Common::Log::Error, "Failed to delete file \"" +
+                                            QFileInfo(recording.path).fileName().toStdString() + "\". " +
+                                            CommonQt::fileErrorText(file.error()).toStdString());
         return false;
     }
     for (const char* const extension : Lumetra::companionExtensions)
         QFile::remove(recording.path + extension);
     const std::vector<QDir> folders = ownFolders(QFileInfo(recording.path), recording.name, reviewDirectory);
     removeEmpty(folders);
-    Common::askInBackground([forgotten, folders] {
-        forgotten->close();
+    Common::runInBackground([openHandle, folders] {
+        openHandle->close();
         // A network drive may have kept the file until now.
         removeEmpty(folders);
     });

@@ -1,8 +1,8 @@
 #include "application/engine/library/recording_search.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/library/recording_files.h"
 #include "application/engine/recording/file_sink.h"
+#include "application/engine/status_messages.h"
 
 #include <boost/make_shared.hpp>
 
@@ -28,13 +28,13 @@ RecordingSearch::Recordings describe(const QFileInfoList& files, const Recording
     return found;
 }
 
-bool isReady(const auto& answer) {
-    return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+bool isReady(const auto& future) {
+    return future.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
 } // namespace
 
-RecordingSearch::Recordings RecordingSearch::look(const QString& path, const Reader& reader) {
+RecordingSearch::Recordings RecordingSearch::recordingsAt(const QString& path, const Reader& reader) {
     const QFileInfo given(path);
     return describe(given.isFile()
                         ? QFileInfoList{given}
@@ -42,33 +42,34 @@ RecordingSearch::Recordings RecordingSearch::look(const QString& path, const Rea
                     reader);
 }
 
-RecordingSearch::RecordingSearch(std::function<void(const Results&)> listLate)
-    : m_listLate(std::move(listLate)) {
-    m_awaitsLate.setInterval(betweenLooks);
-    QObject::connect(&m_awaitsLate, &QTimer::timeout, [this] {
+RecordingSearch::RecordingSearch(std::function<void(const Results&)> onLateResults)
+    : m_onLateResults(std::move(onLateResults)) {
+    m_pollTimer.setInterval(betweenLooks);
+    QObject::connect(&m_pollTimer, &QTimer::timeout, [this] {
         const Results late = found({});
-        warnOfSilentDrives();
+        warnOfUnresponsiveDrives();
         if (!late.empty())
-            m_listLate(late);
+            m_onLateResults(late);
     });
 }
 
-void RecordingSearch::begin(const QString& directory, const Reader& reader) {
+void RecordingSearch::start(const QString& directory, const Reader& reader) {
     const std::shared_future<void> change = m_changes[QDir::cleanPath(directory)];
     // One that runs already would list what is about to go, and leave out what is known.
     if (const auto running = m_searches.find(directory);
         running != m_searches.end() && running->second.known.empty() && (!change.valid() || isReady(change)))
         return;
-    m_searches[directory] = {directory, Common::askInBackground([directory, change, reader] {
+    m_searches[directory] = {directory, Common::runInBackground([directory, change, reader] {
                                  if (change.valid())
                                      change.wait();
                                  return describe(findRecordingFiles(directory, *reader), reader);
                              })};
 }
 
-void RecordingSearch::begin(const QString& directory, const QString& path, const Reader& reader) {
-    m_searches[path] = {directory, Common::askInBackground([path, reader] { return look(path, reader); })};
-    m_awaitsLate.start();
+void RecordingSearch::start(const QString& directory, const QString& path, const Reader& reader) {
+    m_searches[path] = {directory,
+                        Common::runInBackground([path, reader] { return recordingsAt(path, reader); })};
+    m_pollTimer.start();
 }
 
 bool RecordingSearch::Result::isKnown(QString file) const {
@@ -78,37 +79,37 @@ bool RecordingSearch::Result::isKnown(QString file) const {
     return !file.isEmpty();
 }
 
-void RecordingSearch::know(const QString& path) {
-    for (auto& [searched, asked] : m_searches)
-        if (searched == asked.directory && isIn(QDir(searched).absolutePath(), path))
-            asked.known.insert(path);
+void RecordingSearch::markKnown(const QString& path) {
+    for (auto& [searched, entry] : m_searches)
+        if (searched == entry.directory && isIn(QDir(searched).absolutePath(), path))
+            entry.known.insert(path);
 }
 
-RecordingSearch::Results RecordingSearch::found(std::chrono::milliseconds patience) {
-    const Clock::time_point end = Clock::now() + patience;
+RecordingSearch::Results RecordingSearch::found(std::chrono::milliseconds timeout) {
+    const Clock::time_point end = Clock::now() + timeout;
     Results results;
     // From the end: what was looked for by itself comes before the directory around it.
     for (auto search = m_searches.end(); search != m_searches.begin();) {
-        auto& [searched, asked] = *--search;
-        asked.isLate |=
-            asked.found.wait_until(asked.isLate ? Clock::now() : end) != std::future_status::ready;
-        if (!isReady(asked.found))
+        auto& [searched, entry] = *--search;
+        entry.isLate |=
+            entry.found.wait_until(entry.isLate ? Clock::now() : end) != std::future_status::ready;
+        if (!isReady(entry.found))
             continue;
-        if (searched != asked.directory)
-            know(searched);
-        results.insert(results.begin(), {searched, asked.directory, asked.found.get(), asked.known});
+        if (searched != entry.directory)
+            markKnown(searched);
+        results.insert(results.begin(), {searched, entry.directory, entry.found.get(), entry.known});
         search = m_searches.erase(search);
     }
-    m_searches.empty() ? m_awaitsLate.stop() : m_awaitsLate.start();
+    m_searches.empty() ? m_pollTimer.stop() : m_pollTimer.start();
     return results;
 }
 
-void RecordingSearch::warnOfSilentDrives() {
-    for (auto& [searched, asked] : m_searches)
-        if (Clock::now() > asked.begin + beforeWarning && !std::exchange(asked.isTold, true))
-            announce(Common::Log::Warning, "The drive of the review directory \"" +
-                                               asked.directory.toStdString() +
-                                               "\" doesn't answer. Its recordings are listed when it does.");
+void RecordingSearch::warnOfUnresponsiveDrives() {
+    for (auto& [searched, entry] : m_searches)
+        if (Clock::now() > entry.begin + beforeWarning && !std::exchange(entry.isReported, true))
+            showMessage(Common::Log::Warning,
+                        "The drive of the review directory \"" + entry.directory.toStdString() +
+                            "\" doesn't answer. Its recordings are listed when it does.");
 }
 
 } // namespace Ostrel

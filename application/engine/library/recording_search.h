@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/recording_info.h"
 
 #include <QDir>
@@ -34,32 +34,33 @@ public:
     using Results = std::vector<Result>;
 
     /// The file, or all of the format in the folder. For a thread that may wait.
-    static Recordings look(const QString& path, const Reader& reader);
+    static Recordings recordingsAt(const QString& path, const Reader& reader);
     /// The folder may be the file itself.
     static bool isIn(const QString& folder, const QString& file) {
         return (file + '/').startsWith(folder + '/');
     }
 
-    explicit RecordingSearch(std::function<void(const Results&)> listLate);
+    explicit RecordingSearch(std::function<void(const Results&)> onLateResults);
 
     /// In a review directory.
-    void begin(const QString& directory, const Reader& reader);
+    void start(const QString& directory, const Reader& reader);
     /// For one recording in it, a file or a folder.
-    void begin(const QString& directory, const QString& path, const Reader& reader);
+    void start(const QString& directory, const QString& path, const Reader& reader);
     /// What the list is told otherwise. A directory's search that runs may have come there too early.
-    void know(const QString& path);
+    void markKnown(const QString& path);
     /// What has been found by then; the rest comes late.
-    Results found(std::chrono::milliseconds patience);
+    Results found(std::chrono::milliseconds timeout);
 
     /// Does something with files below a folder, as `awaitDrive`. What was given up may still happen: whoever
     /// searches the folder then finds what has become of them.
     template <typename Change>
-    [[nodiscard]] auto change(const QString& what, const QString& folder, Change change) {
+    [[nodiscard]] auto changeFiles(const QString& what, const QString& folder, Change change) {
         const auto end = std::make_shared<std::promise<void>>();
-        const auto former = std::exchange(m_changes[QDir::cleanPath(folder)], end->get_future().share());
-        return awaitDrive(what, [end, former, change] {
-            if (former.valid())
-                former.wait();
+        const auto previousChange =
+            std::exchange(m_changes[QDir::cleanPath(folder)], end->get_future().share());
+        return runWithProgress(what, [end, previousChange, change] {
+            if (previousChange.valid())
+                previousChange.wait();
             return change();
         });
     }
@@ -72,16 +73,16 @@ private:
         std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
         /// It was waited for in vain.
         bool isLate = false;
-        bool isTold = false;
+        bool isReported = false;
     };
 
-    void warnOfSilentDrives();
+    void warnOfUnresponsiveDrives();
 
-    const std::function<void(const Results&)> m_listLate;
+    const std::function<void(const Results&)> m_onLateResults;
     /// By what is searched.
     std::map<QString, Search> m_searches;
     std::map<QString, std::shared_future<void>> m_changes;
-    QTimer m_awaitsLate;
+    QTimer m_pollTimer;
 };
 
 } // namespace Ostrel

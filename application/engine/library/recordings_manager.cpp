@@ -1,6 +1,5 @@
 #include "application/engine/library/recordings_manager.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/configuration_file.h"
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/library/open_recording.h"
@@ -12,6 +11,7 @@
 #include "application/engine/questions.h"
 #include "application/engine/recording/memory_file_sink.h"
 #include "application/engine/settings.h"
+#include "application/engine/status_messages.h"
 
 #include <boost/make_shared.hpp>
 
@@ -26,7 +26,7 @@ namespace Ostrel {
 namespace {
 
 /// What a drive tells by then is listed at once, the rest when it comes.
-constexpr std::chrono::milliseconds shortPatience(300);
+constexpr std::chrono::milliseconds searchTimeout(300);
 
 } // namespace
 
@@ -57,9 +57,9 @@ struct RecordingsManager::Impl {
     void restore();
     void save();
 
-    bool isFree(const QString& whatChanges, Matter matter = 0) const;
+    bool isFree(const QString& whatChanges, MessageTopic topic = 0) const;
     void endReview() const;
-    bool mayChange(const QString& whatChanges, Matter matter = 0) const;
+    bool mayChange(const QString& whatChanges, MessageTopic topic = 0) const;
     bool isNeeded() const;
     bool isRecording() const;
     bool insert(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
@@ -69,10 +69,10 @@ struct RecordingsManager::Impl {
     void remove(const RecordingKey& key);
     /// Does something with a recording's files, which is given the review directory around them.
     template <typename Change>
-    auto change(const QString& what, const RecordingInfo& recording, Change change) {
+    auto changeFiles(const QString& what, const RecordingInfo& recording, Change change) {
         const QString directory = folders.pathAround(recording.path);
-        return searches.change(what + " \"" + recording.name + '"', directory,
-                               [change, directory] { return change(directory); });
+        return searches.changeFiles(what + " \"" + recording.name + '"', directory,
+                                    [change, directory] { return change(directory); });
     }
 
     void search(const QString& directory);
@@ -95,7 +95,7 @@ RecordingsManager::RecordingsManager() : m_impl(new Impl(*this)) {
     } catch (...) {
         // The log has it.
     }
-    m_impl->folders.follow(theApplication->settings());
+    m_impl->folders.update(theApplication->settings());
 }
 
 RecordingsManager::~RecordingsManager() = default;
@@ -221,10 +221,10 @@ boost::shared_ptr<FileSink> RecordingsManager::readerOf(const FileSink::Settings
 
 // The search
 
-void RecordingsManager::loadRecordings(std::chrono::milliseconds patience) {
+void RecordingsManager::loadRecordings(std::chrono::milliseconds timeout) {
     theApplication->showSplashMessage("Loading recordings", 0);
     const RecordingKey active = activeRecordingKey();
-    const auto former = activeRecordingInfo();
+    const auto previous = activeRecordingInfo();
     // What runs needs the one that it plays, and while cameras are recorded none can be opened.
     const bool isBusy = m_impl->isNeeded() || m_impl->isRecording();
     const RecordingKey kept = isBusy && m_impl->openRecording.isOpen() ? active : RecordingKey();
@@ -235,21 +235,21 @@ void RecordingsManager::loadRecordings(std::chrono::milliseconds patience) {
     });
     for (const auto& [path, folder] : m_impl->folders.all())
         m_impl->search(path);
-    m_impl->listFound(m_impl->searches.found(patience), kept);
+    m_impl->listFound(m_impl->searches.found(timeout), kept);
     if (!containsRecording(active))
         closeActiveRecording();
-    else if (!isBusy && activeRecordingInfo() != former)
+    else if (!isBusy && activeRecordingInfo() != previous)
         openRecording(active);
 }
 
 void RecordingsManager::Impl::search(const QString& directory) {
     if (nativeReader && nativeReader->supportsReview())
-        searches.begin(directory, nativeReader);
+        searches.start(directory, nativeReader);
 }
 
 /// In place of what was listed of the same files, but for the one that is kept.
 void RecordingsManager::Impl::listFound(const RecordingSearch::Results& results, const RecordingKey& kept) {
-    const RecordingMap former = recordings;
+    const RecordingMap previousRecordings = recordings;
     RecordingSearch::Recordings found;
     for (const RecordingSearch::Result& result : results) {
         const int index = folders.indexOf(result.directory);
@@ -272,9 +272,9 @@ void RecordingsManager::Impl::listFound(const RecordingSearch::Results& results,
     // The first one of a name keeps it: a recording before what was exported of it, and one that was listed
     // before others.
     std::ranges::stable_sort(found, {}, [&](const auto& recording) {
-        const auto known = former.find(recording->name);
+        const auto known = previousRecordings.find(recording->name);
         return std::pair(folders.isForExports(recording->directoryIndex),
-                         known == former.end() || known->second->path != recording->path);
+                         known == previousRecordings.end() || known->second->path != recording->path);
     });
     for (const auto& recording : found)
         manager.addRecording(recording->name, recording);
@@ -286,18 +286,19 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
                                      bool open, int directoryIndex, bool isCopy) {
     if (!reader->supportsReview())
         return;
-    const auto found = awaitDrive("Looking for the recording in \"" + path + '"',
-                                  [path, reader] { return RecordingSearch::look(path, reader); });
+    const auto found = runWithProgress("Looking for the recording in \"" + path + '"', [path, reader] {
+        return RecordingSearch::recordingsAt(path, reader);
+    });
     if (!found) {
         addLater(path, reader, reviewDirectoryPath(directoryIndex));
         return;
     }
-    m_impl->searches.know(path);
+    m_impl->searches.markKnown(path);
     for (const auto& recording : *found) {
         const RecordingKey key = recording->name;
-        const auto former = recordingInfo(key);
+        const auto previous = recordingInfo(key);
         // A search may have found the file while it grew.
-        if (!isCopy || (former && former->path == recording->path))
+        if (!isCopy || (previous && previous->path == recording->path))
             m_impl->remove(key);
         recording->directoryIndex = directoryIndex;
         addRecording(key, recording);
@@ -309,7 +310,7 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
 void RecordingsManager::addLater(const QString& path, const boost::shared_ptr<FileSink>& reader,
                                  const QString& directory) {
     if (!path.isEmpty() && reader->supportsReview())
-        m_impl->searches.begin(directory, path, reader);
+        m_impl->searches.start(directory, path, reader);
 }
 
 void RecordingsManager::addExport(const QString& path) {
@@ -353,14 +354,15 @@ bool RecordingsManager::Impl::isRecording() const {
 }
 
 /// False, with a message, while a recording or an export needs the files.
-bool RecordingsManager::Impl::isFree(const QString& whatChanges, Matter matter) const {
+bool RecordingsManager::Impl::isFree(const QString& whatChanges, MessageTopic topic) const {
     const OperationManager* operations = theApplication->operationManager();
     if (!operations || !(operations->isRecording(0) || operations->isExporting(0)))
         return true;
-    announce(Common::Log::Warning,
-             whatChanges.toStdString() + (operations->isExporting(0) ? " while a recording is being exported."
-                                                                     : " while the cameras are recorded."),
-             matter);
+    showMessage(Common::Log::Warning,
+                whatChanges.toStdString() + (operations->isExporting(0)
+                                                 ? " while a recording is being exported."
+                                                 : " while the cameras are recorded."),
+                topic);
     return false;
 }
 
@@ -370,8 +372,8 @@ void RecordingsManager::Impl::endReview() const {
         operations->stop(false);
 }
 
-bool RecordingsManager::Impl::mayChange(const QString& whatChanges, Matter matter) const {
-    if (!isFree(whatChanges, matter))
+bool RecordingsManager::Impl::mayChange(const QString& whatChanges, MessageTopic topic) const {
+    if (!isFree(whatChanges, topic))
         return false;
     endReview();
     return true;
@@ -387,7 +389,7 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
     // One that has just ended would take its place.
     if (m_impl->isOpening)
         return false;
-    if (!m_impl->mayChange("Another recording can't be opened", openingOfRecording))
+    if (!m_impl->mayChange("Another recording can't be opened", openRecordingTopic))
         return false;
     // Whatever the answer: who keeps the one in memory can open it again.
     if (active == MEMORY_RECORDING_KEY && key != active)
@@ -397,16 +399,16 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         bool isOpen = false;
         {
             const QScopedValueRollback opening(m_impl->isOpening, true);
-            m_impl->searches.know(recording->path);
+            m_impl->searches.markKnown(recording->path);
             isOpen = m_impl->openRecording.open(recording);
         }
         if (isOpen) {
             m_impl->activate(key);
-            settle(openingOfRecording);
+            dismissMessages(openRecordingTopic);
             return true;
         }
     } catch (...) {
-        announce(Common::Log::Error, Common::currentExceptionText(), openingOfRecording);
+        showMessage(Common::Log::Error, Common::currentExceptionText(), openRecordingTopic);
     }
     m_impl->close();
     return false;
@@ -454,36 +456,37 @@ bool RecordingsManager::Impl::dropMemoryRecording() {
 // What is on the disk
 
 bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& newName) {
-    settle(renaming);
+    dismissMessages(renameTopic);
     const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
     // Other systems can't read names with a blank at their end.
     const QString name = newName.trimmed();
     if (!recording || name == recording->name)
         return false;
     if (!isValidName(name)) {
-        announce(
+        showMessage(
             Common::Log::Warning,
             "Failed to rename file \"" + recording->path.toStdString() +
                 "\". Recording names must only contain numbers, letters, spaces, underscores, or dashes.",
-            renaming);
+            renameTopic);
         return false;
     }
     if (std::ranges::any_of(recordingMap(), [&](const auto& entry) { return entry.second->name == name; })) {
-        announce(Common::Log::Warning, "Failed to rename file. There is already a recording with that name.",
-                 renaming);
+        showMessage(Common::Log::Warning,
+                    "Failed to rename file. There is already a recording with that name.", renameTopic);
         return false;
     }
-    if (!m_impl->mayChange("A recording can't be renamed", renaming))
+    if (!m_impl->mayChange("A recording can't be renamed", renameTopic))
         return false;
 
     const bool wasActive = key == activeRecordingKey();
     if (wasActive)
         m_impl->close();
-    const auto renamed = m_impl->change("Renaming", *recording, [recording, name](const QString& directory) {
-        const QString path = renameRecordingFile(recording->path, directory, name);
-        return path.isEmpty() ? RecordingSearch::Recordings()
-                              : RecordingSearch::look(path, recording->reader);
-    });
+    const auto renamed =
+        m_impl->changeFiles("Renaming", *recording, [recording, name](const QString& directory) {
+            const QString path = renameRecordingFile(recording->path, directory, name);
+            return path.isEmpty() ? RecordingSearch::Recordings()
+                                  : RecordingSearch::recordingsAt(path, recording->reader);
+        });
     if (!renamed) {
         // It may still happen.
         loadRecordings({});
@@ -495,8 +498,8 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
         return false;
     }
     m_impl->remove(key);
-    m_impl->searches.know(recording->path);
-    m_impl->searches.know(renamed->front()->path);
+    m_impl->searches.markKnown(recording->path);
+    m_impl->searches.markKnown(renamed->front()->path);
     renamed->front()->directoryIndex = recording->directoryIndex;
     addRecording(name, renamed->front());
     if (wasActive)
@@ -537,14 +540,14 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
             return deleteRecordingFile(*recording, directory);
         };
         if (recording) {
-            const std::optional<bool> isDeleted = m_impl->change("Deleting", *recording, remove);
+            const std::optional<bool> isDeleted = m_impl->changeFiles("Deleting", *recording, remove);
             if (!isDeleted) {
                 // It may still happen.
                 loadRecordings({});
                 break;
             }
             if (*isDeleted) {
-                m_impl->searches.know(recording->path);
+                m_impl->searches.markKnown(recording->path);
                 m_impl->erase(key);
                 deleted.insert(key);
             }
@@ -552,7 +555,7 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
         if (!progress)
             continue;
         progress->update("Deleting recordings ...", ++handled, int(keys.size()));
-        if (progress->isCancelled())
+        if (progress->isCanceled())
             break;
     }
     if (!deleted.empty())
@@ -610,13 +613,13 @@ void RecordingsManager::setReviewFilter(int index) {
 }
 
 void RecordingsManager::Impl::onSettingsChanged() {
-    const ReviewFolders::Changes changes = folders.follow(theApplication->settings());
+    const ReviewFolders::Changes changes = folders.update(theApplication->settings());
     for (const int index : changes.removed)
         removeRecordingsOf(index);
     for (const QString& path : changes.added)
         search(path);
     if (!changes.added.empty())
-        listFound(searches.found(shortPatience), activeKey);
+        listFound(searches.found(searchTimeout), activeKey);
     if (changes.removed.empty() && changes.added.empty())
         return;
     emit manager.sigReviewDirsChanged();

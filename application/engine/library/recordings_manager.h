@@ -41,7 +41,7 @@ public:
     /// Once all managers are there; further calls change nothing.
     void connectSignals();
     /// Searches all review directories anew. What a drive hasn't told by then is listed when it does.
-    void loadRecordings(std::chrono::milliseconds patience = std::chrono::seconds(1));
+    void loadRecordings(std::chrono::milliseconds timeout = std::chrono::seconds(1));
 
     // Who is there: from any thread
 

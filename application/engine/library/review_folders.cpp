@@ -8,7 +8,7 @@
 
 namespace Ostrel {
 
-ReviewFolders::Changes ReviewFolders::follow(const Application::Settings& settings) {
+ReviewFolders::Changes ReviewFolders::update(const Application::Settings& settings) {
     RecordingsManager::ReviewDirectories folders;
     std::vector<QString> order;
     const auto add = [&](RecordingsManager::DirectoryKind kind, const QString& path) {

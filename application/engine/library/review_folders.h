@@ -16,7 +16,7 @@ public:
         std::vector<QString> added;
     };
     /// A folder that stays keeps its index.
-    Changes follow(const Application::Settings& settings);
+    Changes update(const Application::Settings& settings);
 
     const RecordingsManager::ReviewDirectories& all() const { return m_folders; }
     /// -1: it is none.

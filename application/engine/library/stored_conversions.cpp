@@ -1,8 +1,8 @@
 #include "application/engine/library/stored_conversions.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/recording/file_sink.h"
-#include "common/system/ask_in_background.h"
+#include "application/engine/status_messages.h"
+#include "common/system/run_in_background.h"
 
 #include <boost/make_shared.hpp>
 
@@ -19,7 +19,7 @@ struct StoredConversions::Changes {
 
     boost::shared_ptr<FileSink> reader;
     /// The storing thread's.
-    std::set<int> refused;
+    std::set<int> failedStreams;
 
     std::mutex mutex;
     // Guarded by the mutex.
@@ -42,7 +42,7 @@ void StoredConversions::store(const ExportFilter::CameraData& stream) {
         if (std::exchange(m_changes->isStoring, true))
             return;
     }
-    m_areStored = Common::askInBackground([changes = m_changes] { changes->storeAll(); }).share();
+    m_areStored = Common::runInBackground([changes = m_changes] { changes->storeAll(); }).share();
 }
 
 void StoredConversions::Changes::storeAll() {
@@ -50,10 +50,10 @@ void StoredConversions::Changes::storeAll() {
         const ExportFilter::CameraDataHandle stream = waiting.extract(waiting.begin()).mapped();
         lock.unlock();
         if (reader->updateCameraData(stream))
-            refused.erase(stream->stream);
+            failedStreams.erase(stream->stream);
         // Once, whatever the number of changes.
-        else if (refused.insert(stream->stream).second)
-            announce(
+        else if (failedStreams.insert(stream->stream).second)
+            showMessage(
                 Common::Log::Warning,
                 Common::text("The conversion of camera ", stream->name.toStdString(),
                              " cannot be stored in its recording. It is lost when the recording is closed."));

@@ -1,6 +1,6 @@
 #include "application/engine/recording/destination_check.h"
 
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/configuration_file.h"
 #include "common/system/raise.h"
 
@@ -29,8 +29,8 @@ QString driveOf(const QString& folder) {
     return QStorageInfo(existing).rootPath();
 }
 
-DestinationCheck::Answer answerOf(const QString& folder, const QString& format) {
-    constexpr qint64 keptFree = 200 << 20;
+DestinationCheck::Result checkFolder(const QString& folder, const QString& format) {
+    constexpr qint64 minFreeSpace = 200 << 20;
     const std::string path = folder.toStdString();
     if (const std::string problem = DestinationCheck::driveProblem(folder); !problem.empty())
         return {problem};
@@ -44,7 +44,7 @@ DestinationCheck::Answer answerOf(const QString& folder, const QString& format) 
         if (!file.remove())
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
         const QStorageInfo space(folder);
-        return {{}, space.bytesTotal() > 0 && space.bytesAvailable() < keptFree};
+        return {{}, space.bytesTotal() > 0 && space.bytesAvailable() < minFreeSpace};
     }
     if (errno == ENOSPC || errno == EDQUOT)
         return {Common::text("Drive is full. Nothing can be written to the record folder \"", path, "\"."),
@@ -55,32 +55,32 @@ DestinationCheck::Answer answerOf(const QString& folder, const QString& format) 
 
 } // namespace
 
-bool DestinationCheck::isAnswered(const Question& question) {
-    return !question.valid() || question.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+bool DestinationCheck::isFinished(const PendingResult& result) {
+    return !result.valid() || result.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
-std::string DestinationCheck::problem(const Question& question, const QString& folder) {
-    if (isAnswered(question))
-        return question.valid() ? question.get().problem : std::string();
+std::string DestinationCheck::problem(const PendingResult& result, const QString& folder) {
+    if (isFinished(result))
+        return result.valid() ? result.get().problem : std::string();
     return Common::text("The drive of \"", folder.toStdString(),
                         "\" doesn't answer. Check its cable or network, or choose another folder.");
 }
 
-DestinationCheck::Question DestinationCheck::ask(const QString& folder, const QString& format) {
+DestinationCheck::PendingResult DestinationCheck::start(const QString& folder, const QString& format) {
     // Threads may wait there for ever: one for each folder is enough.
     static auto* const mutex = new std::mutex;
-    static auto* const asked = new std::map<QString, Question>;
+    static auto* const results = new std::map<QString, PendingResult>;
     const std::lock_guard lock(*mutex);
-    Question& question = (*asked)[folder];
-    if (isAnswered(question))
-        question = Common::askInBackground([folder, format] { return answerOf(folder, format); }).share();
-    return question;
+    PendingResult& result = (*results)[folder];
+    if (isFinished(result))
+        result = Common::runInBackground([folder, format] { return checkFolder(folder, format); }).share();
+    return result;
 }
 
-std::string DestinationCheck::await(const QString& folder, const QString& format) {
-    const Question question = ask(folder, format);
-    question.wait_for(wakeUpLimit);
-    return problem(question, folder);
+std::string DestinationCheck::run(const QString& folder, const QString& format) {
+    const PendingResult result = start(folder, format);
+    result.wait_for(driveWakeUpTimeout);
+    return problem(result, folder);
 }
 
 std::string DestinationCheck::driveProblem(const QString& folder) {

@@ -9,22 +9,22 @@
 /// time to tell, a network drive that is gone never answers. From any thread.
 namespace Ostrel::DestinationCheck {
 
-struct Answer {
+struct Result {
     /// What is wrong with it; empty: nothing.
     std::string problem;
     /// There may be some space that formats keep free.
     bool isFull = false;
 };
-using Question = std::shared_future<Answer>;
+using PendingResult = std::shared_future<Result>;
 
 /// On a thread that nobody has to wait for.
-Question ask(const QString& folder, const QString& format);
+PendingResult start(const QString& folder, const QString& format);
 /// True without a question.
-bool isAnswered(const Question& question);
+bool isFinished(const PendingResult& result);
 /// What is known to be wrong. A drive that hasn't answered by now doesn't.
-std::string problem(const Question& question, const QString& folder);
+std::string problem(const PendingResult& result, const QString& folder);
 /// For a thread that may wait.
-std::string await(const QString& folder, const QString& format);
+std::string run(const QString& folder, const QString& format);
 
 /// What is wrong when the drive isn't there on which the folder was the last time; empty: nothing. The drive
 /// may have left its mount folder behind: what is written there goes to the system's drive. For a thread that

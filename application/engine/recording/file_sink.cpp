@@ -6,9 +6,9 @@
 #include "application/engine/hosting/export_filter_wrapper.h"
 #include "application/engine/recording/recorded_stream.h"
 #include "application/engine/recording/recording_folder.h"
-#include "common/system/ask_in_background.h"
 #include "common/system/file.h"
 #include "common/system/raise.h"
+#include "common/system/run_in_background.h"
 
 #include <boost/make_shared.hpp>
 
@@ -122,7 +122,7 @@ RecordedStream::Format FileSink::Impl::streamFormat() const {
 }
 
 std::shared_future<void> FileSink::tryConversions(const CameraDescriptions& cameras) const {
-    return Common::askInBackground([cameras, format = m_impl->streamFormat()] {
+    return Common::runInBackground([cameras, format = m_impl->streamFormat()] {
                for (const auto& [key, camera] : cameras)
                    RecordedStream::tryConversion(key, camera, format);
            })
@@ -167,7 +167,7 @@ void FileSink::openOutputs(const CameraDescriptions& cameras, Common::Timestamp 
             key, camera, startTime, std::move(compressors[key]), wanted,
             RecordedStream::Output{
                 [this, key = key](const Common::FrameHandle& image) { return writeImage(key, image); },
-                [this, key = key](bool isLeftOut) { emit sigLeftOut(key, isLeftOut); }});
+                [this, key = key](bool isSkipped) { emit sigCameraSkipped(key, isSkipped); }});
     }
 
     const QString path = m_impl->folder.path() + '/' + m_impl->folder.name();
@@ -300,7 +300,7 @@ bool FileSink::supportsReview() {
     return m_impl->filter && m_impl->filter->supportsReview();
 }
 
-boost::shared_ptr<FileSink> FileSink::another() const {
+boost::shared_ptr<FileSink> FileSink::createReader() const {
     return m_impl->filter ? boost::make_shared<FileSink>(m_impl->settings, Operation::Review) : nullptr;
 }
 

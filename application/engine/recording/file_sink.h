@@ -90,7 +90,7 @@ public:
 
     virtual bool supportsReview();
     /// One more reader of the format, as this one may be waiting for a drive. None of what lies in memory.
-    boost::shared_ptr<FileSink> another() const;
+    boost::shared_ptr<FileSink> createReader() const;
     /// May take its time with a damaged recording. `closeReading` ends that from another thread.
     virtual bool openForReading(const QString& path);
     virtual bool closeReading();
@@ -117,7 +117,7 @@ signals:
     void sigRecordStatus(Ostrel::CameraKey camera, std::uint64_t frames);
     /// The camera's images don't fit what is being written any more, or fit again. Emitted on the thread
     /// that writes.
-    void sigLeftOut(Ostrel::CameraKey camera, bool isLeftOut);
+    void sigCameraSkipped(Ostrel::CameraKey camera, bool isSkipped);
 
 private:
     void openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime,

@@ -1,12 +1,12 @@
 #include "application/engine/recording/finished_recording.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/library/recording_search.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/name_check.h"
 #include "application/engine/questions.h"
 #include "application/engine/recording/memory_file_sink.h"
 #include "application/engine/settings.h"
+#include "application/engine/status_messages.h"
 
 #include <boost/make_shared.hpp>
 
@@ -29,11 +29,11 @@ QString askForName(const QString& name) {
         return {};
     if (isValidName(*entry))
         return entry->trimmed();
-    announce(Common::Log::Warning,
-             Common::text("Failed to rename file \"", name.toStdString(),
-                          "\". Invalid name entered. Recording names must only contain numbers, letters, "
-                          "spaces, underscores, or dashes."),
-             renaming);
+    showMessage(Common::Log::Warning,
+                Common::text("Failed to rename file \"", name.toStdString(),
+                             "\". Invalid name entered. Recording names must only contain numbers, letters, "
+                             "spaces, underscores, or dashes."),
+                renameTopic);
     return {};
 }
 
@@ -43,7 +43,7 @@ struct Part {
     QString path;
 };
 
-bool isWhole(const Part& part) {
+bool isComplete(const Part& part) {
     return !part.record->hasFailed() && !part.record->isIncomplete();
 }
 
@@ -63,11 +63,12 @@ bool rename(std::vector<Part>& parts, const QString& name) {
     RecordingSearch& search = theApplication->recordingsManager()->search();
     for (Part& part : parts) {
         const QString destination = part.record->sink()->settings().destination;
-        const auto path = search.change("Renaming the recording", destination, [part, name] {
+        const auto path = search.changeFiles("Renaming the recording", destination, [part, name] {
             FileSink& recorder = *part.record->sink();
             if (!recorder.oneFramePerFile() || !QFileInfo::exists(part.path))
                 return recorder.rename(name);
-            announce(Common::Log::Warning, "Cannot rename recording formats that create one file per frame.");
+            showMessage(Common::Log::Warning,
+                        "Cannot rename recording formats that create one file per frame.");
             return part.path;
         });
         if (!path)
@@ -84,7 +85,7 @@ void attempt(const Action& action) {
     try {
         action();
     } catch (...) {
-        announce(Common::Log::Error, Common::currentExceptionText());
+        showMessage(Common::Log::Error, Common::currentExceptionText());
     }
 }
 
@@ -105,8 +106,8 @@ boost::shared_ptr<Record> keptInMemory(const Records& records) {
     return kept;
 }
 
-HandedOver handOverRecording(const Records& records, bool isLast,
-                             const std::set<boost::shared_ptr<Record>>& givenUp) {
+RegisteredRecording registerRecording(const Records& records, bool isLast,
+                                      const std::set<boost::shared_ptr<Record>>& abandoned) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
     std::vector<Part> parts;
     for (const auto& record : records)
@@ -119,11 +120,11 @@ HandedOver handOverRecording(const Records& records, bool isLast,
     const bool areSound = std::ranges::none_of(
         records, [](const auto& record) { return record->hasFailed() || record->isIncomplete(); });
     if (isLast && parts.empty() && !kept && !records.empty() && areSound)
-        announce(Common::Log::Warning, "Nothing has been recorded.");
+        showMessage(Common::Log::Warning, "Nothing has been recorded.");
     if (kept && (kept->hasFailed() || kept->isIncomplete()))
-        announce(Common::Log::Warning, "The recording's frames stay in memory.");
+        showMessage(Common::Log::Warning, "The recording's frames stay in memory.");
     const bool isStillWritten = std::ranges::any_of(parts, [&](const Part& part) {
-        return std::ranges::any_of(givenUp, [&](const auto& other) {
+        return std::ranges::any_of(abandoned, [&](const auto& other) {
             return QFileInfo(other->recordingPath()).path() == QFileInfo(part.path).path();
         });
     });
@@ -135,9 +136,10 @@ HandedOver handOverRecording(const Records& records, bool isLast,
             recordings.loadRecordings({});
         }
     }
-    HandedOver result{parts.empty() ? QString() : QFileInfo(parts.front().path).path(), kept != nullptr};
+    RegisteredRecording result{parts.empty() ? QString() : QFileInfo(parts.front().path).path(),
+                               kept != nullptr};
     // The first one of a name keeps it in the list: a whole copy, if there is one.
-    std::stable_partition(parts.begin(), parts.end(), isWhole);
+    std::stable_partition(parts.begin(), parts.end(), isComplete);
     bool isFirst = true;
     for (const Part& part : parts)
         attempt([&] {
@@ -151,7 +153,7 @@ HandedOver handOverRecording(const Records& records, bool isLast,
                                         recordings.reviewDirectoryIndex(recorder.settings().destination),
                                         isCopy);
             // A search may have listed any whole copy while it grew.
-            else if (!isCopy || isWhole(part))
+            else if (!isCopy || isComplete(part))
                 listLater(recorder, part.path);
             result.canBeReviewed = true;
         });

@@ -12,15 +12,15 @@ using Records = std::vector<boost::shared_ptr<Record>>;
 /// The one whose frames are in memory and nowhere else, or none.
 boost::shared_ptr<Record> keptInMemory(const Records& records);
 
-struct HandedOver {
+struct RegisteredRecording {
     /// The recording's; empty when it isn't on a drive.
     QString folder;
     bool canBeReviewed = false;
 };
 /// Registers the closed `Record`s of one recording. The last one of a chain is opened, and the user
 /// gives it a name when the settings say so: not while one that was given up still writes beside them.
-HandedOver handOverRecording(const Records& records, bool isLast,
-                             const std::set<boost::shared_ptr<Record>>& givenUp = {});
+RegisteredRecording registerRecording(const Records& records, bool isLast,
+                                      const std::set<boost::shared_ptr<Record>>& abandoned = {});
 
 /// Offers to delete what a recording that failed to start has left on the disk.
 void cleanUpRecording(const Records& records);

@@ -2,7 +2,7 @@
 
 namespace Ostrel {
 
-void FrameRelay::follow(const boost::shared_ptr<FrameSource>& acquisition) {
+void FrameRelay::setSource(const boost::shared_ptr<FrameSource>& acquisition) {
     if (acquisition == m_acquisition)
         return;
     if (m_acquisition)
@@ -10,7 +10,7 @@ void FrameRelay::follow(const boost::shared_ptr<FrameSource>& acquisition) {
     m_acquisition = acquisition;
     {
         const std::lock_guard lock(m_mutex);
-        m_earlierFrames = {};
+        m_prerollFrames = {};
         m_beginning = m_receivers;
     }
     if (m_acquisition)
@@ -31,22 +31,22 @@ void FrameRelay::removeFrameListener(NotifyCameraFrame* receiver) {
 
 bool FrameRelay::notifyFrame(CameraFrame::Handle frame) {
     const std::lock_guard lock(m_mutex);
-    if (frame->source() != CameraFrame::Earlier) {
-        const EarlierFrames::Frames& earlierFrames = m_earlierFrames.neededBy(frame);
+    if (frame->source() != CameraFrame::Preroll) {
+        const PrerollFrames::Frames& prerollFrames = m_prerollFrames.trimFor(frame);
         for (NotifyCameraFrame* const receiver : m_receivers) {
             if (m_beginning.erase(receiver) > 0)
-                for (const CameraFrame::Handle& earlier : earlierFrames)
-                    receiver->notifyFrame(earlier);
+                for (const CameraFrame::Handle& preroll : prerollFrames)
+                    receiver->notifyFrame(preroll);
             receiver->notifyFrame(frame);
         }
     }
-    m_earlierFrames.add(frame);
+    m_prerollFrames.add(frame);
     return true;
 }
 
-bool FrameRelay::canBegin() const {
+bool FrameRelay::canDecodeNextFrame() const {
     const std::lock_guard lock(m_mutex);
-    return m_earlierFrames.areWhole();
+    return m_prerollFrames.canDecodeNextFrame();
 }
 
 } // namespace Ostrel

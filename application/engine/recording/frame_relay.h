@@ -1,7 +1,7 @@
 #pragma once
 
-#include "application/engine/cameras/earlier_frames.h"
 #include "application/engine/cameras/frame_source.h"
+#include "application/engine/cameras/preroll_frames.h"
 
 #include <boost/shared_ptr.hpp>
 
@@ -18,20 +18,20 @@ namespace Ostrel {
 /// are at work: a `Record` only queues a frame.
 class FrameRelay final : public FrameSource, public NotifyCameraFrame {
 public:
-    ~FrameRelay() override { follow(nullptr); }
+    ~FrameRelay() override { setSource(nullptr); }
 
     /// Null: none.
-    void follow(const boost::shared_ptr<FrameSource>& acquisition);
+    void setSource(const boost::shared_ptr<FrameSource>& acquisition);
     void addFrameListener(NotifyCameraFrame* receiver) override;
     void removeFrameListener(NotifyCameraFrame* receiver) override;
     bool notifyFrame(CameraFrame::Handle frame) override;
-    bool wantsEarlierFrames() const override { return true; }
+    bool wantsPrerollFrames() const override { return true; }
 
     /// As long as the answer lives no frame passes: those who are added and removed meanwhile begin and end
     /// with the same one.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> holdFrames() { return std::unique_lock(m_mutex); }
     /// Whether who begins now can show the next frame.
-    bool canBegin() const;
+    bool canDecodeNextFrame() const;
 
 private:
     boost::shared_ptr<FrameSource> m_acquisition;
@@ -39,7 +39,7 @@ private:
     std::set<NotifyCameraFrame*> m_receivers;
     /// Those that haven't had a frame of this acquisition.
     std::set<NotifyCameraFrame*> m_beginning;
-    EarlierFrames m_earlierFrames;
+    PrerollFrames m_prerollFrames;
 };
 
 } // namespace Ostrel

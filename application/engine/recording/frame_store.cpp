@@ -1,6 +1,6 @@
 #include "application/engine/recording/frame_store.h"
 
-#include "common/data/piece_at_time.h"
+#include "common/data/index_at_time.h"
 
 #include <boost/make_shared.hpp>
 
@@ -88,18 +88,18 @@ bool FrameStore::frameNumberAtTime(CameraKey camera, Common::Timestamp time, std
         return std::uint64_t(frames[frame]->getTimestamp().ticks());
     };
     const std::size_t stretch =
-        Common::pieceAtTime(stretches.size(), std::uint64_t(time.ticks()), [&](std::size_t place) {
-            return std::pair(ticksAt(stretches[place]), ticksAt(endOf(place) - 1));
+        Common::indexAtTime(stretches.size(), std::uint64_t(time.ticks()), [&](std::size_t index) {
+            return std::pair(ticksAt(stretches[index]), ticksAt(endOf(index) - 1));
         });
     const auto later = std::ranges::upper_bound(frames.begin() + std::ptrdiff_t(stretches[stretch]) + 1,
                                                 frames.begin() + std::ptrdiff_t(endOf(stretch)), time, {},
                                                 &Common::Frame::getTimestamp);
-    const std::uint64_t answer = std::uint64_t(later - frames.begin() - 1);
-    found->second.position = answer;
+    const std::uint64_t foundNumber = std::uint64_t(later - frames.begin() - 1);
+    found->second.position = foundNumber;
     if (number)
-        *number = answer;
+        *number = foundNumber;
     if (frameTime)
-        *frameTime = frames[answer]->getTimestamp();
+        *frameTime = frames[foundNumber]->getTimestamp();
     return true;
 }
 

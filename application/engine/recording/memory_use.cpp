@@ -1,7 +1,7 @@
 #include "application/engine/recording/memory_use.h"
 
 #include "common/data/buffer_storage.h"
-#include "common/system/ask_in_background.h"
+#include "common/system/run_in_background.h"
 #include "common/system/stopwatch.h"
 
 #include <malloc.h>
@@ -65,9 +65,9 @@ PhysicalMemory physicalMemory() {
 
 double usedMemoryPercent() {
     // Every frame of every camera asks.
-    static const std::int64_t keptCounts = Common::Stopwatch::queryFrequency() / 10;
+    static const std::int64_t cacheTicks = Common::Stopwatch::queryFrequency() / 10;
     const std::int64_t now = Common::Stopwatch::queryCounter();
-    if (readAt == 0 || now - readAt > keptCounts) {
+    if (readAt == 0 || now - readAt > cacheTicks) {
         const MemoryStatus status = readMemoryStatus();
         used =
             std::max(usedPercent(status.MemTotal, status.MemAvailable),
@@ -77,20 +77,20 @@ double usedMemoryPercent() {
     return used;
 }
 
-void giveBackMemory() {
-    Common::BufferStorage::giveBackUnused();
+void releaseUnusedMemory() {
+    Common::BufferStorage::freeUnused();
     malloc_trim(0);
     readAt = 0;
 }
 
-void giveBackMemorySoon() {
-    static std::atomic<bool> isAwaited = false;
-    if (isAwaited.exchange(true))
+void releaseUnusedMemoryLater() {
+    static std::atomic<bool> isScheduled = false;
+    if (isScheduled.exchange(true))
         return;
-    Common::askInBackground([] {
+    Common::runInBackground([] {
         std::this_thread::sleep_for(std::chrono::seconds(1));
-        isAwaited = false;
-        giveBackMemory();
+        isScheduled = false;
+        releaseUnusedMemory();
     });
 }
 

@@ -17,8 +17,8 @@ double usedMemoryPercent();
 
 /// For memory that held frames. The allocator would keep it, and the next recording be refused. Takes its
 /// time, and cameras may have to wait meanwhile.
-void giveBackMemory();
+void releaseUnusedMemory();
 /// The same for frames that are about to go. Returns at once.
-void giveBackMemorySoon();
+void releaseUnusedMemoryLater();
 
 } // namespace Ostrel

@@ -1,11 +1,11 @@
 #include "application/engine/recording/record.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/recording/destination_check.h"
 #include "application/engine/recording/frame_store.h"
 #include "application/engine/recording/memory_use.h"
 #include "application/engine/recording/record_queue.h"
 #include "application/engine/settings.h"
+#include "application/engine/status_messages.h"
 #include "interfaces/compressed_frame.h"
 #include "interfaces/event_markers.h"
 
@@ -26,7 +26,7 @@ namespace {
 
 constexpr std::uint64_t bytesPerMegabyte = 1 << 20;
 /// Of the machine's memory, in percent: frames on their way to the drive are no backlog.
-constexpr int alwaysQueuedPercent = 1;
+constexpr int minQueuePercent = 1;
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
@@ -46,7 +46,7 @@ struct Record::Impl {
           sink(sink),
           startTime(startTime),
           inMemory(settings.UseMemoryRecording),
-          queue(inMemory, physicalMemory().total / 100 * alwaysQueuedPercent) {
+          queue(inMemory, physicalMemory().total / 100 * minQueuePercent) {
         setLimits(settings);
     }
 
@@ -147,7 +147,7 @@ Record::Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>
 Record::~Record() {
     close();
     if (m_impl->inMemory)
-        giveBackMemorySoon();
+        releaseUnusedMemoryLater();
 }
 
 /// As they are now; those in memory as their first frame is, for they may have changed since. What a
@@ -191,26 +191,26 @@ void Record::Impl::receive(const CameraFrame::Handle& frame) {
     const RecordQueue::Memory memory{usedMemoryPercent() >= memoryLimit, memoryLimitMB * bytesPerMegabyte};
     // Released only after the lock.
     RecordQueue::Frames removed;
-    RecordQueue::Answer answer;
+    RecordQueue::AddResult result;
     std::uint64_t heldFrames = 0;
     bool isFirstDrop = false;
     {
         std::lock_guard lock(mutex);
         if (phase != Receiving)
             return;
-        answer = queue.add(frame, memory, removed);
+        result = queue.add(frame, memory, removed);
         heldFrames = queue.frameCount(camera);
-        hasBegun |= answer == RecordQueue::Answer::Taken && frame->source() != CameraFrame::Earlier;
-        if (answer == RecordQueue::Answer::Lost)
+        hasBegun |= result == RecordQueue::AddResult::Added && frame->source() != CameraFrame::Preroll;
+        if (result == RecordQueue::AddResult::Dropped)
             isFirstDrop = droppedFrames++ == 0;
     }
     if (!inMemory)
         changed.notify_one();
-    else if (answer == RecordQueue::Answer::Taken)
+    else if (result == RecordQueue::AddResult::Added)
         emit sink->sigRecordStatus(camera, heldFrames);
     if (isFirstDrop)
-        announce(Common::Log::Warning,
-                 "Frames have been dropped during recording due to insufficient memory!");
+        showMessage(Common::Log::Warning,
+                    "Frames have been dropped during recording due to insufficient memory!");
 }
 
 std::set<CameraKey> Record::togglePause(const std::set<CameraKey>& cameras) {
@@ -231,7 +231,7 @@ void Record::Impl::run() {
         if (inMemory) {
             // Nobody has asked the drive yet.
             const FileSink::Settings& format = sink->settings();
-            if (const std::string problem = DestinationCheck::await(format.destination, format.format);
+            if (const std::string problem = DestinationCheck::run(format.destination, format.format);
                 !problem.empty())
                 Common::raise(problem);
             sink->tryConversions(descriptions).get();
@@ -290,7 +290,7 @@ CameraFrame::Handle Record::Impl::nextFrame() {
 void Record::Impl::write(const CameraFrame::Handle& next) {
     if (!sink->writeFrame(next))
         Common::raiseUnlogged("A frame could not be written.");
-    if (next->source() != CameraFrame::Earlier)
+    if (next->source() != CameraFrame::Preroll)
         begun.insert(next->cameraKey());
 }
 
@@ -321,14 +321,14 @@ void Record::Impl::fail(const std::string& reason) {
     emit record.sigRequestStop();
     const std::string format = sink->format().toStdString();
     if (inMemory)
-        announce(Common::Log::Error, Common::text("Recording to ", format, " has failed. ", reason));
+        showMessage(Common::Log::Error, Common::text("Recording to ", format, " has failed. ", reason));
     else if (failedToBegin)
-        announce(Common::Log::Error,
-                 Common::text("Unable to start recording for format '", format, "'. ", reason));
+        showMessage(Common::Log::Error,
+                    Common::text("Unable to start recording for format '", format, "'. ", reason));
     else
-        announce(Common::Log::Error,
-                 Common::text("Recording to ", format, " has failed. Frames lost in memory: ", lost.size(),
-                              ". ", reason));
+        showMessage(Common::Log::Error,
+                    Common::text("Recording to ", format, " has failed. Frames lost in memory: ", lost.size(),
+                                 ". ", reason));
 }
 
 /// For their review. Called with the mutex held.
@@ -356,7 +356,7 @@ void Record::Impl::decideOnMemory() {
     staysInMemory = keepsMemoryForReview();
     {
         std::lock_guard lock(mutex);
-        queue.complete();
+        queue.restoreNeededFrames();
     }
     describeCameras();
 }
@@ -392,8 +392,8 @@ void Record::close() {
         m_impl->writer.join();
     m_impl->cameras.clear();
     if (m_impl->droppedFrames > 0)
-        announce(Common::Log::Error,
-                 Common::text(m_impl->droppedFrames, " frames have been dropped during recording!"));
+        showMessage(Common::Log::Error,
+                    Common::text(m_impl->droppedFrames, " frames have been dropped during recording!"));
 }
 
 void Record::abandon() {
@@ -414,10 +414,10 @@ void Record::Impl::closeFiles() {
     const bool isNothingThere = !sinkStarted || sink->removeEmpty() || QDir(record.recordingPath()).isEmpty();
 
     RecordQueue::Frames released;
-    bool isTold = false;
+    bool isReported = false;
     {
         std::lock_guard lock(mutex);
-        isTold = hasFailed;
+        isReported = hasFailed;
         isIncomplete = !failure.empty();
         isEmpty = isNothingThere;
         if (!keepsFrames && !failure.empty() && !queue.frames().empty())
@@ -427,7 +427,7 @@ void Record::Impl::closeFiles() {
     }
     // The user is to read why it failed, not what follows from it.
     if (!failure.empty())
-        isTold ? Common::report(Common::Log::Warning, failure) : announce(Common::Log::Error, failure);
+        isReported ? Common::report(Common::Log::Warning, failure) : showMessage(Common::Log::Error, failure);
 }
 
 // What it is and does
@@ -557,8 +557,8 @@ Lumetra::ExportFilter::EventMarkers Record::Impl::markersWithin() const {
     };
     const auto [first, last] = std::ranges::minmax(frames | std::views::transform(timeOf));
     // The frames of earlier ones may have made room for others.
-    const auto begin = queue.hasMadeRoom() ? markers.lower_bound(first) : markers.begin();
-    return Lumetra::withinRecording({begin, markers.end()}, first, last);
+    const auto begin = queue.hasRemovedFrames() ? markers.lower_bound(first) : markers.begin();
+    return Lumetra::clampToRecording({begin, markers.end()}, first, last);
 }
 
 std::uint64_t Record::frameCount(CameraKey camera) const {

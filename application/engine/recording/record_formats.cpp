@@ -1,8 +1,8 @@
 #include "application/engine/recording/record_formats.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/settings.h"
-#include "common/system/ask_in_background.h"
+#include "application/engine/status_messages.h"
+#include "common/system/run_in_background.h"
 
 #include <boost/make_shared.hpp>
 
@@ -16,11 +16,11 @@ namespace {
 
 /// Nobody waits for the answer.
 void warnOfProblem(const FileSink::Settings& format) {
-    Common::askInBackground([format] {
-        const std::string problem = DestinationCheck::await(format.destination, format.format);
+    Common::runInBackground([format] {
+        const std::string problem = DestinationCheck::run(format.destination, format.format);
         if (!problem.empty())
             QMetaObject::invokeMethod(
-                QCoreApplication::instance(), [problem] { announce(Common::Log::Warning, problem); },
+                QCoreApplication::instance(), [problem] { showMessage(Common::Log::Warning, problem); },
                 Qt::QueuedConnection);
     });
 }
@@ -28,7 +28,7 @@ void warnOfProblem(const FileSink::Settings& format) {
 } // namespace
 
 void RecordDestination::check() const {
-    if (const std::string problem = DestinationCheck::problem(question, format->settings().destination);
+    if (const std::string problem = DestinationCheck::problem(folderCheck, format->settings().destination);
         !problem.empty())
         Common::raiseUnlogged(problem);
     if (!conversions.valid())
@@ -38,19 +38,19 @@ void RecordDestination::check() const {
     conversions.get();
 }
 
-bool areAnswered(const RecordDestinations& destinations, std::chrono::seconds patience) {
-    const auto isAnswered = [end = std::chrono::steady_clock::now() + patience](const auto& question) {
-        return !question.valid() || question.wait_until(end) == std::future_status::ready;
+bool areChecksFinished(const RecordDestinations& destinations, std::chrono::seconds timeout) {
+    const auto isFinished = [end = std::chrono::steady_clock::now() + timeout](const auto& result) {
+        return !result.valid() || result.wait_until(end) == std::future_status::ready;
     };
-    return std::ranges::all_of(destinations, [&](const RecordDestination& asked) {
-        return isAnswered(asked.question) && isAnswered(asked.conversions);
+    return std::ranges::all_of(destinations, [&](const RecordDestination& destination) {
+        return isFinished(destination.folderCheck) && isFinished(destination.conversions);
     });
 }
 
 bool isOneFull(const RecordDestinations& destinations) {
-    return std::ranges::any_of(destinations, [](const RecordDestination& asked) {
-        return asked.question.valid() && DestinationCheck::isAnswered(asked.question) &&
-               asked.question.get().isFull;
+    return std::ranges::any_of(destinations, [](const RecordDestination& destination) {
+        return destination.folderCheck.valid() && DestinationCheck::isFinished(destination.folderCheck) &&
+               destination.folderCheck.get().isFull;
     });
 }
 
@@ -66,13 +66,13 @@ bool RecordFormats::choose(const QVector<FileSink::Settings>& formats) {
             m_open += boost::make_shared<FileSink>(format, Operation::Record);
             warnOfProblem(format);
         } catch (...) {
-            announce(Common::Log::Error, Common::currentExceptionText());
+            showMessage(Common::Log::Error, Common::currentExceptionText());
         }
     }
     return true;
 }
 
-RecordDestinations RecordFormats::askDrives(const std::map<CameraKey, CameraHandle>& cameras) const {
+RecordDestinations RecordFormats::checkDrives(const std::map<CameraKey, CameraHandle>& cameras) const {
     CameraDescriptions descriptions;
     for (const auto& [key, camera] : cameras)
         descriptions[key] = camera->description();
@@ -84,7 +84,7 @@ RecordDestinations RecordFormats::askDrives(const std::map<CameraKey, CameraHand
             destinations.push_back({format, {}, {}});
         else
             destinations.push_back({format,
-                                    DestinationCheck::ask(format->settings().destination, format->format()),
+                                    DestinationCheck::start(format->settings().destination, format->format()),
                                     format->tryConversions(descriptions)});
     return destinations;
 }

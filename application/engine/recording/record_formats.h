@@ -19,7 +19,7 @@ namespace Ostrel {
 /// that of its folder, and those with files of the cameras' conversions. None in memory.
 struct RecordDestination {
     boost::shared_ptr<FileSink> format;
-    DestinationCheck::Question question;
+    DestinationCheck::PendingResult folderCheck;
     std::shared_future<void> conversions;
 
     /// Raises what is known to be wrong.
@@ -27,7 +27,7 @@ struct RecordDestination {
 };
 using RecordDestinations = std::vector<RecordDestination>;
 /// Waits so long at most.
-bool areAnswered(const RecordDestinations& destinations, std::chrono::seconds patience = {});
+bool areChecksFinished(const RecordDestinations& destinations, std::chrono::seconds timeout = {});
 bool isOneFull(const RecordDestinations& destinations);
 
 /// The chosen recording formats. Those that can be used are open for their settings; they record nothing.
@@ -39,7 +39,7 @@ public:
     const QVector<boost::shared_ptr<FileSink>>& open() const { return m_open; }
     void close() { m_open.clear(); }
 
-    RecordDestinations askDrives(const std::map<CameraKey, CameraHandle>& cameras) const;
+    RecordDestinations checkDrives(const std::map<CameraKey, CameraHandle>& cameras) const;
 
 private:
     QVector<FileSink::Settings> m_chosen;

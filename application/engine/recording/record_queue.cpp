@@ -14,27 +14,27 @@ std::uint64_t sizeOf(const CameraFrame::Handle& frame) {
 
 } // namespace
 
-RecordQueue::RecordQueue(bool isStore, std::uint64_t alwaysTaken)
-    : m_isStore(isStore), m_alwaysTaken(alwaysTaken) {}
+RecordQueue::RecordQueue(bool isStore, std::uint64_t minCapacity)
+    : m_isStore(isStore), m_minCapacity(minCapacity) {}
 
-RecordQueue::Answer RecordQueue::add(const CameraFrame::Handle& frame, const Memory& memory,
-                                     Frames& removed) {
-    EarlierFrames& leftOut = m_leftOut[frame->cameraKey()];
+RecordQueue::AddResult RecordQueue::add(const CameraFrame::Handle& frame, const Memory& memory,
+                                        Frames& removed) {
+    PrerollFrames& skippedFrames = m_skippedFrames[frame->cameraKey()];
     if (m_paused.count(frame->cameraKey())) {
-        leftOut.add(frame);
-        return Answer::LeftOut;
+        skippedFrames.add(frame);
+        return AddResult::Paused;
     }
-    const Frames& needed = leftOut.neededBy(frame);
-    if (!m_isStore && memory.isShort && m_bytes > m_alwaysTaken)
-        leftOut.breakOff();
+    const Frames& needed = skippedFrames.trimFor(frame);
+    if (!m_isStore && memory.isShort && m_bytes > m_minCapacity)
+        skippedFrames.discardUntilKeyFrame();
     // Without those behind a gap, up to the next that can be shown, the queue shrinks meanwhile.
-    if (!leftOut.areWhole())
-        return Answer::Lost;
-    for (const CameraFrame::Handle& earlier : needed)
-        push(earlier, memory, removed);
-    leftOut.clear();
+    if (!skippedFrames.canDecodeNextFrame())
+        return AddResult::Dropped;
+    for (const CameraFrame::Handle& preroll : needed)
+        push(preroll, memory, removed);
+    skippedFrames.clear();
     push(frame, memory, removed);
-    return Answer::Taken;
+    return AddResult::Added;
 }
 
 void RecordQueue::push(const CameraFrame::Handle& frame, const Memory& memory, Frames& removed) {
@@ -42,7 +42,7 @@ void RecordQueue::push(const CameraFrame::Handle& frame, const Memory& memory, F
     if (m_isStore && (memory.isShort || (memory.limit != 0 && m_bytes >= memory.limit)))
         for (std::uint64_t freed = 0; freed < size && !m_frames.empty(); freed += sizeOf(removed.back())) {
             removed.push_back(takeFirst());
-            m_madeRoom[removed.back()->cameraKey()].add(removed.back());
+            m_removedFrames[removed.back()->cameraKey()].add(removed.back());
         }
     m_frames.push_back(frame);
     m_bytes += size;
@@ -62,23 +62,23 @@ void RecordQueue::togglePause(CameraKey camera) {
         m_paused.insert(camera);
 }
 
-void RecordQueue::complete() {
+void RecordQueue::restoreNeededFrames() {
     std::set<CameraKey> isComplete;
-    Frames earlier;
+    Frames preroll;
     for (const CameraFrame::Handle& frame : m_frames)
-        if (const auto madeRoom = m_madeRoom.find(frame->cameraKey());
-            madeRoom != m_madeRoom.end() && isComplete.insert(frame->cameraKey()).second) {
-            const Frames& needed = madeRoom->second.neededBy(frame);
-            earlier.insert(earlier.end(), needed.begin(), needed.end());
+        if (const auto removedFrames = m_removedFrames.find(frame->cameraKey());
+            removedFrames != m_removedFrames.end() && isComplete.insert(frame->cameraKey()).second) {
+            const Frames& needed = removedFrames->second.trimFor(frame);
+            preroll.insert(preroll.end(), needed.begin(), needed.end());
         }
-    for (const CameraFrame::Handle& frame : earlier) {
+    for (const CameraFrame::Handle& frame : preroll) {
         m_bytes += sizeOf(frame);
         ++m_frameCounts[frame->cameraKey()];
     }
-    m_frames.insert(m_frames.begin(), earlier.begin(), earlier.end());
-    for (auto& [camera, frames] : m_madeRoom)
+    m_frames.insert(m_frames.begin(), preroll.begin(), preroll.end());
+    for (auto& [camera, frames] : m_removedFrames)
         frames.clear();
-    m_leftOut.clear();
+    m_skippedFrames.clear();
 }
 
 CameraFrame::Handle RecordQueue::next() const {

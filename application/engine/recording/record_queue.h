@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/engine/cameras/earlier_frames.h"
+#include "application/engine/cameras/preroll_frames.h"
 
 #include <cstdint>
 #include <deque>
@@ -17,25 +17,25 @@ namespace Ostrel {
 /// It has no lock. What leaves it goes to the caller, who releases it without his.
 class RecordQueue {
 public:
-    using Frames = EarlierFrames::Frames;
+    using Frames = PrerollFrames::Frames;
 
     /// A queue that isn't a store may always hold so many bytes: other programs may fill the memory, but
     /// what the drive takes at once is no backlog.
-    RecordQueue(bool isStore, std::uint64_t alwaysTaken);
+    RecordQueue(bool isStore, std::uint64_t minCapacity);
 
     struct Memory {
         bool isShort = false;
         /// Of a store, in bytes; 0: none.
         std::uint64_t limit = 0;
     };
-    enum class Answer { Taken, LeftOut, Lost };
+    enum class AddResult { Added, Paused, Dropped };
     /// A store makes room for each frame with its oldest ones.
-    Answer add(const CameraFrame::Handle& frame, const Memory& memory, Frames& removed);
+    AddResult add(const CameraFrame::Handle& frame, const Memory& memory, Frames& removed);
     void togglePause(CameraKey camera);
 
     /// For a store that takes no more frames: those that had to make room, but that later ones need, come
     /// back.
-    void complete();
+    void restoreNeededFrames();
 
     /// Null: all are written.
     CameraFrame::Handle next() const;
@@ -47,7 +47,7 @@ public:
 
     const Frames& frames() const { return m_frames; }
     /// Whether a store had more frames once.
-    bool hasMadeRoom() const { return !m_madeRoom.empty(); }
+    bool hasRemovedFrames() const { return !m_removedFrames.empty(); }
     std::size_t waiting() const { return m_frames.size() - m_written; }
     std::uint64_t frameCount(CameraKey camera) const;
 
@@ -56,16 +56,16 @@ private:
     CameraFrame::Handle takeFirst();
 
     const bool m_isStore;
-    const std::uint64_t m_alwaysTaken;
+    const std::uint64_t m_minCapacity;
     Frames m_frames;
     std::size_t m_written = 0;
     std::uint64_t m_bytes = 0;
     std::map<CameraKey, std::uint64_t> m_frameCounts;
     std::set<CameraKey> m_paused;
     /// Those since the last one that was taken.
-    std::map<CameraKey, EarlierFrames> m_leftOut;
+    std::map<CameraKey, PrerollFrames> m_skippedFrames;
     /// Those before the first one of a store.
-    std::map<CameraKey, EarlierFrames> m_madeRoom;
+    std::map<CameraKey, PrerollFrames> m_removedFrames;
 };
 
 } // namespace Ostrel

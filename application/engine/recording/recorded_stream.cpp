@@ -1,9 +1,9 @@
 #include "application/engine/recording/recorded_stream.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/cameras/frame_layout.h"
 #include "application/engine/hosting/camera_conversion.h"
 #include "application/engine/hosting/decoding_step.h"
+#include "application/engine/status_messages.h"
 #include "interfaces/compressed_frame.h"
 
 #include <utility>
@@ -26,7 +26,7 @@ SplitConversion stepsFor(const Lumetra::ExportFilter::CameraData& camera,
                          const RecordedStream::Format& format) {
     if (format.isNative || !format.takesPictures)
         return SplitConversion({});
-    return SplitConversion(decodedFirst(
+    return SplitConversion(withDecodingStep(
         format.appliesConversion ? camera.conversion : Common::Conversion::Sequence(), camera.conversion));
 }
 
@@ -70,14 +70,14 @@ void RecordedStream::tryConversion(CameraKey key, const Lumetra::ExportFilter::C
 }
 
 bool RecordedStream::write(const CameraFrame::Handle& frame) {
-    constexpr std::size_t mostWaiting = 16; // H.264 allows no more
+    constexpr std::size_t maxWaiting = 16; // H.264 allows no more
     if (!m_decoding)
-        return (frame->source() == CameraFrame::Earlier && !m_format.isNative) || writeImage(frame->frame());
+        return (frame->source() == CameraFrame::Preroll && !m_format.isNative) || writeImage(frame->frame());
     // Behind a gap the decoder forgets those that wait.
     if (!m_waiting.empty() && counterOf(frame) != counterOf(m_waiting.back()) + 1)
         m_waiting.clear();
     m_waiting.push_back(frame);
-    if (m_waiting.size() > mostWaiting)
+    if (m_waiting.size() > maxWaiting)
         Common::raiseUnlogged("The pictures of camera \"" + m_name.toStdString() + "\" can't be decoded.");
     Common::FrameHandle image = frame->frame();
     m_decoding->process(image);
@@ -85,7 +85,7 @@ bool RecordedStream::write(const CameraFrame::Handle& frame) {
         return true; // its picture is still to come
     const CameraFrame::Handle owner = m_waiting.front();
     m_waiting.pop_front();
-    if (frame->source() == CameraFrame::Earlier)
+    if (frame->source() == CameraFrame::Preroll)
         return true;
     if (owner != frame) {
         image->setTimestamp(owner->frame()->getTimestamp());
@@ -99,19 +99,19 @@ bool RecordedStream::writeImage(Common::FrameHandle image) {
         m_conversion->process(image);
     if (m_format.holdsOneSize && !fits(image->getDataType())) {
         // The status line cuts such a text in its middle.
-        if (!std::exchange(m_isLeftOut, true)) {
-            m_output.tellLeftOut(true);
-            announce(Common::Log::Error,
-                     Common::text("Camera \"", m_name.toStdString(), "\" is not recorded as \"",
-                                  m_format.name.toStdString(), "\" until its images are \"",
-                                  m_dataType->toString(),
-                                  "\" again, or another recording begins. They have changed to \"",
-                                  image->getDataType()->toString(), "\"."));
+        if (!std::exchange(m_isSkipped, true)) {
+            m_output.notifySkipped(true);
+            showMessage(Common::Log::Error,
+                        Common::text("Camera \"", m_name.toStdString(), "\" is not recorded as \"",
+                                     m_format.name.toStdString(), "\" until its images are \"",
+                                     m_dataType->toString(),
+                                     "\" again, or another recording begins. They have changed to \"",
+                                     image->getDataType()->toString(), "\"."));
         }
         return true;
     }
-    if (std::exchange(m_isLeftOut, false))
-        m_output.tellLeftOut(false);
+    if (std::exchange(m_isSkipped, false))
+        m_output.notifySkipped(false);
     return m_output.write(m_compressor ? m_compressor->compress(image, false, nullptr) : image);
 }
 

@@ -1,7 +1,6 @@
 #include "application/engine/recording/recording_control.h"
 
-#include "application/engine/announce.h"
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/cameras/live_cameras.h"
 #include "application/engine/displays.h"
@@ -10,6 +9,7 @@
 #include "application/engine/operation_manager.h"
 #include "application/engine/recording/memory_use.h"
 #include "application/engine/settings.h"
+#include "application/engine/status_messages.h"
 
 #include <boost/make_shared.hpp>
 
@@ -23,16 +23,16 @@ namespace Ostrel {
 namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
-constexpr int renewalDelayMs = 1000;
+constexpr int retryDelayMs = 1000;
 /// A format waits so long for its drive: while a recording runs, and while none does.
-constexpr int patienceMs = 60'000;
-constexpr int idlePatienceMs = 2000;
+constexpr int driveTimeoutMs = 60'000;
+constexpr int idleDriveTimeoutMs = 2000;
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
 }
 
-bool goesOnByItself() {
+bool restartsAutomatically() {
     const Application::RecordSettings settings = currentSettings();
     return settings.RecordDurationSeconds != 0 && settings.AutoRestartRecording;
 }
@@ -45,15 +45,15 @@ std::map<CameraKey, CameraHandle> selectedCameras() {
 }
 
 void warnOfCompression(const std::map<CameraKey, CameraHandle>& cameras) {
-    const auto isLost = [](const auto& entry) {
+    const auto losesCompression = [](const auto& entry) {
         const Camera& camera = *entry.second;
         // What the camera has compressed itself stays so.
         return !camera.compressionFilterModule().isEmpty() &&
                SplitConversion(camera.conversion()).decoding.empty();
     };
-    if (std::any_of(cameras.begin(), cameras.end(), isLost))
-        announce(Common::Log::Warning, "Memory recordings cannot use compression. All compression filters "
-                                       "will be removed from the recording");
+    if (std::any_of(cameras.begin(), cameras.end(), losesCompression))
+        showMessage(Common::Log::Warning, "Memory recordings cannot use compression. All compression filters "
+                                          "will be removed from the recording");
 }
 
 } // namespace
@@ -61,15 +61,15 @@ void warnOfCompression(const std::map<CameraKey, CameraHandle>& cameras) {
 RecordingControl::RecordingControl(OperationManager& manager, LiveCameras& live)
     : m_manager(manager),
       m_live(live),
-      m_writeOut([this](const Records& records, bool isLast) { onWritten(records, isLast); }) {
+      m_finisher([this](const Records& records, bool isLast) { onWritten(records, isLast); }) {
     m_tick.setInterval(tickInterval);
     QObject::connect(&m_tick, &QTimer::timeout, &m_tick, [this] { onTick(); });
-    followSettings();
+    updateFormats();
 }
 
 RecordingControl::~RecordingControl() = default;
 
-void RecordingControl::followSettings() {
+void RecordingControl::updateFormats() {
     if (m_formats.choose(currentSettings().FileSinkSettings))
         emit m_manager.sigRecordFileSinksCreated();
 }
@@ -77,7 +77,7 @@ void RecordingControl::followSettings() {
 // Starting
 
 bool RecordingControl::isRecording(CameraKey camera) const {
-    const bool isRunning = !m_records.empty() || m_writeOut.isAwaited();
+    const bool isRunning = !m_records.empty() || m_finisher.isFinishingLast();
     return isRunning && (camera == 0 || m_cameras.count(camera) > 0);
 }
 
@@ -86,60 +86,62 @@ void RecordingControl::start() {
         Common::raiseUnlogged("Recording cannot start because no recording formats have been selected");
     if (isRecording(0))
         Common::raiseUnlogged("Ostrel is already recording");
-    const RecordDestinations destinations = m_formats.askDrives(selectedCameras());
-    const bool isWanted = awaitDrive("Preparing the recording", [destinations] {
+    const RecordDestinations destinations = m_formats.checkDrives(selectedCameras());
+    const bool isWanted = runWithProgress("Preparing the recording", [destinations] {
         // A recording in memory may have been closed just now.
         if (!Record::checkMemoryLimit(true, nullptr))
-            giveBackMemory();
-        areAnswered(destinations, wakeUpLimit);
+            releaseUnusedMemory();
+        areChecksFinished(destinations, driveWakeUpTimeout);
     });
     if (!isWanted)
         return;
     if (!Record::checkMemoryLimit(true, nullptr))
         Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
     if (m_live.isBusy()) {
-        m_live.afterwards([this] { startLater(); });
+        m_live.runWhenIdle([this] { startPostponed(); });
         return;
     }
     // By another click.
     if (isRecording(0))
         return;
 
-    endWaiting();
+    stopWaitingForDrive();
     m_cameras = selectedCameras();
     const Application::RecordSettings settings = currentSettings();
     if (settings.UseMemoryRecording &&
         settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)
         warnOfCompression(m_cameras);
 
-    QStringList refusing;
+    QStringList unsupportedFormats;
     for (const auto& format : m_formats.open())
         if (m_cameras.size() > 1 && !format->recordsSeveralCameras())
-            refusing += format->format();
-    const bool isRefused = !refusing.isEmpty();
-    const Start start = isRefused ? Start() : createRecords(destinations);
+            unsupportedFormats += format->format();
+    const bool isUnsupported = !unsupportedFormats.isEmpty();
+    const Start start = isUnsupported ? Start() : createRecords(destinations);
     const bool areLive = begin(start);
     // Somebody may have stopped it before the drivers were done: it ends as any other.
-    if (m_writeOut.isAwaited())
+    if (m_finisher.isFinishingLast())
         return;
     if (!areLive) {
-        tell(start);
-        giveUpStart();
+        reportErrors(start);
+        abortStart();
         return;
     }
-    if (isRefused)
-        announce(Common::Log::Warning,
-                 Common::text("The record format does not support recording with multiple cameras",
-                              m_formats.open().size() > 1 ? ": " + refusing.join(", ").toStdString() : ""));
+    if (isUnsupported)
+        showMessage(Common::Log::Warning,
+                    Common::text("The record format does not support recording with multiple cameras",
+                                 m_formats.open().size() > 1
+                                     ? ": " + unsupportedFormats.join(", ").toStdString()
+                                     : ""));
     if (m_records.empty()) {
-        tell(start);
+        reportErrors(start);
         m_cameras.clear();
         m_relays.clear();
         // Some may have been interrupted only for the recording.
         m_live.start(Displays::instance().visibleCameras(), false);
         return;
     }
-    settle(start);
+    completeStart(start);
 }
 
 /// False when a camera can't begin.
@@ -148,7 +150,7 @@ bool RecordingControl::begin(const Start& start) {
     for (const auto& [key, camera] : m_cameras)
         m_relays[key] = boost::make_shared<FrameRelay>();
     m_records = start.records;
-    giveCameras({}, m_records);
+    transferCameras({}, m_records);
     if (!m_records.empty())
         m_frameCounts = std::make_unique<RecordedFrameCounts>(*m_records.front());
     return m_live.start(keysOf(m_cameras), isRecording(0), true);
@@ -164,21 +166,21 @@ std::set<CameraKey> RecordingControl::armedForEach() const {
 }
 
 /// Its cameras are live.
-void RecordingControl::settle(const Start& start) {
-    announceStart();
+void RecordingControl::completeStart(const Start& start) {
+    notifyRecordingStarted();
     attach(keysOf(m_cameras));
     // Not before: a start clears what the status line tells.
-    tell(start);
+    reportErrors(start);
     // Some may have been interrupted only for the start.
-    m_live.followDisplays(true);
+    m_live.updateAcquisitions(true);
 }
 
-void RecordingControl::startLater() {
+void RecordingControl::startPostponed() {
     try {
         start();
     } catch (...) {
-        announce(Common::Log::Error, Common::currentExceptionText());
-        m_live.followDisplays(true);
+        showMessage(Common::Log::Error, Common::currentExceptionText());
+        m_live.updateAcquisitions(true);
     }
 }
 
@@ -196,18 +198,18 @@ RecordingControl::Start RecordingControl::createRecords(const RecordDestinations
             destination.check();
             start.records.push_back(createRecord(format, startTime));
         } catch (...) {
-            start.refusals.emplace_back(format->settings(),
-                                        Common::text("Unable to start recording for format '",
-                                                     format->format().toStdString(), "'. ",
-                                                     Common::currentExceptionText()));
+            start.errors.emplace_back(format->settings(),
+                                      Common::text("Unable to start recording for format '",
+                                                   format->format().toStdString(), "'. ",
+                                                   Common::currentExceptionText()));
         }
     }
     return start;
 }
 
-void RecordingControl::tell(const Start& start) {
-    for (const auto& [format, refusal] : start.refusals)
-        announce(Common::Log::Error, refusal);
+void RecordingControl::reportErrors(const Start& start) {
+    for (const auto& [format, error] : start.errors)
+        showMessage(Common::Log::Error, error);
 }
 
 boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr<FileSink>& format,
@@ -221,18 +223,18 @@ boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr
         [this, created = boost::weak_ptr<Record>(record)] { onFailure(created.lock()); },
         Qt::QueuedConnection);
     QObject::connect(
-        record->sink().get(), &FileSink::sigLeftOut, &m_manager,
-        [this, created = boost::weak_ptr<Record>(record)](CameraKey camera, bool isLeftOut) {
-            goOver();
+        record->sink().get(), &FileSink::sigCameraSkipped, &m_manager,
+        [this, created = boost::weak_ptr<Record>(record)](CameraKey camera, bool isSkipped) {
+            switchToNextRecording();
             if (std::ranges::find(m_records, created.lock()) != m_records.end() && m_cameras.count(camera))
-                m_cameras.at(camera)->setLeftOut(isLeftOut);
+                m_cameras.at(camera)->setSkippedByRecording(isSkipped);
         },
         Qt::QueuedConnection);
     return record;
 }
 
 /// All formats of a recording begin with the same frame, behind the last one of those before.
-void RecordingControl::giveCameras(const Records& from, const Records& to) {
+void RecordingControl::transferCameras(const Records& from, const Records& to) {
     for (const auto& [key, relay] : m_relays) {
         const auto held = relay->holdFrames();
         for (const auto& record : from)
@@ -249,7 +251,7 @@ std::optional<Common::Timestamp> RecordingControl::startTime() const {
     return m_records.empty() ? std::nullopt : std::optional(m_records.front()->startTime());
 }
 
-void RecordingControl::announceStart() {
+void RecordingControl::notifyRecordingStarted() {
     m_eventCount = 0;
     // Before it is attached, for only then do those cameras deliver every frame that were live already.
     for (const auto& [key, camera] : m_cameras)
@@ -258,11 +260,12 @@ void RecordingControl::announceStart() {
     m_tick.start();
 }
 
-void RecordingControl::giveUpStart() {
+void RecordingControl::abortStart() {
     std::string reasons;
     for (const auto& [key, camera] : m_cameras)
-        if (!camera->refusal().isEmpty())
-            reasons += Common::text(camera->name().toStdString(), ": ", camera->refusal().toStdString(), ' ');
+        if (!camera->startError().isEmpty())
+            reasons +=
+                Common::text(camera->name().toStdString(), ": ", camera->startError().toStdString(), ' ');
     const Records records = std::exchange(m_records, {});
     m_relays.clear();
     // Those that did start have done so for a recording.
@@ -272,9 +275,9 @@ void RecordingControl::giveUpStart() {
         record->close();
     }
     emit m_manager.sigRefreshLeftPaneButtons();
-    announce(Common::Log::Error,
-             reasons + "Recording was aborted because at least one camera could not start acquisition.");
-    m_live.followDisplays(true);
+    showMessage(Common::Log::Error,
+                reasons + "Recording was aborted because at least one camera could not start acquisition.");
+    m_live.updateAcquisitions(true);
     // Last, for it may ask a question: nobody is to wait for the answer.
     cleanUpRecording(records);
 }
@@ -282,7 +285,7 @@ void RecordingControl::giveUpStart() {
 void RecordingControl::attach(const std::set<CameraKey>& cameras) {
     for (const auto& [key, relay] : m_relays)
         if (const auto acquisition = m_live.acquisition(key); acquisition && cameras.count(key) > 0)
-            relay->follow(acquisition);
+            relay->setSource(acquisition);
 }
 
 // While it runs
@@ -298,21 +301,21 @@ void RecordingControl::togglePause(const std::set<CameraKey>& cameras) {
 
 void RecordingControl::addEvent() {
     const Common::Timestamp time = Common::Timestamp::now();
-    goOver();
+    switchToNextRecording();
     // It belongs to these, whatever ends or begins while its name is typed.
     const Records records = m_records;
     if (records.empty())
         return;
     // Nobody types two names at once.
-    if (!theApplication->settings().UseNamedEvents || m_writeOut.isHeldBack()) {
+    if (!theApplication->settings().UseNamedEvents || m_finisher.isWaitingForEventName()) {
         addEvent(records, time, {});
         return;
     }
-    m_writeOut.holdBack(records);
+    m_finisher.keepOpenForEventName(records);
     if (const auto name =
             Questions::instance().enterText("Add New Event", "Please enter a name for this event", ""))
         addEvent(records, time, *name);
-    m_writeOut.letGo();
+    m_finisher.stopWaitingForEventName();
 }
 
 void RecordingControl::addEvent(const Records& records, Common::Timestamp time, const QString& name) {
@@ -320,7 +323,7 @@ void RecordingControl::addEvent(const Records& records, Common::Timestamp time, 
     for (const auto& record : records)
         isAdded |= record->addEventMarker(time.ticks(), name);
     if (!isAdded) {
-        announce(Common::Log::Warning, "The event marker can't be stored in the recording.");
+        showMessage(Common::Log::Warning, "The event marker can't be stored in the recording.");
         return;
     }
     m_eventCount += !m_records.empty() && records.front() == m_records.front();
@@ -328,17 +331,18 @@ void RecordingControl::addEvent(const Records& records, Common::Timestamp time, 
 }
 
 void RecordingControl::onTick() {
-    goOver();
+    switchToNextRecording();
     showFrameCounts();
-    if (m_writeOut.isAwaited())
+    if (m_finisher.isFinishingLast())
         return;
-    const bool goesOn = goesOnByItself();
-    if (m_isDriveAway) {
+    const bool goesOn = restartsAutomatically();
+    if (m_isDriveUnavailable) {
         // Who has deleted a camera meanwhile may want it for something else.
         std::erase_if(m_cameras, [known = theApplication->cameraManager()->cameras(false)](
                                      const auto& entry) { return !known.count(entry.first); });
         // Who reviews something isn't to be disturbed.
-        goesOn && !m_cameras.empty() && theApplication->isRecordPerspective() ? prepareNext() : endWaiting();
+        goesOn && !m_cameras.empty() && theApplication->isRecordPerspective() ? prepareNext()
+                                                                              : stopWaitingForDrive();
         return;
     }
     const quint64 duration = currentSettings().RecordDurationSeconds;
@@ -353,48 +357,49 @@ void RecordingControl::onTick() {
 void RecordingControl::prepareNext() {
     if (m_live.isBusy())
         return;
-    if (m_asked.empty()) {
-        if (m_refused.isValid() && !m_sinceAsked.hasExpired(renewalDelayMs))
+    if (m_nextDestinations.empty()) {
+        if (m_sinceNextFailed.isValid() && !m_sinceDriveCheck.hasExpired(retryDelayMs))
             return;
-        m_asked = m_formats.askDrives(m_cameras);
-        m_sinceAsked.start();
+        m_nextDestinations = m_formats.checkDrives(m_cameras);
+        m_sinceDriveCheck.start();
     }
-    if (areAnswered(m_asked) || m_sinceAsked.hasExpired(std::chrono::milliseconds(wakeUpLimit).count()))
-        renew(std::exchange(m_asked, {}));
+    if (areChecksFinished(m_nextDestinations) ||
+        m_sinceDriveCheck.hasExpired(std::chrono::milliseconds(driveWakeUpTimeout).count()))
+        createNextRecording(std::exchange(m_nextDestinations, {}));
 }
 
-void RecordingControl::renew(const RecordDestinations& destinations) {
+void RecordingControl::createNextRecording(const RecordDestinations& destinations) {
     // An empty recording would begin each second.
-    if (m_isDriveAway && isOneFull(destinations)) {
-        endWaiting();
+    if (m_isDriveUnavailable && isOneFull(destinations)) {
+        stopWaitingForDrive();
         return;
     }
     const Start next = Record::checkMemoryLimit(true, nullptr)
                            ? createRecords(destinations)
                            : Start{{}, {{{}, "The memory limit has been surpassed."}}};
     if (isPostponed(next)) {
-        drop(next.records);
+        discardRecords(next.records);
         return;
     }
-    if (std::exchange(m_isDriveAway, false)) {
+    if (std::exchange(m_isDriveUnavailable, false)) {
         // Cameras that are away join later.
         begin(next);
         if (!m_records.empty())
-            settle(next);
+            completeStart(next);
         return;
     }
-    renewStreams();
+    restartStreams();
     // Somebody may have stopped it meanwhile.
     const bool isRunning = !m_records.empty();
     // Before it tells of its first frame.
     auto nextCounts = std::make_unique<RecordedFrameCounts>(*next.records.front());
     if (isRunning)
-        giveCameras(m_next.records.empty() ? m_records : m_next.records, next.records);
-    goOver();
+        transferCameras(m_next.records.empty() ? m_records : m_next.records, next.records);
+    switchToNextRecording();
     // One that has waited for its first frame until now bears the time at which it was made.
-    drop(std::exchange(m_next, {}).records);
+    discardRecords(std::exchange(m_next, {}).records);
     if (!isRunning) {
-        drop(next.records);
+        discardRecords(next.records);
         return;
     }
     m_next = next;
@@ -404,40 +409,41 @@ void RecordingControl::renew(const RecordDestinations& destinations) {
 
 /// A drive that is away for a moment isn't to cost its format the whole next recording.
 bool RecordingControl::isPostponed(const Start& next) {
-    const bool isOneMissed = std::ranges::any_of(next.refusals, [this](const auto& refusal) {
-        return m_isDriveAway || std::ranges::any_of(m_records, [&](const auto& record) {
-                   return !record->hasFailed() && record->sink()->settings() == refusal.first;
+    const bool isFormatMissing = std::ranges::any_of(next.errors, [this](const auto& error) {
+        return m_isDriveUnavailable || std::ranges::any_of(m_records, [&](const auto& record) {
+                   return !record->hasFailed() && record->sink()->settings() == error.first;
                });
     });
-    const bool isPatient =
-        !m_refused.isValid() || !m_refused.hasExpired(m_isDriveAway ? idlePatienceMs : patienceMs);
-    if (!next.records.empty() && !(isOneMissed && isPatient)) {
-        m_refused.invalidate();
+    const bool isWithinTimeout =
+        !m_sinceNextFailed.isValid() ||
+        !m_sinceNextFailed.hasExpired(m_isDriveUnavailable ? idleDriveTimeoutMs : driveTimeoutMs);
+    if (!next.records.empty() && !(isFormatMissing && isWithinTimeout)) {
+        m_sinceNextFailed.invalidate();
         return false;
     }
-    if (!m_refused.isValid()) {
-        tell(next);
-        m_refused.start();
+    if (!m_sinceNextFailed.isValid()) {
+        reportErrors(next);
+        m_sinceNextFailed.start();
     }
     return true;
 }
 
-void RecordingControl::endWaiting() {
-    m_isDriveAway = false;
+void RecordingControl::stopWaitingForDrive() {
+    m_isDriveUnavailable = false;
     m_tick.stop();
     m_cameras.clear();
-    m_asked.clear();
-    m_refused.invalidate();
+    m_nextDestinations.clear();
+    m_sinceNextFailed.invalidate();
 }
 
 /// Some cameras send a key frame only when their stream is set up. When nobody keeps that any more, the next
 /// recording couldn't show anything.
-void RecordingControl::renewStreams() {
+void RecordingControl::restartStreams() {
     std::set<CameraKey> cameras = armedForEach();
     for (const auto& [key, relay] : m_relays)
-        if (!relay->canBegin())
+        if (!relay->canDecodeNextFrame())
             cameras.insert(key);
-    std::erase_if(cameras, [this](CameraKey key) { return m_cameras.at(key)->isSilent(); });
+    std::erase_if(cameras, [this](CameraKey key) { return m_cameras.at(key)->deliversNoFrames(); });
     // One after the other: the driver of one that is away takes its time.
     for (const CameraKey key : cameras)
         if (m_live.isAcquiring(key)) {
@@ -447,26 +453,26 @@ void RecordingControl::renewStreams() {
 }
 
 /// The next recording is the running one from its first frame on.
-void RecordingControl::goOver() {
+void RecordingControl::switchToNextRecording() {
     if (std::ranges::none_of(m_next.records, [](const auto& record) { return record->hasBegun(); }))
         return;
     showFrameCounts();
     const Start next = std::exchange(m_next, {});
-    const Records former = std::exchange(m_records, next.records);
+    const Records previous = std::exchange(m_records, next.records);
     m_frameCounts = std::move(m_nextCounts);
-    for (const auto& record : former)
+    for (const auto& record : previous)
         record->stop(false);
-    m_writeOut.add(former);
-    announceStart();
-    tell(next);
+    m_finisher.add(previous);
+    notifyRecordingStarted();
+    reportErrors(next);
 }
 
 /// Without a frame its files are empty, and go without a word.
-void RecordingControl::drop(const Records& records) {
+void RecordingControl::discardRecords(const Records& records) {
     for (const auto& record : records)
         record->stop(true);
     if (!records.empty())
-        m_writeOut.add(records);
+        m_finisher.add(records);
 }
 
 void RecordingControl::showFrameCounts() {
@@ -478,29 +484,29 @@ void RecordingControl::showFrameCounts() {
 
 void RecordingControl::stop(bool abort) {
     if (!isRecording(0)) {
-        endWaiting();
+        stopWaitingForDrive();
         return;
     }
-    m_isDriveAway = false;
+    m_isDriveUnavailable = false;
     if (!m_records.empty()) {
         // From now on no frame comes any more that would make it the running one.
-        giveCameras(m_next.records, {});
-        goOver();
-        drop(std::exchange(m_next, {}).records);
+        transferCameras(m_next.records, {});
+        switchToNextRecording();
+        discardRecords(std::exchange(m_next, {}).records);
         // All formats end with the same frame.
-        giveCameras(m_records, {});
+        transferCameras(m_records, {});
         emit m_manager.sigStopOperation(Operation::StoppingRecord, 0);
-        const QString reason = backlog();
+        const QString reason = backlogReason();
         for (const auto& record : m_records)
             record->stop(abort);
-        m_writeOut.addLast(std::exchange(m_records, {}), reason);
+        m_finisher.addLast(std::exchange(m_records, {}), reason);
     }
     if (abort)
-        m_writeOut.giveUp();
+        m_finisher.abort();
 }
 
 /// Why there may be frames left to write.
-QString RecordingControl::backlog() const {
+QString RecordingControl::backlogReason() const {
     if (m_records.front()->isInMemory())
         return "Writing out frames stored in memory to disk.";
     const QString cameras = m_cameras.size() == 1 ? m_cameras.begin()->second->name()
@@ -516,7 +522,7 @@ QString RecordingControl::backlog() const {
 /// what the user relies on.
 void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
     // It may have refused its first frame.
-    goOver();
+    switchToNextRecording();
     if (std::find(m_records.begin(), m_records.end(), record) == m_records.end())
         return;
     const bool goesOn =
@@ -525,7 +531,7 @@ void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
     if (!goesOn) {
         m_manager.stop(true);
         // What a format has refused at once it would refuse again.
-        m_isDriveAway = !record->failedToBegin() && goesOnByItself();
+        m_isDriveUnavailable = !record->failedToBegin() && restartsAutomatically();
     } else if (record == m_records.front())
         for (const auto& other : m_records)
             if (!other->hasFailed()) {
@@ -537,7 +543,7 @@ void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
 void RecordingControl::onWritten(const Records& records, bool isLast) {
     if (isLast)
         finish(records);
-    else if (const QString folder = handOverRecording(records, false).folder; !folder.isEmpty())
+    else if (const QString folder = registerRecording(records, false).folder; !folder.isEmpty())
         emit m_manager.sigRecordingSaved(folder);
 }
 
@@ -546,27 +552,27 @@ void RecordingControl::finish(const Records& records) {
     m_relays.clear();
     showFrameCounts();
     m_frameCounts.reset();
-    if (!m_isDriveAway)
-        endWaiting();
+    if (!m_isDriveUnavailable)
+        stopWaitingForDrive();
     for (const CameraKey key : cameras)
         emit m_manager.sigStopOperation(Operation::Record, key);
-    if (m_isDriveAway) {
-        m_live.followDisplays(false);
+    if (m_isDriveUnavailable) {
+        m_live.updateAcquisitions(false);
         onWritten(records, false);
         return;
     }
 
     const bool isKept = keptInMemory(records) != nullptr;
     if (!isKept)
-        m_live.followDisplays(false);
-    const HandedOver result = handOverRecording(records, true, m_writeOut.lost());
-    const bool isWhole =
+        m_live.updateAcquisitions(false);
+    const RegisteredRecording result = registerRecording(records, true, m_finisher.abandoned());
+    const bool isComplete =
         std::ranges::none_of(records, [](const auto& record) { return record->isIncomplete(); });
-    const bool wantsReview = isKept || (isWhole && currentSettings().OpenForReview);
+    const bool wantsReview = isKept || (isComplete && currentSettings().OpenForReview);
     if (wantsReview && !result.canBeReviewed && !result.folder.isEmpty())
-        announce(Common::Log::Warning,
-                 Common::text("The recording isn't opened for review: only \"",
-                              ExportFilterManager::nativeFormatName().toStdString(), "\" can be."));
+        showMessage(Common::Log::Warning,
+                    Common::text("The recording isn't opened for review: only \"",
+                                 ExportFilterManager::nativeFormatName().toStdString(), "\" can be."));
     if (!result.folder.isEmpty())
         emit m_manager.sigRecordingSaved(result.folder);
     if (wantsReview && result.canBeReviewed && theApplication)

@@ -4,7 +4,7 @@
 #include "application/engine/recording/frame_relay.h"
 #include "application/engine/recording/record_formats.h"
 #include "application/engine/recording/recorded_frame_counts.h"
-#include "application/engine/recording/write_out.h"
+#include "application/engine/recording/recording_finisher.h"
 
 #include <QElapsedTimer>
 #include <QTimer>
@@ -44,13 +44,13 @@ public:
     void attach(const std::set<CameraKey>& cameras);
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
-    void giveUpEventName() { m_writeOut.letGo(); }
+    void stopWaitingForEventName() { m_finisher.stopWaitingForEventName(); }
     int eventCount() const { return m_eventCount; }
     /// None while no recording takes frames.
     std::optional<Common::Timestamp> startTime() const;
 
     /// Other formats may have been chosen.
-    void followSettings();
+    void updateFormats();
     RecordFormats& formats() { return m_formats; }
 
 private:
@@ -59,32 +59,32 @@ private:
     struct Start {
         Records records;
         /// Which formats can't record, and why.
-        std::vector<std::pair<FileSink::Settings, std::string>> refusals;
+        std::vector<std::pair<FileSink::Settings, std::string>> errors;
     };
     Start createRecords(const RecordDestinations& destinations);
-    void tell(const Start& start);
+    void reportErrors(const Start& start);
     boost::shared_ptr<Record> createRecord(const boost::shared_ptr<FileSink>& format,
                                            Common::Timestamp startTime);
-    void giveCameras(const Records& from, const Records& to);
+    void transferCameras(const Records& from, const Records& to);
     bool begin(const Start& start);
     std::set<CameraKey> armedForEach() const;
-    void settle(const Start& start);
-    void announceStart();
-    void giveUpStart();
-    void startLater();
+    void completeStart(const Start& start);
+    void notifyRecordingStarted();
+    void abortStart();
+    void startPostponed();
 
     void addEvent(const Records& records, Common::Timestamp time, const QString& name);
 
     void prepareNext();
-    void renew(const RecordDestinations& destinations);
+    void createNextRecording(const RecordDestinations& destinations);
     bool isPostponed(const Start& next);
-    void renewStreams();
-    void endWaiting();
-    void goOver();
-    void drop(const Records& records);
+    void restartStreams();
+    void stopWaitingForDrive();
+    void switchToNextRecording();
+    void discardRecords(const Records& records);
 
     void onFailure(const boost::shared_ptr<Record>& record);
-    QString backlog() const;
+    QString backlogReason() const;
     void onWritten(const Records& records, bool isLast);
     void finish(const Records& records);
 
@@ -109,17 +109,17 @@ private:
     /// Until all is written, or until the next recording has begun on a drive that is back.
     std::map<CameraKey, CameraHandle> m_cameras;
     std::map<CameraKey, boost::shared_ptr<FrameRelay>> m_relays;
-    WriteOut m_writeOut;
+    RecordingFinisher m_finisher;
     int m_eventCount = 0;
     /// Since the start, or since the next recording was made.
     QElapsedTimer m_sinceStart;
     /// Where the next recording is to go, until the drives have answered.
-    RecordDestinations m_asked;
-    QElapsedTimer m_sinceAsked;
+    RecordDestinations m_nextDestinations;
+    QElapsedTimer m_sinceDriveCheck;
     /// Since the next recording couldn't begin; invalid when it could.
-    QElapsedTimer m_refused;
+    QElapsedTimer m_sinceNextFailed;
     /// A drive has failed, and with it the recording. The next one begins when that is back.
-    bool m_isDriveAway = false;
+    bool m_isDriveUnavailable = false;
     /// Runs as long as the recording, or as it is to go on.
     QTimer m_tick;
     std::unique_ptr<RecordedFrameCounts> m_frameCounts, m_nextCounts;

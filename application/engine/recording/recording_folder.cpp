@@ -1,8 +1,8 @@
 #include "application/engine/recording/recording_folder.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/file_error_text.h"
 #include "application/engine/file_names.h"
+#include "application/engine/status_messages.h"
 #include "common/system/raise.h"
 
 #include <QDir>
@@ -65,11 +65,11 @@ bool RecordingFolder::renameFolder(const QString& newName) {
     const bool isTaken = QFileInfo::exists(newFolder);
     QFile folder(oldFolder);
     if (isTaken || !folder.rename(newFolder)) {
-        announce(Common::Log::Warning,
-                 Common::text("Failed to name the file/folder at \"", oldFolder.toStdString(),
-                              "\". The default file/folder names will be used. ",
-                              isTaken ? "There is already a folder with that name."
-                                      : CommonQt::fileErrorText(folder.error()).toStdString()));
+        showMessage(Common::Log::Warning,
+                    Common::text("Failed to name the file/folder at \"", oldFolder.toStdString(),
+                                 "\". The default file/folder names will be used. ",
+                                 isTaken ? "There is already a folder with that name."
+                                         : CommonQt::fileErrorText(folder.error()).toStdString()));
         return false;
     }
     m_path = newPath;
@@ -91,10 +91,10 @@ bool RecordingFolder::renameFiles(const QString& newName, const QString& extensi
         if (file.rename(folder.filePath(hasEnding ? newName : newName + ending)))
             continue;
         allRenamed = false;
-        announce(Common::Log::Warning,
-                 Common::text("Failed to name file \"", folder.filePath(oldName).toStdString(),
-                              "\". The default file name will be used. ",
-                              CommonQt::fileErrorText(file.error()).toStdString()));
+        showMessage(Common::Log::Warning,
+                    Common::text("Failed to name file \"", folder.filePath(oldName).toStdString(),
+                                 "\". The default file name will be used. ",
+                                 CommonQt::fileErrorText(file.error()).toStdString()));
     }
     return allRenamed;
 }

@@ -1,7 +1,7 @@
 #include "application/engine/review/review.h"
 
-#include "application/engine/announce.h"
 #include "application/engine/cameras/camera_manager.h"
+#include "application/engine/status_messages.h"
 
 #include <boost/make_shared.hpp>
 
@@ -45,12 +45,12 @@ Review::Review(const boost::shared_ptr<ReviewManager>& clock, const CameraHandle
 }
 
 Review::~Review() {
-    letGo();
+    requestStop();
     m_thread.join();
 }
 
-void Review::letGo() {
-    if (std::exchange(m_isLetGo, true))
+void Review::requestStop() {
+    if (std::exchange(m_isStopRequested, true))
         return;
     m_thread.request_stop();
     m_receivers.close();
@@ -76,17 +76,17 @@ void Review::removeFrameListener(NotifyCameraFrame* receiver) {
 void Review::run(const std::stop_token& stop) {
     const CameraKey camera = m_camera->key();
     try {
-        while (const std::optional<ReviewManager::Turn> turn = m_clock->awaitTurn(camera, stop))
+        while (const std::optional<ReviewManager::Turn> turn = m_clock->waitForTurn(camera, stop))
             if (!play(*turn, stop) && !m_clock->cameraReachedEnd(camera))
                 break;
     } catch (...) {
-        announce(Common::Log::Error,
-                 m_camera->name().toStdString() + ": Failed to retrieve a frame during review.");
+        showMessage(Common::Log::Error,
+                    m_camera->name().toStdString() + ": Failed to retrieve a frame during review.");
         m_clock->cameraReachedEnd(camera);
     }
     if (m_damaged.size() > 1)
-        announce(Common::Log::Error, Common::text(m_camera->name().toStdString(), ": ", m_damaged.size(),
-                                                  " frames can't be read. They were left out."));
+        showMessage(Common::Log::Error, Common::text(m_camera->name().toStdString(), ": ", m_damaged.size(),
+                                                     " frames can't be read. They were left out."));
     if (!stop.stop_requested())
         emit sigEnded({});
 }
@@ -175,8 +175,8 @@ Common::FrameHandle Review::takeFrame(std::uint64_t number) {
         frame.reset();
     }
     if (!frame && m_damaged.insert(number).second && m_damaged.size() == 1)
-        announce(Common::Log::Error,
-                 m_camera->name().toStdString() + ": Failed to retrieve a frame during review.");
+        showMessage(Common::Log::Error,
+                    m_camera->name().toStdString() + ": Failed to retrieve a frame during review.");
     return frame;
 }
 

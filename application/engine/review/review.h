@@ -23,7 +23,7 @@ public:
     ~Review() override;
     /// Before it is left to itself: it shows nothing more, and the clock forgets it. Waits only for a frame
     /// that is being received.
-    void letGo();
+    void requestStop();
 
     void addFrameListener(NotifyCameraFrame* receiver) override;
     void removeFrameListener(NotifyCameraFrame* receiver) override;
@@ -54,7 +54,7 @@ private:
     /// The earliest of the recording.
     const Common::Timestamp m_firstTime;
     FrameReceivers m_receivers;
-    bool m_isLetGo = false;
+    bool m_isStopRequested = false;
 
     // The thread's own
 

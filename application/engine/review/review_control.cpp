@@ -1,12 +1,12 @@
 #include "application/engine/review/review_control.h"
 
-#include "application/engine/announce.h"
-#include "application/engine/await_drive.h"
+#include "application/engine/blocking_work.h"
 #include "application/engine/cameras/camera_manager.h"
 #include "application/engine/displays.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
 #include "application/engine/review_time_line.h"
+#include "application/engine/status_messages.h"
 
 #include <boost/make_shared.hpp>
 
@@ -31,8 +31,8 @@ bool hasFrameBetween(const std::map<CameraKey, CameraHandle>& cameras, Common::T
 /// None when the user doesn't wait for the answer.
 std::optional<bool> hasFrameAhead(const ReviewManager::Span& span) {
     const auto cameras = theApplication->cameraManager()->cameras(true);
-    return awaitDrive("Starting the review",
-                      [=] { return hasFrameBetween(cameras, span.current, span.stop); });
+    return runWithProgress("Starting the review",
+                           [=] { return hasFrameBetween(cameras, span.current, span.stop); });
 }
 
 } // namespace
@@ -49,17 +49,17 @@ boost::shared_ptr<FrameSource> ReviewControl::playback(CameraKey camera) const {
 }
 
 void ReviewControl::start(bool applyStartFromBeginning) {
-    const auto refuse = [](const char* reason) {
+    const auto raiseBusy = [](const char* reason) {
         Common::raiseUnlogged(Common::text("Can't start review. The application is ", reason, '.'));
     };
     if (m_clock)
-        refuse("already reviewing");
+        raiseBusy("already reviewing");
     if (m_manager.isRecording(0))
-        refuse("recording");
+        raiseBusy("recording");
     if (m_manager.isExporting(0))
-        refuse("exporting");
+        raiseBusy("exporting");
     if (m_manager.isAcquiring(0))
-        refuse("acquiring");
+        raiseBusy("acquiring");
     const auto recording = theApplication->recordingsManager()->activeRecordingInfo();
     if (!recording)
         Common::raiseUnlogged("Cannot start review because no recording is selected.");
@@ -101,9 +101,9 @@ void ReviewControl::play(const Lumetra::ExportFilter::CameraDataHandle& stream) 
                          [this](CameraKey finished) { stop({finished}); });
         m_playbacks[camera] = playback;
     } catch (...) {
-        announce(Common::Log::Error,
-                 Common::text("Review failed to start for camera ", stream->name.toStdString(), ". ",
-                              Common::currentExceptionText()));
+        showMessage(Common::Log::Error,
+                    Common::text("Review failed to start for camera ", stream->name.toStdString(), ". ",
+                                 Common::currentExceptionText()));
         return;
     }
     emit m_manager.sigStartOperation(Operation::Review, camera);
@@ -139,8 +139,8 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
         }
         // The application and its windows may end before it does.
         theApplication->disconnect(m_clock.get());
-        ReviewTimeLine::instance().letGo(*m_clock);
-        leaveToItself(std::exchange(m_clock, nullptr));
+        ReviewTimeLine::instance().detachClock(*m_clock);
+        destroyInBackground(std::exchange(m_clock, nullptr));
     }
     // Most do at once: then nobody reads the recording any more.
     const auto latest = std::chrono::steady_clock::now() + std::chrono::milliseconds(100);
@@ -155,8 +155,8 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
 
 std::future<void> ReviewControl::end(CameraKey camera) {
     boost::shared_ptr<Review> playback = std::move(m_playbacks.extract(camera).mapped());
-    playback->letGo();
-    return leaveToItself(std::move(playback));
+    playback->requestStop();
+    return destroyInBackground(std::move(playback));
 }
 
 } // namespace Ostrel

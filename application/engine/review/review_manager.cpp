@@ -18,7 +18,7 @@ ReviewManager::ReviewManager(const Span& span)
       m_reviewTime(span.current),
       m_latestTurn(span.current) {
     connect(theApplication.get(), &Application::sigSettingsChanged, this, &ReviewManager::onSettingsChanged);
-    connect(this, &ReviewManager::sigReviewTimeNew, this, &ReviewManager::tellReviewTime,
+    connect(this, &ReviewManager::sigReviewTimeNew, this, &ReviewManager::notifyReviewTime,
             Qt::QueuedConnection);
 }
 
@@ -42,7 +42,7 @@ void ReviewManager::removeCamera(CameraKey camera) {
         wakeAll();
     }
     // Who stops the review finds the time line where it stopped.
-    tellReviewTime();
+    notifyReviewTime();
 }
 
 bool ReviewManager::isWatched() const {
@@ -52,7 +52,7 @@ bool ReviewManager::isWatched() const {
 
 // Whose turn it is
 
-std::optional<ReviewManager::Turn> ReviewManager::awaitTurn(CameraKey key, const std::stop_token& stop) {
+std::optional<ReviewManager::Turn> ReviewManager::waitForTurn(CameraKey key, const std::stop_token& stop) {
     std::unique_lock lock(m_mutex);
     while (!stop.stop_requested()) {
         std::chrono::nanoseconds interval{};
@@ -139,8 +139,8 @@ Common::Timestamp ReviewManager::currentTime() const {
 
 ReviewManager::Clock::time_point ReviewManager::dueTime(const Camera& camera) const {
     const Ticks distance(double(*camera.next - m_anchorTime) / speed());
-    constexpr Ticks longest = std::chrono::years(1);
-    return *m_anchor + std::chrono::duration_cast<Clock::duration>(std::min(distance, longest));
+    constexpr Ticks maxDistance = std::chrono::years(1);
+    return *m_anchor + std::chrono::duration_cast<Clock::duration>(std::min(distance, maxDistance));
 }
 
 ReviewManager::Clock::time_point ReviewManager::gapEnd() const {
@@ -225,7 +225,7 @@ void ReviewManager::setReviewTime(Common::Timestamp time) {
         emit sigReviewTimeNew({});
 }
 
-void ReviewManager::tellReviewTime() {
+void ReviewManager::notifyReviewTime() {
     Common::Timestamp time;
     {
         const std::lock_guard lock(m_mutex);

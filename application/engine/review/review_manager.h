@@ -62,7 +62,7 @@ public:
     bool isWatched() const;
     /// Waits until the next frame is due, and for a camera that nobody watches until somebody does.
     /// Nothing once it is told to stop.
-    std::optional<Turn> awaitTurn(CameraKey camera, const std::stop_token& stop);
+    std::optional<Turn> waitForTurn(CameraKey camera, const std::stop_token& stop);
     /// A frame's time, and when it is its turn. These differ where the clock was set back during the
     /// recording: the review's goes on.
     struct Moment {
@@ -107,7 +107,7 @@ private:
     void restartIfAllEnded();
     void setReviewTime(Common::Timestamp time);
 
-    void tellReviewTime();
+    void notifyReviewTime();
     void onSettingsChanged();
 
     mutable std::mutex m_mutex;

@@ -74,7 +74,7 @@ Q_DECL_EXPORT int comfSetConfig(void* filter, const void* config) {
 
 Q_DECL_EXPORT int comfSetDataType(void* filter, const StreamingDeviceInfo* info) {
     state(filter).frameSize = info->frameSize;
-    return info->kind == StreamingDeviceInfo::PackedVideo || info->kind == StreamingDeviceInfo::Video;
+    return info->dataKind == StreamingDeviceInfo::PackedVideo || info->dataKind == StreamingDeviceInfo::Video;
 }
 
 Q_DECL_EXPORT int comfCompress(void* filter, const void* source, void* destination, int* length,

@@ -7,7 +7,7 @@
 
 WaveletDialog::WaveletDialog(QWidget* parent, const WaveletConfig& config, WaveletFilter::Source source)
     : QDialog(parent),
-      m_former(config),
+      m_initialConfig(config),
       m_isTransformChosen(source == WaveletFilter::Source::Other),
       m_quality(new QComboBox),
       m_split(new QComboBox) {
@@ -39,7 +39,7 @@ WaveletDialog::WaveletDialog(QWidget* parent, const WaveletConfig& config, Wavel
 }
 
 WaveletConfig WaveletDialog::config() const {
-    WaveletConfig config = m_former;
+    WaveletConfig config = m_initialConfig;
     config.quality = std::uint32_t(m_quality->currentIndex());
     (m_isTransformChosen ? config.transform : config.bayerType) = std::uint32_t(m_split->currentIndex());
     return config;

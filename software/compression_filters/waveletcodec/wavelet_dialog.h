@@ -14,7 +14,7 @@ public:
     WaveletConfig config() const;
 
 private:
-    const WaveletConfig m_former;
+    const WaveletConfig m_initialConfig;
     const bool m_isTransformChosen;
     QComboBox* m_quality;
     QComboBox* m_split;

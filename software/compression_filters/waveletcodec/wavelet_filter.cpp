@@ -19,7 +19,7 @@ namespace {
 constexpr int deviceRequest = 53;
 
 bool isBayer(const StreamingDeviceInfo& info) {
-    return info.kind == StreamingDeviceInfo::Video && info.colorModel == StreamingDeviceInfo::ColorRaw &&
+    return info.dataKind == StreamingDeviceInfo::Video && info.colorModel == StreamingDeviceInfo::ColorRaw &&
            info.bytesPerPixel == 1;
 }
 
@@ -49,7 +49,7 @@ std::optional<WaveletCodecType> codecFor(const StreamingDeviceInfo& info) {
 /// Rows without padding, and each pixel's bytes side by side.
 bool isPlain(const StreamingDeviceInfo& info) {
     const std::uint64_t size = std::uint64_t(info.width) * info.height * info.bytesPerPixel;
-    if (info.kind != StreamingDeviceInfo::Video || info.rowPadding != 0 ||
+    if (info.dataKind != StreamingDeviceInfo::Video || info.rowPadding != 0 ||
         (info.frameSize != 0 && info.frameSize != size))
         return false;
     const auto format = static_cast<VideoFormat>(info.videoFormat);
@@ -93,14 +93,14 @@ void WaveletFilter::setConfig(const WaveletConfig& config) {
 
 WaveletFilter::Source WaveletFilter::refreshSource() {
     const auto info = std::make_unique<StreamingDeviceInfo>();
-    const bool isAnswered = askHost(*info);
+    const bool hasDeviceInfo = queryHost(*info);
     const std::lock_guard lock(m_mutex);
-    if (isAnswered)
+    if (hasDeviceInfo)
         m_source = isBayer(*info) ? Source::Bayer : Source::Other;
     return m_source;
 }
 
-bool WaveletFilter::askHost(StreamingDeviceInfo& info) const {
+bool WaveletFilter::queryHost(StreamingDeviceInfo& info) const {
     std::uint8_t config[StreamingDeviceInfo::configSize];
     return m_callback && m_host && m_callback(deviceRequest, m_host, 1, 0, 0, 0, config, &info, nullptr, 0);
 }
@@ -120,19 +120,19 @@ bool WaveletFilter::setDataType(const StreamingDeviceInfo& info) {
         char16_t title[] = u"Unable to compress image.";
         char16_t text[] = u"Wavelet compression can only be done on images with widths divisible by 8.";
         // The host tells the same format several times.
-        if (m_callback && std::exchange(m_refusedWidth, info.width) != info.width)
+        if (m_callback && std::exchange(m_reportedWidth, info.width) != info.width)
             m_callback(DeviceDriver::ShowMessage, m_host, Common::Log::Warning, 0, 0, 0, nullptr, title, text,
                        0);
         return false;
     }
-    m_refusedWidth = 0;
+    m_reportedWidth = 0;
     m_codec = std::make_unique<Wavelet::WaveletCodec>(
         Wavelet::WaveletFormat{*type, info.width, info.height, info.bytesPerPixel, info.bitsPerPixel});
     return true;
 }
 
 BayerLayout WaveletFilter::layoutOf(const StreamingDeviceInfo& info) const {
-    if (const auto device = std::make_unique<StreamingDeviceInfo>(); askHost(*device)) {
+    if (const auto device = std::make_unique<StreamingDeviceInfo>(); queryHost(*device)) {
         if (const auto layout = layoutOfEntry(device->entry1Module, device->entry1Settings))
             return *layout;
         if (const auto layout = layoutOfEntry(device->entry2Module, device->entry2Settings))

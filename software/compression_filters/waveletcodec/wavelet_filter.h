@@ -39,7 +39,7 @@ public:
     bool restore(std::span<const std::uint8_t> stored, std::uint8_t* frame);
 
 private:
-    bool askHost(StreamingDeviceInfo& info) const;
+    bool queryHost(StreamingDeviceInfo& info) const;
     Wavelet::BayerLayout layoutOf(const StreamingDeviceInfo& info) const;
     Wavelet::BayerLayout chooseSplit() const;
 
@@ -54,5 +54,5 @@ private:
     /// Null without a format that can be compressed.
     std::unique_ptr<Wavelet::WaveletCodec> m_codec;
     /// The latest one that the user was told of.
-    std::uint32_t m_refusedWidth = 0;
+    std::uint32_t m_reportedWidth = 0;
 };

@@ -80,11 +80,11 @@ Q_DECL_EXPORT int comfDecompress(void* filter, const void* source, void* destina
 
 /// Frames go on meanwhile, with the settings as they were.
 Q_DECL_EXPORT int comfShowDialog(void* filter, void* parent) {
-    WaveletFilter& settled = filterOf(filter);
-    WaveletDialog dialog(static_cast<QWidget*>(parent), settled.config(), settled.refreshSource());
+    WaveletFilter& editedFilter = filterOf(filter);
+    WaveletDialog dialog(static_cast<QWidget*>(parent), editedFilter.config(), editedFilter.refreshSource());
     if (dialog.exec() != QDialog::Accepted)
         return 0;
-    settled.setConfig(dialog.config());
+    editedFilter.setConfig(dialog.config());
     return 1;
 }
 

@@ -6,14 +6,14 @@ namespace {
 
 constexpr char fileName[] = "captionoverlay.ini";
 constexpr char textName[] = "Text", section[] = "Overlay";
-constexpr int textLimit = 64, largestOffset = 15360;
+constexpr int maxTextLength = 64, maxOffset = 15360;
 
 std::string defaultText() {
     return ProfileFile(fileName).readText(section, textName, "");
 }
 
 OverlaySettings settings(SettingValues& values) {
-    OverlaySettings settings = OverlaySettings::defaults(ProfileFile(fileName), largestOffset);
+    OverlaySettings settings = OverlaySettings::defaults(ProfileFile(fileName), maxOffset);
     settings.read(values);
     return settings;
 }
@@ -49,10 +49,10 @@ using namespace Common::ConversionFilter;
 
 extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* info) {
     info->addString(textName, defaultText().c_str());
-    info->setStringLimit(textName, textLimit);
+    info->setStringLimit(textName, maxTextLength);
     info->setGroup(textName, section, 0);
-    OverlaySettings::defaults(Common::ProfileFile(fileName), largestOffset).declare(*info, largestOffset);
-    declareDefaultsCommand(*info, fileName, {{section, textName, ""}});
+    OverlaySettings::defaults(Common::ProfileFile(fileName), maxOffset).declare(*info, maxOffset);
+    declareEditDefaultsCommand(*info, fileName, {{section, textName, ""}});
 }
 
 extern "C" Q_DECL_EXPORT Interface*

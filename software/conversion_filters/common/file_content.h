@@ -1,7 +1,7 @@
 #pragma once
 
-#include "common/system/ask_in_background.h"
 #include "common/system/raise.h"
+#include "common/system/run_in_background.h"
 
 #include <QCoreApplication>
 #include <QThread>
@@ -22,13 +22,13 @@ public:
 
     /// Raises what `read` raises, or that the drive doesn't answer. Later frames ask again.
     const Content& get(const Names& files, Read read) {
-        const bool isDue = m_hasFailed && Clock::now() > m_question.since + std::chrono::seconds(1);
-        if (!m_question.answer.valid() || isDue)
-            ask(files, read);
-        if (m_question.answer.wait_until(m_limit) != std::future_status::ready)
+        const bool isDue = m_hasFailed && Clock::now() > m_pendingRead.since + std::chrono::seconds(1);
+        if (!m_pendingRead.content.valid() || isDue)
+            startReading(files, read);
+        if (m_pendingRead.content.wait_until(m_deadline) != std::future_status::ready)
             raiseUnlogged("The drive of its files doesn't answer.");
         try {
-            return m_question.answer.get();
+            return m_pendingRead.content.get();
         } catch (...) {
             m_hasFailed = true;
             throw;
@@ -37,29 +37,29 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
-    struct Question {
-        std::shared_future<Content> answer;
+    struct PendingRead {
+        std::shared_future<Content> content;
         Clock::time_point since;
     };
 
-    void ask(const Names& files, Read read) {
+    void startReading(const Names& files, Read read) {
         using namespace std::chrono_literals;
         // Those of the module's filters. Never destroyed: at the program's end somebody may still ask.
         static auto& mutex = *new std::mutex;
-        static auto& open = *new std::map<Names, Question>;
+        static auto& open = *new std::map<Names, PendingRead>;
         const std::lock_guard lock(mutex);
         std::erase_if(open, [](const auto& entry) {
-            return entry.second.answer.wait_for(0s) == std::future_status::ready;
+            return entry.second.content.wait_for(0s) == std::future_status::ready;
         });
         // Many cameras may have files on one drive.
-        const bool isOneSilent = std::ranges::any_of(
+        const bool isAnyDriveUnresponsive = std::ranges::any_of(
             open, [](const auto& entry) { return Clock::now() > entry.second.since + 2s; });
         // One thread is enough to wait there.
         if (!open.contains(files))
-            open[files] = {askInBackground([=] { return read(files); }).share(), Clock::now()};
-        m_question = open[files];
-        const auto patience = m_hasFailed ? 0ms : isOneSilent ? 200ms : 2000ms;
-        m_limit = isMainThread() ? m_question.since + patience : Clock::now() + 12s;
+            open[files] = {runInBackground([=] { return read(files); }).share(), Clock::now()};
+        m_pendingRead = open[files];
+        const auto timeout = m_hasFailed ? 0ms : isAnyDriveUnresponsive ? 200ms : 2000ms;
+        m_deadline = isMainThread() ? m_pendingRead.since + timeout : Clock::now() + 12s;
         m_hasFailed = false;
     }
 
@@ -68,8 +68,8 @@ private:
         return application && QThread::currentThread() == application->thread();
     }
 
-    Question m_question;
-    Clock::time_point m_limit;
+    PendingRead m_pendingRead;
+    Clock::time_point m_deadline;
     bool m_hasFailed = false;
 };
 

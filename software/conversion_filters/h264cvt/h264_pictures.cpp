@@ -10,7 +10,7 @@ namespace Common::ConversionFilter {
 namespace {
 
 /// For all records of one walk; cameras without key frames would fill the memory.
-constexpr std::uint64_t walkLimit = 256 * 1024 * 1024;
+constexpr std::uint64_t maxFetchedBytes = 256 * 1024 * 1024;
 
 /// Some texts hold the start code as well: twice does no harm.
 QByteArray parameterSet(std::span<const std::uint8_t> base64) {
@@ -44,8 +44,8 @@ std::pair<std::uint32_t, std::uint32_t> pictureSize(const CompressedFrame& keyFr
     QByteArray unit = accessUnit(keyFrame);
     const int size = unit.size();
     unit.append(AV_INPUT_BUFFER_PADDING_SIZE, '\0');
-    const AvPointer<AVCodecContext> codec(avAllocated(avcodec_alloc_context3(nullptr)));
-    AVCodecParserContext* const parser = avAllocated(av_parser_init(AV_CODEC_ID_H264));
+    const AvPointer<AVCodecContext> codec(checkAllocated(avcodec_alloc_context3(nullptr)));
+    AVCodecParserContext* const parser = checkAllocated(av_parser_init(AV_CODEC_ID_H264));
     parser->flags = PARSER_FLAG_COMPLETE_FRAMES;
     std::uint8_t* parsed;
     int parsedSize;
@@ -66,9 +66,9 @@ const AVFrame* H264Pictures::picture(const NumberedRecord& record, bool isLive) 
         return m_kept.find(record.number, record.time);
     }
     // After a gap there is nothing up to the next key frame, and no need to look each time.
-    const bool isLost = m_last && !m_last->isDecoded && isNext(record);
+    const bool isUndecodable = m_last && !m_last->isDecoded && isNext(record);
     const auto missing = record.frame.isKeyFrame ? std::vector<NumberedRecord>()
-                         : isLost                ? std::nullopt
+                         : isUndecodable         ? std::nullopt
                                                  : missingBefore(record);
     if (!missing) {
         m_last = {record.number, record.frame.counter, false};
@@ -87,7 +87,7 @@ bool H264Pictures::isNext(const NumberedRecord& record) const {
     // Counters begin anew with each session. Live frames' numbers may jump, but those are no
     // recording to look into.
     return m_last && record.frame.counter == m_last->counter + 1 &&
-           (record.number == m_last->number + 1 || !m_earlier.fetch(record.number - 1));
+           (record.number == m_last->number + 1 || !m_recordSource.fetch(record.number - 1));
 }
 
 bool H264Pictures::isWaiting(const NumberedRecord& record) const {
@@ -111,10 +111,11 @@ std::optional<std::vector<NumberedRecord>> H264Pictures::missingBefore(const Num
         } else if (!looksFar && isNext(first) && m_last->isDecoded) {
             return missing;
         }
-        auto before = first.number > 0 ? m_earlier.fetch(first.number - 1) : std::nullopt;
+        auto before = first.number > 0 ? m_recordSource.fetch(first.number - 1) : std::nullopt;
         // Where a recording was interrupted, the counters jump.
-        if (!before || !before->frame.isOfSeries() || before->frame.counter + 1 != first.frame.counter ||
-            (size += before->bytes->getSize()) > walkLimit)
+        if (!before || !before->frame.usesInterFrameCompression() ||
+            before->frame.counter + 1 != first.frame.counter ||
+            (size += before->bytes->getSize()) > maxFetchedBytes)
             return std::nullopt;
         missing.push_back(std::move(*before));
     }
@@ -149,8 +150,8 @@ const AVFrame* H264Pictures::decode(const NumberedRecord& record, std::size_t to
 /// For a picture that waits for later ones.
 void H264Pictures::decodeNext(bool isLive) {
     if (m_last && !isLive) {
-        const auto next = m_earlier.fetch(m_last->number + 1);
-        if (next && next->frame.isOfSeries() && isNext(*next)) {
+        const auto next = m_recordSource.fetch(m_last->number + 1);
+        if (next && next->frame.usesInterFrameCompression() && isNext(*next)) {
             decode(*next, 0, isLive);
             return;
         }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "common/ffmpeg/h264_decoder.h"
-#include "software/conversion_filters/h264cvt/earlier_records.h"
 #include "software/conversion_filters/h264cvt/picture_store.h"
+#include "software/conversion_filters/h264cvt/record_source.h"
 
 #include <utility>
 #include <vector>
@@ -18,7 +18,7 @@ std::pair<std::uint32_t, std::uint32_t> pictureSize(const CompressedFrame& keyFr
 /// which some of the records behind it are decoded, too.
 class H264Pictures {
 public:
-    explicit H264Pictures(const EarlierRecords& earlier) : m_earlier(earlier) {}
+    explicit H264Pictures(const RecordSource& recordSource) : m_recordSource(recordSource) {}
 
     /// Null when there is none, for one that it needs can't be had; else it holds until the next
     /// call. Live pictures come one after the other, each as soon as it can: nobody has the later records
@@ -56,7 +56,7 @@ private:
     void decodeNext(bool isLive);
     const AVFrame* keep(const AVFrame* picture, std::size_t toCome, bool isLive);
 
-    const EarlierRecords& m_earlier;
+    const RecordSource& m_recordSource;
     H264Decoder m_decoder{1};
     std::optional<Position> m_last;
     std::deque<Waiting> m_waiting;

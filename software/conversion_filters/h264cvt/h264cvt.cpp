@@ -33,7 +33,7 @@ class AxisConversionFilter : public Interface {
 public:
     AxisConversionFilter(SettingValues& values, const boost::shared_ptr<GenericConversionFilter>& host,
                          void* context)
-        : m_host(host), m_earlier(host, context) {
+        : m_host(host), m_recordSource(host, context) {
         values.getBoolean("Flip Images", &m_flipsJpeg);
     }
 
@@ -91,9 +91,9 @@ private:
 
     /// In a recording the first picture has it, which may come after some that can't be decoded.
     void lookForSize() {
-        constexpr std::uint64_t farthest = 1000;
-        for (; m_width == 0 && m_lookedAt < farthest && !m_earlier.isLive(); ++m_lookedAt) {
-            const auto record = m_earlier.fetch(m_lookedAt);
+        constexpr std::uint64_t maxSearchedFrames = 1000;
+        for (; m_width == 0 && m_lookedAt < maxSearchedFrames && !m_recordSource.isLive(); ++m_lookedAt) {
+            const auto record = m_recordSource.fetch(m_lookedAt);
             if (!record)
                 return;
             if (record->frame.codec == CompressedFrame::Codec::Jpeg)
@@ -108,7 +108,7 @@ private:
         const auto frame = bytes ? CompressedFrame::read({bytes->getData(), bytes->getSize()}) : std::nullopt;
         if (!frame)
             return nullptr;
-        const std::uint64_t number = m_earlier.isLive() ? frame->counter : in.getFrameNumber();
+        const std::uint64_t number = m_recordSource.isLive() ? frame->counter : in.getFrameNumber();
         return decode({*frame, bytes, number, in.getTimestamp()});
     }
 
@@ -120,7 +120,7 @@ private:
         const AVFrame* const picture =
             m_isJpeg
                 ? made(m_jpeg, 1, "mjpeg").decode(record.frame.picture.data(), record.frame.picture.size())
-                : made(m_h264, m_earlier).picture(record, m_earlier.isLive());
+                : made(m_h264, m_recordSource).picture(record, m_recordSource.isLive());
         m_isLate = !m_isJpeg && m_h264->isLate();
         m_isJpegOdd = m_isJpeg && (!picture || picture->color_range != AVCOL_RANGE_JPEG);
         if (picture) {
@@ -160,7 +160,7 @@ private:
 
     bool m_flipsJpeg = false;
     const boost::shared_ptr<GenericConversionFilter> m_host;
-    const EarlierRecords m_earlier;
+    const RecordSource m_recordSource;
     std::optional<H264Pictures> m_h264;
     /// Needs nothing but another codec.
     std::optional<H264Decoder> m_jpeg;

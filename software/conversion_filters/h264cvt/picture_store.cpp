@@ -6,15 +6,15 @@ namespace Common::ConversionFilter {
 
 void PictureStore::add(std::uint64_t number, Timestamp time, const AVFrame& picture, std::size_t toCome,
                        bool keepsOthers) {
-    const std::size_t room = keepsOthers ? limit : 0;
+    const std::size_t capacity = keepsOthers ? maxSize : 0;
     std::size_t size = 0;
     for (const AVBufferRef* plane : picture.buf)
         size += plane ? plane->size : 0;
-    if ((toCome > 0 && size * (toCome + 1) > room) || find(number, time))
+    if ((toCome > 0 && size * (toCome + 1) > capacity) || find(number, time))
         return;
-    m_entries.push_back({number, time, AvPointer<AVFrame>(avAllocated(av_frame_clone(&picture))), size});
+    m_entries.push_back({number, time, AvPointer<AVFrame>(checkAllocated(av_frame_clone(&picture))), size});
     m_size += size;
-    for (; m_size > room && m_entries.size() > 1; m_entries.pop_front())
+    for (; m_size > capacity && m_entries.size() > 1; m_entries.pop_front())
         m_size -= m_entries.front().size;
 }
 

@@ -22,7 +22,7 @@ public:
     const AVFrame* find(std::uint64_t number, Timestamp time) const;
 
 private:
-    static constexpr std::size_t limit = 64 * 1024 * 1024;
+    static constexpr std::size_t maxSize = 64 * 1024 * 1024;
 
     struct Entry {
         std::uint64_t number;

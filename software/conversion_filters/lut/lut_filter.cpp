@@ -47,13 +47,13 @@ template <std::size_t inputSamples, std::size_t outputSamples, typename Out>
 MapRow wordMap(std::size_t pixels, std::array<std::vector<Out>, 3> tables) {
     return [=, tables = std::move(tables)](const std::uint8_t* in, std::uint8_t* out) {
         const std::size_t mask = tables[0].size() - 1;
-        const Out* const byPlace[] = {tables[0].data(), tables[1].data(), tables[2].data()};
+        const Out* const tablesBySample[] = {tables[0].data(), tables[1].data(), tables[2].data()};
         for (std::size_t x = 0; x < pixels; ++x) {
             std::array<std::uint16_t, inputSamples> pixel;
             std::array<Out, outputSamples> result;
             std::memcpy(&pixel, in + x * sizeof pixel, sizeof pixel);
             for (std::size_t i = 0; i < outputSamples; ++i)
-                result[i] = byPlace[i][pixel[i % inputSamples] & mask];
+                result[i] = tablesBySample[i][pixel[i % inputSamples] & mask];
             std::memcpy(out + x * sizeof result, &result, sizeof result);
         }
     };
@@ -85,7 +85,7 @@ RowMap grayMap(std::size_t width, unsigned depth, const LutSettings& settings) {
     const Curves& curves = settings.curves;
     if (depth < 1 || depth > 16)
         return {};
-    if (settings.colorsGray) {
+    if (settings.convertsGrayToRgb) {
         MapRow map =
             depth > 8 ? wordMap<1, 3>(width, wordTables<std::uint8_t>(curves, depth, 8))
                       : [=, tables = byteTables(curves, depth)](const std::uint8_t* in, std::uint8_t* out) {

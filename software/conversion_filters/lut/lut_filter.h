@@ -14,7 +14,7 @@ struct LutSettings {
     /// -1 makes 8-bit colours gray, 1 gives them their full saturation, 0 leaves it alone.
     double saturation = 0;
     /// Monochrome frames become RGB24. Else they go by the first curve.
-    bool colorsGray = false;
+    bool convertsGrayToRgb = false;
 };
 
 /// Maps each sample by its colour's curve, through tables. Frames of formats that it has none for

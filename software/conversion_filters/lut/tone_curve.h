@@ -26,9 +26,9 @@ public:
     /// What each sample of so many bits becomes, in so many bits. Higher bits don't count.
     template <typename Sample>
     void tabulate(std::span<Sample> table, unsigned inputBits, unsigned outputBits) const {
-        const unsigned most = (1U << inputBits) - 1, full = (1U << outputBits) - 1;
+        const unsigned maxInput = (1U << inputBits) - 1, full = (1U << outputBits) - 1;
         for (std::size_t i = 0; i < table.size(); ++i)
-            table[i] = static_cast<Sample>(full * (*this)(double(i & most) / most));
+            table[i] = static_cast<Sample>(full * (*this)(double(i & maxInput) / maxInput));
     }
 
 private:

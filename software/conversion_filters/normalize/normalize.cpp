@@ -15,7 +15,7 @@ using namespace VideoProcessor;
 
 constexpr char minimumName[] = "Min";
 constexpr char maximumName[] = "Max";
-constexpr int lowest = 0, highest = 65535;
+constexpr int minLevel = 0, maxLevel = 65535;
 
 } // namespace
 
@@ -51,10 +51,10 @@ private:
     SampleRange valuesOf(const PixelRows& rows, std::size_t width, std::size_t height,
                          const PlainPixels& pixels) const {
         const int fullScale = (1 << pixels.depth) - 1;
-        if (m_minimum > fullScale || m_maximum < lowest)
+        if (m_minimum > fullScale || m_maximum < minLevel)
             raise(text("No pixel values lie with the specified range (", m_minimum, "-", m_maximum, ")."));
-        const SampleRange window{static_cast<std::uint16_t>(std::max(m_minimum, lowest)),
-                                 static_cast<std::uint16_t>(m_maximum >= fullScale ? highest : m_maximum)};
+        const SampleRange window{static_cast<std::uint16_t>(std::max(m_minimum, minLevel)),
+                                 static_cast<std::uint16_t>(m_maximum >= fullScale ? maxLevel : m_maximum)};
         std::vector<SampleRange> ranges(height);
         forEachRow(height, width * pixels.bytes(), [&](std::size_t y) {
             ranges[y] = rangeOfSamples(rows.row(y), width, pixels.sampleBytes, window);
@@ -68,7 +68,7 @@ private:
         return {std::min(found.lowest, limit), std::min(found.highest, limit)};
     }
 
-    int m_minimum = lowest, m_maximum = highest;
+    int m_minimum = minLevel, m_maximum = maxLevel;
 };
 
 } // namespace Common::ConversionFilter
@@ -76,10 +76,10 @@ private:
 using namespace Common::ConversionFilter;
 
 extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* info) {
-    for (const auto& [name, value] : {std::pair{minimumName, &lowest}, {maximumName, &highest}}) {
+    for (const auto& [name, value] : {std::pair{minimumName, &minLevel}, {maximumName, &maxLevel}}) {
         info->addInteger(name, value);
-        info->setIntegerMinimum(name, &lowest);
-        info->setIntegerMaximum(name, &highest);
+        info->setIntegerMinimum(name, &minLevel);
+        info->setIntegerMaximum(name, &maxLevel);
         info->setDescription(name, name, 0);
     }
 }

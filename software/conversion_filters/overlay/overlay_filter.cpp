@@ -75,8 +75,8 @@ DataTypeHandle OverlayFilter::outputType(const DataTypeHandle& in, const PlainPi
         setHeight(*type, getHeight(in) + bandRows);
     // An odd number of rows shifts the mosaic.
     if (isAt("Above") && pixels.kind == PlainPixels::Bayer)
-        setVideoFormat(
-            *type, VideoProcessor::bayerFormat(VideoProcessor::redSample(pixels.format).behind(0, bandRows)));
+        setVideoFormat(*type, VideoProcessor::bayerFormat(
+                                  VideoProcessor::redSample(pixels.format).afterCropping(0, bandRows)));
     return type;
 }
 

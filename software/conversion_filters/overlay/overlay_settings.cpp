@@ -22,7 +22,7 @@ constexpr char sizeName[] = "Size";
 constexpr char colorName[] = "Color";
 constexpr char locationSection[] = "Location", fontSection[] = "Font", pointSizeKey[] = "PointSize";
 
-constexpr int smallestSize = 8, largestSize = 100, sizeStep = 2;
+constexpr int minSize = 8, maxSize = 100, sizeStep = 2;
 constexpr int noOffset = 0;
 
 constexpr ProfileEntry builtInEntries[] = {
@@ -55,9 +55,9 @@ std::string readChoice(const ProfileFile& file, const char* section, const char*
     return found == choices.end() ? choices.front() : *found;
 }
 
-OverlaySettings OverlaySettings::defaults(const ProfileFile& file, int largestOffset) {
+OverlaySettings OverlaySettings::defaults(const ProfileFile& file, int maxOffset) {
     const auto offset = [&](const char* key) {
-        return std::clamp(file.readInt(locationSection, key, noOffset), noOffset, largestOffset);
+        return std::clamp(file.readInt(locationSection, key, noOffset), noOffset, maxOffset);
     };
     const auto shade = [&](const char* key) { return std::uint8_t(file.readInt(fontSection, key, 255)); };
     OverlaySettings settings;
@@ -66,8 +66,7 @@ OverlaySettings OverlaySettings::defaults(const ProfileFile& file, int largestOf
     settings.vertical = readChoice(file, locationSection, verticalName, verticalLocations);
     settings.verticalOffset = offset(verticalOffsetName);
     settings.font = file.readText(fontSection, fontName, settings.font);
-    settings.size =
-        std::clamp(file.readInt(fontSection, pointSizeKey, settings.size), smallestSize, largestSize);
+    settings.size = std::clamp(file.readInt(fontSection, pointSizeKey, settings.size), minSize, maxSize);
     settings.color = Color(shade("Red"), shade("Green"), shade("Blue"));
     return settings;
 }
@@ -75,27 +74,27 @@ OverlaySettings OverlaySettings::defaults(const ProfileFile& file, int largestOf
 void OverlaySettings::read(SettingValues& values) {
     horizontal = getSelectionSetting(values, horizontalName, horizontal.c_str(), horizontalLocations);
     // A damaged one leads out of the picture, but not out of the numbers.
-    constexpr int farAway = 1 << 20;
+    constexpr int maxStoredOffset = 1 << 20;
     if (values.getInteger(horizontalOffsetName, &horizontalOffset))
-        horizontalOffset = std::clamp(horizontalOffset, -farAway, farAway);
+        horizontalOffset = std::clamp(horizontalOffset, -maxStoredOffset, maxStoredOffset);
     vertical = getSelectionSetting(values, verticalName, vertical.c_str(), verticalLocations);
     if (values.getInteger(verticalOffsetName, &verticalOffset))
-        verticalOffset = std::clamp(verticalOffset, -farAway, farAway);
+        verticalOffset = std::clamp(verticalOffset, -maxStoredOffset, maxStoredOffset);
     char name[SettingValues::textSize];
     if (values.getString(fontName, name))
         font = name;
     if (values.getInteger(sizeName, &size))
-        size = int(std::clamp<unsigned>(unsigned(size), smallestSize, largestSize));
+        size = int(std::clamp<unsigned>(unsigned(size), minSize, maxSize));
     std::uint8_t rgb[3];
     if (values.getColor(colorName, rgb))
         color = Color(rgb[0], rgb[1], rgb[2]);
 }
 
-void OverlaySettings::declare(SettingsInfo& info, int largestOffset) const {
+void OverlaySettings::declare(SettingsInfo& info, int maxOffset) const {
     const auto addOffset = [&](const char* name, int value) {
         info.addInteger(name, &value);
         info.setIntegerMinimum(name, &noOffset);
-        info.setIntegerMaximum(name, &largestOffset);
+        info.setIntegerMaximum(name, &maxOffset);
     };
     addSelectionSetting(info, horizontalName, horizontal.c_str(), horizontalLocations);
     addOffset(horizontalOffsetName, horizontalOffset);
@@ -103,8 +102,8 @@ void OverlaySettings::declare(SettingsInfo& info, int largestOffset) const {
     addOffset(verticalOffsetName, verticalOffset);
     info.addFont(fontName, font.c_str());
     info.addInteger(sizeName, &size);
-    info.setIntegerMinimum(sizeName, &smallestSize);
-    info.setIntegerMaximum(sizeName, &largestSize);
+    info.setIntegerMinimum(sizeName, &minSize);
+    info.setIntegerMaximum(sizeName, &maxSize);
     info.setIntegerStep(sizeName, &sizeStep);
     const std::uint8_t rgb[] = {color.red, color.green, color.blue};
     info.addColor(colorName, rgb);
@@ -118,7 +117,7 @@ void OverlaySettings::declare(SettingsInfo& info, int largestOffset) const {
         info.setGroup(name, "Font", 0);
 }
 
-void declareDefaultsCommand(SettingsInfo& info, const char* fileName, std::vector<ProfileEntry> entries) {
+void declareEditDefaultsCommand(SettingsInfo& info, const char* fileName, std::vector<ProfileEntry> entries) {
     entries.insert(entries.end(), std::begin(builtInEntries), std::end(builtInEntries));
     info.addCommand("Edit Default Values", [file = ProfileFile(fileName), entries = std::move(entries)](
                                                const Setting::Value&) { openDefaults(file, entries); });

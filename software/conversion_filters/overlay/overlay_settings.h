@@ -26,11 +26,11 @@ struct OverlaySettings {
     Color color{255, 255, 255};
 
     /// The user's own defaults. What can't be used in the file counts as missing.
-    static OverlaySettings defaults(const ProfileFile& file, int largestOffset);
+    static OverlaySettings defaults(const ProfileFile& file, int maxOffset);
     /// As the step has them, each default where it has none.
     void read(SettingValues& values);
     /// With these as defaults.
-    void declare(SettingsInfo& info, int largestOffset) const;
+    void declare(SettingsInfo& info, int maxOffset) const;
 };
 
 /// A choice in the user's file of defaults.
@@ -44,6 +44,6 @@ struct ProfileEntry {
 
 /// Declares the command that opens the file of defaults for the user. A new file gets the filter's
 /// own entries, then those of all overlays.
-void declareDefaultsCommand(SettingsInfo& info, const char* fileName, std::vector<ProfileEntry> entries);
+void declareEditDefaultsCommand(SettingsInfo& info, const char* fileName, std::vector<ProfileEntry> entries);
 
 } // namespace Common::ConversionFilter

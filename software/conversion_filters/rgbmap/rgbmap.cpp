@@ -15,17 +15,17 @@ constexpr char saturationName[] = "Saturation";
 extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* info) {
     for (unsigned plane = 0; plane < 3; ++plane)
         declareCurveSettings(*info, planeName(plane));
-    constexpr double none = 0, least = -1, most = 1;
+    constexpr double none = 0, minSaturation = -1, maxSaturation = 1;
     constexpr bool isLinear = true;
     info->addFloatingPoint(saturationName, &none);
-    info->setFloatingPointMinimum(saturationName, &least);
-    info->setFloatingPointMaximum(saturationName, &most);
+    info->setFloatingPointMinimum(saturationName, &minSaturation);
+    info->setFloatingPointMaximum(saturationName, &maxSaturation);
     info->setFloatingPointLinear(saturationName, &isLinear);
 }
 
 extern "C" Q_DECL_EXPORT Interface* qvOpenConversionFilter(SettingValues* values) {
     LutSettings settings;
-    settings.colorsGray = true;
+    settings.convertsGrayToRgb = true;
     for (unsigned plane = 0; plane < 3; ++plane)
         readCurveSettings(*values, planeName(plane), settings.curves[plane]);
     values->getFloatingPoint(saturationName, &settings.saturation);

@@ -96,7 +96,8 @@ private:
         setHeight(*out, rows.size);
         setStride(*out, columns.size * pixels.bytes());
         if (pixels.kind == PlainPixels::Bayer) {
-            const auto red = VideoProcessor::redSample(pixels.format).behind(columns.first, rows.first);
+            const auto red =
+                VideoProcessor::redSample(pixels.format).afterCropping(columns.first, rows.first);
             setVideoFormat(*out, VideoProcessor::bayerFormat(red));
         }
         return out;

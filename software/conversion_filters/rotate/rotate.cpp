@@ -55,7 +55,7 @@ private:
     VideoFormat turnedOrder(const DataType& in) const {
         const unsigned lastColumn = getWidth(in) - 1, lastRow = getHeight(in) - 1;
         RedSample red = redSample(getVideoFormat(in));
-        red = red.behind(m_degrees == 90 ? 0 : lastColumn, m_degrees == 270 ? 0 : lastRow);
+        red = red.afterCropping(m_degrees == 90 ? 0 : lastColumn, m_degrees == 270 ? 0 : lastRow);
         if (m_degrees != 180)
             std::swap(red.column, red.row);
         return bayerFormat(red);

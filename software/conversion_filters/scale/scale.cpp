@@ -36,8 +36,8 @@ private:
         // Two neighbours share their colour.
         if (pixels.kind == PlainPixels::Yuv422 && width > 0 && width != getWidth(in))
             width += width % 2;
-        constexpr std::int64_t largestBuffer = std::numeric_limits<std::int32_t>::max();
-        if (width < 1 || height < 1 || width > largestBuffer / pixels.bytes() / height)
+        constexpr std::int64_t maxBufferSize = std::numeric_limits<std::int32_t>::max();
+        if (width < 1 || height < 1 || width > maxBufferSize / pixels.bytes() / height)
             raise(text("Frames can't be scaled to ", width, " x ", height, " pixels."));
 
         const DataTypeHandle out = in->clone();

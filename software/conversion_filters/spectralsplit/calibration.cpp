@@ -22,17 +22,17 @@ Calibration readCalibration(const std::string& path) {
         raise(text("The calibration file \"", path, "\" can't be read. It isn't a file."));
     if (!file.open(QIODevice::ReadOnly | QIODevice::Text))
         raise(text("The calibration file \"", path, "\" can't be read. ", file.errorString().toStdString()));
-    constexpr qint64 longestLine = 255; // the rest counts as the next one
+    constexpr qint64 maxLineLength = 255; // the rest counts as the next one
     for (std::size_t pixel = 0; pixel < calibration.size() && !file.atEnd(); ++pixel) {
         std::size_t channel = 0;
-        for (const QByteArray& field : file.readLine(longestLine).split(',')) {
+        for (const QByteArray& field : file.readLine(maxLineLength).split(',')) {
             const QByteArray number = field.trimmed();
             if (number.isEmpty() || channel == 4)
                 continue;
-            constexpr double greatest = 1e8; // sums of sixteen products stay exact
+            constexpr double maxWeight = 1e8; // sums of sixteen products stay exact
             bool isNumber = false;
             const double weight = number.toDouble(&isNumber);
-            if (!isNumber || !(std::abs(weight) <= greatest))
+            if (!isNumber || !(std::abs(weight) <= maxWeight))
                 raise(text("The calibration file \"", path, "\" has \"", number.constData(), "\" in line ",
                            pixel + 1, " where a weight belongs."));
             calibration[pixel][channel++] = static_cast<std::int64_t>(weight * calibrationUnit);

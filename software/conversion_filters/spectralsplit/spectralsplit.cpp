@@ -38,14 +38,14 @@ constexpr const char* planes[] = {"All",
                                   "RGB + Mono (Horizontal)",
                                   "RGB + Mono (Vertical)"};
 /// As older settings have them.
-constexpr std::pair<const char*, Plane> formerPlanes[] = {
+constexpr std::pair<const char*, Plane> legacyPlanes[] = {
     {"Near-IR", Plane::Mono},
     {"RGB + Near-IR (Horizontal)", Plane::RgbBesideMono},
     {"RGB + Near-IR (Vertical)", Plane::RgbAboveMono}};
 
 enum Gain { RedBalance, GreenBalance, BlueBalance, RgbGain, MonoGain };
 constexpr const char* gains[] = {"Red Balance", "Green Balance", "Blue Balance", "RGB Gain", "Mono Gain"};
-constexpr double leastGain = 1, greatestGain = 10;
+constexpr double minGain = 1, maxGain = 10;
 
 Plane planeOf(SettingValues& values) {
     char text[SettingValues::textSize];
@@ -53,7 +53,7 @@ Plane planeOf(SettingValues& values) {
         for (std::size_t i = 0; i < std::size(planes); ++i)
             if (std::strcmp(text, planes[i]) == 0)
                 return static_cast<Plane>(i);
-        for (const auto& [name, plane] : formerPlanes)
+        for (const auto& [name, plane] : legacyPlanes)
             if (std::strcmp(text, name) == 0)
                 return plane;
     }
@@ -191,9 +191,9 @@ private:
     void writeColors(const Quad& quad, const PixelRows& to, std::size_t x, std::size_t y, std::size_t columns,
                      std::size_t rows, std::uint32_t depth) const {
         const auto sample = [&](std::size_t channel, double gain, double balance) {
-            constexpr double most = std::numeric_limits<Sample>::max();
+            constexpr double maxSample = std::numeric_limits<Sample>::max();
             const double value = (quad[channel] << (8 * sizeof(Sample) - depth)) * gain * balance;
-            return static_cast<Sample>(std::clamp(value, 0.0, most));
+            return static_cast<Sample>(std::clamp(value, 0.0, maxSample));
         };
         const auto write = [&](std::size_t column, std::size_t row, const std::array<Sample, 3>& pixel) {
             for (std::size_t i = 0; i < 4; ++i)
@@ -238,9 +238,9 @@ extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* in
     info->setDescription(planeName, "Planes to display", 0);
     const bool isLinear = false;
     for (const char* gain : gains) {
-        info->addFloatingPoint(gain, &leastGain);
-        info->setFloatingPointMinimum(gain, &leastGain);
-        info->setFloatingPointMaximum(gain, &greatestGain);
+        info->addFloatingPoint(gain, &minGain);
+        info->setFloatingPointMinimum(gain, &minGain);
+        info->setFloatingPointMaximum(gain, &maxGain);
         info->setFloatingPointLinear(gain, &isLinear);
     }
 

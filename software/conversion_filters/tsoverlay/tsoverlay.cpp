@@ -10,7 +10,7 @@ namespace {
 
 constexpr char fileName[] = "tsoverlay.ini";
 constexpr char formatName[] = "Format", precisionName[] = "Precision", section[] = "TimeFormat";
-constexpr int noDigits = 0, defaultPrecision = 3, highestPrecision = 6, largestOffset = 4096;
+constexpr int noDigits = 0, defaultPrecision = 3, maxPrecision = 6, maxOffset = 4096;
 
 /// What time is it, or how long has it been since the start?
 using Formatter = Bastra::String (*)(Timestamp time, Timestamp start, unsigned precision);
@@ -37,13 +37,13 @@ constexpr Formatter formatters[] = {
 static_assert(std::size(formats) == std::size(formatters));
 
 OverlaySettings settings(const ProfileFile& defaults, SettingValues& values) {
-    OverlaySettings settings = OverlaySettings::defaults(defaults, largestOffset);
+    OverlaySettings settings = OverlaySettings::defaults(defaults, maxOffset);
     settings.read(values);
     return settings;
 }
 
 int defaultDigits(const ProfileFile& defaults) {
-    return std::clamp(defaults.readInt(section, precisionName, defaultPrecision), noDigits, highestPrecision);
+    return std::clamp(defaults.readInt(section, precisionName, defaultPrecision), noDigits, maxPrecision);
 }
 
 std::string defaultFormat(const ProfileFile& defaults) {
@@ -63,7 +63,7 @@ public:
         m_formatter = formatters[std::ranges::find(formats, format) - std::begin(formats)];
         int precision = defaultDigits(defaults);
         values.getInteger(precisionName, &precision);
-        m_precision = std::min<unsigned>(unsigned(precision), highestPrecision);
+        m_precision = std::min<unsigned>(unsigned(precision), maxPrecision);
     }
 
     void reserved11(std::uint64_t start) override { m_start = Timestamp(std::int64_t(start)); }
@@ -88,11 +88,12 @@ extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* in
     const int precision = defaultDigits(defaults);
     info->addInteger(precisionName, &precision);
     info->setIntegerMinimum(precisionName, &noDigits);
-    info->setIntegerMaximum(precisionName, &highestPrecision);
+    info->setIntegerMaximum(precisionName, &maxPrecision);
     for (const char* name : {formatName, precisionName})
         info->setGroup(name, "Time Format", 0);
-    OverlaySettings::defaults(defaults, largestOffset).declare(*info, largestOffset);
-    declareDefaultsCommand(*info, fileName, {{section, formatName, "Local"}, {section, precisionName, "3"}});
+    OverlaySettings::defaults(defaults, maxOffset).declare(*info, maxOffset);
+    declareEditDefaultsCommand(*info, fileName,
+                               {{section, formatName, "Local"}, {section, precisionName, "3"}});
 }
 
 extern "C" Q_DECL_EXPORT Interface*

@@ -9,7 +9,7 @@ bool OutputFile::open(const QString& path, QIODevice::OpenMode mode) {
     return m_file.open(mode | QIODevice::Unbuffered);
 }
 
-bool OutputFile::openForFrames(const QString& path, QIODevice::OpenMode mode) {
+bool OutputFile::openForMultipleFrames(const QString& path, QIODevice::OpenMode mode) {
     if (!open(path, mode))
         return false;
     m_sync.emplace(m_file.handle());
@@ -26,8 +26,8 @@ void OutputFile::close() {
 bool OutputFile::finish() {
     m_error.clear();
     if (m_file.isOpen() && m_file.size() > 0) {
-        const std::string former = m_sync ? m_sync->stop() : std::string();
-        m_error = QString::fromStdString(former.empty() ? Common::File::sync(m_file.handle()) : former);
+        const std::string syncError = m_sync ? m_sync->stop() : std::string();
+        m_error = QString::fromStdString(syncError.empty() ? Common::File::sync(m_file.handle()) : syncError);
     }
     close();
     return m_error.isEmpty();
@@ -61,7 +61,7 @@ void OutputFile::cutAt(std::uint64_t position) {
     m_file.seek(qint64(position));
 }
 
-void OutputFile::discard() {
+void OutputFile::remove() {
     m_sync.reset();
     m_file.remove();
 }

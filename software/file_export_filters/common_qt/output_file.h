@@ -1,6 +1,6 @@
 #pragma once
 
-#include "software/file_export_filters/common_qt/steady_sync.h"
+#include "software/file_export_filters/common_qt/periodic_sync.h"
 
 #include <QFile>
 
@@ -18,8 +18,8 @@ public:
     /// Replaces an existing file, unless the mode says otherwise.
     bool open(const QString& path, QIODevice::OpenMode mode = QIODevice::WriteOnly | QIODevice::Truncate);
     /// One that takes frame after frame: those that it has outlive a write that fails, and power cuts.
-    bool openForFrames(const QString& path,
-                       QIODevice::OpenMode mode = QIODevice::WriteOnly | QIODevice::Truncate);
+    bool openForMultipleFrames(const QString& path,
+                               QIODevice::OpenMode mode = QIODevice::WriteOnly | QIODevice::Truncate);
     bool isOpen() const { return m_file.isOpen(); }
     void close();
     /// Closes the file once all of it is on the drive. False when that failed.
@@ -43,7 +43,7 @@ public:
     /// Drops what lies behind the position and goes on from there.
     void cutAt(std::uint64_t position);
     /// Removes the file.
-    void discard();
+    void remove();
 
     /// Why the last call failed.
     QString errorString() const { return m_error.isEmpty() ? m_file.errorString() : m_error; }
@@ -53,6 +53,6 @@ private:
 
     QFile m_file;
     /// Only of a file for frames.
-    std::optional<SteadySync> m_sync;
+    std::optional<PeriodicSync> m_sync;
     QString m_error;
 };

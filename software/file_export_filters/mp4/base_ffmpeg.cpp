@@ -29,12 +29,12 @@ struct Output {
 
 /// Whether these tell at which rate the others will come: the first ones often come in a burst.
 bool areEnoughForRate(const std::vector<Common::FrameHandle>& frames) {
-    constexpr std::size_t least = 8, most = 30, mostBytes = 128 << 20;
+    constexpr std::size_t minFrames = 8, maxFrames = 30, maxBytes = 128 << 20;
     const std::size_t count = frames.size();
-    return count >= most ||
-           (count >= least && (frames.back()->getTimestamp() - frames.front()->getTimestamp() >=
-                                   Common::Timestamp::ticksPerSecond ||
-                               (count + 1) * frames.back()->getBuffer()->getSize() > mostBytes));
+    return count >= maxFrames ||
+           (count >= minFrames && (frames.back()->getTimestamp() - frames.front()->getTimestamp() >=
+                                       Common::Timestamp::ticksPerSecond ||
+                                   (count + 1) * frames.back()->getBuffer()->getSize() > maxBytes));
 }
 
 /// At which the first frames were taken, but for pauses. Without their times it is that of all.
@@ -46,9 +46,9 @@ double rateOf(const std::vector<Common::FrameHandle>& frames, const Lumetra::Exp
             distances.push_back(distance);
     std::ranges::sort(distances);
     if (!distances.empty()) {
-        const std::int64_t longest =
+        const std::int64_t maxDistance =
             std::max(5 * distances[(distances.size() - 1) / 2], Common::Timestamp::ticksPerSecond);
-        distances.erase(std::ranges::upper_bound(distances, longest), distances.end());
+        distances.erase(std::ranges::upper_bound(distances, maxDistance), distances.end());
     }
     const std::int64_t sum = std::accumulate(distances.begin(), distances.end(), std::int64_t(0));
     if (sum > 0) {

@@ -54,8 +54,8 @@ BufferHandle semiPlanar(const FrameHandle& frame) {
 /// Keeps the buffer for as long as the encoder needs it.
 AVBufferRef* reference(const BufferHandle& buffer) {
     const auto release = [](void* owner, std::uint8_t*) { delete static_cast<BufferHandle*>(owner); };
-    return avAllocated(av_buffer_create(buffer->getData(), std::size_t(buffer->getSize()), release,
-                                        new BufferHandle(buffer), AV_BUFFER_FLAG_READONLY));
+    return checkAllocated(av_buffer_create(buffer->getData(), std::size_t(buffer->getSize()), release,
+                                           new BufferHandle(buffer), AV_BUFFER_FLAG_READONLY));
 }
 
 /// Interleaved chroma as two planes. Those of an odd size also cover the last column and row,
@@ -92,7 +92,7 @@ AvPointer<AVFrame> encoderPicture(const FrameHandle& frame, AVPixelFormat pixels
         plain = deinterlace(plain);
     const BufferHandle yuv = semiPlanar(plain);
 
-    AvPointer<AVFrame> picture(avAllocated(av_frame_alloc()));
+    AvPointer<AVFrame> picture(checkAllocated(av_frame_alloc()));
     picture->format = pixels;
     picture->width = int(getWidth(plain->getDataType()));
     picture->height = int(getHeight(plain->getDataType()));

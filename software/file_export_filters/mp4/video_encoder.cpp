@@ -156,7 +156,7 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
 }
 
 /// In columns and rows.
-constexpr int largestMpeg4 = 8191, largestH264 = 16384;
+constexpr int maxMpeg4Side = 8191, maxH264Side = 16384;
 
 /// Throws if the encoder can't encode pictures of its size, and says which sizes it takes.
 void checkSize(const AVCodecContext& encoder) {
@@ -165,12 +165,12 @@ void checkSize(const AVCodecContext& encoder) {
         raiseUnlogged("H.264 and H.265 need pictures with at least 2 rows and 2 columns. Please choose the "
                       "codec \"MPEG-4\", or larger pictures in the camera's settings.");
     const int size = std::max(encoder.width, encoder.height);
-    if (encoder.codec_id == AV_CODEC_ID_MPEG4 && size > largestMpeg4)
-        raiseUnlogged(Common::text("MPEG-4 takes pictures of up to ", largestMpeg4, " x ", largestMpeg4,
-                                   " pixels, H.264 (using x264) of up to ", largestH264, " x ", largestH264,
+    if (encoder.codec_id == AV_CODEC_ID_MPEG4 && size > maxMpeg4Side)
+        raiseUnlogged(Common::text("MPEG-4 takes pictures of up to ", maxMpeg4Side, " x ", maxMpeg4Side,
+                                   " pixels, H.264 (using x264) of up to ", maxH264Side, " x ", maxH264Side,
                                    '.'));
-    if (encoder.codec_id == AV_CODEC_ID_H264 && size > largestH264)
-        raiseUnlogged(Common::text("H.264 takes pictures of up to ", largestH264, " x ", largestH264,
+    if (encoder.codec_id == AV_CODEC_ID_H264 && size > maxH264Side)
+        raiseUnlogged(Common::text("H.264 takes pictures of up to ", maxH264Side, " x ", maxH264Side,
                                    " pixels. Please export a part of them, or make them smaller."));
 }
 
@@ -197,7 +197,7 @@ AVRational rationalRate(double frameRate, AVCodecID codec) {
 Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& settings, int width,
                                                    int height) {
     const AVCodec* const codec = findEncoder(settings.value(Mp4Settings::codec).toString());
-    Common::AvPointer<AVCodecContext> encoder(Common::avAllocated(avcodec_alloc_context3(codec)));
+    Common::AvPointer<AVCodecContext> encoder(Common::checkAllocated(avcodec_alloc_context3(codec)));
     encoder->width = width;
     encoder->height = height;
     encoder->pix_fmt = pixelsFor(*codec, settings.value(pixelFormat).toString());

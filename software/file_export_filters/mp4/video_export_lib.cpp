@@ -5,9 +5,9 @@
 #include "common/system/raise.h"
 #include "common/video_processor/row_bands.h"
 #include "software/file_export_filters/mp4/encoder_picture.h"
-#include "software/file_export_filters/mp4/film_file.h"
 #include "software/file_export_filters/mp4/mp4_settings.h"
 #include "software/file_export_filters/mp4/video_encoder.h"
+#include "software/file_export_filters/mp4/video_file.h"
 
 #include <condition_variable>
 #include <deque>
@@ -18,7 +18,7 @@ using namespace Common;
 
 namespace {
 
-constexpr std::size_t longestQueue = 3;
+constexpr std::size_t maxQueueLength = 3;
 
 bool canExport(const DataTypeHandle& type, const QString& codec) {
     switch (getVideoFormat(type)) {
@@ -67,11 +67,11 @@ struct VideoExportLib::Impl {
     const bool runsAsTaken;
     std::uint32_t width = 0, height = 0; ///< of the frames
     AvPointer<AVCodecContext> encoder;
-    std::unique_ptr<Mp4::FilmFile> file;
+    std::unique_ptr<Mp4::VideoFile> file;
     std::thread thread;
 
     // Of the encoding thread
-    AvPointer<AVPacket> packet{avAllocated(av_packet_alloc())};
+    AvPointer<AVPacket> packet{checkAllocated(av_packet_alloc())};
     std::int64_t encodedFrames = 0;
 
     std::mutex mutex;
@@ -81,7 +81,7 @@ struct VideoExportLib::Impl {
     bool isEnded = false;
     /// Why the encoding thread has given up; empty while all is well.
     std::string failure;
-    bool isFailureTold = false;
+    bool isFailureReported = false;
 };
 
 VideoExportLib::VideoExportLib(const ExportSettingsStore& settings, const DataTypeHandle& type)
@@ -141,7 +141,7 @@ bool VideoExportLib::breaksLevel() const {
 
 void VideoExportLib::start(const QString& path, double frameRate) {
     Mp4::openVideoEncoder(*m_impl->encoder, m_impl->codec, frameRate);
-    m_impl->file = std::make_unique<Mp4::FilmFile>(path, *m_impl->encoder);
+    m_impl->file = std::make_unique<Mp4::VideoFile>(path, *m_impl->encoder);
     m_impl->thread = std::thread([this] { m_impl->run(); });
 }
 
@@ -160,9 +160,9 @@ void VideoExportLib::writeFrame(const FrameHandle& frame) {
 
 void VideoExportLib::Impl::push(AvPointer<AVFrame> picture) {
     std::unique_lock lock(mutex);
-    changed.wait(lock, [this] { return queue.size() < longestQueue || !failure.empty(); });
+    changed.wait(lock, [this] { return queue.size() < maxQueueLength || !failure.empty(); });
     if (!failure.empty()) {
-        isFailureTold = true;
+        isFailureReported = true;
         raiseUnlogged(failure);
     }
     queue.push_back(std::move(picture));
@@ -173,7 +173,7 @@ void VideoExportLib::finish() {
     if (!m_impl->thread.joinable())
         return;
     m_impl->join();
-    std::string problem = m_impl->isFailureTold ? std::string() : m_impl->failure;
+    std::string problem = m_impl->isFailureReported ? std::string() : m_impl->failure;
     const std::string reason = m_impl->file->complete();
     m_impl->file.reset();
     if (problem.empty() && !reason.empty())

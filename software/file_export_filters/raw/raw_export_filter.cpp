@@ -59,7 +59,7 @@ public:
         instance->includeTimestamp = settings().value("Include_Timestamp").toBool();
         if (oneFilePerFrame)
             return true;
-        return (instance->file.openForFrames(path) || failToOpen(instance->file, path)) &&
+        return (instance->file.openForMultipleFrames(path) || failToOpen(instance->file, path)) &&
                (!instance->includeHeader || writeHeader(instance->file, type, 0));
     }
 
@@ -93,7 +93,7 @@ public:
         if (instance->oneFilePerFrame)
             return true;
         if (instance->framesWritten == 0) {
-            instance->file.discard();
+            instance->file.remove();
             return true;
         }
         if (instance->includeHeader) {

@@ -16,7 +16,7 @@ std::atomic<unsigned long> spareContext = 0;
 } // namespace
 
 BackgroundWrites::BackgroundWrites() : m_context(spareContext.exchange(0)) {
-    if (m_context == 0 && ::syscall(SYS_io_setup, most, &m_context) != 0)
+    if (m_context == 0 && ::syscall(SYS_io_setup, maxCount, &m_context) != 0)
         m_context = 0;
 }
 
@@ -26,7 +26,7 @@ BackgroundWrites::~BackgroundWrites() {
 }
 
 bool BackgroundWrites::start(int file, std::uint64_t position, const void* data, std::uint64_t size) {
-    if (m_context == 0 || m_count == most)
+    if (m_context == 0 || m_count == maxCount)
         return false;
     iocb write{};
     write.aio_data = position;

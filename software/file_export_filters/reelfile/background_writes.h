@@ -6,7 +6,7 @@
 /// never idles. One thread uses it.
 class BackgroundWrites {
 public:
-    static constexpr int most = 8;
+    static constexpr int maxCount = 8;
 
     BackgroundWrites();
     /// Once none is under way.

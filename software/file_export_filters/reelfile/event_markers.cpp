@@ -47,7 +47,7 @@ std::vector<std::uint8_t> areaBlock(std::uint64_t area, const EventMarkers::Map&
 
 bool EventMarkers::add(std::uint64_t time, const QString& text) {
     std::lock_guard lock(m_mutex);
-    if (m_markers.size() >= mostMarkers || !m_markers.emplace(time, text).second)
+    if (m_markers.size() >= maxMarkers || !m_markers.emplace(time, text).second)
         return false;
     return m_hasChanged = true;
 }
@@ -87,7 +87,7 @@ void EventMarkers::load(const VideoLibraryFile& file, const SceneBlock& scene) {
     // A damaged chain may lead anywhere, or round in circles.
     std::uint64_t next = group.firstMarker;
     Marker marker;
-    for (std::uint32_t count = 0; count < mostMarkers && next != 0; ++count, next = marker.header.next) {
+    for (std::uint32_t count = 0; count < maxMarkers && next != 0; ++count, next = marker.header.next) {
         if (next < area || next - area > markerAreaSize - sizeof marker || !file.read(next, marker) ||
             marker.header.tag != qvEVENT_MARKER_HEADER().tag)
             return;
@@ -103,7 +103,7 @@ bool EventMarkers::store(VideoLibraryFile& file, SceneBlock& scene) {
     const std::uint64_t end = file.size();
     const std::uint64_t area = m_area ? m_area : roundUp(end);
     const std::vector<std::uint8_t> block =
-        areaBlock(area, Lumetra::withinRecording(m_markers, scene.record.firstTime, scene.record.lastTime));
+        areaBlock(area, Lumetra::clampToRecording(m_markers, scene.record.firstTime, scene.record.lastTime));
     try {
         file.write(area, block.data(), block.size());
         if (m_area == 0) {

@@ -122,9 +122,9 @@ static_assert(sizeof(MovieRecord) == 1596);
 static_assert(offsetof(MovieRecord, sceneBlock) == 0x424);
 
 struct MovieBlock {
-    static constexpr std::uint64_t place = sizeof(HeaderArea);
+    static constexpr std::uint64_t offset = sizeof(HeaderArea);
 
-    BlockHead head{.tag = movieTag, .offset = place};
+    BlockHead head{.tag = movieTag, .offset = offset};
     MovieRecord record;
     std::uint8_t reserved[6568] = {};
 };
@@ -158,9 +158,9 @@ static_assert(offsetof(DeviceRecord, firstTimeAgain) == 0x248);
 static_assert(offsetof(DeviceRecord, masterIndex) == 0x268);
 
 struct SceneBlock {
-    static constexpr std::uint64_t place = MovieBlock::place + sizeof(MovieBlock);
+    static constexpr std::uint64_t offset = MovieBlock::offset + sizeof(MovieBlock);
 
-    BlockHead head{.tag = sceneTag, .offset = place};
+    BlockHead head{.tag = sceneTag, .offset = offset};
     DeviceRecord record;
     std::uint8_t reserved[7028] = {};
 };
@@ -200,7 +200,7 @@ static_assert(offsetof(DeviceDescription, devicePattern) == 0xB67C);
 static_assert(offsetof(DeviceDescription, constantBAE8) == 0xBAE8);
 
 struct DeviceDescriptionBlock {
-    static constexpr std::uint64_t firstPlace = SceneBlock::place + sizeof(SceneBlock);
+    static constexpr std::uint64_t firstOffset = SceneBlock::offset + sizeof(SceneBlock);
     static constexpr std::uint32_t streams = 3;
 
     std::uint64_t tag = 0x64628248b89524f0;
@@ -213,12 +213,12 @@ struct DeviceDescriptionBlock {
     std::uint8_t reserved[2336] = {};
 };
 static_assert(sizeof(DeviceDescriptionBlock) == 0x24000);
-static_assert(DeviceDescriptionBlock::firstPlace == 0xC000);
+static_assert(DeviceDescriptionBlock::firstOffset == 0xC000);
 
 constexpr std::uint64_t framesBegin(std::uint64_t streamCount) {
     const std::uint64_t blocks =
         (streamCount + DeviceDescriptionBlock::streams - 1) / DeviceDescriptionBlock::streams;
-    return DeviceDescriptionBlock::firstPlace + blocks * sizeof(DeviceDescriptionBlock);
+    return DeviceDescriptionBlock::firstOffset + blocks * sizeof(DeviceDescriptionBlock);
 }
 
 struct StreamEntry {
@@ -347,7 +347,7 @@ static_assert(sizeof(FreeRecord) == 36);
 
 inline constexpr std::uint32_t markerAreaSize = 0x40000;
 inline constexpr std::uint32_t markerCapacity = markerAreaSize - sizeof(qvEVENT_MARKER_GROUP);
-inline constexpr std::uint32_t mostMarkers = markerCapacity / sizeof(Marker);
+inline constexpr std::uint32_t maxMarkers = markerCapacity / sizeof(Marker);
 
 #pragma pack(pop)
 

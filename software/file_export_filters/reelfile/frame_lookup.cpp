@@ -1,6 +1,6 @@
 #include "software/file_export_filters/reelfile/frame_lookup.h"
 
-#include "common/data/piece_at_time.h"
+#include "common/data/index_at_time.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 
 #include <algorithm>
@@ -11,23 +11,23 @@ using namespace FileLayout;
 
 namespace {
 
-constexpr std::size_t mostTables = 10;
-constexpr std::size_t mostCheckedTables = 200;
+constexpr std::size_t maxLoadedTables = 10;
+constexpr std::size_t maxCheckedTables = 200;
 
 /// The place of the last element whose key is not above the one sought, or of the first.
 template <typename Elements, typename Key>
 std::size_t lastUpTo(const Elements& elements, std::uint64_t sought, Key key) {
-    const auto behind =
+    const auto after =
         std::upper_bound(elements.begin(), elements.end(), sought,
                          [key](std::uint64_t value, const auto& element) { return value < key(element); });
-    return behind == elements.begin() ? 0 : std::size_t(behind - elements.begin()) - 1;
+    return after == elements.begin() ? 0 : std::size_t(after - elements.begin()) - 1;
 }
 
 /// A frame's time lasts until the next one, unless the clock was set back behind it.
-std::size_t placeAt(const std::vector<IndexEntry>& entries, std::uint64_t time) {
-    return Common::pieceAtTime(entries.size(), time, [&](std::size_t place) {
-        const std::uint64_t begin = entries[place].timestamp;
-        const std::uint64_t next = place + 1 < entries.size() ? entries[place + 1].timestamp : begin;
+std::size_t entryIndexAt(const std::vector<IndexEntry>& entries, std::uint64_t time) {
+    return Common::indexAtTime(entries.size(), time, [&](std::size_t index) {
+        const std::uint64_t begin = entries[index].timestamp;
+        const std::uint64_t next = index + 1 < entries.size() ? entries[index + 1].timestamp : begin;
         return std::pair(begin, next > begin ? next - 1 : begin);
     });
 }
@@ -72,13 +72,13 @@ void FrameLookup::use(std::vector<StreamIndex> streams) {
         m_streams.push_back({std::move(stream), {}});
 }
 
-bool FrameLookup::isWhole() const {
+bool FrameLookup::isConsistent() const {
     std::size_t checkedTables = 0;
     for (const Stream& stream : m_streams) {
         std::uint64_t frames = 0;
         for (const TableInfo& table : stream.index.tables) {
             if (table.firstFrame != frames || table.entryCount == 0 || table.entryCount > entriesPerTable ||
-                (checkedTables++ < mostCheckedTables && !isWhole(table, readTable(table))))
+                (checkedTables++ < maxCheckedTables && !isConsistent(table, readTable(table))))
                 return false;
             frames += table.entryCount;
         }
@@ -86,7 +86,7 @@ bool FrameLookup::isWhole() const {
     return true;
 }
 
-bool FrameLookup::isWhole(const TableInfo& table, const Entries& entries) const {
+bool FrameLookup::isConsistent(const TableInfo& table, const Entries& entries) const {
     if (entries.empty() || entries.front().timestamp != table.firstTime ||
         entries.back().timestamp != table.lastTime)
         return false;
@@ -126,9 +126,9 @@ FrameLookup::Entries FrameLookup::findEntries(const TableInfo& table, std::uint3
             size = blockUnit;
             continue;
         }
-        const std::uint64_t place = head.number - table.firstFrame;
-        if (head.stream == stream && place < entries.size())
-            entries[place] = {offset, head.timestamp, std::uint32_t(size)};
+        const std::uint64_t index = head.number - table.firstFrame;
+        if (head.stream == stream && index < entries.size())
+            entries[index] = {offset, head.timestamp, std::uint32_t(size)};
     }
     // Those that are lost keep their numbers.
     for (std::size_t i = 1; i < entries.size(); ++i)
@@ -155,13 +155,13 @@ const FrameLookup::Entries& FrameLookup::entriesOf(Stream& stream, std::size_t n
 
     const TableInfo& table = stream.index.tables[number];
     Entries entries = readTable(table);
-    if (!isWhole(table, entries)) {
+    if (!isConsistent(table, entries)) {
         // A stream's frames begin behind its table before them.
         const TableInfo before = number > 0 ? stream.index.tables[number - 1] : TableInfo();
         entries = findEntries(table, stream.index.stream,
-                              number > 0 ? before.offset + before.size : DeviceDescriptionBlock::firstPlace);
+                              number > 0 ? before.offset + before.size : DeviceDescriptionBlock::firstOffset);
     }
-    if (stream.loaded.size() >= std::max<std::size_t>(mostTables / m_streams.size(), 1))
+    if (stream.loaded.size() >= std::max<std::size_t>(maxLoadedTables / m_streams.size(), 1))
         stream.loaded.pop_back();
     stream.loaded.push_front({number, std::move(entries)});
     return stream.loaded.front().entries;
@@ -173,16 +173,16 @@ std::optional<FrameLookup::Frame> FrameLookup::byNumber(std::uint32_t streamNumb
         return {};
     const std::size_t table =
         lastUpTo(stream->index.tables, number, [](const TableInfo& info) { return info.firstFrame; });
-    const std::uint64_t place = number - stream->index.tables[table].firstFrame;
+    const std::uint64_t index = number - stream->index.tables[table].firstFrame;
     const Entries& entries = entriesOf(*stream, table);
-    if (place >= entries.size())
+    if (index >= entries.size())
         return {};
-    return Frame{number, entries[place]};
+    return Frame{number, entries[index]};
 }
 
 /// Only tables within which the clock was set back have to be read.
 std::size_t FrameLookup::tableAt(Stream& stream, std::uint64_t time) {
-    return Common::pieceAtTime(stream.index.tables.size(), time, [&](std::size_t number) {
+    return Common::indexAtTime(stream.index.tables.size(), time, [&](std::size_t number) {
         const std::uint64_t first = stream.index.tables[number].firstTime;
         const std::uint64_t last = stream.index.tables[number].lastTime;
         if (first <= last)
@@ -190,9 +190,9 @@ std::size_t FrameLookup::tableAt(Stream& stream, std::uint64_t time) {
         const Entries& entries = entriesOf(stream, number);
         if (entries.empty())
             return std::pair(allOnes, std::uint64_t(0));
-        const std::size_t place = placeAt(entries, time);
-        const std::uint64_t begin = entries[place].timestamp;
-        const bool isWithin = place + 1 < entries.size() && entries[place + 1].timestamp > time;
+        const std::size_t index = entryIndexAt(entries, time);
+        const std::uint64_t begin = entries[index].timestamp;
+        const bool isWithin = index + 1 < entries.size() && entries[index + 1].timestamp > time;
         return std::pair(begin, isWithin ? time : begin);
     });
 }
@@ -205,6 +205,6 @@ std::optional<FrameLookup::Frame> FrameLookup::byTime(std::uint32_t streamNumber
     const Entries& entries = entriesOf(*stream, table);
     if (entries.empty())
         return {};
-    const std::size_t place = placeAt(entries, time);
-    return Frame{stream->index.tables[table].firstFrame + place, entries[place]};
+    const std::size_t index = entryIndexAt(entries, time);
+    return Frame{stream->index.tables[table].firstFrame + index, entries[index]};
 }

@@ -27,7 +27,7 @@ public:
     void use(std::vector<StreamIndex> streams);
     /// Whether the tables follow each other and point to places in the file. Of a very long
     /// recording only the first ones are read: each may cost the drive a seek.
-    bool isWhole() const;
+    bool isConsistent() const;
 
     std::optional<Frame> byNumber(std::uint32_t stream, std::uint64_t number);
     /// The last frame at or before the time, or the first one.
@@ -45,7 +45,7 @@ private:
         std::list<LoadedTable> loaded;
     };
 
-    bool isWhole(const FileLayout::TableInfo& table, const Entries& entries) const;
+    bool isConsistent(const FileLayout::TableInfo& table, const Entries& entries) const;
     /// Empty when there is no table.
     Entries readTable(const FileLayout::TableInfo& table) const;
     /// Of a damaged table, from the frames themselves, which lie between these places.

@@ -39,10 +39,10 @@ std::vector<RecordingStructure::Stream> RecordingStructure::readStreams(const Vi
     const auto block = std::make_unique<DeviceDescriptionBlock>();
     block->next = firstDescriptionBlock;
     while (streams.size() < count) {
-        const std::size_t place = streams.size() % DeviceDescriptionBlock::streams;
-        if (place == 0 && !file.read(block->next, *block))
+        const std::size_t slot = streams.size() % DeviceDescriptionBlock::streams;
+        if (slot == 0 && !file.read(block->next, *block))
             break;
-        const DeviceDescription& description = block->descriptions[place];
+        const DeviceDescription& description = block->descriptions[slot];
         if (description.tag != DeviceDescription::validTag || description.stream != streams.size())
             break;
         streams.push_back(
@@ -60,9 +60,9 @@ std::uint64_t RecordingStructure::thisComputer() {
 void RecordingStructure::begin() {
     writeHeader(0);
     MovieBlock movie;
-    movie.record.sceneBlock = SceneBlock::place;
-    m_file.write(MovieBlock::place, movie);
-    m_file.write(SceneBlock::place, *m_scene);
+    movie.record.sceneBlock = SceneBlock::offset;
+    m_file.write(MovieBlock::offset, movie);
+    m_file.write(SceneBlock::offset, *m_scene);
     writeDescriptions();
     m_file.startSync();
 }
@@ -72,24 +72,24 @@ void RecordingStructure::writeHeader(std::uint64_t endOfData) {
     alignas(blockUnit) HeaderArea area; // it may go past the system's cache
     area.file.endOfData = endOfData;
     area.file.writer = endOfData == 0 ? thisComputer() : 0;
-    area.file.movieBlock = MovieBlock::place;
+    area.file.movieBlock = MovieBlock::offset;
     area.file.streamCount = area.file.streamCountAgain = streamCount;
-    area.file.firstDescriptionBlock = DeviceDescriptionBlock::firstPlace;
+    area.file.firstDescriptionBlock = DeviceDescriptionBlock::firstOffset;
     area.file.streamCountPlus1 = streamCount + 1;
     m_file.write(0, area);
 }
 
 void RecordingStructure::writeDescriptions() {
     const std::size_t count = m_streams.size();
-    std::uint64_t offset = DeviceDescriptionBlock::firstPlace;
+    std::uint64_t offset = DeviceDescriptionBlock::firstOffset;
     for (std::size_t first = 0; first < count; first += DeviceDescriptionBlock::streams) {
         const auto block = std::make_unique<DeviceDescriptionBlock>();
         block->offset = offset;
         offset += sizeof *block;
         block->next = first + DeviceDescriptionBlock::streams < count ? offset : 0;
-        for (std::size_t place = 0; place < DeviceDescriptionBlock::streams; ++place) {
-            DeviceDescription& description = block->descriptions[place];
-            const std::size_t stream = first + place;
+        for (std::size_t slot = 0; slot < DeviceDescriptionBlock::streams; ++slot) {
+            DeviceDescription& description = block->descriptions[slot];
+            const std::size_t stream = first + slot;
             if (stream >= count) {
                 std::memset(static_cast<void*>(&description), 0, sizeof description);
                 continue;
@@ -140,7 +140,7 @@ void RecordingStructure::close() {
     m_file.cutAt(m_position);
     writeIndex();
     writeStreamEntries();
-    m_file.write(SceneBlock::place, *m_scene);
+    m_file.write(SceneBlock::offset, *m_scene);
     // The header says that all the rest is there.
     m_file.sync();
     writeHeader(m_position);

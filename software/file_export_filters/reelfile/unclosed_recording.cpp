@@ -2,7 +2,7 @@
 
 #include "common/system/raise.h"
 #include "software/file_export_filters/reelfile/file_layout.h"
-#include "software/file_export_filters/reelfile/kept_frames.h"
+#include "software/file_export_filters/reelfile/frame_journal.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 
 #include <algorithm>
@@ -80,7 +80,7 @@ constexpr std::uint64_t fewFrames = 1000;
 
 /// Steps from block to block.
 void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables,
-                    KeptFrames& kept) {
+                    FrameJournal& journal) {
     const std::uint64_t fileSize = file.writtenEnd(structure.position());
     BlockReader reader(file, fileSize);
     FrameBlock block;
@@ -106,7 +106,7 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure,
         if (structure.hasFullTable()) {
             structure.addFullTable();
         } else {
-            kept.add(structure.position(), block);
+            journal.add(structure.position(), block);
             structure.addFrame(block);
         }
         block = seam.next;
@@ -117,19 +117,19 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure,
 
 /// What was found once needn't be searched for again.
 void addWholeFrames(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables) {
-    KeptFrames kept(file.path());
-    const auto keep = [&] {
-        if (kept.countBehind(0) > fewFrames)
-            kept.keep(structure.position());
+    FrameJournal journal(file.path());
+    const auto writeJournal = [&] {
+        if (journal.countFramesAfter(0) > fewFrames)
+            journal.writeUpTo(structure.position());
     };
-    kept.tell(file, structure);
+    journal.recoverFrames(file, structure);
     try {
-        addWholeBlocks(file, structure, trustsTables, kept);
+        addWholeBlocks(file, structure, trustsTables, journal);
     } catch (...) {
-        keep();
+        writeJournal();
         throw;
     }
-    keep();
+    writeJournal();
 }
 
 } // namespace

@@ -121,11 +121,11 @@ void VideoLibraryFile::write(std::uint64_t position, const void* data, std::uint
                              std::uint64_t* end) {
     const auto* next = static_cast<const char*>(data);
     // Some drives refuse long writes, and a full one takes as much as it has room for.
-    std::uint64_t longest = size;
+    std::uint64_t maxWriteSize = size;
     while (size > 0) {
         if (end)
             *end = position;
-        const ssize_t count = ::pwrite(m_descriptor, next, std::min(longest, size), off_t(position));
+        const ssize_t count = ::pwrite(m_descriptor, next, std::min(maxWriteSize, size), off_t(position));
         if (count > 0) {
             next += count;
             position += std::uint64_t(count);
@@ -138,8 +138,8 @@ void VideoLibraryFile::write(std::uint64_t position, const void* data, std::uint
         // Network folders that the desktop has opened answer with the second.
         if ((error == EINVAL || error == ENOTSUP) && m_isDirect)
             setDirect(false);
-        else if (longest > FileLayout::blockUnit)
-            longest = FileLayout::roundUp(std::min(longest, size) / 2);
+        else if (maxWriteSize > FileLayout::blockUnit)
+            maxWriteSize = FileLayout::roundUp(std::min(maxWriteSize, size) / 2);
         else
             fail("write", error);
     }
@@ -154,10 +154,10 @@ void VideoLibraryFile::setDirect(bool direct) {
 }
 
 bool VideoLibraryFile::reserve(std::uint64_t begin, std::uint64_t end) {
-    return ::fallocate(m_descriptor, 0, off_t(begin), off_t(end - begin)) == 0 && hasReservedRoom();
+    return ::fallocate(m_descriptor, 0, off_t(begin), off_t(end - begin)) == 0 && hasReservedSpace();
 }
 
-bool VideoLibraryFile::hasReservedRoom() const {
+bool VideoLibraryFile::hasReservedSpace() const {
     // Some drives keep black pictures as holes, which take no room.
     struct stat status;
     return ::fstat(m_descriptor, &status) == 0 && status.st_size > 0 &&
@@ -168,7 +168,7 @@ bool VideoLibraryFile::hasReservedRoom() const {
 std::uint64_t VideoLibraryFile::writtenEnd(std::uint64_t begin) const {
     // Once somebody has read a gap, as by copying the file, the system's cache makes it look written.
     ::posix_fadvise(m_descriptor, 0, 0, POSIX_FADV_DONTNEED);
-    const off_t gap = hasReservedRoom() ? ::lseek(m_descriptor, off_t(begin), SEEK_HOLE) : -1;
+    const off_t gap = hasReservedSpace() ? ::lseek(m_descriptor, off_t(begin), SEEK_HOLE) : -1;
     return gap < 0 ? size() : std::uint64_t(gap);
 }
 

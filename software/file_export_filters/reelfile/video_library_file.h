@@ -80,7 +80,7 @@ private:
     bool lock(int kind);
     bool isUnused() const;
     /// Whether it ends with such room.
-    bool hasReservedRoom() const;
+    bool hasReservedSpace() const;
 
     const QString m_path;
     int m_descriptor = -1;

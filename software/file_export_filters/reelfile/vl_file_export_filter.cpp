@@ -103,13 +103,14 @@ VL_FileExportFilter::describeStreams(const std::vector<Common::DataTypeHandle>& 
             Common::raiseUnlogged(
                 Common::text("The data type of camera \"", name.toStdString(), "\" is not known."));
         // Its answer doesn't matter: the block tells every format by its number.
-        std::size_t leftOut = 0;
+        std::size_t omittedSteps = 0;
         fillDeviceInfo(dataTypes[i], &info, i < conversions.size() ? &conversions[i] : nullptr,
                        compressions && i < compressions->size() ? (*compressions)[i] : nullptr, nullptr,
-                       nullptr, true, &leftOut);
-        if (leftOut != 0)
-            report(Severity::Warning, Common::text("The last ", leftOut, " conversion steps of camera \"",
-                                                   name.toStdString(), "\" don't fit into the recording."));
+                       nullptr, true, &omittedSteps);
+        if (omittedSteps != 0)
+            report(Severity::Warning,
+                   Common::text("The last ", omittedSteps, " conversion steps of camera \"",
+                                name.toStdString(), "\" don't fit into the recording."));
         // What is compressed, by a filter or the camera itself, is far smaller than it is announced.
         bool isCompressed = info.compressionPresent != 0;
         if (i < conversions.size())

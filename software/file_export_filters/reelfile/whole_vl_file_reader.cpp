@@ -4,8 +4,8 @@
 #include "common/system/raise.h"
 #include "interfaces/device_data_type.h"
 #include "interfaces/event_markers.h"
-#include "software/file_export_filters/reelfile/kept_frames.h"
-#include "software/file_export_filters/reelfile/kept_markers.h"
+#include "software/file_export_filters/reelfile/frame_journal.h"
+#include "software/file_export_filters/reelfile/marker_journal.h"
 #include "software/file_export_filters/reelfile/unclosed_recording.h"
 
 #include <boost/make_shared.hpp>
@@ -33,7 +33,7 @@ bool WholeVLFileReader::open() {
     if (header->endOfData != 0) {
         try {
             load(*header);
-            if (!m_lookup.isWhole() && !loadWholeFrames(header->streamCount, frameCount()))
+            if (!m_lookup.isConsistent() && !loadWholeFrames(header->streamCount, frameCount()))
                 m_warning = Common::text("Recording \"", m_file.path().toStdString(),
                                          "\" is damaged. Not all of its frames can be reviewed.");
         } catch (const Common::GeneralException&) {
@@ -43,7 +43,7 @@ bool WholeVLFileReader::open() {
         // Then all reads have failed, which says nothing of the recording.
         if (m_file.isCancelled())
             return false;
-        takeKeptMarkers();
+        recoverMarkers();
         return true;
     }
     // Only its own computer knows whether somebody has locked it.
@@ -51,7 +51,7 @@ bool WholeVLFileReader::open() {
     if (isFinal && !m_file.lockForWriting())
         return false;
     finishAndLoad(header->streamCount, isFinal);
-    takeKeptMarkers();
+    recoverMarkers();
     return m_file.lockForReading();
 }
 
@@ -77,7 +77,8 @@ void WholeVLFileReader::load(const VLFileHeader& header) {
 }
 
 void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount, bool isFinal) {
-    m_descriptions = RecordingStructure::readStreams(m_file, DeviceDescriptionBlock::firstPlace, streamCount);
+    m_descriptions =
+        RecordingStructure::readStreams(m_file, DeviceDescriptionBlock::firstOffset, streamCount);
     std::unique_ptr<RecordingStructure> structure;
     if (!m_descriptions.empty() && m_descriptions.size() == streamCount)
         structure = findWholeFrames(m_file, m_descriptions);
@@ -92,7 +93,7 @@ void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount, bool isFinal) {
     try {
         if (m_isChangeable) {
             structure->close();
-            KeptFrames(m_file.path()).remove();
+            FrameJournal(m_file.path()).remove();
         }
     } catch (...) {
         // There is no room: what was found serves as well, until the next time.
@@ -105,13 +106,13 @@ void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount, bool isFinal) {
     use(*structure);
 }
 
-bool WholeVLFileReader::loadWholeFrames(std::uint32_t streamCount, std::uint64_t atLeast) {
+bool WholeVLFileReader::loadWholeFrames(std::uint32_t streamCount, std::uint64_t minFrames) {
     auto descriptions =
-        RecordingStructure::readStreams(m_file, DeviceDescriptionBlock::firstPlace, streamCount);
+        RecordingStructure::readStreams(m_file, DeviceDescriptionBlock::firstOffset, streamCount);
     if (descriptions.empty() || descriptions.size() != streamCount)
         return false;
     const auto structure = findFramesWithoutIndex(m_file, descriptions);
-    if (!structure || structure->index().frameCount() < atLeast)
+    if (!structure || structure->index().frameCount() < minFrames)
         return false;
 
     const auto stored = std::make_unique<SceneBlock>(*m_scene);
@@ -154,20 +155,20 @@ void WholeVLFileReader::storeMarkers() {
 }
 
 /// What is left of a recording that ended with a crash, be it during its close.
-void WholeVLFileReader::takeKeptMarkers() {
-    KeptMarkers kept(m_file.path());
-    const EventMarkers::Map markers = kept.read();
+void WholeVLFileReader::recoverMarkers() {
+    MarkerJournal journal(m_file.path());
+    const EventMarkers::Map markers = journal.read();
     if (markers.empty())
         return;
     for (const auto& [time, text] :
-         Lumetra::withinRecording(markers, m_scene->record.firstTime, m_scene->record.lastTime))
+         Lumetra::clampToRecording(markers, m_scene->record.firstTime, m_scene->record.lastTime))
         m_markers.add(time, text);
     if (!m_isChangeable)
         return;
     try {
         storeMarkers();
         m_file.sync();
-        kept.remove();
+        journal.remove();
     } catch (...) {
         // They stay where they are, until there is room.
     }
@@ -291,13 +292,13 @@ bool WholeVLFileReader::updateCameraData(const CameraData& camera) {
         return false;
     Stream& stream = m_streams[std::uint32_t(camera.stream)];
     const auto entry = std::make_unique<StreamEntry>(stream.entry);
-    std::size_t leftOut = 0;
+    std::size_t omittedSteps = 0;
     fillDeviceInfo(camera.dataType, &entry->info, &camera.conversion, camera.compression, nullptr, nullptr,
-                   true, &leftOut);
-    if (leftOut != 0)
+                   true, &omittedSteps);
+    if (omittedSteps != 0)
         return false;
-    const std::uint64_t place = std::uint64_t(camera.stream) * sizeof *entry;
-    m_file.write(m_scene->record.firstStreamEntry + place, *entry);
+    const std::uint64_t offset = std::uint64_t(camera.stream) * sizeof *entry;
+    m_file.write(m_scene->record.firstStreamEntry + offset, *entry);
     stream.entry = *entry;
     setDataType(stream);
     return true;

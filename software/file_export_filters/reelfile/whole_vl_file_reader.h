@@ -59,10 +59,10 @@ private:
     /// `isFinal`: nobody writes it any more.
     void finishAndLoad(std::uint32_t streamCount, bool isFinal);
     /// Takes a damaged recording from its frames alone. False when there are fewer than so many.
-    bool loadWholeFrames(std::uint32_t streamCount, std::uint64_t atLeast);
+    bool loadWholeFrames(std::uint32_t streamCount, std::uint64_t minFrames);
     void use(RecordingStructure& structure);
     std::uint64_t frameCount() const;
-    void takeKeptMarkers();
+    void recoverMarkers();
     void addStream(const FileLayout::StreamEntry& entry);
     /// Takes the data type from the stream's entry.
     void setDataType(Stream& stream) const;

@@ -15,9 +15,9 @@ namespace {
 
 constexpr unsigned syncsPerMinute = 60;
 
-std::uint64_t reservedSpace(const QString& path) {
+std::uint64_t minFreeSpace(const QString& path) {
     const bool isInSystemFolder = QFileInfo(path).absolutePath() == "/";
-    return (isInSystemFolder ? 3 : 1) * Lumetra::nativeFormatKeptFree;
+    return (isInSystemFolder ? 3 : 1) * Lumetra::nativeFormatMinFreeSpace;
 }
 
 } // namespace
@@ -25,22 +25,22 @@ std::uint64_t reservedSpace(const QString& path) {
 WholeVLFileWriter::WholeVLFileWriter(const QString& path, std::vector<RecordingStructure::Stream> streams,
                                      std::uint64_t chunkSize)
     : m_file(path),
-      m_reservedSpace(reservedSpace(path)),
+      m_minFreeSpace(minFreeSpace(path)),
       m_structure(m_file, std::move(streams)),
-      m_keptFrames(path),
-      m_keptMarkers(path) {
+      m_frameJournal(path),
+      m_markerJournal(path) {
     m_file.create();
     // They belong to a recording that was just replaced.
-    m_keptFrames.remove();
-    m_keptMarkers.remove();
+    m_frameJournal.remove();
+    m_markerJournal.remove();
     try {
         m_structure.begin();
         m_cache = std::make_unique<WriteCache>(m_file, m_structure.position(), chunkSize,
                                                [this, syncs = 0u](std::uint64_t syncedEnd) mutable {
                                                    if (++syncs % syncsPerMinute == 0)
                                                        m_structure.showPresence();
-                                                   m_keptMarkers.keep(m_markers.all());
-                                                   m_keptFrames.keep(syncedEnd);
+                                                   m_markerJournal.writeNew(m_markers.all());
+                                                   m_frameJournal.writeUpTo(syncedEnd);
                                                });
     } catch (...) {
         m_file.remove();
@@ -77,7 +77,7 @@ bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp
     }
     if (isWritten) {
         m_cache->commit();
-        m_keptFrames.add(offset, head);
+        m_frameJournal.add(offset, head);
     } else {
         fail(m_cache->error());
     }
@@ -87,13 +87,13 @@ bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp
 void WholeVLFileWriter::fail(const std::string& error) {
     if (std::exchange(m_hasFailed, true))
         return;
-    const std::size_t lost = m_cache ? m_keptFrames.countBehind(m_cache->syncedEnd()) : 0;
+    const std::size_t lostFrames = m_cache ? m_frameJournal.countFramesAfter(m_cache->syncedEnd()) : 0;
     m_error = error;
     // The reason comes last, where a status line without much room shows it.
-    if (lost > 0 && !m_file.isDeleted())
+    if (lostFrames > 0 && !m_file.isDeleted())
         m_error =
             Common::text("Frames lost on their way to the drive: ", m_cache->isSynced() ? "" : "at most ",
-                         lost, ". ", error);
+                         lostFrames, ". ", error);
 }
 
 std::string WholeVLFileWriter::takeError() {
@@ -102,10 +102,10 @@ std::string WholeVLFileWriter::takeError() {
 }
 
 void WholeVLFileWriter::checkSpace(std::uint64_t blockSize) const {
-    const std::uint64_t neededEnd = m_structure.position() + std::max(m_reservedSpace, blockSize);
+    const std::uint64_t neededEnd = m_structure.position() + std::max(m_minFreeSpace, blockSize);
     if (neededEnd > m_cache->driveEnd())
         Common::raise("Drive is full.");
-    if (neededEnd > m_cache->largestEnd())
+    if (neededEnd > m_cache->maxFileSize())
         Common::raise("The drive takes no larger files.");
 }
 
@@ -132,13 +132,13 @@ void WholeVLFileWriter::closeFile() {
     RecordingStructure* const structure = m_hasFailed ? found.get() : &m_structure;
     if (structure && structure->hasFrames()) {
         structure->close();
-        m_keptFrames.remove();
+        m_frameJournal.remove();
         if (m_markers.store(m_file, structure->scene()))
             m_file.sync();
-        m_keptMarkers.remove();
+        m_markerJournal.remove();
     } else {
-        m_keptFrames.remove();
-        m_keptMarkers.remove();
+        m_frameJournal.remove();
+        m_markerJournal.remove();
         m_file.remove();
     }
 }

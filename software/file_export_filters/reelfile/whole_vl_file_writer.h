@@ -1,8 +1,8 @@
 #pragma once
 
 #include "software/file_export_filters/reelfile/event_markers.h"
-#include "software/file_export_filters/reelfile/kept_frames.h"
-#include "software/file_export_filters/reelfile/kept_markers.h"
+#include "software/file_export_filters/reelfile/frame_journal.h"
+#include "software/file_export_filters/reelfile/marker_journal.h"
 #include "software/file_export_filters/reelfile/recording_structure.h"
 #include "software/file_export_filters/reelfile/video_library_file.h"
 #include "software/file_export_filters/reelfile/write_cache.h"
@@ -42,7 +42,7 @@ private:
 
     VideoLibraryFile m_file;
     /// Left on the drive for the system and for closing the file.
-    const std::uint64_t m_reservedSpace;
+    const std::uint64_t m_minFreeSpace;
 
     std::mutex m_mutex;
     // Guarded by the mutex.
@@ -55,6 +55,6 @@ private:
     /// Has its own lock: a marker must not wait for a frame.
     EventMarkers m_markers;
     /// Of the cache's thread while there is one, which these also tell what to keep.
-    KeptFrames m_keptFrames;
-    KeptMarkers m_keptMarkers;
+    FrameJournal m_frameJournal;
+    MarkerJournal m_markerJournal;
 };

@@ -14,9 +14,9 @@
 
 namespace {
 
-constexpr std::uint64_t longestPiece = 4 << 20;
+constexpr std::uint64_t maxPieceSize = 4 << 20;
 /// Much at a time, as the writing stops for it, but never all that is left.
-constexpr std::uint64_t mostReserved = 1 << 30, leastReserved = 16 << 20, shareReserved = 16;
+constexpr std::uint64_t maxReserved = 1 << 30, minReserved = 16 << 20, shareReserved = 16;
 /// So much a power cut may cost.
 constexpr std::chrono::seconds syncInterval(1);
 constexpr std::uint64_t hugePage = 2 << 20;
@@ -44,7 +44,7 @@ WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint
     : m_file(file),
       m_beforeSync(std::move(beforeSync)),
       m_chunkSize(FileLayout::roundUp(std::clamp<std::uint64_t>(chunkSize, 1, totalSize / 2))),
-      m_largestEnd(Common::File::largestSize(file.descriptor())),
+      m_maxFileSize(Common::File::maxFileSize(file.descriptor())),
       m_memory(mapMemory()),
       m_chunks(alignToHugePage(m_memory.get())),
       m_begunEnd(position),
@@ -112,7 +112,7 @@ void WriteCache::writeChunks() {
             m_changed.wait_until(lock, nextSync,
                                  [this] { return !m_fullChunks.empty() || m_isClosing || m_hasFailed; });
         const bool isClosing = m_isClosing;
-        const bool canBegin = !m_fullChunks.empty() && m_pieces.size() < BackgroundWrites::most;
+        const bool canBegin = !m_fullChunks.empty() && m_pieces.size() < BackgroundWrites::maxCount;
         const Piece piece = canBegin ? takeFullChunks() : beginningOfChunk(m_committed);
         lock.unlock();
 
@@ -120,7 +120,7 @@ void WriteCache::writeChunks() {
         if (canBegin)
             begin(piece);
         else if (!m_pieces.empty())
-            awaitPiece();
+            waitForPiece();
         else if (isClosing)
             return;
         else if (isSyncDue)
@@ -135,7 +135,7 @@ void WriteCache::writeChunks() {
         }
     }
     while (m_writes.count() > 0)
-        awaitPiece();
+        waitForPiece();
 }
 
 WriteCache::Piece WriteCache::takeFullChunks() {
@@ -145,7 +145,7 @@ WriteCache::Piece WriteCache::takeFullChunks() {
         m_fullChunks.pop_front();
         piece.end += m_chunkSize;
     } while (!m_fullChunks.empty() && m_fullChunks.front() == piece.data + piece.size() &&
-             piece.size() + m_chunkSize <= longestPiece);
+             piece.size() + m_chunkSize <= maxPieceSize);
     m_begunEnd = piece.end;
     return piece;
 }
@@ -156,22 +156,22 @@ WriteCache::Piece WriteCache::beginningOfChunk(std::uint64_t size) const {
 
 void WriteCache::begin(const Piece& piece) {
     m_pieces.push_back(piece);
-    if (hasRoomBeyond(piece.end) &&
+    if (reserveSpaceAfter(piece.end) &&
         m_writes.start(m_file.descriptor(), piece.position, piece.data, piece.size()))
         return;
     // One after another, a crash leaves no gap.
     while (m_writes.count() > 0)
-        awaitPiece();
+        waitForPiece();
     finish(m_pieces.back());
 }
 
-bool WriteCache::hasRoomBeyond(std::uint64_t end) {
+bool WriteCache::reserveSpaceAfter(std::uint64_t end) {
     if (end >= m_reservedEnd && m_canReserve) {
         // No more than the next seconds need: by the drive's room the program tells how long one can
         // record. Slow cameras do with one write at a time.
         const std::uint64_t size =
-            std::min({end - m_recentBegin, m_file.availableSpace() / shareReserved, mostReserved});
-        if (size < leastReserved)
+            std::min({end - m_recentBegin, m_file.availableSpace() / shareReserved, maxReserved});
+        if (size < minReserved)
             return false;
         const std::uint64_t reservedEnd = FileLayout::roundUp(end + size);
         m_canReserve = m_file.reserve(m_reservedEnd, reservedEnd);
@@ -181,7 +181,7 @@ bool WriteCache::hasRoomBeyond(std::uint64_t end) {
     return end < m_reservedEnd;
 }
 
-void WriteCache::awaitPiece() {
+void WriteCache::waitForPiece() {
     const BackgroundWrites::Ended ended = m_writes.waitForOne();
     Piece& piece = *std::ranges::find(m_pieces, ended.position, &Piece::position);
     piece.reached += ended.size;

@@ -46,7 +46,7 @@ public:
     /// The position in the file at which the drive is full, as of the last chunk written.
     std::uint64_t driveEnd() const { return m_driveEnd; }
     /// No file of the drive can become longer.
-    std::uint64_t largestEnd() const { return m_largestEnd; }
+    std::uint64_t maxFileSize() const { return m_maxFileSize; }
     /// Up to here no power cut takes anything.
     std::uint64_t syncedEnd() const { return m_syncedEnd; }
     /// Whether the drive has told so of all that it took.
@@ -73,8 +73,8 @@ private:
     Piece beginningOfChunk(std::uint64_t size) const;
     void begin(const Piece& piece);
     /// Whether the file has reserved room beyond this place.
-    bool hasRoomBeyond(std::uint64_t end);
-    void awaitPiece();
+    bool reserveSpaceAfter(std::uint64_t end);
+    void waitForPiece();
     void finish(Piece& piece);
     void writeRest(Piece& piece);
     /// Unless it was written before.
@@ -91,7 +91,7 @@ private:
     VideoLibraryFile& m_file;
     const std::function<void(std::uint64_t)> m_beforeSync;
     const std::uint64_t m_chunkSize;
-    const std::uint64_t m_largestEnd;
+    const std::uint64_t m_maxFileSize;
     struct Unmap {
         void operator()(void* memory) const;
     };

@@ -15,8 +15,8 @@ bool PendingPage::commit() {
         written =
             written && m_file.seek(change.position) && m_file.write(change.bytes.data(), change.bytes.size());
     if (written) {
-        m_former.swap(m_appended);
-        m_formerStart = m_start;
+        m_previousPage.swap(m_appended);
+        m_previousPageStart = m_start;
     }
     return written;
 }
@@ -31,8 +31,8 @@ std::int64_t PendingPage::read(void* data, std::uint64_t size) {
     std::int64_t count = -1;
     if (m_position >= m_start)
         count = copy(m_appended, m_start);
-    else if (m_position >= m_formerStart && !m_former.empty())
-        count = copy(m_former, m_formerStart);
+    else if (m_position >= m_previousPageStart && !m_previousPage.empty())
+        count = copy(m_previousPage, m_previousPageStart);
     else if (m_file.seek(m_position))
         count = m_file.read(data, std::min(size, m_start - m_position));
     m_position += std::uint64_t(std::max<std::int64_t>(count, 0));

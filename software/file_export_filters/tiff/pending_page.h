@@ -12,7 +12,7 @@ public:
     explicit PendingPage(OutputFile& file) : m_file(file) {}
 
     /// Another file has taken the place of the former one.
-    void forgetFormer() { m_former.clear(); }
+    void forgetPreviousPage() { m_previousPage.clear(); }
     /// The page will lie behind what the file holds now.
     void begin(std::uint64_t expectedSize);
     /// Appends the page, then changes what lies before it. When this fails, the file has to be
@@ -38,7 +38,7 @@ private:
     std::uint64_t m_start = 0;
     std::uint64_t m_position = 0;
     std::vector<char> m_appended;
-    std::uint64_t m_formerStart = 0;
-    std::vector<char> m_former;
+    std::uint64_t m_previousPageStart = 0;
+    std::vector<char> m_previousPage;
     std::vector<Change> m_changes;
 };

@@ -156,7 +156,7 @@ private:
         std::lock_guard lock(m_partsMutex);
         while (true) {
             const QString path = instance.partPath(++instance.lastPart);
-            if (instance.file.openBehind(instance.currentPath, path, instance.isBig)) {
+            if (instance.file.openContinuation(instance.currentPath, path, instance.isBig)) {
                 instance.currentPath = path;
                 m_parts.insert(path);
                 return true;
@@ -169,12 +169,12 @@ private:
     }
     /// Of an earlier export that this one replaces: beside the new ones they would pass for them.
     void removeOldParts(const FilterInstance& instance) const {
-        constexpr qint64 leastBeforePart = 2LL << 30;
-        if (QFileInfo(instance.path).size() < leastBeforePart)
+        constexpr qint64 minSizeBeforePart = 2LL << 30;
+        if (QFileInfo(instance.path).size() < minSizeBeforePart)
             return;
         QStringList old(instance.path);
         for (int part = 1; QFileInfo::exists(instance.partPath(part)); ++part)
-            if (TiffFile::isBehind(old.last(), instance.partPath(part)))
+            if (TiffFile::isContinuation(old.last(), instance.partPath(part)))
                 old += instance.partPath(part);
         for (const QString& part : old.mid(1))
             QFile::remove(part);

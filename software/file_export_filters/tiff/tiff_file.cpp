@@ -100,30 +100,30 @@ bool TiffFile::open(const QString& path) {
 
 bool TiffFile::openForPages(const QString& path, QIODevice::OpenMode mode, bool big) {
     close();
-    return begin(m_file.openForFrames(path, QIODevice::ReadWrite | mode), big);
+    return begin(m_file.openForMultipleFrames(path, QIODevice::ReadWrite | mode), big);
 }
 
-bool TiffFile::openBehind(const QString& former, const QString& path, bool big) {
+bool TiffFile::openContinuation(const QString& previous, const QString& path, bool big) {
     const bool isOpen = openForPages(path, QIODevice::NewOnly, big);
     if (isOpen)
-        m_former = continuationOf(former);
+        m_continuationMark = continuationOf(previous);
     return isOpen;
 }
 
-bool TiffFile::isBehind(const QString& former, const QString& path) {
+bool TiffFile::isContinuation(const QString& previous, const QString& path) {
     QString error;
     const Options options = quietOptions(&error);
     const std::unique_ptr<tiff, Close> file(TIFFOpenExt(QFile::encodeName(path), "r", options.get()));
     const char* name = nullptr;
     if (!file || !TIFFGetField(file.get(), TIFFTAG_DOCUMENTNAME, &name))
         return false;
-    const QByteArray expected = continuationOf(former);
+    const QByteArray expected = continuationOf(previous);
     return !expected.isEmpty() && name == expected;
 }
 
 bool TiffFile::begin(bool isOpen, bool big) {
-    m_former.clear();
-    m_page.forgetFormer();
+    m_continuationMark.clear();
+    m_page.forgetPreviousPage();
     m_isBig = big;
     m_pageCount = 0;
     if (!isOpen)
@@ -197,8 +197,8 @@ bool TiffFile::writeImage(const Image& image, bool isPage) {
         // The field has 16 bits.
         if (m_pageCount <= 0xFFFF)
             TIFFSetField(tiff, TIFFTAG_PAGENUMBER, int(m_pageCount), 0);
-        if (m_pageCount == 0 && !m_former.isEmpty())
-            TIFFSetField(tiff, TIFFTAG_DOCUMENTNAME, m_former.constData());
+        if (m_pageCount == 0 && !m_continuationMark.isEmpty())
+            TIFFSetField(tiff, TIFFTAG_DOCUMENTNAME, m_continuationMark.constData());
     }
     for (std::uint32_t y = 0; y < image.height; ++y)
         if (TIFFWriteScanline(tiff, image.rows.row(y), y, 0) != 1)

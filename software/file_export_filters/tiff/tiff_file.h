@@ -34,8 +34,8 @@ public:
     /// but not all programs read it.
     bool openForPages(const QString& path, QIODevice::OpenMode mode, bool big);
     /// The same for pages behind those of a finished file, which the first one names.
-    bool openBehind(const QString& former, const QString& path, bool big);
-    static bool isBehind(const QString& former, const QString& path);
+    bool openContinuation(const QString& previous, const QString& path, bool big);
+    static bool isContinuation(const QString& previous, const QString& path);
     bool isOpen() const { return m_file.isOpen(); }
     void close();
     /// Closes it once all of it is on the drive. False when that failed.
@@ -66,7 +66,7 @@ private:
     bool m_isBig = false;
     std::uint64_t m_pageCount = 0;
     /// What the first page says of the file before this one.
-    QByteArray m_former;
+    QByteArray m_continuationMark;
     QString m_error;
     /// Empty before the first image, and after one that failed.
     std::unique_ptr<tiff, Close> m_handle;

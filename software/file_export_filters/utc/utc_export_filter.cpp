@@ -69,7 +69,7 @@ public:
         instance->recordCount = 0;
         if (instance->format < Binary || instance->format > PaddedNumber)
             return fail(QStringLiteral("Unknown file format %1.").arg(instance->format));
-        return instance->file.openForFrames(path) ||
+        return instance->file.openForMultipleFrames(path) ||
                fail(QStringLiteral("Failed to open file \"%1\" for writing. %2")
                         .arg(path, instance->file.errorString()));
     }

@@ -4,9 +4,9 @@ namespace DeviceDriver {
 
 const char* const label = "Pylon Device Driver";
 
-std::unique_ptr<Device> openDevice(const Host& host, const Opening& opening) {
+std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& parameters) {
     auto device = std::make_unique<PylonDriverDevice>(host);
-    if (!device->open(opening))
+    if (!device->open(parameters))
         return {};
     return device;
 }

@@ -21,8 +21,8 @@ PylonCameraRegistry::~PylonCameraRegistry() = default;
 
 // The cameras there are
 
-QStringList PylonCameraRegistry::deviceList(QStringList* displayNames, const Search& search) {
-    Pylon::DeviceInfoList devices = m_factory.EnumerateDevices(search);
+QStringList PylonCameraRegistry::deviceList(QStringList* displayNames, const SearchOptions& options) {
+    Pylon::DeviceInfoList devices = m_factory.EnumerateDevices(options);
     QStringList serials;
     for (const Pylon::CDeviceInfo& device : devices) {
         serials.append(device.GetSerialNumber());
@@ -54,9 +54,9 @@ bool PylonCameraRegistry::isInUse(const QString& identifier) const {
 // The one in use
 
 GenicamCameraHandle PylonCameraRegistry::connectCamera(const QString& identifier, const void* /*settings*/) {
-    const Exchange exchange(*this);
-    exchangeDevice(nullptr);
-    m_refusal.clear();
+    const CameraChange change(*this);
+    replaceDevice(nullptr);
+    m_openError.clear();
     if (identifier.isEmpty())
         return {};
     if (!find(identifier))
@@ -67,11 +67,11 @@ GenicamCameraHandle PylonCameraRegistry::connectCamera(const QString& identifier
     const Device opened = m_factory.CreateDevice(*info);
     try {
         opened->Open();
-        exchangeDevice(opened);
+        replaceDevice(opened);
     } catch (const std::exception& problem) {
         // Nobody else is kept from it.
         opened->Close();
-        m_refusal = problem.what();
+        m_openError = problem.what();
     }
     // The transport has written its own there.
     GenicamConfigBlock& config = services().config();
@@ -80,7 +80,7 @@ GenicamCameraHandle PylonCameraRegistry::connectCamera(const QString& identifier
     return currentCamera();
 }
 
-void PylonCameraRegistry::exchangeDevice(Device device) {
+void PylonCameraRegistry::replaceDevice(Device device) {
     {
         const std::lock_guard lock(m_mutex);
         m_device.swap(device);
@@ -91,7 +91,7 @@ void PylonCameraRegistry::exchangeDevice(Device device) {
 
 GenicamCameraHandle PylonCameraRegistry::reconnectCamera(const QString& identifier, const void* settings) {
     connectCamera(identifier, settings);
-    services().reportConfiguration(true);
+    services().notifyConfigChanged(true);
     return currentCamera();
 }
 
@@ -105,7 +105,7 @@ GenicamCameraHandle PylonCameraRegistry::currentCamera() const {
     return current ? current->camera() : nullptr;
 }
 
-QString PylonCameraRegistry::currentIdentifier(Description* description) const {
+QString PylonCameraRegistry::currentIdentifier(DeviceInformation* description) const {
     const Device current = device();
     if (description && current)
         *description = {current->GetDeviceInfo().GetVendorName(), current->GetDeviceInfo().GetModelName()};
@@ -115,8 +115,8 @@ QString PylonCameraRegistry::currentIdentifier(Description* description) const {
 
 DeviceDriver::Problem PylonCameraRegistry::problem() const {
     const QString identifier = services().config().cameraIdentifier;
-    if (!m_refusal.isEmpty()) {
-        const QString reason = m_refusal.endsWith('.') ? m_refusal.chopped(1) : m_refusal;
+    if (!m_openError.isEmpty()) {
+        const QString reason = m_openError.endsWith('.') ? m_openError.chopped(1) : m_openError;
         return {"Error: " + reason.toStdString() +
                     ".  Please ensure that no other program uses your camera.  The driver notes tell what "
                     "this computer may need for it.",
@@ -146,7 +146,7 @@ void PylonCameraRegistry::onCameraSettingsChanged(const QString& identifier, boo
     }
     if (isOtherCamera)
         connectCamera(identifier, nullptr);
-    services().reportConfiguration(!identifier.isEmpty() && (restartsAcquisition || isOtherCamera));
+    services().notifyConfigChanged(!identifier.isEmpty() && (restartsAcquisition || isOtherCamera));
 }
 
 // Acquisition

@@ -18,7 +18,7 @@ public:
     ~PylonCameraRegistry() override;
 
     using GenicamCameraManager::deviceList;
-    QStringList deviceList(QStringList* displayNames, const Search& search) override;
+    QStringList deviceList(QStringList* displayNames, const SearchOptions& options) override;
     Identity identity(const QString& identifier) override;
     bool isInUse(const QString& identifier) const override;
     bool isPylon() const override { return true; }
@@ -26,7 +26,7 @@ public:
     GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle currentCamera() const override;
-    QString currentIdentifier(Description* description = nullptr) const override;
+    QString currentIdentifier(DeviceInformation* description = nullptr) const override;
     /// Why the configured camera isn't there. In the main thread.
     DeviceDriver::Problem problem() const;
 
@@ -50,13 +50,13 @@ private:
     using Device = std::shared_ptr<Pylon::IPylonDevice>;
 
     std::optional<Pylon::CDeviceInfo> find(const QString& serial) const;
-    void exchangeDevice(Device device);
+    void replaceDevice(Device device);
     Device device() const;
     void onCameraSettingsChanged(const QString& identifier, bool restartsAcquisition, bool isOtherCamera);
 
     const Pylon::CTlFactory m_factory;
     /// What the camera or its transport said when it wasn't opened. The main thread's own.
-    QString m_refusal;
+    QString m_openError;
 
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.

@@ -34,7 +34,7 @@ PylonDriverDevice::PylonDriverDevice(const DeviceDriver::Host& host)
           host, [](CameraServices& services) { return std::make_shared<PylonCameraRegistry>(services); }) {}
 
 PylonDriverDevice::~PylonDriverDevice() noexcept(false) {
-    letGoOfCamera();
+    releaseCamera();
 }
 
 // The configuration
@@ -67,7 +67,7 @@ QList<QWidget*> PylonDriverDevice::addSettings(QFormLayout& form) {
     timeout->setValue(m_timeout);
     QObject::connect(timeout, &NumberField::entered, timeout, [this, timeout] {
         m_timeout = timeout->value();
-        reportConfiguration(false);
+        notifyConfigChanged(false);
     });
 
     auto* discards = new QCheckBox("Discard Partial Frames");
@@ -75,7 +75,7 @@ QList<QWidget*> PylonDriverDevice::addSettings(QFormLayout& form) {
     discards->setChecked(m_discardsPartialFrames);
     QObject::connect(discards, &QCheckBox::toggled, discards, [this](bool isOn) {
         m_discardsPartialFrames = isOn;
-        reportConfiguration(false);
+        notifyConfigChanged(false);
     });
 
     auto* logging = new QComboBox;
@@ -85,7 +85,7 @@ QList<QWidget*> PylonDriverDevice::addSettings(QFormLayout& form) {
         std::clamp<int>(m_logging, PylonDriverConfig::None, PylonDriverConfig::Detailed));
     QObject::connect(logging, qOverload<int>(&QComboBox::currentIndexChanged), logging, [this](int level) {
         m_logging = PylonDriverConfig::Logging(level);
-        reportConfiguration(false);
+        notifyConfigChanged(false);
     });
 
     form.addRow("Acquisition Timeout", timeout);
@@ -97,11 +97,11 @@ QList<QWidget*> PylonDriverDevice::addSettings(QFormLayout& form) {
 // The camera
 
 bool PylonDriverDevice::checkForNewCameras() {
-    if (!anyCameras().isEmpty())
+    if (!findCameras().isEmpty())
         return true;
     const Problem problem = missingCameraProblem();
     // For the log alone: a box tells the person.
-    host().tell(Common::Log::Information, problem.title, problem.text);
+    host().logMessage(Common::Log::Information, problem.title, problem.text);
     throw Problem{problem.text + '!', "Warning"};
 }
 
@@ -112,15 +112,15 @@ Problem PylonDriverDevice::missingCameraProblem() const {
 // Frames
 
 void PylonDriverDevice::prepareRecord(const Common::DataTypeHandle& dataType, bool liveOnly) {
-    constexpr std::size_t mostWaiting = 10;
+    constexpr std::size_t maxWaitingFrames = 10;
     const GenicamCameraHandle camera = manager().canStartStreaming() ? manager().currentCamera() : nullptr;
     if (camera && camera->nodeMap()) {
         makeContinuous(*camera);
         m_clock = CameraClock(*camera);
-        camera->stream()->setHandOver({mostWaiting, !m_discardsPartialFrames});
+        camera->stream()->setHandOverOptions({maxWaitingFrames, !m_discardsPartialFrames});
         camera->stream()->takeLostFrames();
     }
-    m_toldLostFrames = 0;
+    m_reportedLostFrames = 0;
     m_bufferIndex = 0;
     GenicamDriverContext::prepareRecord(dataType, liveOnly);
 }
@@ -131,9 +131,9 @@ Common::FrameHandle PylonDriverDevice::recordFrame(bool /*liveOnly*/) {
     do {
         const auto left = std::chrono::ceil<milliseconds>(end - Clock::now());
         const GenicamStream::Received received =
-            awaitReceived(std::clamp(left, milliseconds(0), GenicamStream::hostWait));
+            waitForFrame(std::clamp(left, milliseconds(0), GenicamStream::frameTimeout));
         if (received) {
-            tellGap(received.lostFrames);
+            reportDroppedFrames(received.lostFrames);
             received.frame->setTimestamp(
                 m_clock.timeOf(received.cameraTicks, received.frame->getTimestamp()));
             return received.frame;
@@ -152,23 +152,23 @@ void PylonDriverDevice::prepareRecord(void* const* /*buffers*/, bool liveOnly) {
     prepareRecord(dataTypeFromInfo(*info), liveOnly);
 }
 
-std::optional<DeviceDriver::HostFrames::Filled> PylonDriverDevice::recordFrame(void* const* buffers,
-                                                                               bool liveOnly) {
+std::optional<DeviceDriver::HostBufferFiller::FilledBuffer>
+PylonDriverDevice::recordFrame(void* const* buffers, bool liveOnly) {
     const Common::FrameHandle frame = recordFrame(liveOnly);
     if (!frame)
         return {};
     const int index = std::exchange(m_bufferIndex, (m_bufferIndex + 1) % hostBufferCount);
     std::memcpy(buffers[index], frame->getBuffer()->getData(), frame->getBuffer()->getSize());
-    return Filled{index, std::uint64_t(frame->getTimestamp().ticks())};
+    return FilledBuffer{index, std::uint64_t(frame->getTimestamp().ticks())};
 }
 
-void PylonDriverDevice::tellGap(std::uint64_t lostFrames) {
+void PylonDriverDevice::reportDroppedFrames(std::uint64_t lostFrames) {
     constexpr std::chrono::seconds pause{1};
-    if (m_logging != PylonDriverConfig::Detailed || lostFrames <= m_toldLostFrames ||
-        Clock::now() < m_lastTold + pause)
+    if (m_logging != PylonDriverConfig::Detailed || lostFrames <= m_reportedLostFrames ||
+        Clock::now() < m_lastReportTime + pause)
         return;
-    m_lastTold = Clock::now();
-    const std::uint64_t count = lostFrames - std::exchange(m_toldLostFrames, lostFrames);
+    m_lastReportTime = Clock::now();
+    const std::uint64_t count = lostFrames - std::exchange(m_reportedLostFrames, lostFrames);
     logToHost(Warning, "Dropped Frames",
               count == 1 ? QString("One frame was dropped.") : QString("%1 frames were dropped.").arg(count));
 }

@@ -19,7 +19,7 @@ public:
 
     int bufferCount() const override { return hostBufferCount; }
     void prepareRecord(void* const* buffers, bool liveOnly) override;
-    std::optional<Filled> recordFrame(void* const* buffers, bool liveOnly) override;
+    std::optional<FilledBuffer> recordFrame(void* const* buffers, bool liveOnly) override;
     void prepareRecord(const Common::DataTypeHandle& dataType, bool liveOnly) override;
     Common::FrameHandle recordFrame(bool liveOnly) override;
     void endRecord() override;
@@ -32,7 +32,7 @@ private:
 
     bool checkForNewCameras() override;
     DeviceDriver::Problem missingCameraProblem() const override;
-    void tellGap(std::uint64_t lostFrames);
+    void reportDroppedFrames(std::uint64_t lostFrames);
 
     // The page changes them while frames are waited for.
     std::atomic<int> m_timeout = PylonDriverConfig().timeout;
@@ -42,6 +42,6 @@ private:
     // Set before frames come, then the acquisition thread's own.
     CameraClock m_clock;
     int m_bufferIndex = 0;
-    std::uint64_t m_toldLostFrames = 0;
-    Clock::time_point m_lastTold;
+    std::uint64_t m_reportedLostFrames = 0;
+    Clock::time_point m_lastReportTime;
 };

@@ -1,7 +1,7 @@
 #include "supplementary/devicedrivers/common/device.h"
 
 #include "common/system/text.h"
-#include "supplementary/devicedrivers/common/border.h"
+#include "supplementary/devicedrivers/common/call_device.h"
 #include "supplementary/devicedrivers/common/screen.h"
 
 #include <QApplication>
@@ -15,10 +15,10 @@ Device::~Device() noexcept(false) = default;
 void Device::restoreConfig(const void* block) noexcept {
     try {
         setConfig(block);
-        forgetProblem();
+        clearReportedProblem();
     } catch (...) {
         // No box: at the program's start there may be many such cameras, and no window yet.
-        tellException(Telling::Message);
+        reportException(ReportStyle::LogMessage);
     }
 }
 
@@ -32,14 +32,14 @@ void Device::setError(const std::string& text) {
     m_error = text;
 }
 
-void Device::forgetProblem() {
+void Device::clearReportedProblem() {
     const std::lock_guard lock(m_mutex);
     m_error.clear();
-    m_toldProblem.clear();
+    m_reportedProblem.clear();
 }
 
 void Device::beginPreparing() {
-    forgetProblem();
+    clearReportedProblem();
     m_isStopped = false;
 }
 
@@ -48,21 +48,21 @@ void Device::requestStop() {
     stop();
 }
 
-void Device::tellException(Telling telling) noexcept {
+void Device::reportException(ReportStyle style) noexcept {
     try {
-        const Problem problem = currentProblem();
+        const Problem problem = problemFromException();
         setError(problem.text);
-        if (telling == Telling::ErrorText)
+        if (style == ReportStyle::ErrorText)
             return;
         {
             const std::lock_guard lock(m_mutex);
-            if (std::exchange(m_toldProblem, problem.text) == problem.text)
+            if (std::exchange(m_reportedProblem, problem.text) == problem.text)
                 return;
         }
-        if (telling == Telling::Box)
+        if (style == ReportStyle::Dialog)
             m_host.showProblem(problem);
         else
-            m_host.tellProblem(problem);
+            m_host.reportProblem(problem);
     } catch (...) {
         // There is no memory for a text.
     }
@@ -90,7 +90,7 @@ Q_DECL_EXPORT void qvGetFilterLabel(char16_t* text) {
     Common::toWide(label, text, textCapacity);
 }
 Q_DECL_EXPORT void qvGetErrorString(void* driver, char16_t* text) {
-    guarded<Device>(driver, Telling::ErrorText, [&](Device& device) {
+    callDevice<Device>(driver, ReportStyle::ErrorText, [&](Device& device) {
         return Common::toWide(device.errorText().c_str(), text, textCapacity);
     });
 }
@@ -106,12 +106,12 @@ Q_DECL_EXPORT void* sdOpen(HostHandle hostHandle, int newDevice, StreamingDevice
                               .config = newDevice ? nullptr : config,
                               .parent = static_cast<QWidget*>(parentWindow),
                               .info = *info,
-                              .conversionTexts = {text2, text3}});
+                              .legacyConversionSettings = {text2, text3}});
         if (device && newDevice && created)
             *created = 1;
         return device.release();
     } catch (...) {
-        host.showProblem(currentProblem());
+        host.showProblem(problemFromException());
         return nullptr;
     }
 }
@@ -122,13 +122,13 @@ Q_DECL_EXPORT int sdClose(void* driver) {
         delete device;
         return 1;
     } catch (...) {
-        host.tellProblem(currentProblem());
+        host.reportProblem(problemFromException());
         return 0;
     }
 }
 
 Q_DECL_EXPORT int sdGetConfig(void* driver, void* block) {
-    return guarded<Device>(driver, Telling::Message, [&](Device& device) {
+    return callDevice<Device>(driver, ReportStyle::LogMessage, [&](Device& device) {
         device.getConfig(block);
         return 1;
     });
@@ -139,8 +139,8 @@ Q_DECL_EXPORT int sdSetConfig(void* driver, const void* block) {
 }
 
 Q_DECL_EXPORT int sdShowDialog(void* driver, void* parentWindow, StreamingDeviceInfo* info) {
-    return guarded<Device>(driver, Telling::Box, [&](Device& device) {
-        device.forgetProblem();
+    return callDevice<Device>(driver, ReportStyle::Dialog, [&](Device& device) {
+        device.clearReportedProblem();
         // Without a window of its own, a dialog may lie behind those of the host.
         QWidget* const parent =
             parentWindow ? static_cast<QWidget*>(parentWindow) : QApplication::activeWindow();
@@ -148,26 +148,26 @@ Q_DECL_EXPORT int sdShowDialog(void* driver, void* parentWindow, StreamingDevice
     });
 }
 Q_DECL_EXPORT int sdShowSceneSettingsDialog(void* driver, void* parentWindow) {
-    return guarded<Device>(driver, Telling::Box, [&](Device& device) {
-        device.forgetProblem();
+    return callDevice<Device>(driver, ReportStyle::Dialog, [&](Device& device) {
+        device.clearReportedProblem();
         return device.showSceneSettingsDialog(static_cast<QWidget*>(parentWindow));
     });
 }
 
 Q_DECL_EXPORT int sdGetFlags(void* driver) {
-    return guarded<Device>(driver, Telling::Message, [](Device& device) { return device.flags(); });
+    return callDevice<Device>(driver, ReportStyle::LogMessage, [](Device& device) { return device.flags(); });
 }
 Q_DECL_EXPORT void sdSetFlags(void*, int) {}
 
 Q_DECL_EXPORT int sdEndRecord(void* driver) {
-    return guarded<Device>(driver, Telling::Message, [](Device& device) {
+    return callDevice<Device>(driver, ReportStyle::LogMessage, [](Device& device) {
         device.endRecord();
         return 1;
     });
 }
 Q_DECL_EXPORT int sdNotify(void* driver, int code, Argument, Argument, Argument, Argument, Argument, Argument,
                            Argument, Argument) {
-    return guarded<Device>(driver, Telling::Message, [&](Device& device) {
+    return callDevice<Device>(driver, ReportStyle::LogMessage, [&](Device& device) {
         if (code == Stop)
             device.requestStop();
         else

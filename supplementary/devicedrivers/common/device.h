@@ -11,7 +11,7 @@ namespace DeviceDriver {
 
 /// How the user learns of an exception: the host asks for the error text, or gets a message for
 /// its log and status bar, or a box opens, as the user has just asked for something.
-enum class Telling { ErrorText, Message, Box };
+enum class ReportStyle { ErrorText, LogMessage, Dialog };
 
 /// One opened camera. A driver's camera derives from it and from what else it has: `HostFrames`,
 /// `OwnFrames`, `EmbeddedDialog`, `GeneralControl`. The module exports the functions of just these.
@@ -55,8 +55,8 @@ public:
     // For the exported functions
 
     /// The exception being handled; the same problem is told once, until it is forgotten.
-    void tellException(Telling telling) noexcept;
-    void forgetProblem();
+    void reportException(ReportStyle style) noexcept;
+    void clearReportedProblem();
     void beginPreparing();
     void requestStop();
 
@@ -67,11 +67,11 @@ private:
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.
     std::string m_error;
-    std::string m_toldProblem;
+    std::string m_reportedProblem;
 };
 
 /// What `sdOpen` is given besides its host.
-struct Opening {
+struct OpenParameters {
     /// The camera type that the user chose, as the driver's .inf names it.
     std::string model;
     /// Null for a new camera, which the user sets up.
@@ -80,7 +80,7 @@ struct Opening {
     /// Receives the format.
     StreamingDeviceInfo& info;
     /// Receive the settings of the older conversion modules that `info` names; of `textBufferSize` bytes.
-    char16_t* conversionTexts[2];
+    char16_t* legacyConversionSettings[2];
 };
 
 // Each driver defines these two.
@@ -88,6 +88,6 @@ struct Opening {
 /// The name that hosts show.
 extern const char* const label;
 /// Null when the user cancelled. A stored camera that is missing opens all the same.
-std::unique_ptr<Device> openDevice(const Host& host, const Opening& opening);
+std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& parameters);
 
 } // namespace DeviceDriver

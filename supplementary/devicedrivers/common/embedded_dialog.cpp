@@ -1,12 +1,12 @@
 #include "supplementary/devicedrivers/common/embedded_dialog.h"
 
-#include "supplementary/devicedrivers/common/border.h"
+#include "supplementary/devicedrivers/common/call_device.h"
 
 using namespace DeviceDriver;
 
 EmbeddedDialog::~EmbeddedDialog() noexcept(false) = default;
 
 extern "C" Q_DECL_EXPORT void* sdEmbedDialog(void* driver, int recreate) {
-    return guarded<EmbeddedDialog>(driver, Telling::Message,
-                                   [&](EmbeddedDialog& camera) { return camera.embedDialog(recreate); });
+    return callDevice<EmbeddedDialog>(driver, ReportStyle::LogMessage,
+                                      [&](EmbeddedDialog& camera) { return camera.embedDialog(recreate); });
 }

@@ -13,64 +13,64 @@ namespace {
 /// As long as the longest path that the host gives.
 constexpr std::size_t textCapacity = 260;
 /// Version of the interface from which on the source may be changed.
-constexpr int changeableSource = 4;
+constexpr int sourceChangeVersion = 4;
 
 } // namespace
 
-int Host::ask(HostRequest request, void* p1, void* p2, void* p3, int value, std::int64_t flag) const {
+int Host::sendRequest(HostRequest request, void* p1, void* p2, void* p3, int value, std::int64_t flag) const {
     return m_callback ? m_callback(request, m_handle, value, 0, 0, flag, p1, p2, p3, 0) : 0;
 }
 
 std::string Host::cameraName() const {
     char16_t text[textCapacity]{};
-    return ask(CameraName, text) ? Common::toUtf8(text) : std::string();
+    return sendRequest(CameraName, text) ? Common::toUtf8(text) : std::string();
 }
 
 int Host::cameraNumber() const {
     char16_t text[textCapacity]{};
     int number = -1;
-    ask(CameraName, text, &number);
+    sendRequest(CameraName, text, &number);
     return number;
 }
 
 std::string Host::programFolder() const {
     char16_t text[textCapacity]{};
-    return ask(ProgramFolder, text) ? Common::toUtf8(text) : std::string();
+    return sendRequest(ProgramFolder, text) ? Common::toUtf8(text) : std::string();
 }
 
 bool Host::allowsSourceChange() const {
     int state = 0;
-    ask(InterfaceVersion, &state);
-    return state == changeableSource;
+    sendRequest(InterfaceVersion, &state);
+    return state == sourceChangeVersion;
 }
 
-bool Host::hasMemory() const {
-    return ask(MemoryAvailable);
+bool Host::hasMemoryForFrames() const {
+    return sendRequest(MemoryAvailable);
 }
 
 std::uint64_t Host::currentTime() const {
     std::uint64_t ticks = 0;
-    ask(CurrentTime, &ticks);
+    sendRequest(CurrentTime, &ticks);
     return ticks;
 }
 
 bool Host::needsConversionEntries() const {
-    return m_callback && !ask(NeedsNoConversionEntries);
+    return m_callback && !sendRequest(NeedsNoConversionEntries);
 }
 
-void Host::tell(Common::Log::Level level, const std::string& title, const std::string& text) const {
+void Host::logMessage(Common::Log::Level level, const std::string& title, const std::string& text) const {
     std::u16string wideTitle = Common::toUtf16(title), wideText = Common::toUtf16(text);
-    ask(ShowMessage, nullptr, wideTitle.data(), wideText.data(), level);
+    sendRequest(ShowMessage, nullptr, wideTitle.data(), wideText.data(), level);
 }
 
-void Host::tellProblem(const Problem& problem) const {
+void Host::reportProblem(const Problem& problem) const {
     const std::string name = cameraName();
-    tell(Common::Log::Error, (name.empty() ? problem.title : name) + ':', problem.text);
+    logMessage(Common::Log::Error, (name.empty() ? problem.title : name) + ':', problem.text);
 }
 
 void Host::showProblem(const Problem& problem, QWidget* parent) const {
-    if (!hasScreen())
-        return tellProblem(problem);
+    if (!canShowDialogs())
+        return reportProblem(problem);
     QMessageBox box(QMessageBox::Critical, QString::fromStdString(problem.title),
                     QString::fromStdString(problem.text), QMessageBox::Ok,
                     parent ? parent : QApplication::activeWindow());

@@ -23,7 +23,7 @@ public:
     std::string programFolder() const;
     bool allowsSourceChange() const;
     /// Whether the program's limit leaves memory for more frames.
-    bool hasMemory() const;
+    bool hasMemoryForFrames() const;
     /// In 100-ns ticks, by the program's clock.
     std::uint64_t currentTime() const;
     /// An older host: it converts frames by the modules that a new camera's description names.
@@ -33,24 +33,25 @@ public:
     /// a new embedded widget when told so, and arms a live camera anew before this returns;
     /// false when it refuses. From the main thread.
     template <typename Config>
-    bool tellChange(const Config& config, const StreamingDeviceInfo* info, bool renewWidget = false) const {
+    bool notifyConfigChanged(const Config& config, const StreamingDeviceInfo* info,
+                             bool renewWidget = false) const {
         static_assert(sizeof config <= StreamingDeviceInfo::configSize);
         std::uint8_t block[StreamingDeviceInfo::configSize]{};
         std::memcpy(block, &config, sizeof config);
-        return ask(ConfigurationChanged, block, const_cast<StreamingDeviceInfo*>(info), nullptr, 1,
-                   renewWidget);
+        return sendRequest(ConfigurationChanged, block, const_cast<StreamingDeviceInfo*>(info), nullptr, 1,
+                           renewWidget);
     }
 
     /// In the program's log and status bar.
-    void tell(Common::Log::Level level, const std::string& title, const std::string& text) const;
+    void logMessage(Common::Log::Level level, const std::string& title, const std::string& text) const;
     /// There too, as an error of this camera.
-    void tellProblem(const Problem& problem) const;
+    void reportProblem(const Problem& problem) const;
     /// In a message box where there is a screen, else told.
     void showProblem(const Problem& problem, QWidget* parent = nullptr) const;
 
 private:
-    int ask(HostRequest request, void* p1 = nullptr, void* p2 = nullptr, void* p3 = nullptr, int value = 0,
-            std::int64_t flag = 0) const;
+    int sendRequest(HostRequest request, void* p1 = nullptr, void* p2 = nullptr, void* p3 = nullptr,
+                    int value = 0, std::int64_t flag = 0) const;
 
     const HostHandle m_handle;
     const HostCallback m_callback;

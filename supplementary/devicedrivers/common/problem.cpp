@@ -4,7 +4,7 @@
 
 namespace DeviceDriver {
 
-Problem currentProblem() {
+Problem problemFromException() {
     try {
         throw;
     } catch (const Problem& problem) {

@@ -12,6 +12,6 @@ struct Problem {
 };
 
 /// The exception being handled.
-Problem currentProblem();
+Problem problemFromException();
 
 } // namespace DeviceDriver

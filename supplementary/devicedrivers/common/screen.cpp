@@ -7,7 +7,7 @@
 
 namespace DeviceDriver {
 
-bool hasScreen() {
+bool canShowDialogs() {
     const auto* application = qobject_cast<QApplication*>(QCoreApplication::instance());
     return application && application->thread() == QThread::currentThread();
 }

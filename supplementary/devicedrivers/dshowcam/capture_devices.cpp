@@ -15,8 +15,8 @@ namespace {
 /// The system has no more.
 constexpr int nodeCount = 256;
 
-std::vector<DeviceSocket>& heldDevices() {
-    static std::vector<DeviceSocket> devices;
+std::vector<DeviceLocation>& reservedDevices() {
+    static std::vector<DeviceLocation> devices;
     return devices;
 }
 
@@ -37,13 +37,13 @@ bool isBareSensor(const VideoNode& node, std::uint32_t capabilities) {
 /// example, have a second device file for metadata. If the user has no permission to open the device, it is
 /// returned with `isForbidden` set, because there is no way to find out what it delivers.
 std::optional<CaptureDevice> deviceAt(const std::string& path) {
-    CaptureDevice device{.path = path, .name = path, .socket = {}};
+    CaptureDevice device{.path = path, .name = path, .location = {}};
     const VideoNode node(path);
     v4l2_capability capability{};
     const int error = node.request(VIDIOC_QUERYCAP, &capability);
     if (error == EACCES || error == EPERM) {
         device.isForbidden = true;
-        path.copy(device.socket.bus, sizeof device.socket.bus - 1);
+        path.copy(device.location.bus, sizeof device.location.bus - 1);
         return device;
     }
     const auto capabilities =
@@ -52,13 +52,13 @@ std::optional<CaptureDevice> deviceAt(const std::string& path) {
         isBareSensor(node, capabilities))
         return {};
     device.name = videoText(capability.card);
-    std::memcpy(device.socket.bus, capability.bus_info, sizeof device.socket.bus - 1);
+    std::memcpy(device.location.bus, capability.bus_info, sizeof device.location.bus - 1);
     return device;
 }
 
 } // namespace
 
-bool DeviceSocket::operator==(const DeviceSocket& other) const {
+bool DeviceLocation::operator==(const DeviceLocation& other) const {
     return std::strncmp(bus, other.bus, sizeof bus) == 0 && number == other.number;
 }
 
@@ -74,35 +74,35 @@ std::vector<CaptureDevice> captureDevices() {
     if (devices.empty())
         return forbiddenDevices;
     std::stable_sort(devices.begin(), devices.end(), [](const CaptureDevice& a, const CaptureDevice& b) {
-        return std::strcmp(a.socket.bus, b.socket.bus) < 0;
+        return std::strcmp(a.location.bus, b.location.bus) < 0;
     });
     for (std::size_t i = 1; i < devices.size(); ++i) {
-        const DeviceSocket& previous = devices[i - 1].socket;
-        if (std::strcmp(previous.bus, devices[i].socket.bus) == 0)
-            devices[i].socket.number = previous.number + 1;
+        const DeviceLocation& previous = devices[i - 1].location;
+        if (std::strcmp(previous.bus, devices[i].location.bus) == 0)
+            devices[i].location.number = previous.number + 1;
     }
     return devices;
 }
 
-bool DeviceHold::isHeld(const DeviceSocket& device) {
-    const auto& held = heldDevices();
-    return std::find(held.begin(), held.end(), device) != held.end();
+bool DeviceReservation::isReserved(const DeviceLocation& device) {
+    const auto& reserved = reservedDevices();
+    return std::find(reserved.begin(), reserved.end(), device) != reserved.end();
 }
 
-bool DeviceHold::take(const DeviceSocket& device) {
+bool DeviceReservation::tryReserve(const DeviceLocation& device) {
     if (m_device == device)
         return true;
-    if (isHeld(device))
+    if (isReserved(device))
         return false;
     release();
-    heldDevices().push_back(device);
+    reservedDevices().push_back(device);
     m_device = device;
     return true;
 }
 
-void DeviceHold::release() {
+void DeviceReservation::release() {
     if (m_device)
-        std::erase(heldDevices(), *m_device);
+        std::erase(reservedDevices(), *m_device);
     m_device.reset();
 }
 

@@ -8,13 +8,13 @@
 namespace DirectShow {
 
 /// Where a device is plugged in: it keeps its place however many others there are.
-struct DeviceSocket {
+struct DeviceLocation {
     char bus[32] = "";
     /// Among the devices of the same bus address, as the inputs of a grabber with several.
     std::int32_t number = 0;
 
     bool isKnown() const { return bus[0] != 0; }
-    bool operator==(const DeviceSocket& other) const;
+    bool operator==(const DeviceLocation& other) const;
 };
 
 struct CaptureDevice {
@@ -22,7 +22,7 @@ struct CaptureDevice {
     /// The device's own name, or its path if `isForbidden`.
     std::string name;
     /// If `isForbidden`, this has the path in place of the bus address, which can't be read.
-    DeviceSocket socket;
+    DeviceLocation location;
     /// True if the user has no permission to open the device.
     bool isForbidden = false;
 };
@@ -32,20 +32,20 @@ struct CaptureDevice {
 std::vector<CaptureDevice> captureDevices();
 
 /// A camera's hold on a device, as one camera alone may use it. The main thread's own.
-class DeviceHold {
+class DeviceReservation {
 public:
-    DeviceHold() = default;
-    DeviceHold(const DeviceHold&) = delete;
-    DeviceHold& operator=(const DeviceHold&) = delete;
-    ~DeviceHold() { release(); }
+    DeviceReservation() = default;
+    DeviceReservation(const DeviceReservation&) = delete;
+    DeviceReservation& operator=(const DeviceReservation&) = delete;
+    ~DeviceReservation() { release(); }
 
-    static bool isHeld(const DeviceSocket& device);
+    static bool isReserved(const DeviceLocation& device);
     /// False, leaving things as they are, when another camera has it.
-    bool take(const DeviceSocket& device);
+    bool tryReserve(const DeviceLocation& device);
     void release();
 
 private:
-    std::optional<DeviceSocket> m_device;
+    std::optional<DeviceLocation> m_device;
 };
 
 } // namespace DirectShow

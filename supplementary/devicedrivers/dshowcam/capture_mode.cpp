@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::int64_t second = 10'000'000;
 /// 30 pictures a second, when nobody has chosen a rate.
-constexpr std::int64_t usualInterval = second / 30;
+constexpr std::int64_t defaultInterval = second / 30;
 /// Devices round theirs.
 constexpr std::int64_t roundingError = 100;
 
@@ -90,9 +90,8 @@ std::vector<Size> sizesOf(const VideoNode& node, std::uint32_t code, const Size&
             continue;
         }
         const auto& range = found.stepwise;
-        const auto fits = [](std::uint32_t value, std::uint32_t least, std::uint32_t most,
-                             std::uint32_t step) {
-            return value >= least && value <= most && (step == 0 || (value - least) % step == 0);
+        const auto fits = [](std::uint32_t value, std::uint32_t min, std::uint32_t max, std::uint32_t step) {
+            return value >= min && value <= max && (step == 0 || (value - min) % step == 0);
         };
         const auto add = [&](const Size& size) {
             if (fits(size.width, range.min_width, range.max_width, range.step_width) &&
@@ -147,7 +146,7 @@ std::vector<CaptureMode> captureModes(const VideoNode& node) {
 
 const CaptureMode* bestMode(const std::vector<CaptureMode>& modes, const WantedMode& wanted,
                             const PixelType& type) {
-    const std::int64_t interval = wanted.interval > 0 ? wanted.interval : usualInterval;
+    const std::int64_t interval = wanted.interval > 0 ? wanted.interval : defaultInterval;
     const bool isGray = type.model == StreamingDeviceInfo::Monochrome;
     // The least is the best.
     const auto faults = [&](const CaptureMode& mode) {

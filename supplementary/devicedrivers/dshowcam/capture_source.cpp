@@ -34,7 +34,7 @@ std::string unknownFormats(const VideoNode& node) {
 
 CaptureSource::CaptureSource(const CaptureDevice& device, const StoredConfig& config)
     : m_device(device), m_node(device.path) {
-    if (!m_hold.take(device.socket))
+    if (!m_reservation.tryReserve(device.location))
         throw Problem{"The selected camera cannot be used because it is currently locked\n"
                       "by another device.  Please select a different camera to use.",
                       "Camera in use"};

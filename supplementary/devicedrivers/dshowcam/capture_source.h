@@ -41,7 +41,7 @@ private:
     void startStream();
 
     const CaptureDevice m_device;
-    DeviceHold m_hold;
+    DeviceReservation m_reservation;
     const VideoNode m_node;
     CaptureMode m_mode;
     FrameFormat m_format;

@@ -63,7 +63,7 @@ struct SourceSettings {
 /// What the host stores: behind the settings the device itself, as others may come and go before it.
 struct StoredConfig {
     DirectShowConfig settings;
-    DeviceSocket device;
+    DeviceLocation device;
     SourceSettings source;
 };
 static_assert(offsetof(StoredConfig, source) == 248 && sizeof(StoredConfig) == 808);

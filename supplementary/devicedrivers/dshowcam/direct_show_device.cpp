@@ -20,19 +20,20 @@
 namespace DirectShow {
 
 using namespace std::chrono;
-using DeviceDriver::hasScreen;
+using DeviceDriver::canShowDialogs;
 using DeviceDriver::Problem;
 
 namespace {
 
 /// The settings' device among those that are there, or none.
-std::optional<std::size_t> placeOf(const StoredConfig& config, const std::vector<CaptureDevice>& devices) {
+std::optional<std::size_t> findDeviceIndex(const StoredConfig& config,
+                                           const std::vector<CaptureDevice>& devices) {
     if (devices.empty())
         return {};
     if (!config.device.isKnown())
         return std::clamp<std::int64_t>(config.settings.deviceIndex, 0, std::int64_t(devices.size()) - 1);
     const auto found = std::find_if(devices.begin(), devices.end(), [&](const CaptureDevice& device) {
-        return device.socket == config.device || device.path == config.device.bus;
+        return device.location == config.device || device.path == config.device.bus;
     });
     if (found == devices.end())
         return {};
@@ -83,11 +84,11 @@ std::uint64_t systemTime(VideoStream::Time time) {
 } // namespace
 
 /// Stands around whatever changes the source.
-struct DirectShowDevice::Exchange : DeviceDriver::SourceTurns::Exchange {
-    explicit Exchange(DirectShowDevice& device)
-        : DeviceDriver::SourceTurns::Exchange(device.m_turns, [&] { device.m_wakeUp.call(); }) {
+struct DirectShowDevice::SourceChange : DeviceDriver::SourceLock::SourceChange {
+    explicit SourceChange(DirectShowDevice& device)
+        : DeviceDriver::SourceLock::SourceChange(device.m_sourceLock, [&] { device.m_wakeUp.set(); }) {
         device.m_wakeUp.reset();
-        device.m_isLost = false;
+        device.m_isSourceUnavailable = false;
     }
 };
 
@@ -118,11 +119,13 @@ int DirectShowDevice::flags() const {
 void DirectShowDevice::setNewConfig() {
     StoredConfig config{latestConfig(), {}, {}};
     const std::vector<CaptureDevice> devices = captureDevices();
-    const auto isFree = [](const CaptureDevice& device) { return !DeviceHold::isHeld(device.socket); };
+    const auto isFree = [](const CaptureDevice& device) {
+        return !DeviceReservation::isReserved(device.location);
+    };
     const auto free = std::find_if(devices.begin(), devices.end(), isFree);
     if (free == devices.end())
         throw Problem{"There are no cameras available to create a new device", "No Cameras Available"};
-    if (!isFree(devices[*placeOf(config, devices)]))
+    if (!isFree(devices[*findDeviceIndex(config, devices)]))
         config.settings.deviceIndex = static_cast<std::int32_t>(free - devices.begin());
     setConfig(&config);
 }
@@ -133,20 +136,20 @@ bool DirectShowDevice::open(const void* config, QWidget* parent) {
         setNewConfig();
     else
         setConfig(config);
-    for (bool asks = isNew;; asks = true) {
-        if (asks && hasScreen() && !askSettings(parent, isNew) && isNew)
+    for (bool showsDialog = isNew;; showsDialog = true) {
+        if (showsDialog && canShowDialogs() && !editSettings(parent, isNew) && isNew)
             return false;
         try {
             openSource();
             return true;
         } catch (...) {
-            if (!hasScreen() && isNew)
+            if (!canShowDialogs() && isNew)
                 throw;
-            if (!hasScreen()) {
-                tellException(DeviceDriver::Telling::Message);
+            if (!canShowDialogs()) {
+                reportException(DeviceDriver::ReportStyle::LogMessage);
                 return true;
             }
-            const Problem problem = DeviceDriver::currentProblem();
+            const Problem problem = DeviceDriver::problemFromException();
             setError(problem.text);
             const auto answer = askAbout(problem, host().cameraName(), parent);
             if (answer != QMessageBox::Retry)
@@ -166,20 +169,21 @@ void DirectShowDevice::openSource() {
     m_source.reset();
     const std::vector<CaptureDevice> devices = captureDevices();
     StoredConfig changed = config();
-    const auto place = placeOf(changed, devices);
-    if (!place)
+    const auto index = findDeviceIndex(changed, devices);
+    if (!index)
         throw missingDeviceProblem(devices);
-    m_source = std::make_unique<CaptureSource>(devices[*place], changed);
-    changed.device = devices[*place].socket;
-    changed.settings.deviceIndex = static_cast<std::int32_t>(*place);
+    m_source = std::make_unique<CaptureSource>(devices[*index], changed);
+    changed.device = devices[*index].location;
+    changed.settings.deviceIndex = static_cast<std::int32_t>(*index);
     setConfig(&changed);
 }
 
-bool DirectShowDevice::askSettings(QWidget* parent, bool isNew) {
+bool DirectShowDevice::editSettings(QWidget* parent, bool isNew) {
     StoredConfig before = config();
     const std::vector<CaptureDevice> devices = captureDevices();
     SettingsDialog dialog(host(), before.settings, parent);
-    dialog.showDevices(devices, placeOf(before, devices), m_source ? &m_source->device().socket : nullptr);
+    dialog.showDevices(devices, findDeviceIndex(before, devices),
+                       m_source ? &m_source->device().location : nullptr);
     if (!isNew)
         dialog.showFrameSize(format());
     if (!isNew && m_source) {
@@ -192,16 +196,16 @@ bool DirectShowDevice::askSettings(QWidget* parent, bool isNew) {
     if (isNew)
         dialog.proposePixelType();
     if (m_isRecorded)
-        dialog.keepFormat();
-    m_isAsking = true;
+        dialog.lockFormat();
+    m_isDialogOpen = true;
     const bool isAccepted = dialog.exec() == QDialog::Accepted;
-    m_isAsking = false;
+    m_isDialogOpen = false;
     // The dialog's buttons may have changed others.
     StoredConfig after = config();
     if (isAccepted) {
         dialog.apply(after.settings);
         if (const auto chosen = dialog.chosenDevice()) {
-            after.device = devices[*chosen].socket;
+            after.device = devices[*chosen].location;
             after.source = {};
         }
         setConfig(&after);
@@ -215,10 +219,10 @@ bool DirectShowDevice::askSettings(QWidget* parent, bool isNew) {
 }
 
 int DirectShowDevice::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
-    if (!hasScreen())
+    if (!canShowDialogs())
         return 0;
     const StoredConfig before = config();
-    const bool isAccepted = askSettings(parent, false);
+    const bool isAccepted = editSettings(parent, false);
     const StoredConfig after = config();
     // The host asks for the source's own settings anyway; they need no new beginning.
     const bool isChanged = std::memcmp(&before, &after, offsetof(StoredConfig, source)) != 0;
@@ -233,7 +237,7 @@ int DirectShowDevice::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
 
 /// What can't be done while the device streams. Pictures go on if the host has room for them.
 void DirectShowDevice::change(const std::function<void()>& action) {
-    const Exchange exchange(*this);
+    const SourceChange sourceChange(*this);
     const bool wasStreaming = m_source && m_source->isStreaming();
     if (m_source)
         m_source->stop();
@@ -242,7 +246,7 @@ void DirectShowDevice::change(const std::function<void()>& action) {
             if (wasStreaming && m_source && m_source->format() == m_preparedFormat)
                 startSource();
         } catch (...) {
-            tellException(DeviceDriver::Telling::Message);
+            reportException(DeviceDriver::ReportStyle::LogMessage);
         }
     });
     action();
@@ -250,17 +254,17 @@ void DirectShowDevice::change(const std::function<void()>& action) {
 
 /// A cable that was loose for a moment doesn't end a recording.
 void DirectShowDevice::reconnect() {
-    constexpr milliseconds distance(1000);
+    constexpr milliseconds retryDelay(1000);
     bool isBack = false;
     {
-        const Exchange exchange(*this);
+        const SourceChange sourceChange(*this);
         const bool isUsable =
             m_source && m_source->isStreaming() && m_source->isConnected() && m_source->hasMode();
         if (!m_preparedFormat || isUsable)
             return;
         try {
             // Dialogs use the source.
-            if (!m_isAsking) {
+            if (!m_isDialogOpen) {
                 openSource();
                 if (m_source->format() == m_preparedFormat)
                     startSource();
@@ -271,9 +275,9 @@ void DirectShowDevice::reconnect() {
         }
     }
     if (isBack)
-        tellNewFormat(); // of another model, or of another signal
+        notifyFormatChanged(); // of another model, or of another signal
     else
-        QTimer::singleShot(distance, &m_mainThread, [this] { reconnect(); });
+        QTimer::singleShot(retryDelay, &m_mainThread, [this] { reconnect(); });
 }
 
 void DirectShowDevice::configurePin(QWidget* parent) {
@@ -289,7 +293,7 @@ void DirectShowDevice::configurePin(QWidget* parent) {
     changed.settings.bitRate = -1;
     change([&] { m_source->chooseMode(changed.settings); });
     setConfig(&changed);
-    tellNewFormat();
+    notifyFormatChanged();
 }
 
 void DirectShowDevice::configureSource(QWidget* parent) {
@@ -299,7 +303,7 @@ void DirectShowDevice::configureSource(QWidget* parent) {
             error = request();
             m_source->chooseMode(config().settings);
         });
-        tellNewFormat();
+        notifyFormatChanged();
         if (error)
             throw Problem{captureProblem(error)};
     };
@@ -332,7 +336,7 @@ void DirectShowDevice::describe(StreamingDeviceInfo& info) {
     m_describedFormat->describe(info);
 }
 
-void DirectShowDevice::tellNewFormat() {
+void DirectShowDevice::notifyFormatChanged() {
     if (m_describedFormat == format())
         return;
     const auto before = m_describedFormat;
@@ -340,7 +344,7 @@ void DirectShowDevice::tellNewFormat() {
     info->size = StreamingDeviceInfo::blockSize;
     // Before the host knows: it may prepare for the new frames at once.
     describe(*info);
-    if (!host().tellChange(config(), info.get()))
+    if (!host().notifyConfigChanged(config(), info.get()))
         m_describedFormat = before;
 }
 
@@ -348,12 +352,12 @@ void DirectShowDevice::tellNewFormat() {
 
 void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
     const DirectShowConfig settings = config().settings;
-    const bool isTextLost = !liveOnly && settings.sendsText && !sendText(settings);
-    if (isTextLost)
+    const bool hasSendingFailed = !liveOnly && settings.sendsText && !sendText(settings);
+    if (hasSendingFailed)
         setError("Unable to open " +
                  std::string(settings.port, strnlen(settings.port, sizeof settings.port)));
     {
-        const Exchange exchange(*this);
+        const SourceChange sourceChange(*this);
         if (!m_source || !m_source->isConnected())
             openSource();
         else if (!m_source->hasMode())
@@ -363,42 +367,44 @@ void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
             m_preparedFormat = m_describedFormat;
             m_nextBuffer = 0;
             // The recording begins all the same: nobody asks for the error.
-            if (isTextLost)
-                host().tellProblem({errorText()});
+            if (hasSendingFailed)
+                host().reportProblem({errorText()});
             return;
         }
     }
-    tellNewFormat();
+    notifyFormatChanged();
     throw Problem{"The device's pictures have another format now. They come in a moment."};
 } catch (...) {
-    showLater(DeviceDriver::currentProblem());
+    showLater(DeviceDriver::problemFromException());
     throw;
 }
 
 void DirectShowDevice::endRecord() {
-    const Exchange exchange(*this);
+    const SourceChange sourceChange(*this);
     if (m_source)
         m_source->stop();
     m_preparedFormat.reset();
     m_isRecorded = false;
-    m_missing.report();
+    m_missing.reportTotal();
 }
 
 void DirectShowDevice::stop() {
-    m_wakeUp.call();
+    m_wakeUp.set();
 }
 
 bool DirectShowDevice::canDeliver() const {
-    return !m_isLost && m_source && m_source->isStreaming() && m_source->format() == m_preparedFormat;
+    return !m_isSourceUnavailable && m_source && m_source->isStreaming() &&
+           m_source->format() == m_preparedFormat;
 }
 
-std::optional<DirectShowDevice::Filled> DirectShowDevice::recordFrame(void* const* buffers, bool liveOnly) {
-    if (!m_turns.beginFetch([this] { return !isStopped() && canDeliver(); }))
+std::optional<DirectShowDevice::FilledBuffer> DirectShowDevice::recordFrame(void* const* buffers,
+                                                                            bool liveOnly) {
+    if (!m_sourceLock.tryBeginFetch([this] { return !isStopped() && canDeliver(); }))
         return {};
-    const auto leave = qScopeGuard([this] { m_turns.endFetch(); });
+    const auto fetchGuard = qScopeGuard([this] { m_sourceLock.endFetch(); });
     m_isRecorded = !liveOnly;
     if (liveOnly)
-        m_missing.report();
+        m_missing.reportTotal();
     try {
         const auto filled = fetch(config().settings, buffers);
         if (filled) {
@@ -408,17 +414,17 @@ std::optional<DirectShowDevice::Filled> DirectShowDevice::recordFrame(void* cons
         return filled;
     } catch (...) {
         // Another signal has another format.
-        m_isLost = !m_source->isConnected() || !m_source->hasMode();
-        if (m_isLost)
+        m_isSourceUnavailable = !m_source->isConnected() || !m_source->hasMode();
+        if (m_isSourceUnavailable)
             QMetaObject::invokeMethod(
                 &m_mainThread, [this] { reconnect(); }, Qt::QueuedConnection);
-        showLater(DeviceDriver::currentProblem());
+        showLater(DeviceDriver::problemFromException());
         throw;
     }
 }
 
-std::optional<DirectShowDevice::Filled> DirectShowDevice::fetch(const DirectShowConfig& settings,
-                                                                void* const* buffers) {
+std::optional<DirectShowDevice::FilledBuffer> DirectShowDevice::fetch(const DirectShowConfig& settings,
+                                                                      void* const* buffers) {
     const auto end = steady_clock::now() + milliseconds(settings.timeout);
     PictureQueue& pictures = m_source->pictures();
     const FrameFormat& format = m_source->format();
@@ -429,19 +435,20 @@ std::optional<DirectShowDevice::Filled> DirectShowDevice::fetch(const DirectShow
             break;
         // Whatever the device does at its start is in the first one.
         const bool isFirst = !std::exchange(m_hasBegun, true);
-        const bool isWhole = !isFirst && next->picture &&
-                             m_converter->convert(*next->picture, settings.flipMode == FlipMode::Always,
-                                                  frame, format.rowSize());
-        pictures.giveBack();
+        const bool isConverted = !isFirst && next->picture &&
+                                 m_converter->convert(*next->picture, settings.flipMode == FlipMode::Always,
+                                                      frame, format.rowSize());
+        pictures.releasePicture();
         if (m_isRecorded && !isFirst)
-            m_missing.add(next->lostBefore + (isWhole ? 0 : 1));
-        if (!isWhole || (settings.discardsZeros && format.type->isUsual &&
-                         format.type->model != StreamingDeviceInfo::ColorRaw && isMostlyZero(frame, format)))
+            m_missing.add(next->lostBefore + (isConverted ? 0 : 1));
+        if (!isConverted ||
+            (settings.discardsZeros && format.type->isUsual &&
+             format.type->model != StreamingDeviceInfo::ColorRaw && isMostlyZero(frame, format)))
             continue;
         if (settings.restarts)
             pictures.restart();
-        return Filled{.bufferIndex = std::exchange(m_nextBuffer, 1 - m_nextBuffer),
-                      .timestamp = next->time ? systemTime(*next->time) : 0};
+        return FilledBuffer{.bufferIndex = std::exchange(m_nextBuffer, 1 - m_nextBuffer),
+                            .timestamp = next->time ? systemTime(*next->time) : 0};
     } while (steady_clock::now() < end);
 
     if (isStopped() || steady_clock::now() < end)

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "supplementary/devicedrivers/common/device.h"
-#include "supplementary/devicedrivers/common/host_frames.h"
-#include "supplementary/devicedrivers/common/source_turns.h"
+#include "supplementary/devicedrivers/common/host_buffer_filler.h"
+#include "supplementary/devicedrivers/common/source_lock.h"
 #include "supplementary/devicedrivers/dshowcam/capture_source.h"
 #include "supplementary/devicedrivers/dshowcam/missing_pictures.h"
 #include "supplementary/devicedrivers/dshowcam/picture_converter.h"
@@ -17,7 +17,7 @@
 namespace DirectShow {
 
 /// One camera: a webcam, a frame grabber or whatever else the system knows as a video device.
-class DirectShowDevice : public DeviceDriver::Device, public DeviceDriver::HostFrames {
+class DirectShowDevice : public DeviceDriver::Device, public DeviceDriver::HostBufferFiller {
 public:
     explicit DirectShowDevice(const DeviceDriver::Host& host);
 
@@ -32,17 +32,17 @@ public:
     int flags() const override;
 
     void prepareRecord(void* const* buffers, bool liveOnly) override;
-    std::optional<Filled> recordFrame(void* const* buffers, bool liveOnly) override;
+    std::optional<FilledBuffer> recordFrame(void* const* buffers, bool liveOnly) override;
     void endRecord() override;
     void stop() override;
 
 private:
-    struct Exchange;
+    struct SourceChange;
 
     StoredConfig config() const;
     void setNewConfig();
     /// Whether the user has accepted the changed settings.
-    bool askSettings(QWidget* parent, bool isNew);
+    bool editSettings(QWidget* parent, bool isNew);
     void openSource();
     /// For frames of `m_preparedFormat`.
     void startSource();
@@ -52,21 +52,21 @@ private:
     void configureSource(QWidget* parent);
 
     FrameFormat format() const;
-    void tellNewFormat();
+    void notifyFormatChanged();
     void showLater(const DeviceDriver::Problem& problem);
 
     bool canDeliver() const;
-    std::optional<Filled> fetch(const DirectShowConfig& config, void* const* buffers);
+    std::optional<FilledBuffer> fetch(const DirectShowConfig& config, void* const* buffers);
 
     // The main thread's own
     std::optional<FrameFormat> m_describedFormat;
-    bool m_isAsking = false;
+    bool m_isDialogOpen = false;
     /// Calls for it that outlive the device are dropped.
     QObject m_mainThread;
 
     /// Ends the wait for a picture.
-    Common::WakeUp m_wakeUp;
-    DeviceDriver::SourceTurns m_turns;
+    Common::WakeUpEvent m_wakeUp;
+    DeviceDriver::SourceLock m_sourceLock;
 
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.
@@ -76,7 +76,7 @@ private:
     // The acquisition thread's own while it fetches, else the main thread's in an `Exchange`.
     std::unique_ptr<CaptureSource> m_source;
     /// It has failed: nothing more comes before it is back.
-    bool m_isLost = false;
+    bool m_isSourceUnavailable = false;
     /// What the host's buffers are made for, while frames are wanted.
     std::optional<FrameFormat> m_preparedFormat;
     std::optional<PictureConverter> m_converter;

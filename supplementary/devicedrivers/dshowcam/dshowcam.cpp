@@ -4,7 +4,7 @@ namespace DeviceDriver {
 
 const char* const label = "Video Devices supported by Microsoft DirectShow";
 
-std::unique_ptr<Device> openDevice(const Host& host, const Opening& opening) {
+std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& opening) {
     auto device = std::make_unique<DirectShow::DirectShowDevice>(host);
     if (!device->open(opening.config, opening.parent))
         return {};

@@ -17,7 +17,7 @@ void LivePicture::start() try {
     m_notifier = std::make_unique<QSocketNotifier>(m_source.node().descriptor(), QSocketNotifier::Read);
     connect(m_notifier.get(), &QSocketNotifier::activated, this, &LivePicture::takePicture);
 } catch (...) {
-    m_problem = QString::fromStdString(DeviceDriver::currentProblem().text);
+    m_problem = QString::fromStdString(DeviceDriver::problemFromException().text);
     update();
 }
 
@@ -31,8 +31,8 @@ void LivePicture::takePicture() try {
     if (!picture)
         return;
     // Large pictures would keep the window busy.
-    constexpr qint64 distance = 95;
-    const bool isDue = !m_sinceLatest.isValid() || m_sinceLatest.elapsed() >= distance;
+    constexpr qint64 minInterval = 95;
+    const bool isDue = !m_sinceLatest.isValid() || m_sinceLatest.elapsed() >= minInterval;
     const AVFrame* const read = isDue ? m_reader->read(picture->bytes, picture->size) : nullptr;
     if (read) {
         m_converter->convert(*read, false, m_picture.bits(), m_picture.bytesPerLine());
@@ -40,11 +40,11 @@ void LivePicture::takePicture() try {
         m_problem.clear();
         update();
     }
-    m_source.stream().giveBack(*picture);
+    m_source.stream().requeueBuffer(*picture);
 } catch (...) {
     // After other problems it goes on.
     m_notifier->setEnabled(m_source.isConnected());
-    m_problem = QString::fromStdString(DeviceDriver::currentProblem().text);
+    m_problem = QString::fromStdString(DeviceDriver::problemFromException().text);
     update();
 }
 

@@ -30,7 +30,7 @@ private:
     void takePicture();
 
     CaptureSource& m_source;
-    Common::WakeUp m_wakeUp;
+    Common::WakeUpEvent m_wakeUp;
     std::optional<PictureReader> m_reader;
     std::optional<PictureConverter> m_converter;
     QElapsedTimer m_sinceLatest;

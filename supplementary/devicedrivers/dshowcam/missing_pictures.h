@@ -14,10 +14,10 @@ public:
 
     void add(std::uint64_t count);
     /// The recording has ended.
-    void report();
+    void reportTotal();
 
 private:
-    void tell(const DeviceDriver::Problem& loss) const;
+    void warn(const DeviceDriver::Problem& loss) const;
 
     const DeviceDriver::Host& m_host;
     std::uint64_t m_count = 0;

@@ -20,9 +20,9 @@ void copyRows(const AVFrame& picture, std::uint8_t* top, std::ptrdiff_t stride, 
 } // namespace
 
 bool PictureConverter::convert(const AVFrame& picture, bool flips, std::uint8_t* frame,
-                               std::size_t rowDistance) {
-    std::uint8_t* const top = flips ? frame + rowDistance * (m_format.height - 1) : frame;
-    const auto stride = static_cast<std::ptrdiff_t>(rowDistance) * (flips ? -1 : 1);
+                               std::size_t bytesPerLine) {
+    std::uint8_t* const top = flips ? frame + bytesPerLine * (m_format.height - 1) : frame;
+    const auto stride = static_cast<std::ptrdiff_t>(bytesPerLine) * (flips ? -1 : 1);
     const PixelType& type = *m_format.type;
     const bool keepsRange = picture.color_range != AVCOL_RANGE_JPEG || picture.format == AV_PIX_FMT_GRAY8;
 
@@ -45,8 +45,8 @@ bool PictureConverter::convert(const AVFrame& picture, bool flips, std::uint8_t*
 }
 
 bool isMostlyZero(const std::uint8_t* frame, const FrameFormat& format) {
-    constexpr std::uint32_t largest = 100;
-    const std::uint32_t width = std::min(format.width, largest), height = std::min(format.height, largest);
+    constexpr std::uint32_t maxSide = 100;
+    const std::uint32_t width = std::min(format.width, maxSide), height = std::min(format.height, maxSide);
     const std::size_t left = (format.width - width) / 2, top = (format.height - height) / 2;
     const std::uint32_t bytesPerPixel = format.type->bytesPerPixel;
     // A fourth one belongs to no colour.

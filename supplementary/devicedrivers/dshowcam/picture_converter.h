@@ -13,7 +13,7 @@ public:
 
     /// Of a picture as large as the frame, into rows that are `rowDistance` bytes apart. False when there
     /// is no way.
-    bool convert(const AVFrame& picture, bool flips, std::uint8_t* frame, std::size_t rowDistance);
+    bool convert(const AVFrame& picture, bool flips, std::uint8_t* frame, std::size_t bytesPerLine);
 
 private:
     const FrameFormat m_format;

@@ -14,33 +14,34 @@ constexpr std::size_t decodedAtOnce = 4;
 PictureQueue::PictureQueue(VideoStream& stream, const v4l2_pix_format& source, const FrameFormat& format)
     : m_stream(stream), m_isCompressed(sourcePixels(source.pixelformat)->isCompressed()) {
     for (std::size_t i = 0; i < (m_isCompressed ? decodedAtOnce : 1); ++i)
-        m_turns.emplace_back(source, format);
+        m_jobs.emplace_back(source, format);
 }
 
-std::optional<PictureQueue::Item> PictureQueue::next(VideoStream::Time end, const Common::WakeUp& wakeUp) {
+std::optional<PictureQueue::Item> PictureQueue::next(VideoStream::Time end,
+                                                     const Common::WakeUpEvent& wakeUp) {
     for (;;) {
-        const bool canWait = beginTurns(end, wakeUp) && m_count < m_turns.size();
+        const bool canWait = fillQueue(end, wakeUp) && m_count < m_jobs.size();
         if (m_count == 0)
             return {};
-        if (Turn& oldest = turn(0); oldest.isRead || !canWait) {
+        if (Job& oldest = jobAt(0); oldest.isRead || !canWait) {
             oldest.work.get();
-            m_first = (m_first + 1) % m_turns.size();
+            m_first = (m_first + 1) % m_jobs.size();
             --m_count;
             return Item{oldest.picture, oldest.source.time, oldest.source.lostBefore};
         }
         // Others may come before it is read.
-        m_wakeUp.awaitReadable(m_stream.descriptor(), std::chrono::seconds(1));
+        m_wakeUp.waitUntilReadable(m_stream.descriptor(), std::chrono::seconds(1));
         m_wakeUp.reset();
     }
 }
 
-bool PictureQueue::beginTurns(VideoStream::Time end, const Common::WakeUp& wakeUp) {
+bool PictureQueue::fillQueue(VideoStream::Time end, const Common::WakeUpEvent& wakeUp) {
     try {
-        while (!m_failure && m_count < m_turns.size()) {
+        while (!m_failure && m_count < m_jobs.size()) {
             const auto source = m_stream.next(m_count == 0 ? end : VideoStream::Time(), wakeUp);
             if (!source)
                 break;
-            begin(turn(m_count), *source);
+            startJob(jobAt(m_count), *source);
             ++m_count;
         }
     } catch (...) {
@@ -51,27 +52,27 @@ bool PictureQueue::beginTurns(VideoStream::Time end, const Common::WakeUp& wakeU
     return !m_failure;
 }
 
-void PictureQueue::begin(Turn& turn, const VideoStream::Picture& source) {
-    turn.source = source;
-    turn.isRead = false;
-    const auto read = [this, &turn] {
-        turn.picture = turn.reader.read(turn.source.bytes, turn.source.size);
+void PictureQueue::startJob(Job& job, const VideoStream::Picture& source) {
+    job.source = source;
+    job.isRead = false;
+    const auto read = [this, &job] {
+        job.picture = job.reader.read(job.source.bytes, job.source.size);
         if (m_isCompressed)
-            m_stream.giveBack(turn.source);
-        turn.isRead = true;
-        m_wakeUp.call();
+            m_stream.requeueBuffer(job.source);
+        job.isRead = true;
+        m_wakeUp.set();
     };
-    turn.work = std::async(m_isCompressed ? std::launch::async : std::launch::deferred, read);
+    job.work = std::async(m_isCompressed ? std::launch::async : std::launch::deferred, read);
 }
 
-void PictureQueue::giveBack() {
+void PictureQueue::releasePicture() {
     if (!m_isCompressed)
-        m_stream.giveBack(m_turns.front().source);
+        m_stream.requeueBuffer(m_jobs.front().source);
 }
 
 void PictureQueue::restart() {
     for (; m_count > 0; --m_count)
-        turn(m_count - 1).work.wait();
+        jobAt(m_count - 1).work.wait();
     m_failure = {};
     m_stream.restart();
 }

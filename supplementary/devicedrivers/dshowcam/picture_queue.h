@@ -25,15 +25,15 @@ public:
     PictureQueue(VideoStream& stream, const v4l2_pix_format& source, const FrameFormat& format);
 
     /// The oldest one; empty after the time, or when the wait was ended.
-    std::optional<Item> next(VideoStream::Time end, const Common::WakeUp& wakeUp);
+    std::optional<Item> next(VideoStream::Time end, const Common::WakeUpEvent& wakeUp);
     /// The latest one, before the next is asked for.
-    void giveBack();
+    void releasePicture();
     /// Forgets what has come, and begins anew.
     void restart();
 
 private:
-    struct Turn {
-        Turn(const v4l2_pix_format& source, const FrameFormat& format) : reader(source, format) {}
+    struct Job {
+        Job(const v4l2_pix_format& source, const FrameFormat& format) : reader(source, format) {}
 
         PictureReader reader;
         VideoStream::Picture source{};
@@ -43,17 +43,17 @@ private:
         std::future<void> work;
     };
 
-    Turn& turn(std::size_t place) { return m_turns[(m_first + place) % m_turns.size()]; }
+    Job& jobAt(std::size_t index) { return m_jobs[(m_first + index) % m_jobs.size()]; }
     /// False when the device has failed. Throws that when all that came before has been taken.
-    bool beginTurns(VideoStream::Time end, const Common::WakeUp& wakeUp);
-    void begin(Turn& turn, const VideoStream::Picture& source);
+    bool fillQueue(VideoStream::Time end, const Common::WakeUpEvent& wakeUp);
+    void startJob(Job& job, const VideoStream::Picture& source);
 
     VideoStream& m_stream;
     /// Called when a turn has ended.
-    Common::WakeUp m_wakeUp;
+    Common::WakeUpEvent m_wakeUp;
     const bool m_isCompressed;
     /// A ring: `m_count` are taken, from `m_first` on.
-    std::deque<Turn> m_turns;
+    std::deque<Job> m_jobs;
     std::size_t m_first = 0;
     std::size_t m_count = 0;
     /// What the device has failed with behind them.

@@ -13,7 +13,7 @@ extern "C" {
 
 namespace DirectShow {
 
-using Common::avAllocated;
+using Common::checkAllocated;
 
 namespace {
 
@@ -50,14 +50,14 @@ PictureReader::PictureReader(const v4l2_pix_format& source, const FrameFormat& f
     : m_source(source),
       m_pixels(*sourcePixels(source.pixelformat)),
       m_format(format),
-      m_packet(avAllocated(av_packet_alloc())),
-      m_picture(avAllocated(av_frame_alloc())) {
+      m_packet(checkAllocated(av_packet_alloc())),
+      m_picture(checkAllocated(av_frame_alloc())) {
     Common::logMessagesOfFfmpeg();
 }
 
 void PictureReader::openDecoder() {
     const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_MJPEG);
-    m_decoder.reset(avAllocated(avcodec_alloc_context3(codec)));
+    m_decoder.reset(checkAllocated(avcodec_alloc_context3(codec)));
     // Many webcams leave something out, picture after picture.
     m_decoder->log_level_offset = AV_LOG_TRACE;
     m_decoder->thread_count = 1;
@@ -97,7 +97,7 @@ bool PictureReader::decode(const std::uint8_t* bytes, std::size_t size) {
 
 bool PictureReader::enlarge() {
     const AVFrame& from = *m_picture;
-    Common::AvPointer<AVFrame> to(avAllocated(av_frame_alloc()));
+    Common::AvPointer<AVFrame> to(checkAllocated(av_frame_alloc()));
     to->format = from.format;
     to->width = static_cast<int>(m_format.width);
     to->height = static_cast<int>(m_format.height);
@@ -121,21 +121,21 @@ bool PictureReader::refer(const std::uint8_t* bytes, std::size_t size) {
     frame.colorspace = colorSpace(m_source);
     frame.color_range = hasFullRange(m_source, m_pixels) ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
 
-    int least[4];
-    if (av_image_fill_linesizes(least, m_pixels.pixels, frame.width) < 0)
+    int minRowSizes[4];
+    if (av_image_fill_linesizes(minRowSizes, m_pixels.pixels, frame.width) < 0)
         return false;
-    const auto row = std::max<std::int64_t>(m_source.bytesperline, least[0]);
+    const auto row = std::max<std::int64_t>(m_source.bytesperline, minRowSizes[0]);
     std::int64_t end = 0;
-    for (int plane = 0; plane < 4 && least[plane] > 0; ++plane) {
+    for (int plane = 0; plane < 4 && minRowSizes[plane] > 0; ++plane) {
         // Rows of all planes are longer than they need be by the same factor.
-        const std::int64_t stride = least[plane] == least[0] ? row : row / 2;
+        const std::int64_t stride = minRowSizes[plane] == minRowSizes[0] ? row : row / 2;
         const auto& layout = *av_pix_fmt_desc_get(m_pixels.pixels);
         const std::int64_t rows =
             plane == 0 ? frame.height : AV_CEIL_RSHIFT(frame.height, layout.log2_chroma_h);
         frame.data[plane] = const_cast<std::uint8_t*>(bytes) + end;
         frame.linesize[plane] = static_cast<int>(stride);
         // The last row may end with its pixels.
-        if (end + stride * (rows - 1) + least[plane] > std::int64_t(size))
+        if (end + stride * (rows - 1) + minRowSizes[plane] > std::int64_t(size))
             return false;
         end += stride * rows;
     }

@@ -33,7 +33,7 @@ const PixelType& pixelTypeAt(std::int32_t index) {
 }
 
 void FrameFormat::describe(StreamingDeviceInfo& info) const {
-    info.kind = StreamingDeviceInfo::Video;
+    info.dataKind = StreamingDeviceInfo::Video;
     info.frameSize = static_cast<std::uint32_t>(size());
     info.colorModel = type->model;
     info.width = width;

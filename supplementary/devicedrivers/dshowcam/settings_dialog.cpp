@@ -1,6 +1,6 @@
 #include "supplementary/devicedrivers/dshowcam/settings_dialog.h"
 
-#include "supplementary/devicedrivers/common/named.h"
+#include "supplementary/devicedrivers/common/with_object_name.h"
 #include "supplementary/devicedrivers/dshowcam/capture_mode.h"
 
 #include <QCheckBox>
@@ -19,19 +19,20 @@
 
 namespace DirectShow {
 
-using DeviceDriver::named;
+using DeviceDriver::withObjectName;
 
 namespace {
 
 QCheckBox* checkBox(int identifier, const char* text, bool isChecked) {
-    auto* box = named(identifier, new QCheckBox(text));
+    auto* box = withObjectName(identifier, new QCheckBox(text));
     box->setChecked(isChecked);
     return box;
 }
 
 template <std::size_t size>
 QLineEdit* textField(int identifier, const char (&text)[size]) {
-    auto* edit = named(identifier, new QLineEdit(QString::fromLatin1(text, int(strnlen(text, size)))));
+    auto* edit =
+        withObjectName(identifier, new QLineEdit(QString::fromLatin1(text, int(strnlen(text, size)))));
     edit->setMaxLength(size - 1);
     return edit;
 }
@@ -52,8 +53,8 @@ SettingsDialog::SettingsDialog(const DeviceDriver::Host& host, const DirectShowC
     pages->addTab(createGeneralPage(config), "General");
     pages->addTab(createPortPage(config), "COM Port");
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
-    named(1, buttons->button(QDialogButtonBox::Ok));
-    named(2, buttons->button(QDialogButtonBox::Cancel));
+    withObjectName(1, buttons->button(QDialogButtonBox::Ok));
+    withObjectName(2, buttons->button(QDialogButtonBox::Cancel));
     connect(buttons, &QDialogButtonBox::accepted, this, &SettingsDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &SettingsDialog::reject);
     auto* column = new QVBoxLayout(this);
@@ -63,25 +64,25 @@ SettingsDialog::SettingsDialog(const DeviceDriver::Host& host, const DirectShowC
 }
 
 QWidget* SettingsDialog::createGeneralPage(const DirectShowConfig& config) {
-    m_device = named(1000, new QComboBox);
+    m_device = withObjectName(1000, new QComboBox);
     m_device->setMinimumContentsLength(40);
     connect(m_device, qOverload<int>(&QComboBox::currentIndexChanged), this,
             &SettingsDialog::enableSourceDialogs);
     connect(m_device, qOverload<int>(&QComboBox::activated), this, &SettingsDialog::proposePixelType);
-    m_frameSize = named(1001, new QLabel);
-    m_configureSource = named(1002, new QPushButton("Configure Video Source"));
-    m_configurePin = named(1003, new QPushButton("Configure Capture Pin"));
+    m_frameSize = withObjectName(1001, new QLabel);
+    m_configureSource = withObjectName(1002, new QPushButton("Configure Video Source"));
+    m_configurePin = withObjectName(1003, new QPushButton("Configure Capture Pin"));
     for (QPushButton* button : {m_configureSource, m_configurePin})
         button->setAutoDefault(false);
 
-    m_rotation = named(1073, new QComboBox);
+    m_rotation = withObjectName(1073, new QComboBox);
     m_rotation->addItems({"Automatically flip images", "Do not flip images", "Flip images vertically"});
     m_rotation->setCurrentIndex(std::clamp(int(config.flipMode), 0, 2));
-    m_timeout = named(1006, new QLineEdit(QString::number(config.timeout)));
+    m_timeout = withObjectName(1006, new QLineEdit(QString::number(config.timeout)));
     m_timeout->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]{1,10}"), m_timeout));
     m_timeout->setAlignment(Qt::AlignRight);
     m_timeout->setFixedWidth(m_timeout->fontMetrics().horizontalAdvance('0') * 14);
-    m_pixelType = named(1007, new QComboBox);
+    m_pixelType = withObjectName(1007, new QComboBox);
     for (const PixelType& type : pixelTypes)
         m_pixelType->addItem(type.name);
     m_wantedType = int(&pixelTypeAt(config.pixelType) - pixelTypes.data());
@@ -118,7 +119,7 @@ QWidget* SettingsDialog::createGeneralPage(const DirectShowConfig& config) {
 QWidget* SettingsDialog::createPortPage(const DirectShowConfig& config) {
     m_sendsText = checkBox(1069, "Send String to COM port at start of recording", config.sendsText);
     m_text = textField(1070, config.text);
-    m_baudRate = named(1071, new QComboBox);
+    m_baudRate = withObjectName(1071, new QComboBox);
     for (const int rate : baudRates)
         m_baudRate->addItem(QString::number(rate));
     m_baudRate->setCurrentIndex(std::clamp(config.baudRate, 0, m_baudRate->count() - 1));
@@ -135,11 +136,12 @@ QWidget* SettingsDialog::createPortPage(const DirectShowConfig& config) {
 }
 
 void SettingsDialog::showDevices(const std::vector<CaptureDevice>& devices, std::optional<std::size_t> chosen,
-                                 const DeviceSocket* used) {
+                                 const DeviceLocation* used) {
     m_devices = devices;
     m_device->clear();
     for (const CaptureDevice& device : devices) {
-        const bool isTaken = DeviceHold::isHeld(device.socket) && !(used && *used == device.socket);
+        const bool isTaken =
+            DeviceReservation::isReserved(device.location) && !(used && *used == device.location);
         const bool hasTwin = std::ranges::count(devices, device.name, &CaptureDevice::name) > 1;
         m_device->addItem(QString::fromStdString(device.name + (hasTwin ? ", " + device.path : "") +
                                                  (isTaken ? " (in use)" : "")));
@@ -176,11 +178,11 @@ void SettingsDialog::allowSourceDialogs(const std::function<void()>& configureSo
 }
 
 void SettingsDialog::guarded(const std::function<void()>& action) try { action(); } catch (...) {
-    m_host.showProblem(DeviceDriver::currentProblem(), this);
+    m_host.showProblem(DeviceDriver::problemFromException(), this);
 }
 
-void SettingsDialog::keepFormat() {
-    m_keepsFormat = true;
+void SettingsDialog::lockFormat() {
+    m_isFormatLocked = true;
     for (QWidget* control : {static_cast<QWidget*>(m_restarts), static_cast<QWidget*>(m_device),
                              static_cast<QWidget*>(m_pixelType)}) {
         control->setEnabled(false);
@@ -192,10 +194,10 @@ void SettingsDialog::keepFormat() {
 void SettingsDialog::enableSourceDialogs() {
     const bool isOwnDevice = m_hasSourceDialogs && !chosenDevice();
     m_configureSource->setEnabled(isOwnDevice);
-    m_configurePin->setEnabled(isOwnDevice && !m_keepsFormat);
+    m_configurePin->setEnabled(isOwnDevice && !m_isFormatLocked);
     for (QPushButton* button : {m_configureSource, m_configurePin})
         button->setToolTip(isOwnDevice ? "" : "Once the camera uses this device: press OK first.");
-    if (m_keepsFormat)
+    if (m_isFormatLocked)
         m_configurePin->setToolTip(m_device->toolTip());
 }
 

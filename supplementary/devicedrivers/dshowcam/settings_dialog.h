@@ -25,7 +25,7 @@ public:
 
     /// `chosen` is the camera's own, if it is there, and `used` the one that it holds.
     void showDevices(const std::vector<CaptureDevice>& devices, std::optional<std::size_t> chosen,
-                     const DeviceSocket* used);
+                     const DeviceLocation* used);
     void showFrameSize(const FrameFormat& format);
     /// A gray device's own; else what the user wants.
     void proposePixelType();
@@ -34,7 +34,7 @@ public:
     void allowSourceDialogs(const std::function<void()>& configureSource,
                             const std::function<void()>& configurePin);
     /// While the camera is recorded.
-    void keepFormat();
+    void lockFormat();
 
     void accept() override;
     void apply(DirectShowConfig& config) const;
@@ -54,7 +54,7 @@ private:
     int m_wantedType;
     int m_firstDevice = -1;
     bool m_hasSourceDialogs = false;
-    bool m_keepsFormat = false;
+    bool m_isFormatLocked = false;
 
     QComboBox* m_device;
     QLabel* m_frameSize;

@@ -88,7 +88,7 @@ void VideoSourceDialog::changeSignal(const std::function<int()>& request) try {
     });
     m_change(request);
 } catch (...) {
-    m_host.showProblem(DeviceDriver::currentProblem(), this);
+    m_host.showProblem(DeviceDriver::problemFromException(), this);
 }
 
 void VideoSourceDialog::addSignal(QFormLayout& form) {

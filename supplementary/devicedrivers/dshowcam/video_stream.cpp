@@ -17,9 +17,9 @@ namespace {
 
 constexpr std::uint32_t bufferCount = 8;
 /// A device that says nothing for so long after a fault has to be started anew.
-constexpr auto silenceAfterFault = 1s;
+constexpr auto timeoutAfterFault = 1s;
 /// The same after all buffers were full: no fault shows then. Otherwise it may wait for a trigger.
-constexpr auto silenceAfterFullQueue = 3s;
+constexpr auto timeoutAfterFullQueue = 3s;
 
 /// FFmpeg's scaler reads some bytes behind a picture, which may end with its page.
 std::size_t spareSize() {
@@ -75,20 +75,20 @@ void VideoStream::prepare() {
         v4l2_buffer buffer = videoBuffer(i);
         if (const int error = m_node.request(VIDIOC_QUERYBUF, &buffer))
             failToStart(error);
-        void* const room =
+        void* const memory =
             mmap(nullptr, buffer.length + spareSize(), PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-        if (room == MAP_FAILED)
+        if (memory == MAP_FAILED)
             failToStart(errno);
-        m_buffers.push_back({room, buffer.length});
-        if (mmap(room, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, m_node.descriptor(),
+        m_buffers.push_back({memory, buffer.length});
+        if (mmap(memory, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, m_node.descriptor(),
                  buffer.m.offset) == MAP_FAILED)
             failToStart(errno);
     }
 }
 
 void VideoStream::start() {
-    m_nextNumber.reset();
-    m_patienceEnd.reset();
+    m_nextSequence.reset();
+    m_restartDeadline.reset();
     m_olderPictures = 0;
     for (std::uint32_t i = 0; i < m_buffers.size(); ++i) {
         v4l2_buffer buffer = videoBuffer(i);
@@ -119,16 +119,16 @@ void VideoStream::release() {
     m_node.request(VIDIOC_REQBUFS, &none);
 }
 
-std::optional<VideoStream::Picture> VideoStream::next(Time end, const Common::WakeUp& wakeUp) {
+std::optional<VideoStream::Picture> VideoStream::next(Time end, const Common::WakeUpEvent& wakeUp) {
     if (m_hasFailed)
         restart();
     for (;;) {
         const auto left =
-            ceil<milliseconds>(std::min(end, m_patienceEnd.value_or(end)) - steady_clock::now());
-        if (wakeUp.awaitReadable(m_node.descriptor(), std::clamp(left, 0ms, milliseconds(1h)))) {
+            ceil<milliseconds>(std::min(end, m_restartDeadline.value_or(end)) - steady_clock::now());
+        if (wakeUp.waitUntilReadable(m_node.descriptor(), std::clamp(left, 0ms, milliseconds(1h)))) {
             if (const auto picture = fetch())
                 return picture;
-        } else if (m_patienceEnd && steady_clock::now() >= *m_patienceEnd) {
+        } else if (m_restartDeadline && steady_clock::now() >= *m_restartDeadline) {
             m_hasFailed = true;
             throw grabProblem(EIO);
         } else {
@@ -157,22 +157,22 @@ std::optional<VideoStream::Picture> VideoStream::fetch() {
                     .buffer = buffer.index,
                     .lostBefore = 0};
     if (buffer.flags & V4L2_BUF_FLAG_ERROR) {
-        m_patienceEnd =
-            std::min<Time>(m_patienceEnd.value_or(Time::max()), steady_clock::now() + silenceAfterFault);
-        giveBack(picture);
+        m_restartDeadline =
+            std::min<Time>(m_restartDeadline.value_or(Time::max()), steady_clock::now() + timeoutAfterFault);
+        requeueBuffer(picture);
         return {};
     }
-    m_patienceEnd.reset();
+    m_restartDeadline.reset();
     if (const std::size_t others = picturesInFullQueue())
         m_olderPictures = others + 1;
     if (m_olderPictures > 0) {
         --m_olderPictures;
-        m_patienceEnd = steady_clock::now() + silenceAfterFullQueue;
+        m_restartDeadline = steady_clock::now() + timeoutAfterFullQueue;
     }
     // Some devices don't count.
-    if (m_nextNumber && buffer.sequence - *m_nextNumber < 1u << 31)
-        picture.lostBefore = buffer.sequence - *m_nextNumber;
-    m_nextNumber = buffer.sequence + 1;
+    if (m_nextSequence && buffer.sequence - *m_nextSequence < 1u << 31)
+        picture.lostBefore = buffer.sequence - *m_nextSequence;
+    m_nextSequence = buffer.sequence + 1;
 
     // Some tell 0, or the time of another clock.
     const Time time(seconds(buffer.timestamp.tv_sec) + microseconds(buffer.timestamp.tv_usec));
@@ -194,7 +194,7 @@ std::size_t VideoStream::picturesInFullQueue() const {
     return count;
 }
 
-void VideoStream::giveBack(const Picture& picture) {
+void VideoStream::requeueBuffer(const Picture& picture) {
     v4l2_buffer buffer = videoBuffer(picture.buffer);
     m_node.request(VIDIOC_QBUF, &buffer);
 }

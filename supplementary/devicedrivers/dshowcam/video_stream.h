@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/system/wake_up.h"
+#include "common/system/wake_up_event.h"
 #include "supplementary/devicedrivers/dshowcam/video_node.h"
 
 #include <chrono>
@@ -39,9 +39,9 @@ public:
 
     /// The oldest one; empty after the time, or when the wait was ended. Throws when a transfer has
     /// failed. The next call starts the device anew: nobody may read older pictures by then.
-    std::optional<Picture> next(Time end, const Common::WakeUp& wakeUp);
+    std::optional<Picture> next(Time end, const Common::WakeUpEvent& wakeUp);
     /// From any thread.
-    void giveBack(const Picture& picture);
+    void requeueBuffer(const Picture& picture);
     /// Forgets what has come, and begins anew.
     void restart();
 
@@ -61,9 +61,9 @@ private:
     const VideoNode& m_node;
     std::vector<Buffer> m_buffers;
     /// Of the next picture, if none is lost.
-    std::optional<std::uint32_t> m_nextNumber;
+    std::optional<std::uint32_t> m_nextSequence;
     /// Without a sound picture until then, the device has to be started anew.
-    std::optional<Time> m_patienceEnd;
+    std::optional<Time> m_restartDeadline;
     /// How many still come that the latest full queue had: what follows shows that the device goes on.
     std::size_t m_olderPictures = 0;
     bool m_hasFailed = false;

@@ -34,11 +34,11 @@ class RuntimeException : public GenericException {
     using GenericException::GenericException;
 };
 /// The camera answered with an error.
-class RefusedException : public RuntimeException {
+class RequestRejectedException : public RuntimeException {
     using RuntimeException::RuntimeException;
 };
 /// The camera didn't answer. Whatever else is asked of it now will wait in vain as well.
-class NoAnswerException : public RuntimeException {
+class NoResponseException : public RuntimeException {
     using RuntimeException::RuntimeException;
 };
 

@@ -11,7 +11,7 @@ class Port {
 public:
     virtual ~Port() = default;
 
-    /// Whole or not at all: raises `NoAnswerException` or `RefusedException`.
+    /// Whole or not at all: raises `NoResponseException` or `RequestRejectedException`.
     virtual void read(void* bytes, std::uint64_t address, std::size_t length) = 0;
     virtual void write(const void* bytes, std::uint64_t address, std::size_t length) = 0;
     /// Numbers of 4 bytes are big-endian here, whatever the camera's own are.

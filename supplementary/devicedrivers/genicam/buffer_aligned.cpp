@@ -14,11 +14,11 @@ BufferAligned::~BufferAligned() {
 
 std::uint8_t* BufferAligned::allocateData(std::uint64_t size) {
     const std::size_t pageSize = sysconf(_SC_PAGESIZE);
-    std::size_t room = size + pageSize;
-    m_storageSize = room;
-    m_storage = BufferStorage::allocate(room);
+    std::size_t space = size + pageSize;
+    m_storageSize = space;
+    m_storage = BufferStorage::allocate(space);
     void* start = m_storage;
-    return static_cast<std::uint8_t*>(std::align(pageSize, size, start, room));
+    return static_cast<std::uint8_t*>(std::align(pageSize, size, start, space));
 }
 
 } // namespace Common

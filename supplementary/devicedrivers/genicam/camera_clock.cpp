@@ -79,19 +79,19 @@ Timestamp CameraClock::timeOf(std::uint64_t cameraTicks, Timestamp arrival, Time
         return cameraTicks < m_latest.cameraTicks || delay < -second || delay > minute;
     };
     if (!m_base || wasSet())
-        beginAnew(arrived);
+        restart(arrived);
     else
         followDrift(arrived.uptime - taken(), arrived.uptime);
     // No frame is taken after it has arrived. In the first minute the usual delay isn't known yet.
     if (const Uptime early = taken() - arrived.uptime; m_usualDelay && !m_isUnsettled && early > 0) {
         m_base->uptime -= early;
-        m_usualDelay = m_shortestDelay = 0;
+        m_usualDelay = m_minDelay = 0;
     }
     m_latest = arrived;
     Timestamp time = m_countsRight.value_or(true) ? m_computersStart + taken() : arrival;
     // What is more was set by somebody.
-    constexpr std::int64_t largestCorrection = second;
-    if (time <= m_last && m_last - time < largestCorrection)
+    constexpr std::int64_t maxCorrection = second;
+    if (time <= m_last && m_last - time < maxCorrection)
         time = m_last + 1;
     return m_last = time;
 }
@@ -122,49 +122,49 @@ void CameraClock::checkRate(const Moment& arrival) {
     m_countedFrom = arrival;
 }
 
-void CameraClock::beginAnew(const Moment& arrival) {
-    m_usualDelay = m_usualDelay.value_or(m_shortestDelay.value_or(0));
+void CameraClock::restart(const Moment& arrival) {
+    m_usualDelay = m_usualDelay.value_or(m_minDelay.value_or(0));
     m_base = {arrival.cameraTicks, arrival.uptime - *m_usualDelay};
-    m_shortestDelay = m_usualDelay;
+    m_minDelay = m_usualDelay;
     m_minuteBegin = m_lastCorrection = arrival.uptime;
     m_isUnsettled = true;
 }
 
 /// Frames are late for many reasons, but the quickest ones always take the same time.
 void CameraClock::followDrift(Uptime delay, Uptime arrival) {
-    const bool isBehindPause = arrival - m_latest.uptime >= minute;
-    if (isBehindPause) {
+    const bool isAfterPause = arrival - m_latest.uptime >= minute;
+    if (isAfterPause) {
         // Delays from before say nothing of the clock now.
-        m_usualDelay = m_usualDelay.value_or(m_shortestDelay.value_or(0));
-        m_shortestDelay.reset();
+        m_usualDelay = m_usualDelay.value_or(m_minDelay.value_or(0));
+        m_minDelay.reset();
         m_isUnsettled = true;
     }
-    if (!m_shortestDelay)
+    if (!m_minDelay)
         m_minuteBegin = arrival;
-    m_shortestDelay = std::min(delay, m_shortestDelay.value_or(delay));
+    m_minDelay = std::min(delay, m_minDelay.value_or(delay));
     const bool isMinuteOver = arrival - m_minuteBegin >= minute;
-    if (isBehindPause || isMinuteOver)
+    if (isAfterPause || isMinuteOver)
         correct(arrival);
     if (isMinuteOver) {
-        m_shortestDelay.reset();
+        m_minDelay.reset();
         m_isUnsettled = false;
     }
 }
 
 void CameraClock::correct(Uptime arrival) {
-    constexpr double largestDrift = 0.0002;
-    m_usualDelay = m_usualDelay.value_or(*m_shortestDelay);
+    constexpr double maxDrift = 0.0002;
+    m_usualDelay = m_usualDelay.value_or(*m_minDelay);
     const auto passed = double(arrival - std::exchange(m_lastCorrection, arrival));
     const Uptime slack = (m_isUnsettled ? 100 : 10) * millisecond;
-    Uptime change = *m_shortestDelay - *m_usualDelay;
-    if (std::abs(change) <= Uptime(passed * largestDrift) + slack) {
+    Uptime change = *m_minDelay - *m_usualDelay;
+    if (std::abs(change) <= Uptime(passed * maxDrift) + slack) {
         if (!m_isUnsettled)
             m_drift = double(change) / passed;
     } else {
         // The exposure is another one, and the clocks go on as before.
         change = Uptime(passed * m_drift);
-        m_usualDelay = *m_shortestDelay - change;
+        m_usualDelay = *m_minDelay - change;
     }
     m_base->uptime += change;
-    m_shortestDelay = m_usualDelay;
+    m_minDelay = m_usualDelay;
 }

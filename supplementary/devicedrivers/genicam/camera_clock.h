@@ -40,7 +40,7 @@ private:
     Uptime uptimeOf(Common::Timestamp time, Common::Timestamp computersStart);
     Uptime between(std::uint64_t cameraTicks, std::uint64_t later) const;
     void checkRate(const Moment& arrival);
-    void beginAnew(const Moment& arrival);
+    void restart(const Moment& arrival);
     void followDrift(Uptime delay, Uptime arrival);
     void correct(Uptime arrival);
 
@@ -60,7 +60,7 @@ private:
 
     std::optional<Uptime> m_usualDelay;
     /// In the present minute.
-    std::optional<Uptime> m_shortestDelay;
+    std::optional<Uptime> m_minDelay;
     Uptime m_minuteBegin = 0, m_lastCorrection = 0;
     /// In the first minute after a pause, or after a clock was set.
     bool m_isUnsettled = false;

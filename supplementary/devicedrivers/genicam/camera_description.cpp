@@ -2,7 +2,7 @@
 
 #include "common/system/file.h"
 #include "common/system/system.h"
-#include "supplementary/devicedrivers/genicam/answer_limits.h"
+#include "supplementary/devicedrivers/genicam/camera_timeouts.h"
 #include "supplementary/devicedrivers/genicam/genicam_url.h"
 
 #include <QFile>
@@ -22,13 +22,13 @@ using GenICam_3_1::LogicalErrorException;
 namespace {
 
 /// Of a file as the camera keeps it; the largest known ones have some 2 MiB.
-constexpr std::uint64_t largestFile = 64 << 20;
+constexpr std::uint64_t maxFileSize = 64 << 20;
 
 constexpr char noDescription[] =
     "The camera has no usable GenICam description. Its maker may have newer firmware.";
 
 void checkLength(std::uint64_t length) {
-    if (length == 0 || length > largestFile)
+    if (length == 0 || length > maxFileSize)
         throw LogicalErrorException("The camera names a description of " + std::to_string(length) +
                                     " bytes.");
 }
@@ -74,13 +74,13 @@ void store(const QString& path, const QByteArray& description, CameraServices& s
 /// What a slow camera has sent when its time is over waits beside `path` for the next attempt.
 QByteArray fetchFile(Port& port, std::uint64_t address, std::uint64_t length, const QString& path,
                      CameraServices& services) {
-    constexpr std::uint64_t largestPiece = 1 << 12;
+    constexpr std::uint64_t maxPieceSize = 1 << 12;
     checkLength(length);
     const QString begun = path + ".part";
     QByteArray bytes = contentOf(begun);
     if (std::uint64_t(bytes.size()) >= length)
         bytes.clear();
-    const auto end = std::chrono::steady_clock::now() + AnswerLimit::description;
+    const auto end = std::chrono::steady_clock::now() + CameraTimeout::description;
     while (std::uint64_t(bytes.size()) < length) {
         if (std::chrono::steady_clock::now() >= end) {
             store(begun, bytes, services);
@@ -89,7 +89,7 @@ QByteArray fetchFile(Port& port, std::uint64_t address, std::uint64_t length, co
                 "where this one stopped.");
         }
         const auto received = std::uint64_t(bytes.size());
-        bytes += readBytes(port, address + received, std::min(length - received, largestPiece));
+        bytes += readBytes(port, address + received, std::min(length - received, maxPieceSize));
     }
     QFile::remove(begun);
     return bytes;
@@ -118,7 +118,7 @@ std::uint32_t urlRegister(Port& port, std::uint32_t standardRegister) {
     try {
         const std::uint32_t count = readBigEndian(port, manifest) >> 26;
         return count == 0 ? standardRegister : readBigEndian(port, firstEntry + (count - 1) * entrySize + 4);
-    } catch (const GenICam_3_1::RefusedException&) {
+    } catch (const GenICam_3_1::RequestRejectedException&) {
         return standardRegister;
     }
 }
@@ -146,9 +146,9 @@ std::unique_ptr<NodeMap> fromGigeCamera(Port& port, std::uint32_t standardRegist
 
 bool hasLocalGigeFile(const CameraServices& services) {
     const GenicamSettings& settings = services.settings();
-    if (settings.downloadXml || settings.downloadXmlStreamingDeviceId.isEmpty())
+    if (settings.downloadXml || settings.localXmlDeviceIds.isEmpty())
         return !settings.downloadXml;
-    for (const QString& number : settings.downloadXmlStreamingDeviceId.split(',')) {
+    for (const QString& number : settings.localXmlDeviceIds.split(',')) {
         bool isNumber = false;
         if (number.toInt(&isNumber) == services.streamingDeviceId() && isNumber)
             return true;
@@ -158,7 +158,7 @@ bool hasLocalGigeFile(const CameraServices& services) {
 
 std::unique_ptr<NodeMap> localGigeFile(const GenicamSettings& settings) {
     return fromFile(QString(Common::System::userFolder().c_str()) + "/Ventrock/GenICam/Config/gige" +
-                    (settings.useXmlType ? ".xml" : ".zip"));
+                    (settings.isLocalXmlUnzipped ? ".xml" : ".zip"));
 }
 
 } // namespace
@@ -169,7 +169,7 @@ std::unique_ptr<NodeMap> loadGige(const std::shared_ptr<Port>& port, CameraServi
         return connected(localGigeFile(services.settings()), port);
     try {
         return connected(fromGigeCamera(*port, firstUrl, services), port);
-    } catch (const GenICam_3_1::NoAnswerException&) {
+    } catch (const GenICam_3_1::NoResponseException&) {
         throw;
     } catch (const std::exception& problem) {
         services.logVerbose(QString("VRQ: ") + problem.what());

@@ -12,8 +12,8 @@
 namespace CameraDescription {
 
 /// A slow camera hasn't sent all of it yet: the next attempt continues.
-class UnfinishedException : public GenICam_3_1::NoAnswerException {
-    using NoAnswerException::NoAnswerException;
+class UnfinishedException : public GenICam_3_1::NoResponseException {
+    using NoResponseException::NoResponseException;
 };
 
 std::unique_ptr<GenApi::NodeMap> loadGige(const std::shared_ptr<GenApi::Port>& port,

@@ -15,12 +15,12 @@ class QWidget;
 struct GenicamSettings {
     bool downloadXml = true;
     /// Numbers separated by ","; empty: all devices.
-    QString downloadXmlStreamingDeviceId;
-    bool useXmlType = true;
+    QString localXmlDeviceIds;
+    bool isLocalXmlUnzipped = true;
     bool verboseLogging = false;
     bool streamingDebug = false;
-    bool setLeaderSize = false;
-    bool setTrailerSize = false;
+    bool overrideLeaderSize = false;
+    bool overrideTrailerSize = false;
     int leaderSize = 0;
     int trailerSize = 0;
 };
@@ -41,7 +41,7 @@ public:
     /// 100-ns ticks
     virtual std::uint64_t hostTime() = 0;
     /// False: frames that wait for the host are to be dropped.
-    virtual bool isMemoryAvailable() = 0;
+    virtual bool hasMemoryForFrames() = 0;
     /// False while the host still waits for the driver to open.
     virtual bool isDriverOpenFinished() const = 0;
     /// Of this device, among the host's; -1: not known.
@@ -54,7 +54,7 @@ public:
     /// Tells the host what has changed, and the camera's format: it arms a live camera anew before this
     /// returns. With `renewWidget` it asks for a new settings page, too. False, with a message for the
     /// person: the format can't be used.
-    virtual bool reportConfiguration(bool renewWidget) = 0;
+    virtual bool notifyConfigChanged(bool renewWidget) = 0;
     /// The driver's own, on the page below the choice of the camera. Returns their controls, which are off
     /// while the camera is live.
     virtual QList<QWidget*> addSettings(QFormLayout& /*form*/) { return {}; }

@@ -4,9 +4,9 @@
 #include "supplementary/devicedrivers/genicam/features/basic_page.h"
 
 struct FeaturePages::Impl {
-    FeaturePageState state;
-    QPointer<BasicPage> basic = new BasicPage(state);
-    QPointer<AdvancedPage> advanced = new AdvancedPage(state);
+    FeaturePageContext context;
+    QPointer<BasicPage> basic = new BasicPage(context);
+    QPointer<AdvancedPage> advanced = new AdvancedPage(context);
 };
 
 FeaturePages::FeaturePages(GenicamCameraManager& manager, GenicamCameraHandle camera, bool isLive,
@@ -30,7 +30,7 @@ FeaturePages::~FeaturePages() {
 }
 
 const GenicamCameraHandle& FeaturePages::camera() const {
-    return m_impl->state.camera;
+    return m_impl->context.camera;
 }
 QWidget* FeaturePages::basicPage() const {
     return m_impl->basic;
@@ -52,7 +52,7 @@ void FeaturePages::refresh() {
 }
 
 void FeaturePages::setCameraLive(bool isLive) {
-    m_impl->state.isLive = isLive;
+    m_impl->context.isLive = isLive;
     // All that is locked now is off before the first of them is read.
     m_impl->advanced->onCameraLiveChanged();
     m_impl->basic->onCameraLiveChanged();

@@ -76,7 +76,7 @@ void GenicamCamera::setEnumerationIntValue(const CEnumerationPtr& node, std::int
 
 // Its acquisition
 
-void GenicamCamera::lockTransport(bool isLocked) const {
+void GenicamCamera::setTLParamsLocked(bool isLocked) const {
     INode* const lock = nodeMap()->GetNode("TLParamsLocked");
     if (const CIntegerPtr number = lock)
         number->SetValue(isLocked);
@@ -84,7 +84,7 @@ void GenicamCamera::lockTransport(bool isLocked) const {
         flag->SetValue(isLocked);
 }
 
-bool GenicamCamera::isTransportLocked() const {
+bool GenicamCamera::areTLParamsLocked() const {
     INode* const lock = nodeMap()->GetNode("TLParamsLocked");
     if (const CIntegerPtr number = lock)
         return number->GetValue() != 0;
@@ -92,9 +92,9 @@ bool GenicamCamera::isTransportLocked() const {
     return flag && flag->GetValue();
 }
 
-void GenicamCamera::endSending(std::chrono::milliseconds longest) const {
+void GenicamCamera::endSending(std::chrono::milliseconds timeout) const {
     constexpr std::chrono::milliseconds pause{100};
-    const auto end = std::chrono::steady_clock::now() + longest;
+    const auto end = std::chrono::steady_clock::now() + timeout;
     try {
         const CCommandPtr stop = nodeMap()->GetNode("AcquisitionStop");
         executeCommand(stop);
@@ -105,13 +105,13 @@ void GenicamCamera::endSending(std::chrono::milliseconds longest) const {
     }
     try {
         // Mostly that lies in the description: it needs no camera.
-        lockTransport(false);
+        setTLParamsLocked(false);
     } catch (const std::exception&) {
         // A camera that is back begins anew.
     }
 }
 
-void GenicamCamera::tellLimitedMode() const {
+void GenicamCamera::warnIfNotContinuous() const {
     try {
         const CEnumerationPtr mode = nodeMap()->GetNode("AcquisitionMode");
         const std::string name = mode ? symbolicOf(mode) : "";

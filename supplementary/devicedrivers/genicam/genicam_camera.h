@@ -58,10 +58,10 @@ public:
 protected:
     // While the camera sends, its feature "TLParamsLocked" keeps the others as they are
 
-    void lockTransport(bool isLocked) const;
-    bool isTransportLocked() const;
+    void setTLParamsLocked(bool isLocked) const;
+    bool areTLParamsLocked() const;
     /// Makes the camera stop, which may take it so long, and unlocks its features, whatever it says to that.
-    void endSending(std::chrono::milliseconds longest = {}) const;
+    void endSending(std::chrono::milliseconds timeout = {}) const;
     /// In some modes a camera stops by itself.
-    void tellLimitedMode() const;
+    void warnIfNotContinuous() const;
 };

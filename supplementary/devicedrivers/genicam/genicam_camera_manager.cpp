@@ -25,8 +25,8 @@ const QString& GenicamCameraManager::displayName(const QString& name) {
     return m_displayName;
 }
 
-void GenicamCameraManager::tellFailure(const QString& title, const QString& text) {
-    if (std::exchange(m_failure, text) != text)
+void GenicamCameraManager::reportConnectError(const QString& title, const QString& text) {
+    if (std::exchange(m_connectError, text) != text)
         logToHost(CameraServices::Warning, title, text);
 }
 
@@ -61,8 +61,8 @@ void GenicamCameraManager::notifyStop() {
 
 bool GenicamCameraManager::setRecordFrameInProgress(bool inProgress) {
     if (inProgress)
-        return m_turns.beginFetch([] { return true; });
-    m_turns.endFetch();
+        return m_sourceLock.tryBeginFetch([] { return true; });
+    m_sourceLock.endFetch();
     return true;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "common/data/video_data_type.h"
-#include "supplementary/devicedrivers/common/source_turns.h"
+#include "supplementary/devicedrivers/common/source_lock.h"
 #include "supplementary/devicedrivers/genicam/camera_services.h"
 #include "supplementary/devicedrivers/genicam/genicam_camera.h"
 
@@ -26,23 +26,23 @@ class GenicamCameraManager : public QObject {
 public:
     /// Manufacturer, model, version, one more line, the camera's and the computer's address, and the
     /// version of the standard. Empty: not known.
-    using Description = std::array<QString, 7>;
+    using DeviceInformation = std::array<QString, 7>;
 
     explicit GenicamCameraManager(CameraServices& services);
     ~GenicamCameraManager() override;
 
     // The cameras there are
 
-    struct Search {
+    struct SearchOptions {
         /// The identifier or serial number of a camera: once that one has answered, the others aren't waited
         /// for. Empty: all are looked for.
         QString wanted{};
         /// Nor are cameras that take their time to answer.
-        bool isHasty = false;
+        bool skipsSlowCameras = false;
     };
     /// Their identifiers, and on request the names that people know them by, in the same order. From
     /// any thread.
-    virtual QStringList deviceList(QStringList* displayNames, const Search& search) = 0;
+    virtual QStringList deviceList(QStringList* displayNames, const SearchOptions& options) = 0;
     QStringList deviceList(QStringList* displayNames = nullptr) { return deviceList(displayNames, {}); }
     struct Identity {
         QString manufacturer, model, serial;
@@ -60,7 +60,7 @@ public:
     virtual GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) = 0;
     /// Null: none. From any thread.
     virtual GenicamCameraHandle currentCamera() const = 0;
-    virtual QString currentIdentifier(Description* description = nullptr) const = 0;
+    virtual QString currentIdentifier(DeviceInformation* description = nullptr) const = 0;
     /// Stores a name that isn't empty, and returns what is stored.
     const QString& displayName(const QString& name);
 
@@ -97,12 +97,12 @@ public:
     /// From the host's acquisition thread.
     bool setRecordFrameInProgress(bool inProgress);
     /// What the main thread's events want to start then must wait.
-    bool isExchangingCamera() const { return m_turns.isExchanging(); }
+    bool isChangingCamera() const { return m_sourceLock.isSourceChanging(); }
 
     CameraServices& services() const { return m_services; }
     void logToHost(CameraServices::Severity severity, const QString& title, const QString& text);
     /// Why the camera couldn't be connected the last time; empty: it could. In the main thread.
-    const QString& failure() const { return m_failure; }
+    const QString& connectError() const { return m_connectError; }
     bool isDriverOpenFinished() const { return m_services.isDriverOpenFinished(); }
     bool streamingDebugEnabled() const { return m_services.settings().streamingDebug; }
 
@@ -110,8 +110,8 @@ public:
     int lastTabIndex() const { return m_lastTabIndex; }
     void setLastTabIndex(int index) { m_lastTabIndex = index; }
     /// The one that was chosen there; empty: none yet.
-    const QString& lastFeature() const { return m_lastFeature; }
-    void setLastFeature(const QString& name) { m_lastFeature = name; }
+    const QString& lastSelectedFeature() const { return m_lastSelectedFeature; }
+    void setLastSelectedFeature(const QString& name) { m_lastSelectedFeature = name; }
     /// An address was typed and not yet applied.
     bool networkSettingsPending() const { return m_networkSettingsPending; }
     void setNetworkSettingsPending(bool pending) { m_networkSettingsPending = pending; }
@@ -141,25 +141,25 @@ public slots:
 
 protected:
     /// Stands around whatever replaces the camera or its stream.
-    struct Exchange : DeviceDriver::SourceTurns::Exchange {
-        explicit Exchange(GenicamCameraManager& manager)
-            : DeviceDriver::SourceTurns::Exchange(manager.m_turns, [&] { manager.notifyStop(); }) {}
+    struct CameraChange : DeviceDriver::SourceLock::SourceChange {
+        explicit CameraChange(GenicamCameraManager& manager)
+            : DeviceDriver::SourceLock::SourceChange(manager.m_sourceLock, [&] { manager.notifyStop(); }) {}
     };
 
     /// The one in use, with the settings that it needs before.
     virtual GenicamCameraHandle cameraToArm() { return currentCamera(); }
 
     /// The same failure again and again is told once.
-    void tellFailure(const QString& title, const QString& text);
-    void forgetFailure() { m_failure.clear(); }
+    void reportConnectError(const QString& title, const QString& text);
+    void clearConnectError() { m_connectError.clear(); }
 
 private:
     CameraServices& m_services;
     QString m_displayName;
-    QString m_failure;
+    QString m_connectError;
     int m_lastTabIndex = -1;
-    QString m_lastFeature;
+    QString m_lastSelectedFeature;
     bool m_networkSettingsPending = false;
 
-    DeviceDriver::SourceTurns m_turns;
+    DeviceDriver::SourceLock m_sourceLock;
 };

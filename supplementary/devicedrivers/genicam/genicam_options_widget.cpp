@@ -415,7 +415,7 @@ void GenICamOptionsWidget::Impl::showCameras() {
 }
 
 void GenICamOptionsWidget::Impl::showInformation() {
-    GenicamCameraManager::Description description;
+    GenicamCameraManager::DeviceInformation description;
     const GenicamCameraHandle camera = manager->currentCamera();
     // A camera that can't be connected, too: its address tells why.
     manager->currentIdentifier(&description);
@@ -461,7 +461,7 @@ void GenICamOptionsWidget::Impl::showFeatures() {
     on(&FeaturePages::refreshRequested, [this] { refreshFeatures(); });
     on(&FeaturePages::formatApplied, onFormatChanged);
     on(&FeaturePages::userSetChanged, onFormatChanged);
-    on(&FeaturePages::startupUserSetChanged, [this] { manager->services().reportConfiguration(false); });
+    on(&FeaturePages::startupUserSetChanged, [this] { manager->services().notifyConfigChanged(false); });
 }
 
 void GenICamOptionsWidget::Impl::refreshFeatures() {

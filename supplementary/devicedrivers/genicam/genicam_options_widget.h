@@ -32,11 +32,11 @@ signals:
                                   void* settings);
 
     // GigE Vision
-    void sigApplyForceIP(QString address, QString subnet, quint64 key, bool isAsked);
+    void sigApplyForceIP(QString address, QString subnet, quint64 key, bool isApplied);
     void sigForceIPCheckStateChanged(bool isOn, QString address, QString subnet);
     void sigLogFrameDropsStateChanged(bool isOn);
     void sigHeartbeatTimeoutValueChanged(int milliseconds);
-    void sigMulticast(bool isOn, QString address, QString port, bool isAsked);
+    void sigMulticast(bool isOn, QString address, QString port, bool isApplied);
 
     // USB3 Vision
     void sigClearHalt(QString identifier);

@@ -35,14 +35,14 @@ GenicamRivoraDialog::GenicamRivoraDialog(QWidget* parent, std::shared_ptr<Genica
 GenicamRivoraDialog::~GenicamRivoraDialog() = default;
 
 void GenicamRivoraDialog::accept() {
-    const auto refuse = [this](const QString& text) {
+    const auto showError = [this](const QString& text) {
         QMessageBox::critical(this, QCoreApplication::applicationName(), text);
     };
     if (m_options->selectedCamera().isEmpty())
-        return refuse("Please select a camera");
+        return showError("Please select a camera");
     const QString camera = m_options->selectedCameraText();
     if (camera.contains("in use"))
-        return refuse("Camera is already in use!");
+        return showError("Camera is already in use!");
     if (camera.contains("disconnected"))
         m_manager->forceReconnection({});
     QString address, portOrSubnet;

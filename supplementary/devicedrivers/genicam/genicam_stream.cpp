@@ -43,10 +43,10 @@ bool GenicamStream::advanceRing() {
 
 int GenicamStream::takeFilledBuffer(std::uint64_t* frameTime) {
     std::unique_lock lock(m_mutex);
-    m_changed.wait_for(lock, hostWait, [this] { return m_isStopped || !m_filled.empty(); });
+    m_changed.wait_for(lock, frameTimeout, [this] { return m_isStopped || !m_filled.empty(); });
     if (m_isStopped || m_filled.empty())
         return -1;
-    const Filled filled = m_filled.front();
+    const FilledBuffer filled = m_filled.front();
     m_filled.pop_front();
     m_isOneLent = true;
     m_changed.notify_all();
@@ -71,8 +71,8 @@ const Common::DataTypeHandle& GenicamStream::dataType() const {
     return m_dataType;
 }
 
-void GenicamStream::setHandOver(const HandOver& wanted) {
-    m_handOver = wanted;
+void GenicamStream::setHandOverOptions(const HandOverOptions& options) {
+    m_handOverOptions = options;
 }
 
 bool GenicamStream::pushHandedOver(Received received, bool hasMemory) {
@@ -82,7 +82,7 @@ bool GenicamStream::pushHandedOver(Received received, bool hasMemory) {
     if (isOneTooMuch)
         m_handedOver.pop_front();
     m_handedOver.push_back(std::move(received));
-    if (m_handOver.mostWaiting != 0 && m_handedOver.size() > m_handOver.mostWaiting) {
+    if (m_handOverOptions.maxWaitingFrames != 0 && m_handedOver.size() > m_handOverOptions.maxWaitingFrames) {
         m_handedOver.pop_front();
         countLostFrames(1);
     }
@@ -95,9 +95,9 @@ bool GenicamStream::handedOverEmpty() const {
     return m_handedOver.empty();
 }
 
-GenicamStream::Received GenicamStream::takeHandedOver(std::chrono::milliseconds longest) {
+GenicamStream::Received GenicamStream::takeHandedOver(std::chrono::milliseconds timeout) {
     std::unique_lock lock(m_mutex);
-    m_changed.wait_for(lock, longest, [this] { return m_isStopped || !m_handedOver.empty(); });
+    m_changed.wait_for(lock, timeout, [this] { return m_isStopped || !m_handedOver.empty(); });
     if (m_isStopped || m_handedOver.empty())
         return {};
     Received received = std::move(m_handedOver.front());

@@ -19,7 +19,7 @@ class GenicamStream : public QObject {
     Q_OBJECT
 
 public:
-    static constexpr std::chrono::milliseconds hostWait{2000};
+    static constexpr std::chrono::milliseconds frameTimeout{2000};
 
     /// A frame with what the camera says of it.
     struct Received {
@@ -33,9 +33,9 @@ public:
         explicit operator bool() const { return frame != nullptr; }
     };
     /// What a driver may want otherwise.
-    struct HandOver {
+    struct HandOverOptions {
         /// Of more that wait the oldest are lost. 0: as many wait as there is memory for.
-        std::size_t mostWaiting = 0;
+        std::size_t maxWaitingFrames = 0;
         /// Frames that didn't come whole, too: what is missing is 0.
         bool includesIncomplete = false;
     };
@@ -80,14 +80,14 @@ public:
     void setDataType(const Common::DataTypeHandle& dataType);
     bool isHandOverMode() const;
     /// From the next arming on.
-    void setHandOver(const HandOver& wanted);
-    const HandOver& handOver() const { return m_handOver; }
+    void setHandOverOptions(const HandOverOptions& options);
+    const HandOverOptions& handOverOptions() const { return m_handOverOptions; }
     const Common::DataTypeHandle& dataType() const;
     /// Without memory the oldest frame goes, if more than three wait: false, and it is the caller's to count.
     bool pushHandedOver(Received received, bool hasMemory = true);
     bool handedOverEmpty() const;
     /// Without a frame: none came in time.
-    Received takeHandedOver(std::chrono::milliseconds longest = hostWait);
+    Received takeHandedOver(std::chrono::milliseconds timeout = frameTimeout);
 
     // Both
 
@@ -106,7 +106,7 @@ public:
     void requestStop();
 
 private:
-    struct Filled {
+    struct FilledBuffer {
         int index;
         std::uint64_t frameTime;
     };
@@ -115,7 +115,7 @@ private:
     std::condition_variable m_changed;
     // Guarded by `m_mutex`.
     bool m_isStopped = false;
-    std::deque<Filled> m_filled;
+    std::deque<FilledBuffer> m_filled;
     /// The host may read the buffer that it took last until it takes another.
     bool m_isOneLent = false;
     std::deque<Received> m_handedOver;
@@ -129,5 +129,5 @@ private:
     int m_bufferSize = 0;
     int m_payloadSize = 0;
     Common::DataTypeHandle m_dataType;
-    HandOver m_handOver;
+    HandOverOptions m_handOverOptions;
 };

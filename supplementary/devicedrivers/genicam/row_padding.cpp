@@ -6,16 +6,16 @@
 
 RowPadding RowPadding::ofLeader(std::span<const std::uint8_t> leader, std::endian order,
                                 std::size_t imageSize) {
-    constexpr std::size_t typeAt = 2, rowsAt = 20, paddingAt = 32, largest = 1 << 20;
+    constexpr std::size_t typeOffset = 2, rowsOffset = 20, paddingOffset = 32, largest = 1 << 20;
     constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
-    const auto read = [&]<typename Number>(Number, std::size_t at) {
-        return order == std::endian::big ? qFromBigEndian<Number>(&leader[at])
-                                         : qFromLittleEndian<Number>(&leader[at]);
+    const auto read = [&]<typename Number>(Number, std::size_t offset) {
+        return order == std::endian::big ? qFromBigEndian<Number>(&leader[offset])
+                                         : qFromLittleEndian<Number>(&leader[offset]);
     };
-    if (leader.size() < paddingAt + sizeof(std::uint16_t) ||
-        (read(std::uint16_t(), typeAt) & typeBits) != image)
+    if (leader.size() < paddingOffset + sizeof(std::uint16_t) ||
+        (read(std::uint16_t(), typeOffset) & typeBits) != image)
         return {};
-    const RowPadding padding{read(std::uint32_t(), rowsAt), read(std::uint16_t(), paddingAt)};
+    const RowPadding padding{read(std::uint32_t(), rowsOffset), read(std::uint16_t(), paddingOffset)};
     const bool isSensible =
         padding.rows != 0 && imageSize % padding.rows == 0 && padding.size() <= imageSize + largest;
     return isSensible ? padding : RowPadding();

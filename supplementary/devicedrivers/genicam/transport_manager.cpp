@@ -18,12 +18,12 @@ bool hasNoSize(const GenicamCamera& camera) {
 } // namespace
 
 GenicamCameraHandle TransportManager::connectCamera(const QString& identifier, const void* settings) {
-    const Exchange exchange(*this);
+    const CameraChange change(*this);
     release();
     if (identifier.isEmpty())
         return {};
     if (isCameraInUse(identifier)) {
-        tellFailure("Failed to connect to camera", "Another camera of this program uses it already.");
+        reportConnectError("Failed to connect to camera", "Another camera of this program uses it already.");
         return {};
     }
     // From now on it is this device's, whether or not it can be connected yet.
@@ -37,14 +37,14 @@ GenicamCameraHandle TransportManager::connectCamera(const QString& identifier, c
             camera.reset();
             camera = makeCamera(identifier);
         }
-        forgetFailure();
-        m_isLost = false;
+        clearConnectError();
+        m_needsReconnect = false;
         const std::lock_guard lock(m_mutex);
         m_camera = camera;
     } catch (const GenICam_3_1::RuntimeException& problem) {
-        tellFailure("Failed to connect to camera", problem.what());
+        reportConnectError("Failed to connect to camera", problem.what());
     } catch (const std::exception& problem) {
-        tellFailure("Failed to communicate with camera.", problem.what());
+        reportConnectError("Failed to communicate with camera.", problem.what());
     }
     return currentCamera();
 }
@@ -53,7 +53,7 @@ void TransportManager::release() {
     std::unique_lock lock(m_mutex);
     const GenicamCameraHandle camera = std::exchange(m_camera, nullptr);
     lock.unlock();
-    m_isLost = true;
+    m_needsReconnect = true;
     if (camera)
         camera->disconnect();
     unregisterCameraInUse(std::exchange(m_identifier, {}));
@@ -64,6 +64,6 @@ GenicamCameraHandle TransportManager::currentCamera() const {
     return m_camera;
 }
 
-void TransportManager::storeName(const QString& name) {
+void TransportManager::storeDisplayName(const QString& name) {
     setConfigText(services().config().displayName, displayName(name).toStdString());
 }

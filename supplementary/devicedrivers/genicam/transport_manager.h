@@ -14,7 +14,7 @@ public:
 
     GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) final;
     GenicamCameraHandle currentCamera() const final;
-    bool canStartStreaming() const override { return currentCamera() && !m_isLost; }
+    bool canStartStreaming() const override { return currentCamera() && !m_needsReconnect; }
 
 protected:
     /// Raises why it can't be connected. A `RuntimeException` tells what the camera or its transport said,
@@ -27,12 +27,12 @@ protected:
     virtual void release();
 
     /// For `makeCamera`, once the camera is found: the name by which people know it.
-    void storeName(const QString& name);
+    void storeDisplayName(const QString& name);
     /// The camera that is connected, or was to be. The main thread's own.
     const QString& wantedCamera() const { return m_identifier; }
 
     /// The camera must be connected anew, even if it is there.
-    std::atomic<bool> m_isLost = true;
+    std::atomic<bool> m_needsReconnect = true;
 
 private:
     QString m_identifier;

@@ -18,7 +18,7 @@ CameraUrl IpCameraConfig::cameraUrl() const {
 }
 
 bool IpCameraConfig::setUrl(const CameraUrl& changed) {
-    const QByteArray host = changed.hostPart(), text = changed.withoutPassword();
+    const QByteArray host = changed.hostAndPort(), text = changed.withoutPassword();
     if (host.size() >= int(sizeof address) || text.size() >= int(sizeof url))
         return false;
     setText(address, host);
@@ -26,12 +26,12 @@ bool IpCameraConfig::setUrl(const CameraUrl& changed) {
     return true;
 }
 
-AnnouncedSize::AnnouncedSize(const IpCameraConfig& config) {
+DeclaredFrameSize::DeclaredFrameSize(const IpCameraConfig& config) {
     // Frames of more than 4 GB can't be described.
-    constexpr int smallest = 256, largest = 32767;
+    constexpr int minSide = 256, maxSide = 32767;
     const int side = int(std::ceil(std::sqrt(std::max(0, int(config.imageBufferSize)))));
     const auto sizeOf = [=](int configured) {
-        return std::uint32_t(std::min(configured >= 1 ? configured : std::max(side, smallest), largest));
+        return std::uint32_t(std::min(configured >= 1 ? configured : std::max(side, minSide), maxSide));
     };
     width = sizeOf(config.width);
     height = sizeOf(config.height);

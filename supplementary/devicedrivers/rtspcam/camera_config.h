@@ -32,12 +32,12 @@ static_assert(offsetof(IpCameraConfig, url) == 49 && offsetof(IpCameraConfig, ca
 
 /// What the host must believe the camera's pictures to be, of three bytes a pixel: their true size is
 /// known when they come.
-struct AnnouncedSize {
+struct DeclaredFrameSize {
     std::uint32_t width = 256;
     std::uint32_t height = 256;
 
-    explicit AnnouncedSize(const IpCameraConfig& config);
+    explicit DeclaredFrameSize(const IpCameraConfig& config);
     /// A record fits in there.
     std::uint64_t bytes() const { return std::uint64_t(width) * height * 3; }
-    bool operator==(const AnnouncedSize&) const = default;
+    bool operator==(const DeclaredFrameSize&) const = default;
 };

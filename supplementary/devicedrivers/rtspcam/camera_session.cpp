@@ -13,35 +13,35 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto answerTimeout = 10s;
-constexpr auto livePatience = 2s;
+constexpr auto replyTimeout = 10s;
+constexpr auto liveStartTimeout = 2s;
 /// Nobody has asked for the stream so long: it isn't wanted any more.
-constexpr auto forgottenAfter = 10s;
+constexpr auto unusedStreamTimeout = 10s;
 /// Many cameras lock an account after a few wrong passwords.
-constexpr auto restAfterRefusal = 60s;
-constexpr auto keepAliveDistance = 5s;
+constexpr auto accessDeniedRetryDelay = 60s;
+constexpr auto keepAliveInterval = 5s;
 /// Without a picture for so long, the camera is asked whether it still knows the stream.
-constexpr auto usualSilence = 2s;
+constexpr auto streamCheckTimeout = 2s;
 /// Then it is lost, whatever the camera says; unless that sends less than a picture in so long, which shows
 /// when the stream is silent again after its renewal.
-constexpr auto longestSilence = 10s, longestPatience = 60s;
+constexpr auto streamLossTimeout = 10s, maxStreamLossTimeout = 60s;
 /// Without any picture since the beginning.
-constexpr auto firewallSilence = 5s;
+constexpr auto firewallTimeout = 5s;
 constexpr char firewallProblem[] = "None of the camera's pictures has arrived yet. Unless it sends them "
                                    "seldom, a firewall or router may block them: allow UDP in both "
                                    "directions between this computer and the camera.";
-constexpr auto renewalDistance = 5s;
-constexpr auto farewellTime = 1s;
+constexpr auto restoreInterval = 5s;
+constexpr auto teardownTimeout = 1s;
 constexpr int defaultPort = 554;
 
 /// The address and the port at which a camera is controlled.
 std::pair<QHostAddress, std::uint16_t> controlAddress(const CameraUrl& url) {
-    const QByteArray place = url.hostPart();
-    const QList<QByteArray> parts = place.split(':');
+    const QByteArray hostAndPort = url.hostAndPort();
+    const QList<QByteArray> parts = hostAndPort.split(':');
     const QHostAddress address(QString::fromUtf8(parts.first()));
     const int port = parts.size() == 1 ? defaultPort : parts.last().toInt();
     if (address.protocol() != QAbstractSocket::IPv4Protocol || port <= 0 || port > 0xFFFF)
-        Common::raise('"' + place.toStdString() + "\" is no numeric address of a camera.");
+        Common::raise('"' + hostAndPort.toStdString() + "\" is no numeric address of a camera.");
     return {address, std::uint16_t(port)};
 }
 
@@ -56,7 +56,7 @@ bool CameraSession::Settings::operator==(const Settings& other) const {
 
 struct CameraSession::Stream {
     /// One whose end the camera hasn't confirmed: it may go on sending.
-    QByteArray formerSession;
+    QByteArray previousSession;
     std::unique_ptr<Common::TcpSocket> connection;
     std::unique_ptr<SessionControl> control;
     std::unique_ptr<NetworkAxisRtsp> reception;
@@ -70,13 +70,13 @@ struct CameraSession::Stream {
         reception.reset();
         if (control) {
             try {
-                connection->finishBy(Clock::now() + farewellTime);
+                connection->setFinalDeadline(Clock::now() + teardownTimeout);
                 control->teardownStream();
             } catch (...) {
                 // It ends the stream itself when nobody keeps that alive, which may take minutes.
             }
             if (!control->session().isEmpty())
-                formerSession = control->session();
+                previousSession = control->session();
         }
         control.reset();
         connection.reset();
@@ -110,9 +110,9 @@ void CameraSession::beginLocked(const Settings& settings) {
         m_failure.clear();
         m_nextAttempt = {};
     }
-    if (now - m_lastAsked > forgottenAfter)
-        m_patienceEnd = now + livePatience;
-    m_lastAsked = now;
+    if (now - m_lastRequestTime > unusedStreamTimeout)
+        m_liveStartDeadline = now + liveStartTimeout;
+    m_lastRequestTime = now;
     if ((m_phase == Phase::Idle || m_phase == Phase::Failed) && now >= m_nextAttempt) {
         m_phase = Phase::Starting;
         m_changed.notify_all();
@@ -121,7 +121,7 @@ void CameraSession::beginLocked(const Settings& settings) {
         m_thread = std::thread([this] { run(); });
 }
 
-void CameraSession::awaitStream(const Settings& settings, bool liveOnly) {
+void CameraSession::waitForStream(const Settings& settings, bool liveOnly) {
     std::unique_lock lock(m_mutex);
     // While other cameras were waited for: to try it again would take as long once more.
     const bool hasFailed = m_isFailureNew && m_phase == Phase::Failed && settings == m_settings;
@@ -130,13 +130,13 @@ void CameraSession::awaitStream(const Settings& settings, bool liveOnly) {
     m_isUsed = true;
     const auto hasResult = [this] { return m_phase != Phase::Starting; };
     if (liveOnly)
-        m_changed.wait_until(lock, m_patienceEnd, hasResult);
+        m_changed.wait_until(lock, m_liveStartDeadline, hasResult);
     else
         m_changed.wait(lock, hasResult);
     if (m_phase == Phase::Streaming)
         return;
     m_isUsed = m_isFailureNew = false;
-    m_lastAsked = Clock::now();
+    m_lastRequestTime = Clock::now();
     const std::string reason = m_failure.empty() ? "the camera has not answered yet" : m_failure;
     Common::raise("Streaming failed to start: " + reason);
 }
@@ -149,15 +149,15 @@ void CameraSession::end() {
 void CameraSession::endLocked() {
     ++m_number;
     m_isUsed = false;
-    m_lastAsked = {}; // whoever asks again is as patient as at first
+    m_lastRequestTime = {}; // whoever asks again is as patient as at first
     m_phase = Phase::Idle;
     m_changed.notify_all();
 }
 
-bool CameraSession::isPasswordKept(const CameraUrl& url) const {
+bool CameraSession::isPasswordSaved(const CameraUrl& url) const {
     const std::lock_guard lock(m_mutex);
     return url.password.isEmpty() ||
-           (url.password == m_keptPassword && url.hostPart() == m_settings.url.hostPart() &&
+           (url.password == m_savedPassword && url.hostAndPort() == m_settings.url.hostAndPort() &&
             url.user == m_settings.url.user);
 }
 
@@ -180,7 +180,7 @@ void CameraSession::run() {
 
 bool CameraSession::isOver(int number) {
     const std::lock_guard lock(m_mutex);
-    if (number == m_number && !m_isUsed && Clock::now() - m_lastAsked > forgottenAfter)
+    if (number == m_number && !m_isUsed && Clock::now() - m_lastRequestTime > unusedStreamTimeout)
         endLocked();
     return number != m_number;
 }
@@ -193,14 +193,14 @@ bool CameraSession::pause(Clock::time_point end, int number) {
     return !isOver(number);
 }
 
-void CameraSession::fail(int number, const std::string& reason, Clock::duration rest) {
+void CameraSession::fail(int number, const std::string& reason, Clock::duration retryDelay) {
     const std::lock_guard lock(m_mutex);
     if (number != m_number)
         return;
     m_phase = Phase::Failed;
     m_failure = reason;
     m_isFailureNew = true;
-    m_nextAttempt = Clock::now() + rest;
+    m_nextAttempt = Clock::now() + retryDelay;
     m_changed.notify_all();
 }
 
@@ -208,8 +208,8 @@ void CameraSession::serve(const Settings& settings, int number) {
     Stream stream;
     try {
         setUp(stream, settings, number);
-    } catch (const AccessRefused& refusal) {
-        return fail(number, refusal.message(), restAfterRefusal);
+    } catch (const AccessDenied& refusal) {
+        return fail(number, refusal.message(), accessDeniedRetryDelay);
     } catch (...) {
         return fail(number, Common::currentExceptionText(), {});
     }
@@ -230,12 +230,12 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
     CameraUrl url = settings.url;
     url.password = passwordFor(settings);
 
-    stream.connection = std::make_unique<Common::TcpSocket>(address, controlPort, answerTimeout,
+    stream.connection = std::make_unique<Common::TcpSocket>(address, controlPort, replyTimeout,
                                                             [this, number] { return isOver(number); });
     stream.control = std::make_unique<SessionControl>(url, *stream.connection);
     try {
-        stream.control->describeAndSetup(port->number(), stream.formerSession);
-    } catch (const AccessRefused&) {
+        stream.control->describeAndSetup(port->number(), stream.previousSession);
+    } catch (const AccessDenied&) {
         m_accepted.reset();
         throw;
     }
@@ -243,11 +243,11 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
         m_parameterTrials = 1;
     stream.parameterTrials = m_parameterTrials;
     m_accepted.emplace(settings, url.password);
-    stream.formerSession.clear();
+    stream.previousSession.clear();
     const RtspTransport& transport = stream.control->transport();
-    const Rtp::StreamChoice choice(transport.source, transport.senderPort, port->listenTo(transport));
+    const Rtp::StreamChoice choice(transport.ssrc, transport.serverPort, port->listenTo(transport));
     port->openFirewalls();
-    Rtp::Stream description = stream.control->stream();
+    Rtp::StreamDescription description = stream.control->stream();
     description.allKeyFrames = settings.allKeyFrames;
     stream.reception =
         std::make_unique<NetworkAxisRtsp>(std::move(port), description, choice, m_host, m_frames);
@@ -255,84 +255,86 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
 }
 
 QByteArray CameraSession::passwordFor(const Settings& settings) {
-    return m_accepted && m_accepted->first == settings ? m_accepted->second : storedPassword(settings.url);
+    return m_accepted && m_accepted->first == settings ? m_accepted->second
+                                                       : loadOrSavePassword(settings.url);
 }
 
-QByteArray CameraSession::storedPassword(const CameraUrl& url) {
+QByteArray CameraSession::loadOrSavePassword(const CameraUrl& url) {
     if (url.user.isEmpty())
         return {};
-    const QByteArray kept = m_passwords.password(url.user, url.hostPart());
+    const QByteArray savedPassword = m_passwords.password(url.user, url.hostAndPort());
     if (url.password.isEmpty())
-        return kept;
+        return savedPassword;
     try {
-        if (url.password != kept)
-            m_passwords.setPassword(url.user, url.hostPart(), url.password);
+        if (url.password != savedPassword)
+            m_passwords.setPassword(url.user, url.hostAndPort(), url.password);
         const std::lock_guard lock(m_mutex);
-        m_keptPassword = url.password;
+        m_savedPassword = url.password;
     } catch (...) {
-        m_host.tellProblem(DeviceDriver::currentProblem());
+        m_host.reportProblem(DeviceDriver::problemFromException());
     }
     return url.password;
 }
 
 void CameraSession::watch(Stream& stream, const Settings& settings, int number) {
-    Clock::time_point lastAsked;
-    Clock::duration patience = longestSilence;
-    int livelySeconds = 0;
-    bool knewStream = false, hadPackets = false;
-    const char* toldProblem = nullptr;
+    Clock::time_point lastKeepAlive;
+    Clock::duration lossTimeout = streamLossTimeout;
+    int secondsWithPackets = 0;
+    bool hasAcceptedKeepAlive = false, hadPackets = false;
+    const char* reportedProblem = nullptr;
     while (pause(Clock::now() + 1s, number)) {
-        const auto isSilentFor = [&](Clock::duration time) {
+        const auto hasNoPacketsFor = [&](Clock::duration time) {
             return Clock::now() - stream.reception->lastPacketTime() > time;
         };
         hadPackets = hadPackets || stream.reception->hasPackets();
         // Later the camera itself is at fault.
-        const bool isBlocked = !hadPackets && isSilentFor(firewallSilence);
-        livelySeconds = isSilentFor(usualSilence) ? 0 : livelySeconds + 1;
-        if (livelySeconds > 5)
-            patience = longestSilence;
-        bool isLost = isSilentFor(patience);
-        if (isLost)
-            patience = std::min<Clock::duration>(2 * patience, longestPatience);
-        else if (Clock::now() - lastAsked >= (isSilentFor(usualSilence) ? usualSilence : keepAliveDistance)) {
-            lastAsked = Clock::now();
+        const bool isBlocked = !hadPackets && hasNoPacketsFor(firewallTimeout);
+        secondsWithPackets = hasNoPacketsFor(streamCheckTimeout) ? 0 : secondsWithPackets + 1;
+        if (secondsWithPackets > 5)
+            lossTimeout = streamLossTimeout;
+        bool isStreamLost = hasNoPacketsFor(lossTimeout);
+        if (isStreamLost)
+            lossTimeout = std::min<Clock::duration>(2 * lossTimeout, maxStreamLossTimeout);
+        else if (Clock::now() - lastKeepAlive >=
+                 (hasNoPacketsFor(streamCheckTimeout) ? streamCheckTimeout : keepAliveInterval)) {
+            lastKeepAlive = Clock::now();
             try {
                 stream.control->renewStream(stream.parameterTrials);
                 // Else we ourselves may have cut the answer off.
                 if (m_parameterTrials == 1 && !isOver(number))
                     m_parameterTrials = stream.parameterTrials;
-                knewStream = true;
+                hasAcceptedKeepAlive = true;
             } catch (...) {
                 // Some cameras refuse it always, and the stream goes on.
-                isLost = knewStream && isSilentFor(usualSilence);
+                isStreamLost = hasAcceptedKeepAlive && hasNoPacketsFor(streamCheckTimeout);
             }
         }
-        if (isLost)
-            renew(stream, settings, number);
+        if (isStreamLost)
+            restoreStream(stream, settings, number);
         const char* const problem = isBlocked          ? firewallProblem
                                     : stream.reception ? stream.reception->problem()
                                                        : nullptr;
-        if (problem && std::exchange(toldProblem, problem) != problem)
-            m_host.tellProblem({problem});
+        if (problem && std::exchange(reportedProblem, problem) != problem)
+            m_host.reportProblem({problem});
     }
 }
 
 /// Sets a lost stream up again, as often as it takes.
-void CameraSession::renew(Stream& stream, const Settings& settings, int number) {
-    bool isTold = false;
+void CameraSession::restoreStream(Stream& stream, const Settings& settings, int number) {
+    bool isReported = false;
     for (Clock::time_point next; pause(next, number);) {
         stream.end();
-        next = Clock::now() + renewalDistance;
+        next = Clock::now() + restoreInterval;
         DeviceDriver::Problem problem;
         try {
             return setUp(stream, settings, number);
-        } catch (const AccessRefused& refusal) {
-            next = Clock::now() + restAfterRefusal;
+        } catch (const AccessDenied& refusal) {
+            next = Clock::now() + accessDeniedRetryDelay;
             problem.text = refusal.message();
         } catch (...) {
-            problem = DeviceDriver::currentProblem();
+            problem = DeviceDriver::problemFromException();
         }
-        if (!isOver(number) && !std::exchange(isTold, true))
-            m_host.tellProblem({"The camera's pictures have stopped: " + problem.text});
+        if (!isOver(number) && !std::exchange(isReported, true))
+            m_host.reportProblem({"The camera's pictures have stopped: " + problem.text});
     }
 }

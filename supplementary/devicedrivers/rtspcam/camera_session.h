@@ -52,12 +52,12 @@ public:
     void begin(const Settings& settings);
     /// Waits for the stream; raises the reason when there is none. For live pictures it takes two
     /// seconds at most, and no time after that while the camera stays silent.
-    void awaitStream(const Settings& settings, bool liveOnly);
+    void waitForStream(const Settings& settings, bool liveOnly);
     /// The stream isn't needed any more.
     void end();
 
     /// Whether the URL's password lies in the store by now.
-    bool isPasswordKept(const CameraUrl& url) const;
+    bool isPasswordSaved(const CameraUrl& url) const;
     FrameQueue& frames() { return m_frames; }
 
 private:
@@ -73,14 +73,14 @@ private:
     void serve(const Settings& settings, int number);
     void setUp(Stream& stream, const Settings& settings, int number);
     QByteArray passwordFor(const Settings& settings);
-    QByteArray storedPassword(const CameraUrl& url);
+    QByteArray loadOrSavePassword(const CameraUrl& url);
     void watch(Stream& stream, const Settings& settings, int number);
-    void renew(Stream& stream, const Settings& settings, int number);
+    void restoreStream(Stream& stream, const Settings& settings, int number);
     /// Whether the stream isn't wanted any more.
     bool isOver(int number);
     /// False when it is over.
     bool pause(Clock::time_point end, int number);
-    void fail(int number, const std::string& reason, Clock::duration rest);
+    void fail(int number, const std::string& reason, Clock::duration retryDelay);
 
     const DeviceDriver::Host& m_host;
     FrameQueue m_frames;
@@ -106,10 +106,10 @@ private:
     std::string m_failure;
     /// Nobody has heard of it since `begin`.
     bool m_isFailureNew = false;
-    QByteArray m_keptPassword;
+    QByteArray m_savedPassword;
     /// The camera isn't asked before.
     Clock::time_point m_nextAttempt{};
-    Clock::time_point m_lastAsked{};
+    Clock::time_point m_lastRequestTime{};
     /// How long those wait who want live pictures.
-    Clock::time_point m_patienceEnd{};
+    Clock::time_point m_liveStartDeadline{};
 };

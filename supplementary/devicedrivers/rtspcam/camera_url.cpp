@@ -63,7 +63,7 @@ QByteArray encoded(QByteArray text) {
 
 } // namespace
 
-CameraUrl::CameraUrl(const QByteArray& whole) : url(whole.trimmed()) {
+CameraUrl::CameraUrl(const QByteArray& fullUrl) : url(fullUrl.trimmed()) {
     const int start = hostStart(url), at = credentialsEnd(url);
     if (at >= start) {
         const QByteArray credentials = url.mid(start, at - start), name = credentials.split(':').first();
@@ -74,7 +74,7 @@ CameraUrl::CameraUrl(const QByteArray& whole) : url(whole.trimmed()) {
     url.replace(' ', "%20"); // requests would end there
 }
 
-QByteArray CameraUrl::hostPart() const {
+QByteArray CameraUrl::hostAndPort() const {
     return url.mid(hostStart(url), pathStart(url) - hostStart(url));
 }
 

@@ -12,7 +12,7 @@ struct CameraUrl {
     QByteArray password;
 
     /// The host, with a colon and the port where there is one.
-    QByteArray hostPart() const;
+    QByteArray hostAndPort() const;
     QByteArray withoutPort() const;
     /// With the user's name, which isn't secret.
     QByteArray withoutPassword() const;

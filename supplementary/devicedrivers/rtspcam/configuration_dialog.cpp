@@ -1,7 +1,7 @@
 #include "supplementary/devicedrivers/rtspcam/configuration_dialog.h"
 
 #include "common/common_qt/number_up_to.h"
-#include "supplementary/devicedrivers/common/serve_events.h"
+#include "supplementary/devicedrivers/common/run_processing_events.h"
 #include "supplementary/devicedrivers/rtspcam/password_store.h"
 
 #include <QCheckBox>
@@ -43,19 +43,19 @@ DeviceDriver::Problem inputProblem(const std::string& text) {
 
 /// What is wrong with the URL, for the user to mend.
 void check(const CameraUrl& url) {
-    const QByteArray place = url.hostPart(), host = place.split(':').first(),
-                     port = place.mid(host.size() + 1);
+    const QByteArray hostAndPort = url.hostAndPort(), host = hostAndPort.split(':').first(),
+                     port = hostAndPort.mid(host.size() + 1);
     if (!url.url.toLower().startsWith("rtsp://") || host.isEmpty())
         throw inputProblem(
             "The URL begins with \"rtsp://\" and the camera's address, as rtsp://192.168.0.90");
-    if (place.startsWith('[') ||
-        QHostAddress(QString::fromUtf8(place)).protocol() == QAbstractSocket::IPv6Protocol)
-        throw inputProblem('"' + place.toStdString() +
+    if (hostAndPort.startsWith('[') ||
+        QHostAddress(QString::fromUtf8(hostAndPort)).protocol() == QAbstractSocket::IPv6Protocol)
+        throw inputProblem('"' + hostAndPort.toStdString() +
                            "\" is an IPv6 address. Enter the camera's IPv4 address, as 192.168.0.90");
     if (QHostAddress(QString::fromUtf8(host)).protocol() != QAbstractSocket::IPv4Protocol)
         throw inputProblem('"' + host.toStdString() +
                            "\" is no numeric address. Enter the camera's own, as 192.168.0.90");
-    if (place != host && port.toUShort() == 0)
+    if (hostAndPort != host && port.toUShort() == 0)
         throw inputProblem('"' + port.toStdString() +
                            "\" is no port. Enter a number up to 65535, as in rtsp://192.168.0.90:554");
     if (url.user.isEmpty() && !url.password.isEmpty())
@@ -67,15 +67,16 @@ void check(const CameraUrl& url) {
 /// has changed, or if the new address already has a password.
 void storeUnchangedPassword(const CameraUrl& previous, const CameraUrl& url) {
     const bool isSameUser = !url.user.isEmpty() && url.user == previous.user;
-    const bool isStored = previous.password.isEmpty() && url.hostPart() == previous.hostPart();
+    const bool isStored = previous.password.isEmpty() && url.hostAndPort() == previous.hostAndPort();
     if (!isSameUser || isStored)
         return;
     const PasswordStore store;
     // Settings saved by older versions may still contain the password.
-    const QByteArray password =
-        previous.password.isEmpty() ? store.password(previous.user, previous.hostPart()) : previous.password;
-    if (!password.isEmpty() && store.password(url.user, url.hostPart()).isEmpty())
-        store.setPassword(url.user, url.hostPart(), password);
+    const QByteArray password = previous.password.isEmpty()
+                                    ? store.password(previous.user, previous.hostAndPort())
+                                    : previous.password;
+    if (!password.isEmpty() && store.password(url.user, url.hostAndPort()).isEmpty())
+        store.setPassword(url.user, url.hostAndPort(), password);
 }
 
 } // namespace
@@ -125,9 +126,9 @@ ConfigurationDialog::ConfigurationDialog(const DeviceDriver::Host& host, const I
     form->addRow(buttons);
 }
 
-QSpinBox* ConfigurationDialog::createNumber(const char* name, int value, int smallest, int largest) {
+QSpinBox* ConfigurationDialog::createNumber(const char* name, int value, int minValue, int maxValue) {
     auto* number = named(name, new QSpinBox);
-    number->setRange(smallest, largest);
+    number->setRange(minValue, maxValue);
     number->setValue(value);
     return number;
 }
@@ -136,7 +137,7 @@ void ConfigurationDialog::acceptSettings() try {
     useInput();
     accept();
 } catch (...) {
-    m_host.showProblem(DeviceDriver::currentProblem(), this);
+    m_host.showProblem(DeviceDriver::problemFromException(), this);
 }
 
 void ConfigurationDialog::useInput() {
@@ -156,11 +157,11 @@ void ConfigurationDialog::useInput() {
         changed.width = m_width->value();
         changed.height = m_height->value();
     }
-    awaitServingEvents([&] {
+    runProcessingEvents([&] {
         if (url.password.isEmpty())
             storeUnchangedPassword(m_config.cameraUrl(), url);
         else
-            PasswordStore().setPassword(url.user, url.hostPart(), url.password);
+            PasswordStore().setPassword(url.user, url.hostAndPort(), url.password);
     });
     m_config = changed;
 }

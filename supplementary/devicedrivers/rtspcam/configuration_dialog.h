@@ -22,7 +22,7 @@ private slots:
 
 private:
     void useInput();
-    QSpinBox* createNumber(const char* name, int value, int smallest, int largest);
+    QSpinBox* createNumber(const char* name, int value, int minValue, int maxValue);
 
     const DeviceDriver::Host& m_host;
     IpCameraConfig m_config;

@@ -3,23 +3,23 @@
 #include <utility>
 
 void FrameQueue::push(Entry entry) {
-    constexpr std::chrono::seconds longestWait(2);
+    constexpr std::chrono::seconds maxQueueDuration(2);
     const std::lock_guard lock(m_mutex);
-    if (!m_entries.empty() && entry.arrival - m_entries.front().arrival > longestWait) {
+    if (!m_entries.empty() && entry.arrival - m_entries.front().arrival > maxQueueDuration) {
         m_entries.clear();
-        m_awaitsKeyFrame = m_hasOverflowed = true;
+        m_isWaitingForKeyFrame = m_hasOverflowed = true;
     }
-    if (m_awaitsKeyFrame && !entry.frame.isKeyFrame)
+    if (m_isWaitingForKeyFrame && !entry.frame.isKeyFrame)
         return;
-    m_awaitsKeyFrame = false;
+    m_isWaitingForKeyFrame = false;
     m_entries.push_back(std::move(entry));
     m_changed.notify_all();
 }
 
-std::optional<FrameQueue::Entry> FrameQueue::take(std::chrono::milliseconds longest,
+std::optional<FrameQueue::Entry> FrameQueue::take(std::chrono::milliseconds timeout,
                                                   const std::atomic<bool>& isStopped) {
     std::unique_lock lock(m_mutex);
-    m_changed.wait_for(lock, longest, [&] { return isStopped || !m_entries.empty(); });
+    m_changed.wait_for(lock, timeout, [&] { return isStopped || !m_entries.empty(); });
     if (isStopped || m_entries.empty())
         return {};
     Entry entry = std::move(m_entries.front());
@@ -35,7 +35,7 @@ void FrameQueue::wake() {
 void FrameQueue::clear() {
     const std::lock_guard lock(m_mutex);
     m_entries.clear();
-    m_awaitsKeyFrame = m_hasOverflowed = false;
+    m_isWaitingForKeyFrame = m_hasOverflowed = false;
 }
 
 bool FrameQueue::takeOverflow() {

@@ -23,7 +23,7 @@ public:
 
     void push(Entry entry);
     /// Waits for the next one, until `isStopped` or too late. Whoever sets that calls `wake`.
-    std::optional<Entry> take(std::chrono::milliseconds longest, const std::atomic<bool>& isStopped);
+    std::optional<Entry> take(std::chrono::milliseconds timeout, const std::atomic<bool>& isStopped);
     void wake();
     void clear();
     /// Whether frames were dropped since the last call, because nobody took them in time.
@@ -39,6 +39,6 @@ private:
     std::atomic<bool> m_hasLoss = false;
     // Guarded by `m_mutex`.
     std::deque<Entry> m_entries;
-    bool m_awaitsKeyFrame = false;
+    bool m_isWaitingForKeyFrame = false;
     bool m_hasOverflowed = false;
 };

@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-NetworkAxisRtsp::NetworkAxisRtsp(std::unique_ptr<StreamPort> port, const Rtp::Stream& stream,
+NetworkAxisRtsp::NetworkAxisRtsp(std::unique_ptr<StreamPort> port, const Rtp::StreamDescription& stream,
                                  const Rtp::StreamChoice& choice, const DeviceDriver::Host& host,
                                  FrameQueue& frames)
     : m_port(std::move(port)),
@@ -18,7 +18,7 @@ NetworkAxisRtsp::~NetworkAxisRtsp() {
     m_thread.join();
 }
 
-void NetworkAxisRtsp::run(const Rtp::Stream& stream, Rtp::StreamChoice choice) {
+void NetworkAxisRtsp::run(const Rtp::StreamDescription& stream, Rtp::StreamChoice choice) {
     Rtp::Depacketizer depacketizer(stream);
     std::vector<std::uint8_t> datagram(0x10000);
     constexpr std::chrono::seconds reportInterval(4);
@@ -28,7 +28,7 @@ void NetworkAxisRtsp::run(const Rtp::Stream& stream, Rtp::StreamChoice choice) {
         const auto received = m_port->receive(datagram, std::chrono::milliseconds(100));
         const auto packet = received ? depacketizer.read({datagram.data(), received->size}) : std::nullopt;
         const auto now = Clock::now();
-        if (!packet || !choice.includes({packet->source, received->port}, now))
+        if (!packet || !choice.accepts({packet->ssrc, received->port}, now))
             continue;
         m_lastPacket = now;
         m_hasPackets = true;

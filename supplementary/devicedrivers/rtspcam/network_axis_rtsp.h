@@ -15,7 +15,7 @@ class NetworkAxisRtsp {
 public:
     using Clock = std::chrono::steady_clock;
 
-    NetworkAxisRtsp(std::unique_ptr<StreamPort> port, const Rtp::Stream& stream,
+    NetworkAxisRtsp(std::unique_ptr<StreamPort> port, const Rtp::StreamDescription& stream,
                     const Rtp::StreamChoice& choice, const DeviceDriver::Host& host, FrameQueue& frames);
     ~NetworkAxisRtsp();
 
@@ -26,7 +26,7 @@ public:
     const char* problem() const { return m_problem; }
 
 private:
-    void run(const Rtp::Stream& stream, Rtp::StreamChoice choice);
+    void run(const Rtp::StreamDescription& stream, Rtp::StreamChoice choice);
 
     const std::unique_ptr<StreamPort> m_port;
     const DeviceDriver::Host& m_host;

@@ -4,7 +4,7 @@
 #include "common/system/raise.h"
 #include "common/system/text.h"
 #include "interfaces/compressed_frame.h"
-#include "supplementary/devicedrivers/common/serve_events.h"
+#include "supplementary/devicedrivers/common/run_processing_events.h"
 #include "supplementary/devicedrivers/rtspcam/configuration_dialog.h"
 
 #include <algorithm>
@@ -32,7 +32,7 @@ IpCameraConfig NetworkCamera::config() const {
 void NetworkCamera::getConfig(void* block) const {
     // A password in older settings stays there until it is kept elsewhere.
     IpCameraConfig stored = config();
-    if (m_session.isPasswordKept(stored.cameraUrl()))
+    if (m_session.isPasswordSaved(stored.cameraUrl()))
         stored.setUrl(stored.cameraUrl());
     std::memcpy(block, &stored, sizeof stored);
 }
@@ -74,9 +74,9 @@ int NetworkCamera::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
 }
 
 void NetworkCamera::describe(StreamingDeviceInfo& info) const {
-    const AnnouncedSize size(config());
+    const DeclaredFrameSize size(config());
     info.frameSize = std::uint32_t(size.bytes());
-    info.kind = StreamingDeviceInfo::Video;
+    info.dataKind = StreamingDeviceInfo::Video;
     info.colorModel = StreamingDeviceInfo::Rgb;
     info.width = size.width;
     info.height = size.height;
@@ -113,29 +113,28 @@ void NetworkCamera::notify(DeviceDriver::Notification notification) {
         m_session.begin(sessionSettings());
 }
 
-void NetworkCamera::forgetStoredPassword() {
+void NetworkCamera::removePasswordFromConfig() {
     const CameraUrl url = config().cameraUrl();
-    if (url.password.isEmpty() || !m_session.isPasswordKept(url) ||
-        std::exchange(m_isPasswordForgotten, true))
+    if (url.password.isEmpty() || !m_session.isPasswordSaved(url) || std::exchange(m_isPasswordRemoved, true))
         return;
     IpCameraConfig stored;
     getConfig(&stored);
-    host().tellChange(stored, nullptr);
+    host().notifyConfigChanged(stored, nullptr);
 }
 
 void NetworkCamera::prepare(bool liveOnly) {
-    forgetStoredPassword(); // the camera may be off for long
-    awaitServingEvents([&] { m_session.awaitStream(sessionSettings(), liveOnly); });
-    forgetStoredPassword();
+    removePasswordFromConfig(); // the camera may be off for long
+    runProcessingEvents([&] { m_session.waitForStream(sessionSettings(), liveOnly); });
+    removePasswordFromConfig();
     // What came while others were waited for isn't missed.
     m_session.frames().takeOverflow();
     m_session.frames().takeLoss();
     const std::lock_guard lock(m_mutex);
     m_cache.clear();
     m_counter = 0;
-    m_largestRecord = AnnouncedSize(m_config).bytes();
+    m_maxRecordSize = DeclaredFrameSize(m_config).bytes();
     m_nextBuffer = 0;
-    m_awaitsKeyFrame = m_isSizeTold = m_isLossTold = false;
+    m_isWaitingForKeyFrame = m_isOversizeReported = m_isLossReported = false;
 }
 
 void NetworkCamera::prepareRecord(const Common::DataTypeHandle& type, bool liveOnly) {
@@ -159,12 +158,12 @@ Common::FrameHandle NetworkCamera::recordFrame(bool liveOnly) {
                   : nullptr;
 }
 
-std::optional<NetworkCamera::Filled> NetworkCamera::recordFrame(void* const* buffers, bool liveOnly) {
+std::optional<NetworkCamera::FilledBuffer> NetworkCamera::recordFrame(void* const* buffers, bool liveOnly) {
     const auto record = nextRecord(liveOnly);
     if (!record || !buffers || !buffers[m_nextBuffer])
         return {};
     std::memcpy(buffers[m_nextBuffer], record->bytes->getData(), record->bytes->getSize());
-    const Filled filled{m_nextBuffer, record->time};
+    const FilledBuffer filled{m_nextBuffer, record->time};
     m_nextBuffer = 1 - m_nextBuffer;
     return filled;
 }
@@ -179,18 +178,19 @@ std::optional<NetworkCamera::Record> NetworkCamera::nextRecord(bool liveOnly) {
     }
     // What was told of the live pictures says nothing of the recording.
     if (std::exchange(m_isLiveOnly, liveOnly) && !liveOnly)
-        m_isLossTold = false;
+        m_isLossReported = false;
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout);
     for (;;) {
         const auto left =
             std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
         const auto entry = m_session.frames().take(left, isStopped());
         if (!liveOnly && m_session.frames().takeOverflow())
-            host().tellProblem({"Pictures are lost: they came faster than they could be taken. The "
-                                "recording goes on at the next key frame."});
-        if (m_session.frames().takeLoss() && !std::exchange(m_isLossTold, true))
-            host().tell(Common::Log::Warning, host().cameraName() + ':',
-                        "Possible frame drop occurred. At least one packet was missed from the IP camera");
+            host().reportProblem({"Pictures are lost: they came faster than they could be taken. The "
+                                  "recording goes on at the next key frame."});
+        if (m_session.frames().takeLoss() && !std::exchange(m_isLossReported, true))
+            host().logMessage(
+                Common::Log::Warning, host().cameraName() + ':',
+                "Possible frame drop occurred. At least one packet was missed from the IP camera");
         if (!entry) {
             setError(Common::text("Error -2 waiting to acquire a frame (no frame received within ", timeout,
                                   "ms)"));
@@ -204,19 +204,19 @@ std::optional<NetworkCamera::Record> NetworkCamera::nextRecord(bool liveOnly) {
 /// Null for a frame that is left out.
 Common::BufferHandle NetworkCamera::makeRecord(const FrameQueue::Entry& entry) {
     const Rtp::Frame& frame = entry.frame;
-    if (m_awaitsKeyFrame && !frame.isKeyFrame)
+    if (m_isWaitingForKeyFrame && !frame.isKeyFrame)
         return {};
     CompressedFrame record{.codec =
                                entry.isJpeg ? CompressedFrame::Codec::Jpeg : CompressedFrame::Codec::H264,
                            .isKeyFrame = frame.isKeyFrame,
                            .picture = bytesOf(frame.payload),
-                           .sequenceParameters = bytesOf(frame.partA),
-                           .pictureParameters = bytesOf(frame.partB)};
+                           .sequenceParameters = bytesOf(frame.sequenceParameters),
+                           .pictureParameters = bytesOf(frame.pictureParameters)};
     // Those that follow need it.
-    m_awaitsKeyFrame = record.recordSize() >= m_largestRecord;
-    if (m_awaitsKeyFrame) {
-        if (!std::exchange(m_isSizeTold, true))
-            host().tellProblem({Common::text(
+    m_isWaitingForKeyFrame = record.recordSize() >= m_maxRecordSize;
+    if (m_isWaitingForKeyFrame) {
+        if (!std::exchange(m_isOversizeReported, true))
+            host().reportProblem({Common::text(
                 "A picture of ", record.recordSize(), " bytes is too large. Set \"",
                 "Image Buffer Size\" in the camera's settings to ", record.recordSize(), " at least.")});
         return {};

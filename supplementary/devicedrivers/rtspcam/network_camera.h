@@ -1,9 +1,9 @@
 #pragma once
 
 #include "supplementary/devicedrivers/common/device.h"
+#include "supplementary/devicedrivers/common/frame_producer.h"
 #include "supplementary/devicedrivers/common/general_control.h"
-#include "supplementary/devicedrivers/common/host_frames.h"
-#include "supplementary/devicedrivers/common/own_frames.h"
+#include "supplementary/devicedrivers/common/host_buffer_filler.h"
 #include "supplementary/devicedrivers/rtspcam/camera_config.h"
 #include "supplementary/devicedrivers/rtspcam/camera_session.h"
 
@@ -13,8 +13,8 @@
 
 /// One network camera, whose frames go to the host as it compressed them: as records, `CompressedFrame`.
 class NetworkCamera : public DeviceDriver::Device,
-                      public DeviceDriver::OwnFrames,
-                      public DeviceDriver::HostFrames,
+                      public DeviceDriver::FrameProducer,
+                      public DeviceDriver::HostBufferFiller,
                       public DeviceDriver::GeneralControl {
 public:
     using Device::Device;
@@ -32,7 +32,7 @@ public:
     void prepareRecord(const Common::DataTypeHandle& type, bool liveOnly) override;
     Common::FrameHandle recordFrame(bool liveOnly) override;
     void prepareRecord(void* const* buffers, bool liveOnly) override;
-    std::optional<Filled> recordFrame(void* const* buffers, bool liveOnly) override;
+    std::optional<FilledBuffer> recordFrame(void* const* buffers, bool liveOnly) override;
     void stop() override { m_session.frames().wake(); }
     void endRecord() override;
 
@@ -46,7 +46,7 @@ private:
 
     bool editConfig(QWidget* parent);
     /// Has the host store the settings without the password that stood in older ones.
-    void forgetStoredPassword();
+    void removePasswordFromConfig();
     IpCameraConfig config() const;
     CameraSession::Settings sessionSettings() const;
     void prepare(bool liveOnly);
@@ -63,15 +63,15 @@ private:
 
     // From a preparation on the acquisition thread's own.
     Common::DataTypeHandle m_type;
-    std::uint64_t m_largestRecord = 0;
+    std::uint64_t m_maxRecordSize = 0;
     int m_nextBuffer = 0;
-    bool m_awaitsKeyFrame = false;
-    bool m_isSizeTold = false;
+    bool m_isWaitingForKeyFrame = false;
+    bool m_isOversizeReported = false;
     bool m_isLiveOnly = false;
-    bool m_isLossTold = false;
+    bool m_isLossReported = false;
 
     /// The main thread's own.
-    bool m_isPasswordForgotten = false;
+    bool m_isPasswordRemoved = false;
 
     CameraSession m_session{host()};
 };

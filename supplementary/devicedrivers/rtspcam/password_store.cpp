@@ -58,18 +58,18 @@ void writeFile(const QJsonObject& passwords) {
 }
 
 /// Its service may have ended and begun again: then the first question goes to the one before.
-template <typename Question>
-auto askKeyring(Question question) {
+template <typename Operation>
+auto callKeyring(Operation operation) {
     GError* error = nullptr;
-    const auto answer = question(&error);
-    const bool isRefused = g_error_matches(error, SECRET_ERROR, SECRET_ERROR_IS_LOCKED) ||
-                           g_error_matches(error, G_IO_ERROR, G_IO_ERROR_CANCELLED);
-    const bool isFinal = !error || isRefused;
+    const auto result = operation(&error);
+    const bool isRejected = g_error_matches(error, SECRET_ERROR, SECRET_ERROR_IS_LOCKED) ||
+                            g_error_matches(error, G_IO_ERROR, G_IO_ERROR_CANCELLED);
+    const bool isFinal = !error || isRejected;
     g_clear_error(&error);
     if (isFinal)
-        return answer;
+        return result;
     secret_service_disconnect();
-    return question(nullptr);
+    return operation(nullptr);
 }
 
 } // namespace
@@ -92,11 +92,11 @@ QByteArray PasswordStore::password(const QByteArray& user, const QByteArray& hos
     {
         // It only has what the keyring couldn't take: that is newer.
         const std::lock_guard lock(fileMutex);
-        const QString kept = readFile().value(fileKey(user, host)).toString();
-        if (!kept.isEmpty())
-            return kept.toUtf8();
+        const QString passwordFromFile = readFile().value(fileKey(user, host)).toString();
+        if (!passwordFromFile.isEmpty())
+            return passwordFromFile.toUtf8();
     }
-    char* const found = askKeyring([&](GError** error) {
+    char* const found = callKeyring([&](GError** error) {
         return secret_password_lookup_sync(&schema, m_impl->cancellable, error, "user", user.constData(),
                                            "host", host.constData(), nullptr);
     });
@@ -108,7 +108,7 @@ QByteArray PasswordStore::password(const QByteArray& user, const QByteArray& hos
 void PasswordStore::setPassword(const QByteArray& user, const QByteArray& host,
                                 const QByteArray& password) const {
     const QByteArray label = "Ostrel: camera " + host;
-    const bool isStored = askKeyring([&](GError** error) {
+    const bool isStored = callKeyring([&](GError** error) {
         return secret_password_store_sync(&schema, SECRET_COLLECTION_DEFAULT, label.constData(),
                                           password.constData(), m_impl->cancellable, error, "user",
                                           user.constData(), "host", host.constData(), nullptr);

@@ -6,7 +6,7 @@ namespace DeviceDriver {
 
 const char* const label = "RTSP IP Camera Device Driver";
 
-std::unique_ptr<Device> openDevice(const Host& host, const Opening& opening) {
+std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& opening) {
     // Cameras' threads write dates: Qt may hand its calendar to the second one before it is whole.
     QCalendar();
     auto camera = std::make_unique<NetworkCamera>(host);

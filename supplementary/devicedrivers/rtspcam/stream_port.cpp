@@ -36,11 +36,11 @@ bool StreamPort::bind(int number) {
     // The first is for administrators, the second goes as far as the system allows.
     if (setsockopt(m_handle, SOL_SOCKET, SO_RCVBUFFORCE, &bufferSize, sizeof bufferSize) < 0)
         setsockopt(m_handle, SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
-    sockaddr_in place{};
-    place.sin_family = AF_INET;
-    place.sin_port = qToBigEndian(std::uint16_t(number));
+    sockaddr_in socketAddress{};
+    socketAddress.sin_family = AF_INET;
+    socketAddress.sin_port = qToBigEndian(std::uint16_t(number));
     m_number = number;
-    return ::bind(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0;
+    return ::bind(m_handle, reinterpret_cast<const sockaddr*>(&socketAddress), sizeof socketAddress) == 0;
 }
 
 std::set<std::uint32_t> StreamPort::listenTo(const RtspTransport& transport) {
@@ -50,21 +50,21 @@ std::set<std::uint32_t> StreamPort::listenTo(const RtspTransport& transport) {
     m_senders.clear();
     for (const QHostAddress& sender : transport.senders)
         m_senders.push_back(qToBigEndian(sender.toIPv4Address()));
-    m_cameraPort = transport.group.isNull() ? transport.senderPort : 0;
+    m_cameraPort = transport.group.isNull() ? transport.serverPort : 0;
     // A camera may go on with the stream before for a while: what has come so far is of that one.
-    std::set<std::uint32_t> former;
+    std::set<std::uint32_t> previousSsrcs;
     const QDeadlineTimer end(100);
     std::uint8_t header[12];
     for (ssize_t size = 0; (size = recv(m_handle, header, sizeof header, 0)) >= 0 && !end.hasExpired();)
         if (size == sizeof header)
-            former.insert(Rtp::bigEndian32(&header[8]));
+            previousSsrcs.insert(Rtp::bigEndian32(&header[8]));
     if (transport.group.isNull())
-        return former;
+        return previousSsrcs;
     ip_mreq group{};
     group.imr_multiaddr.s_addr = qToBigEndian(transport.group.toIPv4Address());
     if (setsockopt(m_handle, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof group) < 0)
         Common::raise(Common::text("The camera's multicast group can't be joined: ", std::strerror(errno)));
-    return former;
+    return previousSsrcs;
 }
 
 void StreamPort::openFirewalls() const {
@@ -91,8 +91,8 @@ void StreamPort::sendToCamera(int portOffset, std::span<const std::uint8_t> data
 }
 
 std::optional<StreamPort::Received> StreamPort::receive(std::span<std::uint8_t> datagram,
-                                                        std::chrono::milliseconds longest) {
-    const QDeadlineTimer end(longest);
+                                                        std::chrono::milliseconds timeout) {
+    const QDeadlineTimer end(timeout);
     for (;;) {
         sockaddr_in sender{};
         socklen_t senderSize = sizeof sender;

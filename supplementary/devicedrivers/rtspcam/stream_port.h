@@ -34,7 +34,7 @@ public:
         int port;
     };
     /// The next datagram that comes from the camera; nothing: none came in time.
-    std::optional<Received> receive(std::span<std::uint8_t> datagram, std::chrono::milliseconds longest);
+    std::optional<Received> receive(std::span<std::uint8_t> datagram, std::chrono::milliseconds timeout);
 
 private:
     bool bind(int number);

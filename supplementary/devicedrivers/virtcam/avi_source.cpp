@@ -12,16 +12,16 @@
 
 namespace VirtualCamera {
 
-using Common::avAllocated;
 using Common::AvPointer;
+using Common::checkAllocated;
 using DeviceDriver::Problem;
 
 namespace {
 
 /// Larger pictures are damage, and would take the memory of the whole machine.
-constexpr std::int64_t maximumPixels = 1 << 28;
+constexpr std::int64_t maxPixels = 1 << 28;
 
-[[noreturn]] void refuse(const std::string& path, int result) {
+[[noreturn]] void raiseOpenError(const std::string& path, int result) {
     const char* reason = "A disk error occurred while opening the file";
     if (result == AVERROR_INVALIDDATA || result == AVERROR_EOF)
         reason = "Corrupt file or unrecognized format";
@@ -32,7 +32,7 @@ constexpr std::int64_t maximumPixels = 1 << 28;
     throw Problem{Common::text("Can't Open AVI File: \"", path, "\"\nReason: ", reason)};
 }
 
-[[noreturn]] void refuseCodec(std::uint32_t code) {
+[[noreturn]] void raiseMissingCodec(std::uint32_t code) {
     std::string name = code == 0 ? "None" : "Rle8";
     if (code > 1) {
         for (int i = 0; i < 4; ++i) {
@@ -62,15 +62,15 @@ struct AviSource::Impl {
     AvPointer<AVFormatContext> file;
     const AVStream* stream = nullptr;
     AvPointer<AVCodecContext> decoder;
-    AvPointer<AVPacket> packet{avAllocated(av_packet_alloc())};
-    AvPointer<AVFrame> received{avAllocated(av_frame_alloc())};
+    AvPointer<AVPacket> packet{checkAllocated(av_packet_alloc())};
+    AvPointer<AVFrame> received{checkAllocated(av_frame_alloc())};
     /// The latest whole picture.
-    AvPointer<AVFrame> decoded{avAllocated(av_frame_alloc())};
-    AvPointer<AVFrame> converted{avAllocated(av_frame_alloc())};
+    AvPointer<AVFrame> decoded{checkAllocated(av_frame_alloc())};
+    AvPointer<AVFrame> converted{checkAllocated(av_frame_alloc())};
     /// The turn of the next packet, if none is missing.
-    std::int64_t nextTurn = 0;
+    std::int64_t nextFrameIndex = 0;
     /// For so many turns the file has no picture of its own: the latest one stays.
-    std::int64_t emptyTurns = 0;
+    std::int64_t droppedFrames = 0;
     bool isAtEnd = false;
     const std::atomic<bool>* stop = nullptr;
     std::chrono::steady_clock::time_point readingSince;
@@ -90,7 +90,7 @@ bool AviSource::Impl::isInterrupted() const {
 }
 
 void AviSource::Impl::open(const std::string& path) {
-    AVFormatContext* context = avAllocated(avformat_alloc_context());
+    AVFormatContext* context = checkAllocated(avformat_alloc_context());
     context->interrupt_callback = {
         [](void* self) -> int { return static_cast<const Impl*>(self)->isInterrupted(); }, this};
     // Nothing but this very file, whatever its name or content looks like.
@@ -100,7 +100,7 @@ void AviSource::Impl::open(const std::string& path) {
         avformat_open_input(&context, ("file:" + path).c_str(), av_find_input_format("avi"), &options);
     av_dict_free(&options);
     if (result < 0)
-        refuse(path, result);
+        raiseOpenError(path, result);
     file.reset(context);
 
     for (unsigned i = 0; i < file->nb_streams; ++i) {
@@ -111,23 +111,23 @@ void AviSource::Impl::open(const std::string& path) {
     }
     const AVCodecParameters* video = stream ? stream->codecpar : nullptr;
     if (!video || video->width <= 0 || video->height <= 0 ||
-        std::int64_t(video->width) * video->height > maximumPixels)
-        refuse(path, AVERROR_INVALIDDATA);
+        std::int64_t(video->width) * video->height > maxPixels)
+        raiseOpenError(path, AVERROR_INVALIDDATA);
 }
 
 void AviSource::Impl::openDecoder(const std::string& path) {
     const AVCodec* const codec = avcodec_find_decoder(stream->codecpar->codec_id);
     if (!codec)
-        refuseCodec(stream->codecpar->codec_tag);
-    decoder.reset(avAllocated(avcodec_alloc_context3(codec)));
-    decoder->max_pixels = maximumPixels;
+        raiseMissingCodec(stream->codecpar->codec_tag);
+    decoder.reset(checkAllocated(avcodec_alloc_context3(codec)));
+    decoder->max_pixels = maxPixels;
     int result = avcodec_parameters_to_context(decoder.get(), stream->codecpar);
     if (result >= 0)
         result = avcodec_open2(decoder.get(), codec, nullptr);
     if (result == AVERROR(ENOMEM))
-        refuse(path, result);
+        raiseOpenError(path, result);
     if (result < 0)
-        refuseCodec(stream->codecpar->codec_tag);
+        raiseMissingCodec(stream->codecpar->codec_tag);
 }
 
 /// The next one of the video, with the empty turns before it; false at the end.
@@ -138,9 +138,9 @@ bool AviSource::Impl::readPacket() {
             return false;
         // An empty one would end the decoder's work.
     } while (packet->stream_index != stream->index || packet->size == 0);
-    const std::int64_t turn = std::max(nextTurn, packet->dts);
-    emptyTurns = turn - nextTurn;
-    nextTurn = turn + 1;
+    const std::int64_t frameIndex = std::max(nextFrameIndex, packet->dts);
+    droppedFrames = frameIndex - nextFrameIndex;
+    nextFrameIndex = frameIndex + 1;
     return true;
 }
 
@@ -200,8 +200,8 @@ std::optional<AviSource::Picture> AviSource::next(const std::atomic<bool>& stop)
     impl.stop = &stop;
     impl.readingSince = std::chrono::steady_clock::now();
     while (!stop) {
-        if (impl.emptyTurns > 0 && impl.decoded->data[0]) {
-            --impl.emptyTurns;
+        if (impl.droppedFrames > 0 && impl.decoded->data[0]) {
+            --impl.droppedFrames;
             return impl.picture();
         }
         int result = avcodec_receive_frame(impl.decoder.get(), impl.received.get());
@@ -231,7 +231,7 @@ void AviSource::rewind() {
     Impl& impl = *m_impl;
     avcodec_flush_buffers(impl.decoder.get());
     av_packet_unref(impl.packet.get());
-    impl.nextTurn = impl.emptyTurns = 0;
+    impl.nextFrameIndex = impl.droppedFrames = 0;
     impl.isAtEnd = false;
     av_seek_frame(impl.file.get(), impl.stream->index, 0, AVSEEK_FLAG_BACKWARD);
 }

@@ -55,7 +55,7 @@ template <bool isGray>
 constexpr auto pixelWriters = []<std::size_t... bytes>(std::index_sequence<bytes...>) {
     return std::array<WritePixels, sizeof...(bytes)>{&writePixels<bytes + 1, isGray>...};
 }
-(std::make_index_sequence<maximumBytesPerPixel>());
+(std::make_index_sequence<maxBytesPerPixel>());
 
 /// Green and blue, then red and green.
 void writeMosaic(const std::uint8_t* from, int width, int y, std::uint8_t* to) {

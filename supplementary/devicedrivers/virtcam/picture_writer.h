@@ -17,7 +17,7 @@ public:
     void write(const AviSource::Picture& picture, std::uint8_t* frame) const;
 
     /// The bits of a whole pixel, lowest first.
-    using PixelBits = std::array<std::uint64_t, maximumBytesPerPixel / 8>;
+    using PixelBits = std::array<std::uint64_t, maxBytesPerPixel / 8>;
     /// What each value of an 8-bit channel adds to the pixel.
     using ChannelBits = std::array<PixelBits, 256>;
     struct Channels {

@@ -53,7 +53,7 @@ PixelFormat pixelFormatOf(const CameraConfig& config) {
 }
 
 bool isPossible(const PixelFormat& format) {
-    if (format.bytesPerPixel < 1 || format.bytesPerPixel > maximumBytesPerPixel)
+    if (format.bytesPerPixel < 1 || format.bytesPerPixel > maxBytesPerPixel)
         return false;
     const int pixelBits = 8 * format.bytesPerPixel;
     const auto fits = [=](int bits, int start) {
@@ -67,7 +67,7 @@ bool isPossible(const PixelFormat& format) {
 }
 
 void FrameFormat::describe(StreamingDeviceInfo& info) const {
-    info.kind = StreamingDeviceInfo::Video;
+    info.dataKind = StreamingDeviceInfo::Video;
     Common::toWide(pixels.name, info.description, std::size(info.description));
     info.colorModel = pixels.model;
     info.width = width;

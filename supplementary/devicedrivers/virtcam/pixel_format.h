@@ -9,7 +9,7 @@
 
 namespace VirtualCamera {
 
-inline constexpr int maximumBytesPerPixel = 24;
+inline constexpr int maxBytesPerPixel = 24;
 /// "24-bit RGB".
 inline constexpr int defaultPixelFormat = 2;
 

@@ -1,7 +1,7 @@
 #include "supplementary/devicedrivers/virtcam/settings_dialog.h"
 
 #include "common/common_qt/number_up_to.h"
-#include "supplementary/devicedrivers/common/named.h"
+#include "supplementary/devicedrivers/common/with_object_name.h"
 #include "supplementary/devicedrivers/virtcam/pixel_format.h"
 
 #include <QComboBox>
@@ -20,7 +20,7 @@
 
 namespace VirtualCamera {
 
-using DeviceDriver::named;
+using DeviceDriver::withObjectName;
 
 SettingsDialog::SettingsDialog(const DeviceDriver::Host& host, const CameraConfig& config, bool readOnly,
                                QWidget* parent)
@@ -29,8 +29,8 @@ SettingsDialog::SettingsDialog(const DeviceDriver::Host& host, const CameraConfi
     setWindowTitle(name.isEmpty() ? "Virtual Frame Grabber" : "Settings for " + name);
 
     auto* buttons = new QDialogButtonBox;
-    auto* ok = named(1, buttons->addButton("OK", QDialogButtonBox::AcceptRole));
-    auto* cancel = named(2, buttons->addButton("Cancel", QDialogButtonBox::RejectRole));
+    auto* ok = withObjectName(1, buttons->addButton("OK", QDialogButtonBox::AcceptRole));
+    auto* cancel = withObjectName(2, buttons->addButton("Cancel", QDialogButtonBox::RejectRole));
     ok->setDefault(true);
     cancel->setEnabled(!readOnly);
     connect(buttons, &QDialogButtonBox::accepted, this, &SettingsDialog::accept);
@@ -45,7 +45,7 @@ SettingsDialog::SettingsDialog(const DeviceDriver::Host& host, const CameraConfi
 }
 
 QLineEdit* SettingsDialog::createNumber(int identifier, std::int32_t value, int digits) {
-    auto* edit = named(identifier, new QLineEdit(QString::number(value)));
+    auto* edit = withObjectName(identifier, new QLineEdit(QString::number(value)));
     edit->setValidator(new CommonQt::NumberUpTo(999'999'999, edit));
     edit->setAlignment(Qt::AlignRight);
     edit->setFixedWidth(edit->fontMetrics().horizontalAdvance('0') * (digits + 3));
@@ -53,16 +53,16 @@ QLineEdit* SettingsDialog::createNumber(int identifier, std::int32_t value, int 
 }
 
 QWidget* SettingsDialog::createSourceGroup() {
-    m_path = named(1003, new QLineEdit(QString::fromStdString(m_config.clip())));
+    m_path = withObjectName(1003, new QLineEdit(QString::fromStdString(m_config.clip())));
     m_path->setMinimumWidth(m_path->fontMetrics().averageCharWidth() * 50);
     m_path->setEnabled(!m_isReadOnly);
-    auto* browseButton = named(1004, new QPushButton("&Browse"));
+    auto* browseButton = withObjectName(1004, new QPushButton("&Browse"));
     browseButton->setEnabled(!m_isReadOnly);
     browseButton->setAutoDefault(false);
     connect(browseButton, &QPushButton::clicked, this, &SettingsDialog::browse);
 
-    m_useFileRate = named(1062, new QRadioButton("Capture at AVI file's frame rate"));
-    m_useOwnRate = named(1021, new QRadioButton("Specify frame rate"));
+    m_useFileRate = withObjectName(1062, new QRadioButton("Capture at AVI file's frame rate"));
+    m_useOwnRate = withObjectName(1021, new QRadioButton("Specify frame rate"));
     (m_config.useFileRate ? m_useFileRate : m_useOwnRate)->setChecked(true);
     connect(m_useOwnRate, &QRadioButton::toggled, this, &SettingsDialog::enableFields);
     m_frameRate = createNumber(1071, m_config.frameRate, 6);
@@ -88,7 +88,7 @@ QWidget* SettingsDialog::createSourceGroup() {
 }
 
 QWidget* SettingsDialog::createFormatGroup() {
-    m_pixelFormat = named(1060, new QComboBox);
+    m_pixelFormat = withObjectName(1060, new QComboBox);
     for (int i = 0; i < pixelFormatCount; ++i)
         m_pixelFormat->addItem(pixelFormatName(i));
     m_pixelFormat->setCurrentIndex(std::clamp(m_config.pixelFormat, 0, pixelFormatCount - 1));
@@ -177,7 +177,7 @@ void SettingsDialog::browse() try {
     m_path->setText(path);
     saveClipFolder(QFileInfo(path).path().toStdString());
 } catch (...) {
-    m_host.showProblem(DeviceDriver::currentProblem(), this);
+    m_host.showProblem(DeviceDriver::problemFromException(), this);
 }
 
 void SettingsDialog::accept() {

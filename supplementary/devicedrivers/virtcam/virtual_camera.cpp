@@ -13,9 +13,9 @@ namespace {
 
 using DeviceDriver::Problem;
 
-enum DialogResult : int { Accepted = 1, Cancelled = -2 };
+enum DialogResult : int { Accepted = 1, Canceled = -2 };
 
-constexpr double usualRate = 30;
+constexpr double defaultRate = 30;
 
 auto now() {
     return std::chrono::time_point_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now());
@@ -32,7 +32,7 @@ FrameFormat frameFormat(const AviSource& file, const CameraConfig& config) {
 double rateOf(const AviSource* file, const CameraConfig& config) {
     if (!config.useFileRate && config.frameRate > 0)
         return config.frameRate;
-    return file && file->rate() > 0 ? file->rate() : usualRate;
+    return file && file->rate() > 0 ? file->rate() : defaultRate;
 }
 
 } // namespace
@@ -70,7 +70,7 @@ void Camera::use(const CameraConfig& config, std::shared_ptr<Source> source) {
     m_config = config;
     m_source.swap(source);
     m_nextBuffer = 0;
-    m_latestTurn = now();
+    m_lastFrameTime = now();
     m_changed.notify_all();
 }
 
@@ -90,19 +90,19 @@ void Camera::setConfig(const void* block) {
         // `prepareRecord` tells it to whoever wants pictures: once is enough.
     }
     use(config, std::move(source));
-    tellNewFormat();
+    notifyFormatChanged();
 }
 
 bool Camera::setUp(QWidget* parent) {
-    if (DeviceDriver::hasScreen())
-        return isAccepted(parent, false);
+    if (DeviceDriver::canShowDialogs())
+        return runSettingsDialog(parent, false);
     use(config(), open(config()));
     return true;
 }
 
-bool Camera::isAccepted(QWidget* parent, bool readOnly) {
+bool Camera::runSettingsDialog(QWidget* parent, bool readOnly) {
     // Without a screen nobody accepts.
-    if (!DeviceDriver::hasScreen())
+    if (!DeviceDriver::canShowDialogs())
         return false;
     SettingsDialog dialog(host(), config(), readOnly || !host().allowsSourceChange(), parent);
     dialog.onAccept([&](const CameraConfig& changed) {
@@ -111,7 +111,7 @@ bool Camera::isAccepted(QWidget* parent, bool readOnly) {
             saveDefaults(changed);
             return true;
         } catch (...) {
-            host().showProblem(DeviceDriver::currentProblem(), &dialog);
+            host().showProblem(DeviceDriver::problemFromException(), &dialog);
             return false;
         }
     });
@@ -120,8 +120,8 @@ bool Camera::isAccepted(QWidget* parent, bool readOnly) {
 
 int Camera::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
     const CameraConfig before = config();
-    if (!isAccepted(parent, false))
-        return Cancelled;
+    if (!runSettingsDialog(parent, false))
+        return Canceled;
     const CameraConfig after = config();
     if (hasNewFormat() || std::memcmp(&before, &after, sizeof before) != 0)
         describe(info);
@@ -129,7 +129,7 @@ int Camera::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
 }
 
 int Camera::showSceneSettingsDialog(QWidget* parent) {
-    return isAccepted(parent, true) ? Accepted : Cancelled;
+    return runSettingsDialog(parent, true) ? Accepted : Canceled;
 }
 
 // The format
@@ -155,7 +155,7 @@ bool Camera::hasSource() const {
     return m_source != nullptr;
 }
 
-void Camera::tellNewFormat() {
+void Camera::notifyFormatChanged() {
     if (!hasNewFormat())
         return;
     std::unique_lock lock(m_mutex);
@@ -165,7 +165,7 @@ void Camera::tellNewFormat() {
     info->size = StreamingDeviceInfo::blockSize;
     // Before the host knows: it may prepare for the new frames at once.
     describe(*info);
-    if (host().tellChange(config(), info.get()))
+    if (host().notifyConfigChanged(config(), info.get()))
         return;
     lock.lock();
     m_describedFormat = before;
@@ -179,14 +179,14 @@ void Camera::prepareRecord(void* const*, bool) {
         const CameraConfig current = config();
         use(current, open(current));
         if (hasNewFormat()) {
-            tellNewFormat();
+            notifyFormatChanged();
             throw settingsProblem("The AVI file is back. Its pictures come in a moment.");
         }
     }
     const std::lock_guard lock(m_mutex);
     m_preparedFormat = m_describedFormat;
     // Nobody has missed the frames since the last recording.
-    m_latestTurn = now();
+    m_lastFrameTime = now();
 }
 
 void Camera::stop() {
@@ -194,35 +194,35 @@ void Camera::stop() {
     m_changed.notify_all();
 }
 
-std::optional<Camera::Filled> Camera::recordFrame(void* const* buffers, bool) {
+std::optional<Camera::FilledBuffer> Camera::recordFrame(void* const* buffers, bool) {
     std::unique_lock lock(m_mutex);
-    awaitTurn(lock);
+    waitForFrameTime(lock);
     if (isStopped())
         return {};
     const int buffer = m_nextBuffer;
     if (buffers && writeNextPicture(lock, buffers[buffer])) {
         m_nextBuffer = 1 - buffer;
-        return Filled{buffer};
+        return FilledBuffer{buffer};
     }
     setError("Error occurred trying to acquire a frame");
-    skipTurn(lock);
+    waitForPeriod(lock);
     return {};
 }
 
 /// Frames keep their distance from the moment when the camera was armed: whoever comes late gets
 /// frames at once until that is made up for.
-void Camera::awaitTurn(std::unique_lock<std::mutex>& lock) {
-    const auto nextTurn = [this] {
-        return std::chrono::time_point_cast<std::chrono::milliseconds>(m_latestTurn + m_source->period);
+void Camera::waitForFrameTime(std::unique_lock<std::mutex>& lock) {
+    const auto nextFrameTime = [this] {
+        return std::chrono::time_point_cast<std::chrono::milliseconds>(m_lastFrameTime + m_source->period);
     };
-    while (!isStopped() && m_source && now() < nextTurn())
-        m_changed.wait_until(lock, nextTurn());
+    while (!isStopped() && m_source && now() < nextFrameTime())
+        m_changed.wait_until(lock, nextFrameTime());
     if (!isStopped() && m_source)
-        m_latestTurn = nextTurn();
+        m_lastFrameTime = nextFrameTime();
 }
 
 /// There is nothing to deliver: the host asks again a period later.
-void Camera::skipTurn(std::unique_lock<std::mutex>& lock) {
+void Camera::waitForPeriod(std::unique_lock<std::mutex>& lock) {
     const Period period = m_source ? m_source->period : Period(1000 / rateOf(nullptr, m_config));
     const auto end = std::chrono::time_point_cast<std::chrono::milliseconds>(now() + period);
     m_changed.wait_until(lock, end, [this] { return isStopped().load(); });

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "supplementary/devicedrivers/common/device.h"
-#include "supplementary/devicedrivers/common/host_frames.h"
+#include "supplementary/devicedrivers/common/host_buffer_filler.h"
 #include "supplementary/devicedrivers/virtcam/camera_config.h"
 #include "supplementary/devicedrivers/virtcam/picture_writer.h"
 
@@ -14,7 +14,7 @@
 namespace VirtualCamera {
 
 /// One camera that plays a video file.
-class Camera : public DeviceDriver::Device, public DeviceDriver::HostFrames {
+class Camera : public DeviceDriver::Device, public DeviceDriver::HostBufferFiller {
 public:
     explicit Camera(const DeviceDriver::Host& host);
 
@@ -28,7 +28,7 @@ public:
     int showSceneSettingsDialog(QWidget* parent) override;
 
     void prepareRecord(void* const* buffers, bool liveOnly) override;
-    std::optional<Filled> recordFrame(void* const* buffers, bool liveOnly) override;
+    std::optional<FilledBuffer> recordFrame(void* const* buffers, bool liveOnly) override;
     void stop() override;
 
 private:
@@ -49,16 +49,16 @@ private:
     /// Throws when the configuration can't be used.
     static std::unique_ptr<Source> open(const CameraConfig& config);
     void use(const CameraConfig& config, std::shared_ptr<Source> source);
-    bool isAccepted(QWidget* parent, bool readOnly);
+    bool runSettingsDialog(QWidget* parent, bool readOnly);
 
     bool hasSource() const;
     FrameFormat format() const;
     bool hasNewFormat() const;
-    void tellNewFormat();
+    void notifyFormatChanged();
 
     bool writeNextPicture(std::unique_lock<std::mutex>& lock, void* buffer);
-    void awaitTurn(std::unique_lock<std::mutex>& lock);
-    void skipTurn(std::unique_lock<std::mutex>& lock);
+    void waitForFrameTime(std::unique_lock<std::mutex>& lock);
+    void waitForPeriod(std::unique_lock<std::mutex>& lock);
 
     /// When the camera is stopped or another source used.
     std::condition_variable m_changed;
@@ -73,7 +73,7 @@ private:
     std::optional<FrameFormat> m_describedFormat, m_preparedFormat;
     int m_nextBuffer = 0;
     /// When the latest frame was due.
-    Milliseconds m_latestTurn;
+    Milliseconds m_lastFrameTime;
 };
 
 } // namespace VirtualCamera

@@ -35,11 +35,11 @@ protected:
         throw std::runtime_error("no button");
     }
     /// The calibration's dialog opens, and is closed with the result.
-    void calibrate(int result, const std::function<void()>& meanwhile) {
+    void calibrate(int result, const std::function<void()>& whileDialogIsOpen) {
         QTimer::singleShot(0, [&] {
             auto* dialog = qobject_cast<CommonQt::NUCWidget*>(QApplication::activeModalWidget());
             ASSERT_TRUE(dialog);
-            meanwhile();
+            whileDialogIsOpen();
             dialog->done(result);
         });
         button("Non-Uniformity").click();

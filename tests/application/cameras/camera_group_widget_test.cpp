@@ -1,6 +1,6 @@
 #include "application/cameras/camera_group_widget.h"
 #include "application/cameras/camera_widget.h"
-#include "application/engine/announce.h"
+#include "application/engine/status_messages.h"
 #include "application/shell/left_pane.h"
 #include "tests/application/shell/running_program.h"
 
@@ -83,8 +83,8 @@ TEST(CameraGroupWidget, IsRenamedToAFreeNameOfPlainLetters) {
     QObject::connect(theApplication.get(), &Application::sigMessageLogged,
                      [&](Application::Status, const QString& text) { messages += text; });
     // What the next attempt takes back.
-    QObject::connect(theApplication.get(), &Application::sigSettled, [&](quint64 matter) {
-        if (matter == renaming)
+    QObject::connect(theApplication.get(), &Application::sigMessagesDismissed, [&](quint64 topic) {
+        if (topic == renameTopic)
             messages.clear();
     });
     const QString special = "Camera group names cannot contain special characters.";
@@ -121,5 +121,5 @@ TEST(CameraGroupWidget, GoesWhenTheUserAgrees) {
     program.questions.answer = true;
     choose(*groupWidgets(program).at(0), "Delete group");
     EXPECT_EQ(groupWidgets(program).size(), 0);
-    EXPECT_EQ(program.questions.heard.last(), "Are you sure you want to delete camera group \"Left\"?");
+    EXPECT_EQ(program.questions.shownTexts.last(), "Are you sure you want to delete camera group \"Left\"?");
 }

@@ -2,8 +2,8 @@
 
 #include "application/cameras/camera_compression.h"
 #include "application/cameras/camera_driver_widget.h"
-#include "application/engine/announce.h"
 #include "application/engine/operation_manager.h"
+#include "application/engine/status_messages.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/right_pane.h"
 #include "common/system/general_exception.h"
@@ -92,8 +92,8 @@ TEST_F(CameraWidgetTest, RenamesTheCameraToAFreeNameOfPlainLetters) {
     QObject::connect(theApplication.get(), &Application::sigMessageLogged,
                      [&](Application::Status, const QString& text) { messages += text; });
     // What the next attempt takes back.
-    QObject::connect(theApplication.get(), &Application::sigSettled, [&](quint64 matter) {
-        if (matter == renaming)
+    QObject::connect(theApplication.get(), &Application::sigMessagesDismissed, [&](quint64 topic) {
+        if (topic == renameTopic)
             messages.clear();
     });
     const struct {
@@ -148,5 +148,5 @@ TEST_F(CameraWidgetTest, AnotherCompressionRestartsThisCameraAlone) {
     fakeCodec().opens = true;
     EXPECT_EQ(filters.currentText(), "No compression");
     EXPECT_FALSE(button("Config...").isEnabled());
-    EXPECT_EQ(program.questions.heard.size(), 1);
+    EXPECT_EQ(program.questions.shownTexts.size(), 1);
 }

@@ -405,9 +405,9 @@ TEST_F(CameraWindowTest, ButtonsGoFromFrameToFrame) {
         program.questions.text = entry;
         EXPECT_EQ(step("Go to frame"), number) << entry;
     }
-    program.questions.heard.removeAll("Please enter a frame index:");
+    program.questions.shownTexts.removeAll("Please enter a frame index:");
     const QString warning = "Not a valid frame index. Must be an integer between 1 and 100.";
-    EXPECT_THAT(program.questions.heard, ElementsAre(warning, warning, warning));
+    EXPECT_THAT(program.questions.shownTexts, ElementsAre(warning, warning, warning));
 }
 
 TEST_F(CameraWindowTest, CanBeClosedWhileItLooksForAFrame) {
@@ -445,28 +445,28 @@ TEST_F(CameraWindowTest, TellsWhyItShowsNothing) {
     FakeCamera& driver = fakeCamera("Refusing");
     driver.arms = false;
     driver.error = u"no cable";
-    const CameraKey refusing = program.addCamera("Refusing");
-    const auto tells = [&](const QString& text) {
-        return waitFor([&] { return windowOf(refusing).view().message() == text; });
+    const CameraKey failingCamera = program.addCamera("Refusing");
+    const auto showsMessage = [&](const QString& text) {
+        return waitFor([&] { return windowOf(failingCamera).view().message() == text; });
     };
-    EXPECT_TRUE(tells("Unable to start streaming: no cable"));
+    EXPECT_TRUE(showsMessage("Unable to start streaming: no cable"));
     driver.arms = true;
-    EXPECT_TRUE(tells("No Frame Available"));
+    EXPECT_TRUE(showsMessage("No Frame Available"));
 }
 
 TEST_F(CameraWindowTest, ShowsThatFramesHaveCeasedToCome) {
     FakeCamera& driver = fakeCamera("Fading");
     for (std::uint32_t i = 0; i < 200; ++i)
-        driver.answers.push_back({1, i, 0, std::chrono::milliseconds(10)});
+        driver.responses.push_back({1, i, 0, std::chrono::milliseconds(10)});
     const CameraKey fading = program.addCamera("Fading");
     const auto detects = [&] { return value(windowOf(fading), "Camera Status").contains("Detected: "); };
     const CameraHandle camera = program.cameras().camera(fading);
     camera->onStartOperation(Operation::Record, fading);
     EXPECT_TRUE(waitFor(detects));
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record.ico");
-    camera->setLeftOut(true);
+    camera->setSkippedByRecording(true);
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/silent.ico");
-    camera->setLeftOut(false);
+    camera->setSkippedByRecording(false);
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record.ico");
     EXPECT_TRUE(waitFor([&] { return !detects(); }));
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/silent.ico");

@@ -33,9 +33,9 @@ TEST(DisplayQueue, DropsLiveFramesThatCameTooFast) {
     Queue queue;
     int wakeUps = 0;
     for (int number = 0; number < 7; ++number) {
-        const DisplayQueue::Answer answer = queue.offer(frame(number));
-        EXPECT_TRUE(answer.isTaken);
-        wakeUps += answer.wakesUp;
+        const DisplayQueue::OfferResult result = queue.offer(frame(number));
+        EXPECT_TRUE(result.isTaken);
+        wakeUps += result.wakesUp;
     }
     EXPECT_EQ(wakeUps, 2);
     EXPECT_THAT(queue.show(wakeUps), ElementsAre(4, 5, 6));
@@ -50,7 +50,7 @@ TEST(DisplayQueue, DropsLiveFramesThatCameTooFast) {
 TEST(DisplayQueue, RefusesRecordedFramesUntilTheLastOneIsShown) {
     Queue queue;
     queue.offer(frame(1));
-    const DisplayQueue::Answer first = queue.offer(frame(2, CameraFrame::Review));
+    const DisplayQueue::OfferResult first = queue.offer(frame(2, CameraFrame::Review));
     EXPECT_TRUE(first.isTaken && first.wakesUp);
     EXPECT_FALSE(queue.offer(frame(3, CameraFrame::Review)).isTaken);
     EXPECT_THAT(queue.show(1), ElementsAre(2));

@@ -21,18 +21,18 @@ constexpr std::uint64_t megabyte = 1 << 20;
 class BenchmarkDriveTest : public Test {
 protected:
     /// Until it ends by itself, or until `enough` of the reports.
-    void run(std::uint64_t blockSize, std::function<BenchmarkDrive::Space(const QString&)> askSpace,
-             int enough = 1 << 30) {
+    void run(std::uint64_t blockSize, std::function<BenchmarkDrive::Space(const QString&)> querySpace,
+             int maxReports = 1 << 30) {
         std::atomic<bool> isComplete = false;
-        BenchmarkDrive drive(blockSize, std::move(askSpace));
-        const auto note = [&](const QString& text) { told += text; };
+        BenchmarkDrive drive(blockSize, std::move(querySpace));
+        const auto note = [&](const QString& text) { messages += text; };
         QObject::connect(
             &drive, &BenchmarkDrive::sigBenchmarkProgress, &drive,
             [&](double, double, double, double position) {
                 positions.push_back(position);
                 // Nobody else sees the file, and a crash leaves nothing.
                 visibleFiles += QDir(folder.path()).entryList(QDir::Files);
-                if (int(positions.size()) >= enough)
+                if (int(positions.size()) >= maxReports)
                     drive.stop();
             },
             Qt::DirectConnection);
@@ -54,7 +54,7 @@ protected:
     }
 
     const QTemporaryDir folder;
-    QStringList told, visibleFiles;
+    QStringList messages, visibleFiles;
     std::vector<double> positions;
 };
 
@@ -63,7 +63,7 @@ protected:
 TEST_F(BenchmarkDriveTest, FailedWriteEndsTheRun) {
     const FullDisk disk(64 * megabyte);
     run(megabyte, BenchmarkDrive::space);
-    EXPECT_THAT(told, ElementsAre("Failed to write to benchmark file", "complete"));
+    EXPECT_THAT(messages, ElementsAre("Failed to write to benchmark file", "complete"));
     EXPECT_THAT(visibleFiles, IsEmpty());
     EXPECT_THAT(QDir(folder.path()).entryList(QDir::Files), IsEmpty());
 }
@@ -71,13 +71,13 @@ TEST_F(BenchmarkDriveTest, FailedWriteEndsTheRun) {
 TEST_F(BenchmarkDriveTest, LeavesRoomForOthers) {
     const FullDisk disk(64 * megabyte);
     // 10 MB may be written, until another program takes the last of it.
-    int asked = 0;
+    int queryCount = 0;
     run(megabyte, [&](const QString&) {
-        const std::uint64_t left = ++asked < 4 ? 10 - 1 * asked : 0;
+        const std::uint64_t left = ++queryCount < 4 ? 10 - 1 * queryCount : 0;
         return BenchmarkDrive::Space{1000 * megabyte, (300 + left) * megabyte, 300 * megabyte};
     });
-    EXPECT_THAT(told, ElementsAre("complete"));
-    EXPECT_EQ(asked, 4);
+    EXPECT_THAT(messages, ElementsAre("complete"));
+    EXPECT_EQ(queryCount, 4);
     EXPECT_NEAR(positions.back(), 69.1 + 0.3, 0.01);
 
     BenchmarkDrive full(megabyte, [](const QString&) {
@@ -87,11 +87,11 @@ TEST_F(BenchmarkDriveTest, LeavesRoomForOthers) {
 }
 
 TEST_F(BenchmarkDriveTest, KeepsRoomOnTheSystemsDriveAlone) {
-    EXPECT_EQ(BenchmarkDrive::space("/").keptFree, 300 * megabyte);
-    EXPECT_EQ(BenchmarkDrive::space("/proc").keptFree, 0);
+    EXPECT_EQ(BenchmarkDrive::space("/").minFreeSpace, 300 * megabyte);
+    EXPECT_EQ(BenchmarkDrive::space("/proc").minFreeSpace, 0);
     std::uint64_t left = 5;
     run(megabyte, [&](const QString&) { return BenchmarkDrive::Space{4 * megabyte, --left * megabyte}; });
-    EXPECT_THAT(told, ElementsAre("complete"));
+    EXPECT_THAT(messages, ElementsAre("complete"));
     EXPECT_EQ(positions.back(), 100);
 }
 
@@ -105,7 +105,7 @@ TEST_F(BenchmarkDriveTest, TouchesNoFileOfTheUser) {
     ASSERT_TRUE(QFile::link(own, link));
     // Blocks that small can't pass the cache of most drives.
     run(1024, BenchmarkDrive::space, 3);
-    EXPECT_THAT(told, ElementsAre("complete"));
+    EXPECT_THAT(messages, ElementsAre("complete"));
     EXPECT_EQ(positions.size(), 4);
     ASSERT_TRUE(file.open(QFile::ReadOnly));
     EXPECT_EQ(file.readAll(), "mine");

@@ -89,7 +89,7 @@ TEST_F(BenchmarkWidgetTest, RunsUntilTheDriveIsNeededElsewhere) {
         EXPECT_THAT(results().toStdString(), HasSubstr("Average Write Speed: "));
     }
     EXPECT_TRUE(theApplication->operationManager()->isRecording(0));
-    EXPECT_THAT(program.questions.heard, IsEmpty());
+    EXPECT_THAT(program.questions.shownTexts, IsEmpty());
 }
 
 TEST_F(BenchmarkWidgetTest, OpensFromAReviewUnlessThatIsRefused) {
@@ -147,12 +147,12 @@ TEST_F(BenchmarkWidgetTest, KeepsALoadedResultWhole) {
     EXPECT_THAT(contentOf(path).toStdString(),
                 AllOf(HasSubstr("Left, top,1920"), HasSubstr("Drive=/mnt/away"), HasSubstr("Point=")));
     EXPECT_EQ(contentOf(again), contentOf(path));
-    EXPECT_THAT(program.questions.heard, IsEmpty());
+    EXPECT_THAT(program.questions.shownTexts, IsEmpty());
 
     // What is no result changes nothing.
     page->loadResult("/proc/version");
-    EXPECT_EQ(program.questions.heard.size(), 1);
+    EXPECT_EQ(program.questions.shownTexts.size(), 1);
     EXPECT_EQ(field("Average"), "200.0");
     page->saveResult("/proc/result.bnc");
-    EXPECT_EQ(program.questions.heard.size(), 2);
+    EXPECT_EQ(program.questions.shownTexts.size(), 2);
 }

@@ -1,6 +1,6 @@
 #include "application/drive_benchmark/drives.h"
-#include "tests/dead_drive.h"
 #include "tests/print_qt.h"
+#include "tests/unresponsive_mount.h"
 
 #include <gmock/gmock.h>
 
@@ -29,8 +29,8 @@ TEST(Drives, OneThatIsGoneHidesNoOther) {
         EXPECT_TRUE(!drive.hasRecordings || drive.folder == QDir::homePath());
 
     const QTemporaryDir folder;
-    const DeadDrive dead(folder.path());
-    if (!dead.isMounted)
+    const UnresponsiveMount mount(folder.path());
+    if (!mount.isMounted)
         GTEST_SKIP() << "Only root can mount a drive.";
     const QVector<Drive> found = drives(folder.path() + "/recordings");
     EXPECT_EQ(found.size(), before.size());

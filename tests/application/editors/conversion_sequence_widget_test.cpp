@@ -5,7 +5,7 @@
 #include "common/system/raise.h"
 #include "tests/application/shell/running_program.h"
 #include "tests/conversion_steps.h"
-#include "tests/hands.h"
+#include "tests/mouse_input.h"
 
 #include <gmock/gmock.h>
 
@@ -38,7 +38,7 @@ protected:
     ConversionSequenceWidgetTest() {
         Questions::install(std::make_unique<TestQuestions>(questions));
         QObject::connect(&editor, &ConversionSequenceWidget::sigChanged,
-                         [this](const Sequence& sequence) { told.push_back(sequence); });
+                         [this](const Sequence& sequence) { changes.push_back(sequence); });
     }
     ~ConversionSequenceWidgetTest() override { Questions::install(nullptr); }
 
@@ -100,7 +100,7 @@ protected:
 
     TestQuestions::Script questions;
     ConversionSequenceWidget editor{filters, settingsOf, {}};
-    std::vector<Sequence> told;
+    std::vector<Sequence> changes;
 };
 
 } // namespace
@@ -112,17 +112,17 @@ TEST_F(ConversionSequenceWidgetTest, StepsComeAndGo) {
               (QStringList{"broken", "rgbmap", "unpack"}));
     add(button(rows()[1], "Insert a new conversion step before"), "rgbmap");
     EXPECT_EQ(names(), (QStringList{"scale", "rgbmap", "unpack"}));
-    EXPECT_EQ(told.size(), 3);
-    EXPECT_EQ(told.back(), sequenceOf({Step("scale"), Step("rgbmap"), Step("unpack")}));
+    EXPECT_EQ(changes.size(), 3);
+    EXPECT_EQ(changes.back(), sequenceOf({Step("scale"), Step("rgbmap"), Step("unpack")}));
 
     // One that can't be used isn't added, and the user reads why.
     add(button(rows()[0], "Insert a new conversion step after"), "broken");
-    EXPECT_EQ(questions.heard, QStringList("It is broken."));
-    EXPECT_EQ(told.size(), 3);
+    EXPECT_EQ(questions.shownTexts, QStringList("It is broken."));
+    EXPECT_EQ(changes.size(), 3);
 
     while (!rows().isEmpty())
         button(rows()[0], "Remove").click();
-    EXPECT_EQ(told.back(), Sequence());
+    EXPECT_EQ(changes.back(), Sequence());
     EXPECT_FALSE(newStep().isHidden());
 }
 
@@ -156,7 +156,7 @@ TEST_F(ConversionSequenceWidgetTest, FiltersAreFoundByTheNamesOfTheirModules) {
         titles += row->toolTip().section(':', 0, 0);
     EXPECT_EQ(titles, (QStringList{"Unpack", "gone (unavailable)", "broken", "Scale", "rgbmap"}));
     button(rows()[0], "Insert a new conversion step after").click();
-    EXPECT_EQ(questions.heard,
+    EXPECT_EQ(questions.shownTexts,
               QStringList("No conversion modules are available (a module can only be added once)!"));
 }
 
@@ -172,11 +172,11 @@ TEST_F(ConversionSequenceWidgetTest, EachOfTheProgramsOwnStepsSaysWhatItDoes) {
 TEST_F(ConversionSequenceWidgetTest, ExchangedStepsKeepTheirSettings) {
     const Step first("rgbmap", amount(1)), second("scale"), third("rgbmap", amount(3));
     editor.setSequence(sequenceOf({first, second, third}));
-    told.clear();
+    changes.clear();
     emit rows()[2]->sigDropped(rows()[0]);
-    EXPECT_THAT(told, ElementsAre(sequenceOf({third, second, first})));
+    EXPECT_THAT(changes, ElementsAre(sequenceOf({third, second, first})));
     rows()[0]->findChild<QSpinBox*>()->setValue(5);
-    EXPECT_EQ(told.back(), sequenceOf({Step("rgbmap", amount(5)), second, first}));
+    EXPECT_EQ(changes.back(), sequenceOf({Step("rgbmap", amount(5)), second, first}));
 }
 
 TEST_F(ConversionSequenceWidgetTest, ShowsAnotherSequence) {
@@ -185,13 +185,13 @@ TEST_F(ConversionSequenceWidgetTest, ShowsAnotherSequence) {
     const Step scale("scale", off);
     editor.setSequence(sequenceOf({scale, Step("unpack")}));
     editor.setSequence(sequenceOf({scale, Step("unpack")}));
-    EXPECT_EQ(told.size(), 1);
+    EXPECT_EQ(changes.size(), 1);
     auto& onOff = button(rows()[0], "Show/Hide Filter");
     EXPECT_FALSE(onOff.isChecked());
     onOff.click();
     Values on = amount(2);
     on["Visibility"] = true;
-    EXPECT_EQ(told.back(), sequenceOf({Step("scale", on), Step("unpack")}));
+    EXPECT_EQ(changes.back(), sequenceOf({Step("scale", on), Step("unpack")}));
 
     // Settings that were open stay open.
     button(rows()[0], "Show settings").click();

@@ -4,7 +4,7 @@
 #include "application/editors/setting_collection_widget.h"
 #include "common/system/general_exception.h"
 #include "tests/application/shell/running_program.h"
-#include "tests/hands.h"
+#include "tests/mouse_input.h"
 
 #include <boost/make_shared.hpp>
 
@@ -43,7 +43,7 @@ FloatingPointType::MetaData floatingPoint(boost::optional<double> minimum, boost
 struct Editor {
     Editor(const MetaData& description, const Value& value) : widget(description, value) {
         QObject::connect(&widget, &SettingWidget::valueChanged,
-                         [this](const Value& changed) { told.push_back(changed); });
+                         [this](const Value& changed) { changes.push_back(changed); });
     }
     template <typename Control>
     Control& control() const {
@@ -58,7 +58,7 @@ struct Editor {
     void reset() const { widget.findChildren<QPushButton*>().last()->click(); }
 
     SettingWidget widget;
-    std::vector<Value> told;
+    std::vector<Value> changes;
 };
 
 } // namespace
@@ -107,7 +107,7 @@ TEST(SettingWidget, FloatingPointTellsEachChangeOnce) {
     editor.type("nonsense");
     editor.type("inf");
     EXPECT_EQ(field.text(), "0.123457");
-    EXPECT_THAT(editor.told, IsEmpty());
+    EXPECT_THAT(editor.changes, IsEmpty());
 
     // Between two steps of the slider.
     editor.type("2.5");
@@ -117,7 +117,7 @@ TEST(SettingWidget, FloatingPointTellsEachChangeOnce) {
     EXPECT_EQ(field.text(), "10");
     editor.reset();
     EXPECT_EQ(editor.control<QSlider>().value(), 99);
-    EXPECT_THAT(editor.told, ElementsAre(Value(2.5), Value(10.), Value(1.)));
+    EXPECT_THAT(editor.changes, ElementsAre(Value(2.5), Value(10.), Value(1.)));
 
     // Without limits there is no slider, and a curve doesn't matter.
     EXPECT_EQ(Editor(floatingPoint({}, {}, false), 1.).widget.findChild<QSlider*>(), nullptr);
@@ -129,7 +129,7 @@ TEST(SettingWidget, OtherKindsTellTheirOwnType) {
     EXPECT_EQ(size.control<QSpinBox>().value(), 3);
     size.control<QSlider>().setValue(7);
     size.reset();
-    EXPECT_THAT(size.told, ElementsAre(Value(7), Value(3)));
+    EXPECT_THAT(size.changes, ElementsAre(Value(7), Value(3)));
     const Editor offset(IntegerType::MetaData("Offset", 0, {}, {}, {}, -10, {}), -5);
     EXPECT_EQ(offset.control<QSpinBox>().minimum(), -10);
     EXPECT_EQ(offset.widget.findChild<QSlider*>(), nullptr);
@@ -139,17 +139,17 @@ TEST(SettingWidget, OtherKindsTellTheirOwnType) {
     emit text.control<QLineEdit>().editingFinished();
     text.control<QLineEdit>().setText(QString::fromUtf8("Größe"));
     emit text.control<QLineEdit>().editingFinished();
-    EXPECT_THAT(text.told, ElementsAre(Value(Bastra::String("Größe"))));
+    EXPECT_THAT(text.changes, ElementsAre(Value(Bastra::String("Größe"))));
 
     const Editor check(BooleanType::MetaData("Crop", true, {}, {}, {}), false);
     check.control<QCheckBox>().click();
-    EXPECT_THAT(check.told, ElementsAre(Value(true)));
+    EXPECT_THAT(check.changes, ElementsAre(Value(true)));
 
     const Editor color(ColorType::MetaData("Color", Common::Color(0, 0, 255), {}, {}, {}),
                        Common::Color(1, 2, 3));
     EXPECT_EQ(color.control<QPushButton>().text(), "Red:1 Green:2 Blue:3");
     color.reset();
-    EXPECT_THAT(color.told, ElementsAre(Value(Common::Color(0, 0, 255))));
+    EXPECT_THAT(color.changes, ElementsAre(Value(Common::Color(0, 0, 255))));
 
     const Editor large(LargeIntegerType::MetaData("Count", 1, {}, {}, {}, {}, {}), std::int64_t(2));
     EXPECT_THAT(large.widget.children(), IsEmpty());
@@ -165,7 +165,7 @@ TEST(SettingWidget, CommandShowsWhatWentWrong) {
     command.command->connect([](const Value&) { throw std::runtime_error("No editor"); });
     const Editor editor(command, 0);
     QTest::mouseClick(&editor.control<QPushButton>(), Qt::LeftButton);
-    EXPECT_EQ(questions.heard, QStringList("No editor"));
+    EXPECT_EQ(questions.shownTexts, QStringList("No editor"));
     Questions::install(nullptr);
 }
 
@@ -195,9 +195,9 @@ TEST(SettingCollectionWidget, ChoicesHideWhatDependsOnThem) {
     descriptions["Gain"] =
         boost::make_shared<MetaData>(IntegerType::MetaData("Gain", 1, DisplayKey(1u), {}, {}, {}, {}));
     SettingCollectionWidget widget(descriptions, {});
-    std::vector<std::pair<Name, Value>> told;
+    std::vector<std::pair<Name, Value>> changes;
     QObject::connect(&widget, &SettingCollectionWidget::valueChanged,
-                     [&](const Name& name, const Value& value) { told.emplace_back(name, value); });
+                     [&](const Name& name, const Value& value) { changes.emplace_back(name, value); });
 
     const auto isGainShown = [&] {
         bool isLabelShown = false;
@@ -213,6 +213,6 @@ TEST(SettingCollectionWidget, ChoicesHideWhatDependsOnThem) {
     EXPECT_TRUE(isGainShown());
     choice.setCurrentText("auto");
     EXPECT_FALSE(isGainShown());
-    EXPECT_THAT(told, ElementsAre(std::pair(Name("Mode"), Value(Bastra::String("manual"))),
-                                  std::pair(Name("Mode"), Value(Bastra::String("auto")))));
+    EXPECT_THAT(changes, ElementsAre(std::pair(Name("Mode"), Value(Bastra::String("manual"))),
+                                     std::pair(Name("Mode"), Value(Bastra::String("auto")))));
 }

@@ -10,17 +10,17 @@ using namespace Ostrel;
 
 TEST(ApplicationLife, TheLogFileIsTheLogOfTheProcess) {
     QFile::remove(Application::logFilePath());
-    QStringList announced;
+    QStringList messages;
     {
         Application application;
         application.startLog();
         QObject::connect(&application, &Application::sigLogAutoRefresh,
-                         [&](int, const QString&, const QString& text) { announced += text; });
+                         [&](int, const QString&, const QString& text) { messages += text; });
         Common::report(Common::Log::Warning, "while it lives");
     }
     Common::report(Common::Log::Warning, "after its end");
     Common::Log::setInstance({});
-    EXPECT_EQ(announced, QStringList("while it lives"));
+    EXPECT_EQ(messages, QStringList("while it lives"));
     QFile file(Application::logFilePath());
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_EQ(file.readAll().count('\n'), 2);

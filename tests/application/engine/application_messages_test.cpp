@@ -20,35 +20,35 @@ protected:
     ApplicationMessages() {
         const auto noteAs = [this](const char* signal) {
             return [this, signal](Status status, const QString& text) {
-                heard.push_back(signal + std::to_string(int(status)) + ' ' + text.toStdString());
+                received.push_back(signal + std::to_string(int(status)) + ' ' + text.toStdString());
             };
         };
         QObject::connect(&application, &Application::sigMessageLogged, noteAs("logged "));
         QObject::connect(&application, &Application::sigAppStatusChanged, noteAs("status "));
         QObject::connect(&application, &Application::sigLogAutoRefresh,
                          [this](int status, const QString&, const QString& text, const QString& filter) {
-                             heard.push_back("log " + std::to_string(status) + ' ' + text.toStdString() +
-                                             filter.toStdString());
+                             received.push_back("log " + std::to_string(status) + ' ' + text.toStdString() +
+                                                filter.toStdString());
                          });
     }
 
     Application application;
-    std::vector<std::string> heard;
+    std::vector<std::string> received;
 };
 
 TEST_F(ApplicationMessages, TheGravestMessageIsTheStatus) {
     application.logMessage(Status::Warning, "w");
     application.logMessage(Status::Error, "e");
     application.logMessage(Status::Warning, "w2");
-    EXPECT_THAT(heard, ElementsAre("logged 1 w", "status 1 w", "logged 2 e", "status 2 e", "logged 1 w2"));
+    EXPECT_THAT(received, ElementsAre("logged 1 w", "status 1 w", "logged 2 e", "status 2 e", "logged 1 w2"));
     QString text;
     EXPECT_EQ(application.status(&text), Status::Error);
     EXPECT_EQ(text, "e");
 
-    heard.clear();
+    received.clear();
     application.clearStatus();
     application.logMessage(Status::Warning, "w3");
-    EXPECT_THAT(heard, ElementsAre("status 0 ", "logged 0 ", "logged 1 w3", "status 1 w3"));
+    EXPECT_THAT(received, ElementsAre("status 0 ", "logged 0 ", "logged 1 w3", "status 1 w3"));
 }
 
 TEST_F(ApplicationMessages, ExportFiltersReportWithSeveritiesOfTheirOwn) {
@@ -58,13 +58,13 @@ TEST_F(ApplicationMessages, ExportFiltersReportWithSeveritiesOfTheirOwn) {
     for (const int severity : {2, 1, 0, 5, -1})
         application.reportMessage(severity, "text", "title");
     Common::Log::setInstance({});
-    EXPECT_THAT(heard, ElementsAre("log 0 text", "logged 0 text", "log 1 text", "logged 1 text",
-                                   "status 1 text", "log 2 text", "logged 2 text", "status 2 text"));
+    EXPECT_THAT(received, ElementsAre("log 0 text", "logged 0 text", "log 1 text", "logged 1 text",
+                                      "status 1 text", "log 2 text", "logged 2 text", "status 2 text"));
 }
 
 TEST_F(ApplicationMessages, ForwardsRecordsOfUnknownLevelAsInformation) {
     application.onLogItem({7, "file", 1, Common::Timestamp::now(), "odd"});
-    EXPECT_THAT(heard, ElementsAre("log 0 odd"));
+    EXPECT_THAT(received, ElementsAre("log 0 odd"));
 }
 
 } // namespace

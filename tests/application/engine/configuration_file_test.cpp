@@ -81,17 +81,17 @@ TEST(ConfigurationFile, MayBeALink) {
 
 TEST(ConfigurationFile, OutlivesAHomeFolderThatIsAwayForAMoment) {
     const RunningApplication application;
-    const QString path = Application::configurationFilePath(), away = path + ".away";
+    const QString path = Application::configurationFilePath(), movedPath = path + ".away";
     ConfigurationFile("A").setValue("Early", 1);
     ConfigurationFile::waitUntilStored();
     for (const bool isRead : {true, false}) {
-        QFile::remove(away);
-        ASSERT_TRUE(QFile::rename(path, away));
+        QFile::remove(movedPath);
+        ASSERT_TRUE(QFile::rename(path, movedPath));
         if (!isRead)
-            ConfigurationFile::forget();
+            ConfigurationFile::clearCache();
         EXPECT_EQ(ConfigurationFile("A").contains("Early"), isRead);
         if (!isRead) {
-            ASSERT_TRUE(QFile::rename(away, path));
+            ASSERT_TRUE(QFile::rename(movedPath, path));
         }
         ConfigurationFile("A").setValue("Late", 2);
         EXPECT_EQ(storedSetting("A/Early"), 1);
@@ -101,15 +101,15 @@ TEST(ConfigurationFile, OutlivesAHomeFolderThatIsAwayForAMoment) {
 
 TEST(ConfigurationFile, WhatWasRemovedWhileTheHomeFolderWasAwayStaysAway) {
     const RunningApplication application;
-    const QString folder = Application::directory(Application::Config), away = folder + ".away";
+    const QString folder = Application::directory(Application::Config), movedPath = folder + ".away";
     ConfigurationFile("A").setValue("Gone", 1);
     ConfigurationFile("A").setValue("Kept", 2);
     ConfigurationFile::waitUntilStored();
-    ASSERT_TRUE(QFile::rename(folder, away) && QFile(folder).open(QFile::WriteOnly));
-    ConfigurationFile::forget();
+    ASSERT_TRUE(QFile::rename(folder, movedPath) && QFile(folder).open(QFile::WriteOnly));
+    ConfigurationFile::clearCache();
     ConfigurationFile("A").remove("Gone");
     ConfigurationFile::waitUntilStored();
-    ASSERT_TRUE(QFile::remove(folder) && QFile::rename(away, folder));
+    ASSERT_TRUE(QFile::remove(folder) && QFile::rename(movedPath, folder));
     EXPECT_FALSE(storedSetting("A/Gone").isValid());
     EXPECT_EQ(storedSetting("A/Kept"), 2);
 }
@@ -138,8 +138,8 @@ TEST(ConfigurationFile, OutlivesAFullDrive) {
     const RunningApplication application;
     ConfigurationFile("A").setValue("Key", 1);
     ConfigurationFile::waitUntilStored();
-    for (const rlim_t room : {100, 4096, 20'000}) {
-        const FullDisk disk(room);
+    for (const rlim_t capacity : {100, 4096, 20'000}) {
+        const FullDisk disk(capacity);
         for (int number = 0; number < 1000; ++number)
             ConfigurationFile("B").setValue(QString::number(number), "A text of some length");
         ConfigurationFile::waitUntilStored();

@@ -65,11 +65,11 @@ protected:
         operations = application->operationManager();
         QObject::connect(operations, &Ostrel::OperationManager::sigStartOperation,
                          [this](Ostrel::Operation operation, Ostrel::CameraKey camera) {
-                             announced.push_back({operation, camera, true});
+                             operationChanges.push_back({operation, camera, true});
                          });
         QObject::connect(operations, &Ostrel::OperationManager::sigStopOperation,
                          [this](Ostrel::Operation operation, Ostrel::CameraKey camera) {
-                             announced.push_back({operation, camera, false});
+                             operationChanges.push_back({operation, camera, false});
                          });
         recordings = application->recordingsManager();
         QObject::connect(recordings, &Ostrel::RecordingsManager::sigRecordingAdded,
@@ -118,12 +118,12 @@ protected:
         return words;
     }
 
-    struct Announcement {
+    struct OperationChange {
         Ostrel::Operation operation;
         Ostrel::CameraKey camera;
         bool isStart;
-        bool operator==(const Announcement&) const = default;
-        friend std::ostream& operator<<(std::ostream& stream, const Announcement& a) {
+        bool operator==(const OperationChange&) const = default;
+        friend std::ostream& operator<<(std::ostream& stream, const OperationChange& a) {
             return stream << (a.isStart ? "start " : "stop ") << int(a.operation) << " of " << a.camera;
         }
     };
@@ -136,7 +136,7 @@ protected:
     Ostrel::RecordingsManager* recordings = nullptr;
     TestPerson* person = nullptr;
     Ostrel::OperationManager* operations = nullptr;
-    std::vector<Announcement> announced;
+    std::vector<OperationChange> operationChanges;
     /// Of each registered recording that of its files.
     QStringList recordedFolders;
 };

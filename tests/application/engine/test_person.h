@@ -14,7 +14,7 @@ struct TestPerson : Ostrel::Questions {
             if (!person.progress.contains(text))
                 person.progress += text;
         }
-        bool isCancelled() const override { return person.aborts; }
+        bool isCanceled() const override { return person.aborts; }
         TestPerson& person;
     };
 
@@ -22,7 +22,7 @@ struct TestPerson : Ostrel::Questions {
         asked += text;
         if (onQuestion)
             onQuestion();
-        return agrees && (refuses.isEmpty() || !text.contains(refuses));
+        return agrees && (declines.isEmpty() || !text.contains(declines));
     }
     void warn(const QString&, const QString& text) override { asked += text; }
     std::optional<QString> enterText(const QString&, const QString& label, const QString& text) override {
@@ -39,7 +39,7 @@ struct TestPerson : Ostrel::Questions {
     std::function<void()> onQuestion;
     bool agrees = true;
     /// A part of the question that is answered with no all the same.
-    QString refuses;
+    QString declines;
     bool aborts = false;
     std::optional<QString> entry;
     std::function<void()> whileTyping;

@@ -19,7 +19,7 @@ using Common::Conversion::Step;
 namespace {
 
 /// Of a filter that refuses every format.
-Sequence refusal(bool isOn) {
+Sequence rejectingSteps(bool isOn) {
     Step step("test filter");
     step.settings["Mode"] = Bastra::String("Refuse");
     step.settings["Visibility"] = isOn;
@@ -71,30 +71,30 @@ TEST_F(ExportConversionWidgetTest, StreamsGetValidConversionsAlone) {
     const std::string recorded = RecordedFrames::dataType()->toString().c_str();
     EXPECT_EQ(dialog->findChild<QTabWidget*>()->tabText(1), "Right");
     EXPECT_EQ(format(1), recorded);
-    for (const Sequence& broken : {refusal(true), sequenceOf({Step("nowhere")})}) {
-        program.questions.heard.clear();
+    for (const Sequence& broken : {rejectingSteps(true), sequenceOf({Step("nowhere")})}) {
+        program.questions.shownTexts.clear();
         edit(1, broken);
         EXPECT_EQ(format(1), "Unknown");
         click(dialog.get(), "OK");
-        EXPECT_EQ(program.questions.heard.size(), 1);
+        EXPECT_EQ(program.questions.shownTexts.size(), 1);
         EXPECT_EQ(dialog->result(), QDialog::Rejected);
     }
 
     // What is switched off changes nothing.
-    edit(1, refusal(false));
+    edit(1, rejectingSteps(false));
     EXPECT_EQ(format(1), recorded);
     click(dialog.get(), "OK");
     EXPECT_EQ(dialog->result(), QDialog::Accepted);
     EXPECT_EQ(camera(1)->exportConversion(), Sequence());
     dialog->apply();
-    EXPECT_EQ(camera(1)->exportConversion(), refusal(false));
+    EXPECT_EQ(camera(1)->exportConversion(), rejectingSteps(false));
     EXPECT_EQ(camera(0)->exportConversion(), Sequence());
 }
 
 TEST_F(ExportConversionWidgetTest, ResetTakesTheStepsOfTheReviewAtOnce) {
-    camera(0)->setConversion(refusal(false));
+    camera(0)->setConversion(rejectingSteps(false));
     camera(0)->setExportConversion({});
     click(tab(0), "Reset");
-    EXPECT_EQ(camera(0)->exportConversion(), refusal(false));
-    EXPECT_EQ(tab(0)->findChild<ConversionSequenceWidget*>()->sequence(), refusal(false));
+    EXPECT_EQ(camera(0)->exportConversion(), rejectingSteps(false));
+    EXPECT_EQ(tab(0)->findChild<ConversionSequenceWidget*>()->sequence(), rejectingSteps(false));
 }

@@ -11,9 +11,9 @@
 #include "application/shell/right_pane.h"
 #include "tests/application/engine/recording/recorded_frames.h"
 #include "tests/application/shell/running_program.h"
-#include "tests/dead_drive.h"
-#include "tests/hands.h"
 #include "tests/modules/fake_export_filter.h"
+#include "tests/mouse_input.h"
+#include "tests/unresponsive_mount.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
@@ -148,10 +148,10 @@ protected:
     }
     /// Runs an export to its end, and answers what the user was told.
     std::string exportAll() {
-        program.questions.heard.clear();
+        program.questions.shownTexts.clear();
         startButton()->click();
-        EXPECT_TRUE(waitFor([this] { return !program.questions.heard.isEmpty(); }));
-        return program.questions.heard.join('|').toStdString();
+        EXPECT_TRUE(waitFor([this] { return !program.questions.shownTexts.isEmpty(); }));
+        return program.questions.shownTexts.join('|').toStdString();
     }
 
     const QTemporaryDir folder;
@@ -298,11 +298,11 @@ TEST_F(ExportWidgetTest, TellsWhyItCantTellTheSpace) {
 
 TEST_F(ExportWidgetTest, TellsTheSpaceOfADriveThatAnswersLate) {
     const auto reason = [this] { return pane->findChild<QLineEdit*>("Available")->toolTip().toStdString(); };
-    const QTemporaryDir place;
-    std::optional<DeadDrive> drive(place.path());
+    const QTemporaryDir mountPoint;
+    std::optional<UnresponsiveMount> drive(mountPoint.path());
     if (!drive->isMounted)
         GTEST_SKIP() << "Only root can mount a drive.";
-    chooseFolder(place.path());
+    chooseFolder(mountPoint.path());
     EXPECT_EQ(field("Available"), "N/A");
     EXPECT_THAT(reason(), HasSubstr("timed out"));
     // Whoever waits for it gets an error.
@@ -352,14 +352,14 @@ TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
     };
     fakeExportFilter.results["capabilities"] = Lumetra::ExportFilter::MultipleFramesPerFile;
     fakeExportFilter.frames.clear();
-    program.questions.heard.clear();
+    program.questions.shownTexts.clear();
     startButton()->click();
     ASSERT_TRUE(waitFor([this] { return startButton()->text() == "Cancel Export"; }));
     startButton()->click();
     EXPECT_EQ(startButton()->text(), "Canceling Export...");
     EXPECT_FALSE(startButton()->isEnabled());
     ASSERT_TRUE(waitFor([this] { return startButton()->text() == "Start Export"; }));
-    EXPECT_THAT(program.questions.heard, IsEmpty());
+    EXPECT_THAT(program.questions.shownTexts, IsEmpty());
     EXPECT_LT(fakeExportFilter.frames[0].size(), 101u);
     EXPECT_EQ(fakeExportFilter.frames.count(1), 0u) << "the second camera had its turn";
     fakeExportFilter.onCall = nullptr;
@@ -384,7 +384,7 @@ TEST_F(ExportWidgetTest, IsNotCancelledInPassing) {
             control == startButton())
             continue;
         control->setFocus();
-        program.questions.heard.clear();
+        program.questions.shownTexts.clear();
         isHeld = true;
         doubleClick(*startButton());
         EXPECT_TRUE(waitFor([this] { return startButton()->text().startsWith("Cancel"); }));
@@ -392,7 +392,7 @@ TEST_F(ExportWidgetTest, IsNotCancelledInPassing) {
         isHeld = false;
         isHeld.notify_all();
         EXPECT_TRUE(waitFor([this] { return startButton()->text() == "Start Export"; }));
-        EXPECT_THAT(program.questions.heard.join('|').toStdString(), HasSubstr("Export complete!"))
+        EXPECT_THAT(program.questions.shownTexts.join('|').toStdString(), HasSubstr("Export complete!"))
             << control->toolTip().toStdString();
     }
     fakeExportFilter.onCall = nullptr;
@@ -406,8 +406,8 @@ TEST_F(ExportWidgetTest, StartsWithoutTheEstimate) {
     QTimer::singleShot(100, pane.get(), [this] { reader->hold(false); });
     startButton()->click();
     EXPECT_TRUE(theApplication->operationManager()->isExporting(0));
-    EXPECT_TRUE(waitFor([this] { return !program.questions.heard.isEmpty(); }));
-    EXPECT_THAT(program.questions.heard.value(0).toStdString(), StartsWith("Export complete!"));
+    EXPECT_TRUE(waitFor([this] { return !program.questions.shownTexts.isEmpty(); }));
+    EXPECT_THAT(program.questions.shownTexts.value(0).toStdString(), StartsWith("Export complete!"));
 }
 
 TEST_F(ExportWidgetTest, CameraWindowShowsHowFarTheExportIs) {
@@ -432,6 +432,6 @@ TEST_F(ExportWidgetTest, CameraWindowShowsHowFarTheExportIs) {
     }
     isHeld = false;
     isHeld.notify_all();
-    EXPECT_TRUE(waitFor([this] { return !program.questions.heard.isEmpty(); }));
+    EXPECT_TRUE(waitFor([this] { return !program.questions.shownTexts.isEmpty(); }));
     fakeExportFilter.onCall = nullptr;
 }

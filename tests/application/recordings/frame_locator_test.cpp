@@ -40,7 +40,7 @@ protected:
         recordings.openRecording("run");
         QCoreApplication::processEvents();
         QObject::connect(&locator, &FrameLocator::sigCurrentTimeChanged,
-                         [this](Common::Timestamp time) { told.push_back(secondsOf(time)); });
+                         [this](Common::Timestamp time) { emittedTimes.push_back(secondsOf(time)); });
     }
 
     QPushButton& button(const QString& toolTip) const {
@@ -60,7 +60,7 @@ protected:
     double current() const { return secondsOf(locator.currentTime()); }
     QWidget& line(const char* name) const { return *locator.findChild<QWidget*>(name); }
     /// Where a line shows the part from 0 to 1 of its time.
-    static QPoint place(const QWidget& line, double part) {
+    static QPoint positionIn(const QWidget& line, double part) {
         const int margin = line.objectName() == "TimeLine" ? 8 : 1;
         return {margin + int(std::lround(part * (line.width() - 2 * margin))), line.height() / 2};
     }
@@ -79,7 +79,7 @@ protected:
     RunningProgram program;
     RecordingsManager& recordings = *theApplication->recordingsManager();
     FrameLocator& locator = *program.control().bottomPane()->frameLocator();
-    std::vector<double> told;
+    std::vector<double> emittedTimes;
 };
 
 constexpr auto controlAlt = Qt::ControlModifier | Qt::AltModifier;
@@ -149,11 +149,11 @@ TEST_F(FrameLocatorTest, TurnsThePageForATimeBesideTheRange) {
     locator.setCurrentTime(at(10'000), true);
     EXPECT_EQ(range(), Span(500, 600));
     EXPECT_EQ(current(), 600);
-    EXPECT_THAT(told, ElementsAre(250, 90, 600));
+    EXPECT_THAT(emittedTimes, ElementsAre(250, 90, 600));
     // The review's own time comes back to nobody.
     locator.onReviewTimeChanged(at(20));
     EXPECT_EQ(current(), 20);
-    EXPECT_EQ(told.size(), 3);
+    EXPECT_EQ(emittedTimes.size(), 3);
 }
 
 TEST_F(FrameLocatorTest, KeepsTheTimeWhenTheRecordingIsOpenedAgain) {
@@ -174,7 +174,7 @@ TEST_F(FrameLocatorTest, SelectsWithShift) {
     QWidget& timeLine = line("TimeLine");
     const auto click = [&](double part, Qt::KeyboardModifiers modifiers = {},
                            Qt::MouseButton mouseButton = Qt::LeftButton) {
-        QTest::mouseClick(&timeLine, mouseButton, modifiers, place(timeLine, part));
+        QTest::mouseClick(&timeLine, mouseButton, modifiers, positionIn(timeLine, part));
     };
     click(0.5);
     EXPECT_NEAR(current(), 300, 1);
@@ -219,10 +219,10 @@ TEST_F(FrameLocatorTest, SelectsWithShift) {
 TEST_F(FrameLocatorTest, DraggingOnTheRecordingLineZooms) {
     QWidget& recordingLine = line("RecordingLine");
     const auto drag = [&](double from, double to) {
-        QTest::mousePress(&recordingLine, Qt::LeftButton, {}, place(recordingLine, from));
-        QMouseEvent move(QEvent::MouseMove, place(recordingLine, to), Qt::NoButton, Qt::LeftButton, {});
+        QTest::mousePress(&recordingLine, Qt::LeftButton, {}, positionIn(recordingLine, from));
+        QMouseEvent move(QEvent::MouseMove, positionIn(recordingLine, to), Qt::NoButton, Qt::LeftButton, {});
         QApplication::sendEvent(&recordingLine, &move);
-        QTest::mouseRelease(&recordingLine, Qt::LeftButton, {}, place(recordingLine, to));
+        QTest::mouseRelease(&recordingLine, Qt::LeftButton, {}, positionIn(recordingLine, to));
     };
     drag(0.5, 0.502);
     EXPECT_EQ(range(), Span(0, 600));
@@ -235,15 +235,15 @@ TEST_F(FrameLocatorTest, DraggingOnTheRecordingLineZooms) {
 
 TEST_F(FrameLocatorTest, DraggingOnTheTimeLineShowsTheLastPlace) {
     QWidget& timeLine = line("TimeLine");
-    QTest::mousePress(&timeLine, Qt::LeftButton, {}, place(timeLine, 0.1));
+    QTest::mousePress(&timeLine, Qt::LeftButton, {}, positionIn(timeLine, 0.1));
     for (const double part : {0.2, 0.3, 0.4, 0.5}) {
-        QMouseEvent move(QEvent::MouseMove, place(timeLine, part), Qt::NoButton, Qt::LeftButton, {});
+        QMouseEvent move(QEvent::MouseMove, positionIn(timeLine, part), Qt::NoButton, Qt::LeftButton, {});
         QApplication::sendEvent(&timeLine, &move);
         EXPECT_NEAR(current(), 600 * part, 1);
     }
-    QTest::mouseRelease(&timeLine, Qt::LeftButton, {}, place(timeLine, 0.5));
+    QTest::mouseRelease(&timeLine, Qt::LeftButton, {}, positionIn(timeLine, 0.5));
     // Those in between came too fast for the pictures.
-    EXPECT_THAT(told, ElementsAre(DoubleNear(60, 1), DoubleNear(300, 1)));
+    EXPECT_THAT(emittedTimes, ElementsAre(DoubleNear(60, 1), DoubleNear(300, 1)));
 }
 
 TEST_F(FrameLocatorTest, StepsBetweenEventsAndEditsThem) {
@@ -283,7 +283,7 @@ TEST_F(FrameLocatorTest, StepsBetweenEventsAndEditsThem) {
     press(Qt::Key_D, Qt::ControlModifier);
     EXPECT_FALSE(button("Edit event").isEnabled());
     const QString question = "Are you sure you want to delete the following event:\n\n  Name: Splash";
-    EXPECT_THAT(program.questions.heard,
+    EXPECT_THAT(program.questions.shownTexts,
                 ElementsAre("Please enter a name for this event", question, question));
     EXPECT_EQ(recordings.recordingInfo("run")->events.size(), 2);
 }
@@ -296,11 +296,11 @@ TEST_F(FrameLocatorTest, TimesCanBeEntered) {
     button("Set the start time").click();
     EXPECT_EQ(range(), Span(200, 600));
     // The pictures follow.
-    EXPECT_THAT(told, ElementsAre(120, 200));
+    EXPECT_THAT(emittedTimes, ElementsAre(120, 200));
     answerDialog([](DateTimeDialog& dialog) { dialog.setTime(at(100)); });
     button("Set the stop time").click();
     EXPECT_EQ(range(), Span(200, 600));
-    EXPECT_THAT(program.questions.heard,
+    EXPECT_THAT(program.questions.shownTexts,
                 ElementsAre("Invalid time specified: Start time is greater than stop time."));
 }
 

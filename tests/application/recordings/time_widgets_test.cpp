@@ -16,12 +16,12 @@ using namespace testing;
 
 TEST(TimeRange, PlacesAndTimesMatch) {
     const TimeRange range{Common::Timestamp(1000), Common::Timestamp(2000)};
-    const std::pair<int, std::int64_t> places[] = {{-5, 1000},  {0, 1000},   {1, 1004},  {150, 1500},
-                                                   {299, 1997}, {300, 2000}, {999, 2000}};
-    for (const auto& [place, time] : places)
-        EXPECT_EQ(range.timeAt(place, 300).ticks(), time) << place;
-    EXPECT_EQ(range.placeOf(Common::Timestamp(1500), 300), 150);
-    EXPECT_EQ((TimeRange{range.start, range.start}.placeOf(range.start, 300)), 150);
+    const std::pair<int, std::int64_t> positions[] = {{-5, 1000},  {0, 1000},   {1, 1004},  {150, 1500},
+                                                      {299, 1997}, {300, 2000}, {999, 2000}};
+    for (const auto& [position, time] : positions)
+        EXPECT_EQ(range.timeAt(position, 300).ticks(), time) << position;
+    EXPECT_EQ(range.positionOf(Common::Timestamp(1500), 300), 150);
+    EXPECT_EQ((TimeRange{range.start, range.start}.positionOf(range.start, 300)), 150);
 }
 
 namespace {
@@ -62,10 +62,11 @@ TEST_F(DateTimeDialogTest, TakesTimesWithinTheRecordingOnly) {
     EXPECT_EQ(entered("2024-May-1 13:45:12.501", upper), lower.ticks());
     // The latest time that looks like it.
     EXPECT_EQ(entered("2024-May-1 13:45:12.502", upper), 133590447125024999);
-    EXPECT_THAT(program.questions.heard, IsEmpty());
+    EXPECT_THAT(program.questions.shownTexts, IsEmpty());
     EXPECT_EQ(entered("2024-May-1 13:45:12.500", lower), 0);
     EXPECT_EQ(entered("2024-May-1 14:45:12.502", lower), 0);
-    EXPECT_THAT(program.questions.heard, ElementsAre("Invalid time specified", "Invalid time specified"));
+    EXPECT_THAT(program.questions.shownTexts,
+                ElementsAre("Invalid time specified", "Invalid time specified"));
 }
 
 TEST_F(DateTimeDialogTest, TakesTimesSinceTheStart) {

@@ -5,7 +5,7 @@
 #include "application/settings/settings_viewer.h"
 #include "application/shell/right_pane.h"
 #include "tests/application/recordings/library/library_test.h"
-#include "tests/hands.h"
+#include "tests/mouse_input.h"
 
 #include <QAction>
 #include <QCheckBox>

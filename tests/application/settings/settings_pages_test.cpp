@@ -1,7 +1,7 @@
 #include "application/settings/settings_viewer.h"
 #include "application/shell/right_pane.h"
 #include "tests/application/shell/running_program.h"
-#include "tests/hands.h"
+#include "tests/mouse_input.h"
 
 #include <gmock/gmock.h>
 
@@ -138,7 +138,7 @@ TEST_F(SettingsPagesTest, EachChangeIsStoredAtOnceAndShownAfterARestart) {
     EXPECT_FALSE(button<QCheckBox>("Loop").isChecked());
     EXPECT_EQ(control<QSpinBox>("Limit the percentage of memory").value(), 75);
     EXPECT_EQ(RunningProgram::stored("Review/FrameRateLimit"), "30");
-    EXPECT_THAT(program.questions.heard, IsEmpty());
+    EXPECT_THAT(program.questions.shownTexts, IsEmpty());
 }
 
 TEST_F(SettingsPagesTest, WhatIsOnlyLookedAtStaysAsItIs) {

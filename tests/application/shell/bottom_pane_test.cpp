@@ -13,11 +13,11 @@
 #include "common/data/video_data_type.h"
 #include "tests/application/recordings/played_recording.h"
 #include "tests/application/shell/running_program.h"
-#include "tests/dead_drive.h"
-#include "tests/hands.h"
 #include "tests/modules/fake_export_filter.h"
 #include "tests/modules/fake_modules.h"
+#include "tests/mouse_input.h"
 #include "tests/print_qt.h"
+#include "tests/unresponsive_mount.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
@@ -309,8 +309,8 @@ TEST_F(BottomPaneTest, DriveThatIsGoneHoldsUpNobody) {
     change([&](Application::Settings& settings) {
         settings.Record.FileSinkSettings = {{"fake export filter", folder.path(), 0, false, false}};
     });
-    const DeadDrive dead(folder.path());
-    if (!dead.isMounted)
+    const UnresponsiveMount mount(folder.path());
+    if (!mount.isMounted)
         GTEST_SKIP() << "Only root can mount a drive.";
     // Whoever waits for the drive never gets to the end.
     RecordPage page(&program.control());
@@ -382,7 +382,7 @@ TEST_F(BottomPaneTest, DeletingOpensTheNextRecording) {
     }
     EXPECT_THAT(listed(), ElementsAre("No Selected Recording"));
     EXPECT_FALSE(action("Delete").isEnabled());
-    EXPECT_EQ(program.questions.heard.first(),
+    EXPECT_EQ(program.questions.shownTexts.first(),
               "Are you absolutely sure that you want to delete recording \"b\"?\n\n" +
                   folder.filePath("b.vl"));
 }

@@ -26,8 +26,8 @@ public:
         QFile::link(programFolder + "/Docs", m_folder + "/Docs");
         QFile viewer(m_folder + "/assistant");
         EXPECT_TRUE(viewer.open(QFile::WriteOnly));
-        viewer.write("#!/bin/sh\necho \"$@\" > " + told("arguments").toUtf8() + "\nexec cat > " +
-                     told("commands").toUtf8() + "\n");
+        viewer.write("#!/bin/sh\necho \"$@\" > " + notePath("arguments").toUtf8() + "\nexec cat > " +
+                     notePath("commands").toUtf8() + "\n");
         viewer.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
     ~TestHelp() {
@@ -41,12 +41,12 @@ public:
         return waitFor([&] { return read("commands").toStdString() == command; });
     }
     QByteArray read(const QString& name) const {
-        QFile file(told(name));
+        QFile file(notePath(name));
         return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
     }
 
 private:
-    QString told(const QString& name) const { return m_notes.filePath(name); }
+    QString notePath(const QString& name) const { return m_notes.filePath(name); }
 
     const ProgramFolderLock m_lock;
     const QString m_folder = QCoreApplication::applicationDirPath();
@@ -81,15 +81,15 @@ TEST(Help, ShowsThePageOfWhatIsClicked) {
     EXPECT_TRUE(help.shows("Ostrel.html"));
     showHelp("No such page");
     EXPECT_TRUE(help.shows("qthelp://example.ventrock.ostrel/doc/Ostrel.html"));
-    EXPECT_TRUE(program.questions.heard.isEmpty());
+    EXPECT_TRUE(program.questions.shownTexts.isEmpty());
 }
 
 TEST(Help, TellsWhatIsMissing) {
     const ProgramFolderLock withoutHelp;
     RunningProgram program;
     showHelp("Main");
-    ASSERT_EQ(program.questions.heard.size(), 1);
-    EXPECT_EQ(program.questions.heard[0], "The help file wasn't installed correctly.");
+    ASSERT_EQ(program.questions.shownTexts.size(), 1);
+    EXPECT_EQ(program.questions.shownTexts[0], "The help file wasn't installed correctly.");
 }
 
 TEST(Help, HasAllPagesAndPicturesThatAreNamed) {

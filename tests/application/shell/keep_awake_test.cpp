@@ -32,15 +32,15 @@ public:
         m_bus.registerObject("/org/gnome/SessionManager", this, QDBusConnection::ExportAllSlots);
         m_bus.registerService("org.gnome.SessionManager");
         connect(&m_leaving, &QDBusServiceWatcher::serviceUnregistered, this,
-                [this](const QString& program) { wishes.remove(program); });
+                [this](const QString& program) { inhibitors.remove(program); });
     }
     ~Desktop() override { QDBusConnection::disconnectFromBus("desktop"); }
 
-    QMap<QString, QString> wishes;
+    QMap<QString, QString> inhibitors;
 
 public slots:
     uint Inhibit(const QString& program, uint, const QString& reason, uint what) {
-        wishes[message().service()] = QString("%1: %2 (%3)").arg(program, reason).arg(what);
+        inhibitors[message().service()] = QString("%1: %2 (%3)").arg(program, reason).arg(what);
         m_leaving.addWatchedService(message().service());
         return 1;
     }
@@ -74,13 +74,13 @@ TEST(KeepAwake, AsksTheDesktopAsLongAsSomethingIsRecorded) {
         OperationManager& operations = *theApplication->operationManager();
         const KeepAwake keepAwake;
         for (int time = 0; time < 2; ++time) {
-            EXPECT_TRUE(desktop.wishes.isEmpty());
+            EXPECT_TRUE(desktop.inhibitors.isEmpty());
             operations.startRecording();
-            EXPECT_TRUE(waitFor([&] { return !desktop.wishes.isEmpty(); }));
-            EXPECT_EQ(desktop.wishes.first(),
+            EXPECT_TRUE(waitFor([&] { return !desktop.inhibitors.isEmpty(); }));
+            EXPECT_EQ(desktop.inhibitors.first(),
                       QCoreApplication::applicationName() + ": Recording or exporting (4)");
             operations.stop(false);
-            EXPECT_TRUE(waitFor([&] { return desktop.wishes.isEmpty(); }));
+            EXPECT_TRUE(waitFor([&] { return desktop.inhibitors.isEmpty(); }));
         }
     }
     before.isNull() ? qunsetenv("DBUS_SESSION_BUS_ADDRESS") : qputenv("DBUS_SESSION_BUS_ADDRESS", before);

@@ -51,7 +51,7 @@ TEST(LeftPane, DeletesTheSelectedCamerasOnceTheUserAgrees) {
     click(deleteCameras);
     EXPECT_FALSE(program.cameras().hasCamera(first));
     EXPECT_TRUE(program.cameras().hasCamera(second));
-    EXPECT_THAT(program.questions.heard,
+    EXPECT_THAT(program.questions.shownTexts,
                 ElementsAre("No cameras selected to delete!",
                             "Are you sure you want to delete all selected cameras?",
                             "Are you sure you want to delete all selected cameras?"));

@@ -1,4 +1,4 @@
-#include "application/engine/announce.h"
+#include "application/engine/status_messages.h"
 #include "application/shell/about_dialog.h"
 #include "application/shell/left_pane.h"
 #include "application/shell/left_pane_banner.h"
@@ -44,7 +44,7 @@ TEST(Windows, ShowTextsOfStrangersAsTheyStand) {
     const QString markup = "Cam<img src=/dev/zero>";
     const CameraKey camera = program.addCamera(markup);
     program.cameras().addCameraGroup(markup, {camera});
-    announce(Common::Log::Error, "Refused: " + markup.toStdString());
+    showMessage(Common::Log::Error, "Refused: " + markup.toStdString());
     QCoreApplication::processEvents();
     int labels = 0, toolTips = 0;
     for (const QWidget* widget : QApplication::allWidgets()) {
@@ -117,6 +117,7 @@ TEST(AboutDialog, OpensTheDocumentsBesideTheProgram) {
     }
     const QString folder = QCoreApplication::applicationDirPath();
     EXPECT_EQ(buttons, QStringList({"User Guide", "Release Notes", "Licenses"})) << "There is no updater.";
-    EXPECT_EQ(program.questions.heard, QStringList({"The help file wasn't installed correctly.",
-                                                    folder + "/Docs/release_notes.pdf", folder + "/Legal"}));
+    EXPECT_EQ(program.questions.shownTexts,
+              QStringList({"The help file wasn't installed correctly.", folder + "/Docs/release_notes.pdf",
+                           folder + "/Legal"}));
 }

@@ -24,33 +24,33 @@ public:
         /// Called while the user is entering a text, if set.
         std::function<void()> whileEnteringText;
         QString folder;
-        QStringList heard;
+        QStringList shownTexts;
         /// Those of them with the critical sign.
         QStringList complaints;
     };
     explicit TestQuestions(Script& script) : m_script(script) {}
 
     bool ask(const QString&, const QString& text, bool) override {
-        m_script.heard += text;
+        m_script.shownTexts += text;
         return m_script.answer;
     }
-    void warn(const QString&, const QString& text) override { m_script.heard += text; }
+    void warn(const QString&, const QString& text) override { m_script.shownTexts += text; }
     void complain(const QString& title, const QString& text) override {
         m_script.complaints += text;
         warn(title, text);
     }
     std::optional<QString> enterText(const QString&, const QString& label, const QString&) override {
-        m_script.heard += label;
+        m_script.shownTexts += label;
         if (m_script.whileEnteringText)
             m_script.whileEnteringText();
         return m_script.text;
     }
     QString chooseFolder(const QString& title, const QString&) override {
-        m_script.heard += title;
+        m_script.shownTexts += title;
         return m_script.folder;
     }
     bool openDocument(const QString& path) override {
-        m_script.heard += path;
+        m_script.shownTexts += path;
         return true;
     }
 

@@ -35,7 +35,7 @@ public:
         return list.get();
     }
     /// As a condition for `waitFor`: receives what the program has sent meanwhile.
-    bool serve() {
+    bool processMessages() {
         IceAcceptStatus status;
         for (int i = 0; i < m_listenerCount; ++i)
             if (hasData(IceGetListenConnectionNumber(m_listeners[i])))
@@ -49,16 +49,16 @@ public:
         return true;
     }
     /// Whether the program agrees to the end.
-    bool askForEnd() {
+    bool requestEnd() {
         isReady.reset();
         SmsSaveYourself(m_program, SmSaveBoth, True, SmInteractStyleAny, False);
-        return waitFor([this] { return serve() && isReady; }) && *isReady && !isCancelled;
+        return waitFor([this] { return processMessages() && isReady; }) && *isReady && !isCanceled;
     }
     void end() { SmsDie(m_program); }
 
     /// Once it has saved what it wanted to.
     std::optional<bool> isReady;
-    bool isCancelled = false;
+    bool isCanceled = false;
 
 private:
     static bool hasData(int socket) {
@@ -79,8 +79,8 @@ private:
                                       session};
         callbacks->interact_request = {[](SmsConn program, SmPointer, int) { SmsInteract(program); },
                                        session};
-        callbacks->interact_done = {[](SmsConn, SmPointer session, Bool isCancelled) {
-                                        static_cast<Session*>(session)->isCancelled = isCancelled;
+        callbacks->interact_done = {[](SmsConn, SmPointer session, Bool isCanceled) {
+                                        static_cast<Session*>(session)->isCanceled = isCanceled;
                                     },
                                     session};
         callbacks->save_yourself_request = {[](SmsConn, SmPointer, int, Bool, int, Bool, Bool) {}, session};
@@ -125,7 +125,7 @@ protected:
                                                {"QT_QPA_PLATFORM", "xcb"},
                                                {"SESSION_MANAGER", session.address()}});
         // The program sends its first reply while it is starting.
-        ASSERT_TRUE(waitFor([this] { return session.serve() && session.isReady; }));
+        ASSERT_TRUE(waitFor([this] { return session.processMessages() && session.isReady; }));
     }
     void TearDown() override {
         program.reset();
@@ -134,7 +134,8 @@ protected:
     }
     void expectEndWithAllWindowsStored() {
         session.end();
-        EXPECT_TRUE(waitFor([this] { return session.serve() && program->state() == QProcess::NotRunning; }));
+        EXPECT_TRUE(waitFor(
+            [this] { return session.processMessages() && program->state() == QProcess::NotRunning; }));
         const QSettings settings(configuration(home.path()), QSettings::IniFormat);
         EXPECT_EQ(settings.value("Windows/size"), 2);
         EXPECT_EQ(settings.value("Windows/2/Name"), "Second");
@@ -149,15 +150,15 @@ protected:
 } // namespace
 
 TEST_F(SessionEndTest, KeepsAllWindowsAfterACancelledLogout) {
-    ASSERT_TRUE(waitFor([this] { return session.serve() && hasStarted(home.path()); }));
-    EXPECT_TRUE(session.askForEnd());
+    ASSERT_TRUE(waitFor([this] { return session.processMessages() && hasStarted(home.path()); }));
+    EXPECT_TRUE(session.requestEnd());
     EXPECT_FALSE(program->waitForFinished(500));
-    EXPECT_TRUE(session.askForEnd());
+    EXPECT_TRUE(session.requestEnd());
     expectEndWithAllWindowsStored();
 }
 
 TEST_F(SessionEndTest, EndsTheProgramWhileItIsStarting) {
-    EXPECT_TRUE(session.askForEnd());
+    EXPECT_TRUE(session.requestEnd());
     expectEndWithAllWindowsStored();
 }
 
@@ -165,8 +166,8 @@ TEST_F(SessionEndTest, EndsTheProgramWhileTheSplashScreenIsShown) {
     // The position of the first window is stored a moment after the window has appeared.
     ASSERT_TRUE(waitFor([this] {
         const QSettings settings(configuration(home.path()), QSettings::IniFormat);
-        return session.serve() && settings.contains("Windows/1/Last_Known_Geometry");
+        return session.processMessages() && settings.contains("Windows/1/Last_Known_Geometry");
     }));
-    EXPECT_TRUE(session.askForEnd());
+    EXPECT_TRUE(session.requestEnd());
     expectEndWithAllWindowsStored();
 }

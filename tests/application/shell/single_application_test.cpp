@@ -17,7 +17,7 @@
 namespace {
 
 /// Until it has made itself the running one.
-void awaitStart(const QString& home) {
+void waitForStart(const QString& home) {
     while (QDir(home).entryList({"ostrel-*.lock"}, QDir::Files).isEmpty())
         QThread::msleep(10);
 }
@@ -30,7 +30,7 @@ TEST(SingleApplication, OneRunsOfThoseThatStartAtOnce) {
     prepareHome(home.path());
     {
         Program dead(home.path());
-        awaitStart(home.path());
+        waitForStart(home.path());
     }
     std::vector<std::unique_ptr<Program>> programs;
     for (int i = 0; i < 4; ++i)
@@ -53,7 +53,7 @@ TEST(SingleApplication, SecondStartHandsOverAndARestartWaits) {
     prepareHome(home.path());
     prepareHome(otherHome.path());
     Program first(home.path());
-    awaitStart(home.path());
+    waitForStart(home.path());
 
     Program second(home.path());
     ASSERT_TRUE(second.waitForFinished());

@@ -1,6 +1,6 @@
-#include "application/engine/announce.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/engine/operation_manager.h"
+#include "application/engine/status_messages.h"
 #include "application/shell/right_pane.h"
 #include "application/shell/video_window_settings.h"
 #include "application/shell/window_status_bar.h"
@@ -54,16 +54,16 @@ TEST(VideoWindow, OneMadeDuringAReviewKnowsTheCamerasAfterIt) {
 TEST(VideoWindow, StoresWhatChangesBeforeItCloses) {
     RunningProgram program;
     const CameraKey camera = program.addCamera("A");
-    const auto awaitShown = [&](const QString& count) {
+    const auto waitForVisibleCount = [&](const QString& count) {
         const QDeadlineTimer deadline(5000);
         while (program.stored("Windows/1/Visible_Cameras_Record/size") != count && !deadline.hasExpired())
             QCoreApplication::processEvents(QEventLoop::AllEvents, 50);
         return program.stored("Windows/1/Visible_Cameras_Record/size") == count;
     };
-    EXPECT_TRUE(awaitShown("1"));
+    EXPECT_TRUE(waitForVisibleCount("1"));
     EXPECT_EQ(program.stored("Windows/1/CameraOrder/1/Key").toULongLong(), camera);
     program.control().cameras()->setCameraVisible(camera, false);
-    EXPECT_TRUE(awaitShown("0"));
+    EXPECT_TRUE(waitForVisibleCount("0"));
 }
 
 TEST(VideoWindow, CamerasAreShownAndSelectedAtTheStartAsTheyWereUnlessTheUserWantsThemHidden) {
@@ -191,17 +191,17 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     EXPECT_TRUE(waitFor(isNews));
     // The next one opens well.
     RecordingsManager& recordings = *theApplication->recordingsManager();
-    const auto gone = boost::make_shared<RecordingInfo>();
-    gone->name = "gone";
-    gone->path = "/Videos/gone.vl";
-    gone->reader = recordings.readerOf({.format = "fake export filter", .destination = "/tmp"});
-    recordings.addRecording("gone", gone);
+    const auto missing = boost::make_shared<RecordingInfo>();
+    missing->name = "gone";
+    missing->path = "/Videos/gone.vl";
+    missing->reader = recordings.readerOf({.format = "fake export filter", .destination = "/tmp"});
+    recordings.addRecording("gone", missing);
     EXPECT_FALSE(recordings.openRecording("gone"));
     EXPECT_TRUE(isShown("File does not exist."));
-    settle(openingOfRecording);
+    dismissMessages(openRecordingTopic);
     EXPECT_FALSE(isShown("File does not exist."));
     theApplication->logMessage(Status::Error, "The drive is full.");
-    settle(openingOfRecording);
+    dismissMessages(openRecordingTopic);
     EXPECT_TRUE(isShown("The drive is full."));
     emit theApplication->operationManager()->sigRecordingSaved("/Videos/Recording_1");
     EXPECT_EQ(bar.currentMessage(), "") << "the error isn't read yet";
@@ -249,7 +249,7 @@ TEST(WindowStatusBar, TakesBackWhatIsSettled) {
     EXPECT_TRUE(waitFor([&] { return shows("Locked: The camera is back."); }));
 
     // Without news the line goes, also with the camera.
-    announce(Common::Log::Error, "Locked: in use", key);
+    showMessage(Common::Log::Error, "Locked: in use", key);
     EXPECT_TRUE(shows("Locked: in use"));
     program.cameras().deleteCameras({key});
     EXPECT_FALSE(shows("Locked: in use"));

@@ -87,7 +87,7 @@ TEST(NewCameraWizard, MakesTheCameraThatTheUserDescribes) {
         [] { return NewCameraWizard(false).exec(); });
 
     EXPECT_THAT(models, ElementsAre("Basic", "Zoom"));
-    EXPECT_THAT(program.questions.heard, ElementsAre(testing::Truly([](const QString& text) {
+    EXPECT_THAT(program.questions.shownTexts, ElementsAre(testing::Truly([](const QString& text) {
                     return text.startsWith("Driver fake_frame_camera.dll failed to load!") &&
                            text.endsWith("sdOpen throws.");
                 })));
@@ -127,7 +127,7 @@ TEST(NewCameraWizard, CompressesWithTheFilterAsItWasConfigured) {
         [] { return NewCameraWizard(false).exec(); });
     fakeCodec() = before;
 
-    EXPECT_THAT(program.questions.heard, ElementsAre(testing::Truly([](const QString& text) {
+    EXPECT_THAT(program.questions.shownTexts, ElementsAre(testing::Truly([](const QString& text) {
                     return text.contains("did not open properly");
                 })));
     ASSERT_NE(key, 0);
@@ -157,10 +157,10 @@ TEST(NewCameraWizard, TellsWhatIsWrongWithAName) {
     withWizard(
         [&](QWizard& wizard) {
             wizard.next();
-            for (const auto& [name, refusal] : names) {
+            for (const auto& [name, error] : names) {
                 onPage<QLineEdit>(wizard).setText(name);
-                EXPECT_EQ(wizard.currentPage()->isComplete(), !*refusal) << name;
-                EXPECT_TRUE(onPage<QLabel>(wizard).text().contains(refusal)) << name;
+                EXPECT_EQ(wizard.currentPage()->isComplete(), !*error) << name;
+                EXPECT_TRUE(onPage<QLabel>(wizard).text().contains(error)) << name;
             }
             wizard.next();
             EXPECT_FALSE(wizard.currentPage()->isComplete()) << "No driver describes its models.";
@@ -195,6 +195,6 @@ TEST(NewCameraGroupWizard, StartsWithTheSelectedCameras) {
         wizard.next();
         wizard.button(QWizard::FinishButton)->click();
     }));
-    EXPECT_THAT(program.questions.heard,
+    EXPECT_THAT(program.questions.shownTexts,
                 ElementsAre("Empty camera groups are not allowed. Please enter at least one camera."));
 }

@@ -3,8 +3,8 @@
 #include "application/shell/generic_file_filter_dialog.h"
 #include "application/shell/message_boxes.h"
 #include "tests/application/engine/running_application.h"
-#include "tests/hands.h"
 #include "tests/modules/fake_export_filter.h"
+#include "tests/mouse_input.h"
 #include "tests/raised_text.h"
 
 #include <gmock/gmock.h>

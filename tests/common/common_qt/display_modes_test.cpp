@@ -227,11 +227,11 @@ TEST_F(DisplayModesTest, WaterfallStacksTheFramesThatFollow) {
     /// Greys from the top, one for each frame.
     const auto strips = [&] {
         const QImage image = viewer.grab().toImage();
-        QList<int> greys;
+        QList<int> grays;
         for (int y = 0; y < image.height(); ++y)
-            if (const int grey = qGray(image.pixel(150, y)); greys.isEmpty() || greys.last() != grey)
-                greys += grey;
-        return greys;
+            if (const int gray = qGray(image.pixel(150, y)); grays.isEmpty() || grays.last() != gray)
+                grays += gray;
+        return grays;
     };
     const auto show = [&](int number, std::uint64_t firstLine = 0) {
         const FrameHandle frame =

@@ -36,9 +36,9 @@ QRect plotOf(LineGraphWidget& graph) {
 /// What the tool tip tells of a place in the plot, from 0 to 1 along the axes.
 std::string axesAt(LineGraphWidget& graph, double x, double y) {
     const QRect plot = plotOf(graph);
-    const QPoint place(plot.left() + qRound(x * (plot.width() - 1)),
-                       plot.bottom() - qRound(y * (plot.height() - 1)));
-    QMouseEvent move(QEvent::MouseMove, place, Qt::NoButton, Qt::NoButton, Qt::NoModifier);
+    const QPoint position(plot.left() + qRound(x * (plot.width() - 1)),
+                          plot.bottom() - qRound(y * (plot.height() - 1)));
+    QMouseEvent move(QEvent::MouseMove, position, Qt::NoButton, Qt::NoButton, Qt::NoModifier);
     QApplication::sendEvent(&graph, &move);
     return graph.toolTip().toStdString();
 }

@@ -50,11 +50,11 @@ protected:
         if (!box || box == answered)
             return;
         answered = box;
-        told += box->text().section('\n', 0, 0);
+        messages += box->text().section('\n', 0, 0);
         failure = box->text().section('\n', 2);
         if (!box->text().startsWith("Please wait"))
             isCovered = box->text().startsWith("Cover");
-        if (cancelsAt == told.size())
+        if (cancelsAt == messages.size())
             return box->reject();
         for (QAbstractButton* button : box->buttons())
             if (button->text() == "Capture" || button->text().contains("OK") ||
@@ -63,7 +63,7 @@ protected:
     }
     /// Until the dialog shows again what it is done with, or is closed.
     int calibrate() {
-        told.clear();
+        messages.clear();
         dialog->setResult(QDialog::Rejected);
         dialog->show();
         deliver();
@@ -96,7 +96,7 @@ protected:
     /// At the box with this number, from 1.
     int cancelsAt = 0;
     QPointer<QWidget> answered;
-    QStringList told;
+    QStringList messages;
     QString failure;
 };
 
@@ -106,8 +106,8 @@ const char waitForNuc[] = "Please wait while the NUC is being calculated";
 TEST_F(NucWidgetTest, TakesNewLightForEachCalibration) {
     open(path("a.gdf"), path("a.shf"), path("a.sdf"));
     EXPECT_EQ(calibrate(), QDialog::Accepted);
-    EXPECT_EQ(told.size(), 5);
-    EXPECT_EQ(told.mid(1),
+    EXPECT_EQ(messages.size(), 5);
+    EXPECT_EQ(messages.mid(1),
               (QStringList{waitForFrames, "Cover the camera sensor.", waitForFrames, waitForNuc}));
     EXPECT_THAT(gains(), Each(8191));
     QFile defects(path("a.sdf"));
@@ -143,10 +143,10 @@ TEST_F(NucWidgetTest, AFileOfNoKindGetsIts) {
     EXPECT_EQ(chosen("lamp"), path("lamp.gdf"));
     EXPECT_EQ(chosen("lamp.GDF"), path("lamp.GDF"));
     EXPECT_EQ(chosen("lamp 1.5 m"), path("lamp 1.5 m.gdf"));
-    EXPECT_EQ(told, QStringList());
+    EXPECT_EQ(messages, QStringList());
     ASSERT_TRUE(QFile(path("lamp 1.5 m.gdf")).open(QFile::WriteOnly));
     EXPECT_EQ(chosen("lamp 1.5 m"), path("lamp 1.5 m.gdf"));
-    EXPECT_EQ(told, QStringList("lamp 1.5 m.gdf already exists."));
+    EXPECT_EQ(messages, QStringList("lamp 1.5 m.gdf already exists."));
 }
 
 TEST_F(NucWidgetTest, ANameAloneLiesInTheDocuments) {
@@ -167,7 +167,7 @@ TEST_F(NucWidgetTest, StaysOpenWhenItFails) {
     open(path("file/a.gdf"), "", "");
     EXPECT_EQ(calibrate(), QDialog::Rejected);
     EXPECT_TRUE(dialog->isVisible());
-    EXPECT_EQ(told.last(), "Calibration failed!");
+    EXPECT_EQ(messages.last(), "Calibration failed!");
     EXPECT_TRUE(failure.contains(path("file"))) << failure.toStdString();
 
     open("", QString(256, 'x'), "");
@@ -176,7 +176,7 @@ TEST_F(NucWidgetTest, StaysOpenWhenItFails) {
 
     format = VideoFormat::YCbCr422Bt601;
     EXPECT_EQ(calibrate(), QDialog::Rejected);
-    EXPECT_EQ(told, QStringList("Calibration failed!"));
+    EXPECT_EQ(messages, QStringList("Calibration failed!"));
     EXPECT_TRUE(failure.endsWith("not supported.")) << failure.toStdString();
 }
 
@@ -185,7 +185,7 @@ TEST_F(NucWidgetTest, CanBeGivenUpAtEveryStep) {
     for (const int step : {1, 2, 4}) {
         cancelsAt = step;
         EXPECT_EQ(calibrate(), QDialog::Rejected);
-        EXPECT_EQ(told.size(), cancelsAt);
+        EXPECT_EQ(messages.size(), cancelsAt);
     }
     EXPECT_FALSE(QFile::exists(path("a.gdf")));
 }

@@ -19,10 +19,10 @@ TEST(NumberUpTo, TakesDigitsAndShowsTheLimitForMore) {
     for (const auto& [typed, shown] : cases) {
         QLineEdit field;
         field.setValidator(new CommonQt::NumberUpTo(5000, &field));
-        QString told;
-        QObject::connect(&field, &QLineEdit::textEdited, [&](const QString& text) { told = text; });
+        QString editedText;
+        QObject::connect(&field, &QLineEdit::textEdited, [&](const QString& text) { editedText = text; });
         QTest::keyClicks(&field, typed);
         EXPECT_EQ(field.text(), shown);
-        EXPECT_EQ(told, shown);
+        EXPECT_EQ(editedText, shown);
     }
 }

@@ -35,24 +35,24 @@ QImage painted(const QImage& image, const QTransform& transform, bool smooth, Sc
 
 /// The most that one colour of one pixel differs.
 int difference(const QImage& a, const QImage& b) {
-    int most = 0;
+    int maxDifference = 0;
     for (int y = 0; y < a.height(); ++y)
         for (int x = 0; x < a.width(); ++x)
             for (const int shift : {0, 8, 16})
-                most = std::max(
-                    most, std::abs(int(a.pixel(x, y) >> shift & 0xFF) - int(b.pixel(x, y) >> shift & 0xFF)));
-    return most;
+                maxDifference = std::max(maxDifference, std::abs(int(a.pixel(x, y) >> shift & 0xFF) -
+                                                                 int(b.pixel(x, y) >> shift & 0xFF)));
+    return maxDifference;
 }
 
 TEST(ScaledPainter, DrawsWhatQtDraws) {
     const struct {
         double x, y, scale;
-    } places[] = {{0, 0, 1},      {50, 25, 1},     {30, 20, 0.5}, {70, 61, 0.33}, {-100, -80, 1.7},
-                  {-900, -70, 7}, {-10, 150, 0.8}, {290, 10, 2},  {400, 0, 1}};
+    } placements[] = {{0, 0, 1},      {50, 25, 1},     {30, 20, 0.5}, {70, 61, 0.33}, {-100, -80, 1.7},
+                      {-900, -70, 7}, {-10, 150, 0.8}, {290, 10, 2},  {400, 0, 1}};
     ScaledPainter ours;
     for (const QImage::Format format : {QImage::Format_RGB888, QImage::Format_BGR888, QImage::Format_RGBX8888,
                                         QImage::Format_BGR30, QImage::Format_Grayscale8})
-        for (const auto& [x, y, scale] : places)
+        for (const auto& [x, y, scale] : placements)
             for (const bool smooth : {false, true}) {
                 const QTransform transform = QTransform::fromTranslate(x, y).scale(scale, scale);
                 const QImage image = gradient(format);

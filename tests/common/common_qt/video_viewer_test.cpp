@@ -100,9 +100,10 @@ TEST_F(VideoViewerTest, TellsOfAFaultOnce) {
 }
 
 TEST_F(VideoViewerTest, KeepsItsZoomWithinLimits) {
-    for (const auto& [asked, kept] : {std::pair(0.0, 0.01), {5000.0, 1000.0}, {5000.0, 1000.0}, {2.5, 2.5}}) {
-        viewer.setZoomLevel(asked);
-        EXPECT_EQ(viewer.zoomLevel(), kept);
+    for (const auto& [requested, expected] :
+         {std::pair(0.0, 0.01), {5000.0, 1000.0}, {5000.0, 1000.0}, {2.5, 2.5}}) {
+        viewer.setZoomLevel(requested);
+        EXPECT_EQ(viewer.zoomLevel(), expected);
     }
     EXPECT_EQ(zooms, 4) << "told every time";
 }
@@ -220,8 +221,8 @@ TEST_F(VideoViewerTest, TellsThePixelThatIsSeenWhereThePictureIsFitted) {
     const QImage seen = viewer.grab().toImage();
     // Of the screen's pixels. Within widgets Qt tells whole points.
     for (int x = 0; x < seen.width(); ++x) {
-        const QPointF place(x / viewer.devicePixelRatioF(), 150);
-        QMouseEvent event(QEvent::MouseMove, place.toPoint(), place, place, Qt::NoButton, {}, {});
+        const QPointF position(x / viewer.devicePixelRatioF(), 150);
+        QMouseEvent event(QEvent::MouseMove, position.toPoint(), position, position, Qt::NoButton, {}, {});
         QApplication::sendEvent(picture().viewport(), &event);
         ASSERT_TRUE(cursor);
         EXPECT_EQ(qRed(seen.pixel(x, seen.height() / 2)), int(cursor->x()) % 251) << x;

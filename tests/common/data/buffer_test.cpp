@@ -102,7 +102,7 @@ TEST(Buffer, TheSystemGetsUnusedStorageBack) {
     }
     const std::uint64_t before = used();
     buffers.clear();
-    BufferStorage::giveBackUnused();
+    BufferStorage::freeUnused();
     EXPECT_LT(used() + size * count * 9 / 10, before);
 }
 #endif

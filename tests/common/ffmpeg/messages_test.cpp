@@ -7,11 +7,11 @@ extern "C" {
 }
 
 TEST(MessagesOfFfmpeg, AreLeftToAProgramThatWantsThemItself) {
-    static int heard = 0;
+    static int received = 0;
     Common::logMessagesOfFfmpeg();
-    av_log_set_callback([](void*, int, const char*, va_list) { ++heard; });
+    av_log_set_callback([](void*, int, const char*, va_list) { ++received; });
     Common::logMessagesOfFfmpeg(); // as each encoder does
     av_log(nullptr, AV_LOG_INFO, "message");
     av_log_set_callback(av_log_default_callback);
-    EXPECT_EQ(heard, 1);
+    EXPECT_EQ(received, 1);
 }

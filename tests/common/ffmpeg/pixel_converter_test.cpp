@@ -11,13 +11,13 @@ namespace {
 TEST(PixelConverter, WritesWholeRowsOfAnyWidthAndNoMore) {
     const struct {
         AVPixelFormat format;
-        int bytesPerPixel, least;
+        int bytesPerPixel, minValue;
     } cases[] = {{AV_PIX_FMT_BGR24, 3, 253}, {AV_PIX_FMT_UYVY422, 2, 126}};
     for (int i = 0; i < 200; ++i) {
-        const auto& [format, bytesPerPixel, least] = cases[i % 2];
+        const auto& [format, bytesPerPixel, minValue] = cases[i % 2];
         const int width = i / 2 + 1;
         constexpr int height = 3;
-        const Common::AvPointer<AVFrame> white(Common::avAllocated(av_frame_alloc()));
+        const Common::AvPointer<AVFrame> white(Common::checkAllocated(av_frame_alloc()));
         white->width = width;
         white->height = height;
         white->format = AV_PIX_FMT_YUV420P;
@@ -30,7 +30,7 @@ TEST(PixelConverter, WritesWholeRowsOfAnyWidthAndNoMore) {
         std::uint8_t* const planes[] = {pixels.data()};
         const int strides[] = {bytesPerPixel * width};
         ASSERT_TRUE(Common::PixelConverter(format).convert(*white, planes, strides));
-        EXPECT_GE(*std::min_element(pixels.begin(), pixels.begin() + size), least) << width;
+        EXPECT_GE(*std::min_element(pixels.begin(), pixels.begin() + size), minValue) << width;
         EXPECT_EQ(std::count(pixels.begin() + size, pixels.end(), 0), 64) << width;
     }
 }

@@ -30,11 +30,11 @@ struct Encoder {
 
     /// Empty when the picture wasn't encoded.
     AccessUnit unit(const Bytes& luma, const Bytes& cb = {}, const Bytes& cr = {}) {
-        bool lost = true;
+        bool isDeviceLost = true;
         if (!engine.compress(luma.data(), cb.empty() ? nullptr : cb.data(), cr.empty() ? nullptr : cr.data(),
-                             0, false, &lost))
+                             0, false, &isDeviceLost))
             return {};
-        EXPECT_FALSE(lost);
+        EXPECT_FALSE(isDeviceLost);
         return {engine.encodedData(), engine.encodedData() + engine.encodedSize()};
     }
 };
@@ -126,7 +126,7 @@ TEST(CompEngine, KeepsToItsRateControl) {
     const struct {
         const char* name;
         void (*choose)(EncoderSettings&);
-        int leastKbps, mostKbps;
+        int minKbps, maxKbps;
     } cases[] = {
         {"constant rate", [](EncoderSettings& s) { s.rateControlMethod = 1; }, 900, 1100},
         {"variable rate", [](EncoderSettings& s) { s.rateControlMethod = 2; }, 900, 1400},
@@ -149,7 +149,7 @@ TEST(CompEngine, KeepsToItsRateControl) {
         std::size_t bytes = 0;
         for (int n = 0; n < 60; ++n)
             bytes += encoder.unit(noise(320 * 240)).size();
-        EXPECT_THAT(bytes * 8 / 6 / 1000, AllOf(Ge(choice.leastKbps), Le(choice.mostKbps)));
+        EXPECT_THAT(bytes * 8 / 6 / 1000, AllOf(Ge(choice.minKbps), Le(choice.maxKbps)));
     }
 }
 

@@ -279,8 +279,8 @@ TEST_F(MisbDecoder, ShowsPicturesAgainAfterAnyDamage) {
     static std::mt19937 random(1);
     ASSERT_TRUE(start()) << error();
     LoopbackReceiver relay;
-    DatagramSender onward;
-    onward.open("127.0.0.1", "127.0.0.1", port);
+    DatagramSender forwarder;
+    forwarder.open("127.0.0.1", "127.0.0.1", port);
     MISBEncoder encoder;
     encoder.open("127.0.0.1", 0, "127.0.0.1", relay.port());
     std::vector<std::uint8_t> picture(std::size_t(320) * 240 * 3);
@@ -295,7 +295,7 @@ TEST_F(MisbDecoder, ShowsPicturesAgainAfterAnyDamage) {
             datagram.clear();
             break;
         case 1:
-            onward.send(datagram);
+            forwarder.send(datagram);
             break;
         case 2:
             for (int n = 0; n < 3; ++n)
@@ -325,7 +325,7 @@ TEST_F(MisbDecoder, ShowsPicturesAgainAfterAnyDamage) {
         for (Common::ByteArray& piece : pieces) {
             if (isDamaged)
                 damage(piece);
-            onward.send(piece);
+            forwarder.send(piece);
         }
     };
     const auto end = std::chrono::steady_clock::now() + 2s;

@@ -56,14 +56,14 @@ TEST_F(PesDecode, GivesOnWholePayloadsOnly) {
     constexpr int none = -1, last = -2;
     const struct {
         std::size_t size;
-        int lost;
+        int lostPacket;
     } cases[] = {{100, none},     {150, none},     {151, 1},        {10'000, none},  {10'001, 3},
                  {10'002, last},  {100'000, none}, {100'001, 40},   {100'002, last}, {100'003, 0},
                  {150'001, none}, {149'000, none}, {100'004, none}, {1, none}};
-    for (const auto& [size, lost] : cases) {
+    for (const auto& [size, lostPacket] : cases) {
         std::vector<ByteArray> all = packets(size);
-        if (lost != none)
-            all.erase(lost == last ? all.end() - 1 : all.begin() + lost);
+        if (lostPacket != none)
+            all.erase(lostPacket == last ? all.end() - 1 : all.begin() + lostPacket);
         for (const ByteArray& packet : all)
             decoder.push(packet.data());
     }

@@ -104,9 +104,9 @@ TEST_F(LogTest, DropsUnknownLevels) {
 }
 
 TEST_F(LogTest, ErrorsAreLoggedOnceWithTheirPlaceAndThenThrown) {
-    std::vector<std::string> heard;
+    std::vector<std::string> received;
     log->setListener([&](const Log::Item& item) {
-        heard.push_back(item.message.c_str());
+        received.push_back(item.message.c_str());
         log->setListener({}); // from within: it hears no more
     });
     Log::setInstance(log);
@@ -127,7 +127,7 @@ TEST_F(LogTest, ErrorsAreLoggedOnceWithTheirPlaceAndThenThrown) {
     EXPECT_EQ(output->items[0].level, Log::Error);
     EXPECT_EQ(output->items[0].line, line);
     EXPECT_STREQ(output->items[0].file.c_str(), "tests/common/system/log_test.cpp");
-    EXPECT_THAT(heard, ElementsAre("Frame 7 is lost."));
+    EXPECT_THAT(received, ElementsAre("Frame 7 is lost."));
 }
 
 TEST_F(LogTest, AModuleHasNoLogButItsExceptionsArrive) {

@@ -140,7 +140,7 @@ TEST(BitDepth, WidensEightBitsToSixteen) {
         VideoFormat format;
         unsigned depth;
         const char* message;
-    } refused[] = {
+    } unsupported[] = {
         {VideoFormat::Monochrome, 12, "Frame is already 16-bit."},
         {VideoFormat::Monochrome, 32,
          "Attempted to call function \"ippiScale_32s16u_C1R\" which is not intended to be called."},
@@ -149,7 +149,7 @@ TEST(BitDepth, WidensEightBitsToSixteen) {
         {VideoFormat::Rgb32, 32, "Can't convert RGB32 1x1 to 16 bits."},
         {VideoFormat::Monochrome, 7, "Can't convert Monochrome 7-bit 1x1 to 16 bits."},
     };
-    for (const auto& [format, depth, message] : refused)
+    for (const auto& [format, depth, message] : unsupported)
         EXPECT_EQ(raisedText([&] { convertTo16Bit(testFrame(format, depth, 1, 8, 1, Pixels(8))); }), message);
     EXPECT_EQ(raisedText([] { convertTo16Bit({}); }), "Can't process empty frame.");
 }

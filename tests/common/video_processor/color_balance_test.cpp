@@ -79,13 +79,13 @@ TEST(ColorBalance, ReplacesTheLastBalancingStep) {
     EXPECT_EQ(boost::get<double>(settings.find("Blue Gain")->second), 4.0);
 
     const struct {
-        const char *old, *before, *behind;
+        const char *old, *before, *after;
     } cases[] = {{"", "", ""}, {"AB", "AB", ""}, {"A*B", "A", "B"}, {"*", "", ""}, {"A*B*C", "A*B", "C"}};
-    for (const auto& [old, before, behind] : cases) {
+    for (const auto& [old, before, after] : cases) {
         SCOPED_TRACE(old);
         Conversion::Sequence expected = sequence(before);
         expected.push_back({"rgbmap", settings, false});
-        for (const Conversion::Step& step : sequence(behind))
+        for (const Conversion::Step& step : sequence(after))
             expected.push_back(step);
         EXPECT_TRUE(BalancedConversion(CleanConversion(sequence(old)), settings).conversion() == expected);
     }

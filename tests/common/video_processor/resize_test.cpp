@@ -32,18 +32,18 @@ double sampleOf(const Pixels& pixels, std::size_t offset, unsigned bytes) {
 /// The mean of the four nearest samples, by their distance from the pixel's centre.
 double mixed(const Pixels& pixels, const Layout& layout, unsigned stride, const unsigned (&from)[2],
              const unsigned (&to)[2], const unsigned (&at)[2], unsigned channel) {
-    double place[2];
+    double position[2];
     unsigned next[2];
     for (int i = 0; i < 2; ++i) {
-        place[i] = std::clamp((at[i] + 0.5) * from[i] / to[i] - 0.5, 0.0, from[i] - 1.0);
-        next[i] = std::min(unsigned(place[i]) + 1, from[i] - 1);
+        position[i] = std::clamp((at[i] + 0.5) * from[i] / to[i] - 0.5, 0.0, from[i] - 1.0);
+        next[i] = std::min(unsigned(position[i]) + 1, from[i] - 1);
     }
     const auto sample = [&](unsigned x, unsigned y) {
         return sampleOf(pixels, y * stride + (x * layout.channels + channel) * layout.sampleBytes,
                         layout.sampleBytes);
     };
-    const unsigned x = unsigned(place[0]), y = unsigned(place[1]);
-    const double right = place[0] - x, lower = place[1] - y;
+    const unsigned x = unsigned(position[0]), y = unsigned(position[1]);
+    const double right = position[0] - x, lower = position[1] - y;
     return (1 - lower) * ((1 - right) * sample(x, y) + right * sample(next[0], y)) +
            lower * ((1 - right) * sample(x, next[1]) + right * sample(next[0], next[1]));
 }

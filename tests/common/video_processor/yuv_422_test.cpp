@@ -31,9 +31,9 @@ int expanded(int value) {
 /// The matrix may be one off before its result is stretched, which that of BT.601 needs no more.
 void expectColor(const Yuv& yuv, double value, std::uint8_t actual) {
     const int rounded = std::clamp(int(std::lround(value)), 0, 255);
-    const int least = std::max(rounded - 1, 0), most = std::min(rounded + 1, 255);
-    EXPECT_GE(actual, yuv.offset ? least : expanded(least));
-    EXPECT_LE(actual, yuv.offset ? most : expanded(most));
+    const int minValue = std::max(rounded - 1, 0), maxValue = std::min(rounded + 1, 255);
+    EXPECT_GE(actual, yuv.offset ? minValue : expanded(minValue));
+    EXPECT_LE(actual, yuv.offset ? maxValue : expanded(maxValue));
 }
 
 void expectColors(const Yuv& yuv, const Pixels& row, unsigned width, const std::uint8_t* rgb) {

@@ -37,9 +37,9 @@ public:
     }
 
     /// Returns the exit code.
-    int setUp(const QStringList& arguments, const QString& person = {}) {
+    int setUp(const QStringList& arguments, const QString& user = {}) {
         console.str({});
-        return NetFilterSetup(*this, {path("/build/netfilter"), person, 100ms}, console).run(arguments);
+        return NetFilterSetup(*this, {path("/build/netfilter"), user, 100ms}, console).run(arguments);
     }
     Files installed() const {
         Files found = files("/etc");

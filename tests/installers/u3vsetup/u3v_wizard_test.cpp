@@ -88,9 +88,9 @@ TEST_F(U3VWizardTest, InstallsAndUninstallsTheSelectedCameras) {
 }
 
 TEST_F(U3VWizardTest, WhoMayNotInstallLearnsWhatToType) {
-    for (const QStringList& refusal :
+    for (const QStringList& forbiddenCommand :
          {QStringList{"sh", "-c", "exit 126", "u3vsetup"}, QStringList{"/no/pkexec", "u3vsetup"}}) {
-        asRoot = refusal;
+        asRoot = forbiddenCommand;
         start("m_install");
         devices()->item(1)->setSelected(true);
         dialogs.planMessage("sudo 'u3vsetup' /install 1209:0001");

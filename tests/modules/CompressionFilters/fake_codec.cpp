@@ -65,7 +65,7 @@ Q_DECL_EXPORT int comfSetDataType(void* filter, const StreamingDeviceInfo* info)
         Common::raiseUnlogged("comfSetDataType throws.");
     fakeCodec().info = *info;
     static_cast<Filter*>(filter)->frameSize = info->frameSize;
-    return info->kind == StreamingDeviceInfo::Video && info->rowPadding == 0;
+    return info->dataKind == StreamingDeviceInfo::Video && info->rowPadding == 0;
 }
 
 Q_DECL_EXPORT int comfCompress(void* filter, const void* source, void* destination, int* length,

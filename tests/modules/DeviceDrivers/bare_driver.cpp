@@ -16,7 +16,7 @@ Q_DECL_EXPORT void* sdOpen(DeviceDriver::HostHandle, int, StreamingDeviceInfo* i
                            DeviceDriver::HostCallback, int*, const char16_t* identifier, char16_t*, char16_t*,
                            char16_t*) {
     static int device;
-    info->kind = StreamingDeviceInfo::Video;
+    info->dataKind = StreamingDeviceInfo::Video;
     info->width = info->height = info->bytesPerPixel = 1;
     return std::u16string_view(identifier) == u"absent" ? nullptr : &device;
 }

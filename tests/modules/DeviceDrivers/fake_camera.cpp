@@ -30,29 +30,29 @@ void call(FakeCamera& camera, const std::string& function, const std::string& ar
 }
 
 /// Waits as scripted; a stop ends the wait and is then forgotten.
-FakeCamera::Answer nextAnswer(FakeCamera& camera) {
+FakeCamera::Response nextResponse(FakeCamera& camera) {
     std::unique_lock lock(camera.mutex);
     camera.isFetching = true;
     camera.changed.notify_all();
     camera.changed.wait(lock, [&] { return !camera.hangs; });
-    FakeCamera::Answer answer;
+    FakeCamera::Response response;
     std::chrono::microseconds wait = camera.period;
-    if (!camera.answers.empty()) {
-        answer = camera.answers.front();
-        camera.answers.pop_front();
-        wait = answer.wait;
+    if (!camera.responses.empty()) {
+        response = camera.responses.front();
+        camera.responses.pop_front();
+        wait = response.wait;
     } else if (wait.count() != 0) {
-        answer.value = camera.nextValue++;
-        answer.bufferIndex = static_cast<int>(answer.value % camera.pingPong.bufferCount);
+        response.value = camera.nextValue++;
+        response.bufferIndex = static_cast<int>(response.value % camera.pingPong.bufferCount);
     } else {
         wait = std::chrono::hours(1);
     }
     // What is there already is handed over at once, so that no stop takes it away.
     if (wait.count() != 0 && camera.changed.wait_for(lock, wait, [&] { return camera.isStopped; }))
-        answer = {stopped};
+        response = {stopped};
     camera.isStopped = false;
     camera.isFetching = false;
-    return answer;
+    return response;
 }
 
 void fill(void* image, std::size_t size, std::uint32_t value) {
@@ -157,17 +157,17 @@ Q_DECL_EXPORT int sdRecordFrame(void* driver, void** buffers, int* bufferIndex, 
                                 std::uint64_t* timestamp, int) {
     FakeCamera& fake = camera(driver);
     throwIfMeant(fake, "sdRecordFrame");
-    const FakeCamera::Answer answer = nextAnswer(fake);
-    const int index = answer.bufferIndex;
-    if (answer.result == 1 && index >= 0 && index < static_cast<int>(fake.pingPong.bufferCount)) {
+    const FakeCamera::Response response = nextResponse(fake);
+    const int index = response.bufferIndex;
+    if (response.result == 1 && index >= 0 && index < static_cast<int>(fake.pingPong.bufferCount)) {
         if (fake.compress)
             fake.compress(static_cast<std::uint8_t*>(buffers[index]));
         else
-            fill(buffers[index], fake.info.frameSize, answer.value);
+            fill(buffers[index], fake.info.frameSize, response.value);
     }
     *bufferIndex = index;
-    *timestamp = answer.timestamp;
-    return answer.result;
+    *timestamp = response.timestamp;
+    return response.result;
 }
 Q_DECL_EXPORT int sdEndRecord(void* driver) {
     end(camera(driver), "sdEndRecord");
@@ -201,14 +201,14 @@ Q_DECL_EXPORT int sdPrepareRecordEx(void* driver, Common::DataTypeHandle dataTyp
 Q_DECL_EXPORT int sdRecordFrameEx(void* driver, Common::FrameHandle* frame, int* hasTimestamp, int) {
     FakeCamera& fake = camera(driver);
     throwIfMeant(fake, "sdRecordFrameEx");
-    const FakeCamera::Answer answer = nextAnswer(fake);
-    if (answer.result != 1)
-        return answer.result;
+    const FakeCamera::Response response = nextResponse(fake);
+    if (response.result != 1)
+        return response.result;
     const Common::BufferHandle image = Common::Buffer::create(fake.info.frameSize);
-    fill(image->getData(), image->getSize(), answer.value);
+    fill(image->getData(), image->getSize(), response.value);
     *frame =
-        Common::Frame::create(dataTypeFromInfo(fake.info), image, Common::Timestamp(answer.timestamp), 99);
-    *hasTimestamp = answer.timestamp != 0;
+        Common::Frame::create(dataTypeFromInfo(fake.info), image, Common::Timestamp(response.timestamp), 99);
+    *hasTimestamp = response.timestamp != 0;
     return 1;
 }
 #endif

@@ -28,7 +28,7 @@ int fact(const std::string& name, int usual) {
 }
 
 template <typename... Arguments>
-bool answer(const std::string& name, const Arguments&... arguments) {
+bool handleCall(const std::string& name, const Arguments&... arguments) {
     std::string call = name + '(';
     ((call += toText(arguments) + ", "), ...);
     if (sizeof...(arguments))
@@ -60,31 +60,31 @@ public:
         QString streams;
         for (std::size_t i = 0; i < dataTypes.size(); ++i)
             streams += QStringLiteral(" %1:%2").arg(names.at(i)).arg(spans.at(i).frameCount);
-        return answer("createInstances", path + streams);
+        return handleCall("createInstances", path + streams);
     }
-    bool clearInstances() override { return answer("clearInstances"); }
+    bool clearInstances() override { return handleCall("clearInstances"); }
     bool openInstance(QString path, bool oneFilePerFrame, Common::DataTypeHandle type,
                       int instance) override {
         if (fakeExportFilter.makesFiles)
             QFile(path).open(QFile::WriteOnly);
-        return answer("openInstance", path, int(oneFilePerFrame), type, instance);
+        return handleCall("openInstance", path, int(oneFilePerFrame), type, instance);
     }
     bool writeFrame(QString path, Common::FrameHandle frame, unsigned instance) override {
-        if (!answer("writeFrame", path, frame->getFrameNumber(), instance))
+        if (!handleCall("writeFrame", path, frame->getFrameNumber(), instance))
             return false;
         std::lock_guard lock(fakeExportFilter.mutex);
         fakeExportFilter.frames[int(instance)].push_back(frame);
         return true;
     }
     bool writeTimestamp(QString path, std::uint64_t timestamp, unsigned instance) override {
-        return answer("writeTimestamp", path, timestamp, instance);
+        return handleCall("writeTimestamp", path, timestamp, instance);
     }
-    bool closeInstance(int instance) override { return answer("closeInstance", instance); }
+    bool closeInstance(int instance) override { return handleCall("closeInstance", instance); }
 
-    bool openForReading(QString path) override { return answer("openForReading", path); }
-    bool closeReading() override { return answer("closeReading"); }
+    bool openForReading(QString path) override { return handleCall("openForReading", path); }
+    bool closeReading() override { return handleCall("closeReading"); }
     Common::FrameHandle readFrame(int stream, std::uint64_t frameNumber) override {
-        if (!answer("readFrame", stream, frameNumber))
+        if (!handleCall("readFrame", stream, frameNumber))
             return {};
         std::lock_guard lock(fakeExportFilter.mutex);
         for (const Common::FrameHandle& frame : fakeExportFilter.frames[stream])
@@ -95,15 +95,15 @@ public:
 
     bool supportsEventMarkers() override { return fact("supportsEventMarkers", false); }
     bool addEventMarker(const std::uint64_t& time, QString text) override {
-        return supportsEventMarkers() && answer("addEventMarker", time, text);
+        return supportsEventMarkers() && handleCall("addEventMarker", time, text);
     }
 
     void saveSettings(QByteArray* block) override {
-        answer("saveSettings");
+        handleCall("saveSettings");
         std::lock_guard lock(fakeExportFilter.mutex);
         *block = fakeExportFilter.settings;
     }
-    bool showSettingsDialog(QWidget*) override { return answer("showSettingsDialog"); }
+    bool showSettingsDialog(QWidget*) override { return handleCall("showSettingsDialog"); }
     QList<QString> settingNames() override {
         if (!fact("settingNames", true))
             return {};
@@ -128,7 +128,7 @@ public:
         return true;
     }
     bool setSetting(QString name, QVariant value) override {
-        if (!answer("setSetting", name, value.toString()))
+        if (!handleCall("setSetting", name, value.toString()))
             return false;
         m_values[name] = value;
         emit sigSettingsChanged();

@@ -93,9 +93,9 @@ TEST(Debayer, RefusesWhatIsNoPlainMosaic) {
     auto filter = filterStep("debayer");
     FrameHandle frame = mosaic(VideoFormat::BayerRggb, 12);
     frame->getDataType()->getMutableAttribute(DataType::Attribute::PackType) = std::uint32_t(1);
-    const char* const refusal = "Video format \"Bayer RGGB 12-bit 8x6\" not supported.";
-    EXPECT_EQ(raisedText([&] { filter.process(frame); }), refusal);
-    EXPECT_EQ(raisedText([&] { filter.outputDataType(frame->getDataType()); }), refusal);
+    const char* const expectedError = "Video format \"Bayer RGGB 12-bit 8x6\" not supported.";
+    EXPECT_EQ(raisedText([&] { filter.process(frame); }), expectedError);
+    EXPECT_EQ(raisedText([&] { filter.outputDataType(frame->getDataType()); }), expectedError);
 
     frame = mosaic(VideoFormat::Yuv422, 8);
     EXPECT_EQ(raisedText([&] { filter.process(frame); }), "The specified frame is not in a Bayer format");

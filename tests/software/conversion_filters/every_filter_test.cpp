@@ -128,8 +128,8 @@ TEST_P(EveryFilter, LeavesPackedPixelsToUnpack) {
             const FrameHandle input = testFrame(format, 10, 8, 3 * samples / 2, 4, noise(6 * samples));
             setPackType(*input->getDataType(), packType);
             FrameHandle frame = input;
-            const std::string refusal = raisedText([&] { filter.process(frame); });
-            EXPECT_EQ(refusal,
+            const std::string error = raisedText([&] { filter.process(frame); });
+            EXPECT_EQ(error,
                       GetParam() == "unpack"
                           ? ""
                           : text("Video format \"", input->getDataType()->toString(), "\" not supported."));

@@ -2,8 +2,8 @@
 #include "software/conversion_filters/common/file_content.h"
 #include "tests/common/video_processor/test_frames.h"
 #include "tests/raised_text.h"
-#include "tests/silent_drive/silent_drive.h"
 #include "tests/software/conversion_filters/filter_step.h"
+#include "tests/unresponsive_drive/unresponsive_drive.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
@@ -58,7 +58,7 @@ TEST_P(FileContent, MayComeLater) {
 }
 
 TEST_P(FileContent, IsWaitedForInOtherThreadsThanTheMainOne) {
-    const char silence[] = "The drive of its files doesn't answer.";
+    const char noResponse[] = "The drive of its files doesn't answer.";
     QDir(folder.path()).mkdir("drive");
     for (const char* file : {"drive/a", "drive/b", "drive/c", "other"})
         GetParam().write(path(file));
@@ -66,25 +66,25 @@ TEST_P(FileContent, IsWaitedForInOtherThreadsThanTheMainOne) {
     Step shown = open("drive/a");
     std::future<int> recorded;
     {
-        const SilentDrive drive(path("drive"));
+        const UnresponsiveDrive drive(path("drive"));
         recorded = std::async(std::launch::async, [this] {
             Step step = open("drive/b");
             return converted(step);
         });
-        EXPECT_EQ(failure(shown), silence);
+        EXPECT_EQ(failure(shown), noResponse);
         // Neither do later pictures wait, nor filters that are opened now.
         const auto begin = std::chrono::steady_clock::now();
         for (int i = 0; i < 50; ++i) {
             Step again = open(i % 2 == 0 ? "drive/a" : "drive/b");
-            EXPECT_EQ(failure(shown), silence);
-            EXPECT_EQ(failure(again), silence);
+            EXPECT_EQ(failure(shown), noResponse);
+            EXPECT_EQ(failure(again), noResponse);
         }
         Step another = open("drive/c");
-        EXPECT_EQ(failure(another), silence);
+        EXPECT_EQ(failure(another), noResponse);
         EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20));
         Step elsewhere = open("other");
         EXPECT_TRUE(waitFor([&] { return failure(elsewhere).empty(); }));
-        EXPECT_THAT(SilentDrive::callsOfMainThread(), testing::IsEmpty());
+        EXPECT_THAT(UnresponsiveDrive::callsOfMainThread(), testing::IsEmpty());
     }
     EXPECT_EQ(recorded.get(), 200);
     EXPECT_TRUE(waitFor([&] { return failure(shown).empty(); }));

@@ -17,9 +17,9 @@ namespace {
 
 using Record = std::vector<std::uint8_t>;
 
-constexpr std::uint32_t announcedSide = 199;
-const DataTypeHandle announced =
-    VideoDataType::create(24, announcedSide, 3 * announcedSide, announcedSide, VideoFormat::Bgr24);
+constexpr std::uint32_t declaredSide = 199;
+const DataTypeHandle declaredType =
+    VideoDataType::create(24, declaredSide, 3 * declaredSide, declaredSide, VideoFormat::Bgr24);
 
 /// What the driver makes of a stream: a packet for each NAL unit.
 std::vector<Record> recordsOf(const H264Stream& stream) {
@@ -57,8 +57,8 @@ std::vector<Record> recordsOf(const H264Stream& stream) {
                 const CompressedFrame compressed{.isKeyFrame = frame.isKeyFrame,
                                                  .counter = records.size(),
                                                  .picture = bytes(frame.payload),
-                                                 .sequenceParameters = bytes(frame.partA),
-                                                 .pictureParameters = bytes(frame.partB)};
+                                                 .sequenceParameters = bytes(frame.sequenceParameters),
+                                                 .pictureParameters = bytes(frame.pictureParameters)};
                 compressed.write(records.emplace_back(compressed.recordSize()).data());
             }
             begin = end;
@@ -70,8 +70,8 @@ std::vector<Record> recordsOf(const H264Stream& stream) {
 /// A black picture with a white lower half, as the driver restores it: without its end.
 Record jpegRecord(int width, int height, int upper = 0) {
     const AVCodec* const codec = avcodec_find_encoder(AV_CODEC_ID_MJPEG);
-    const AvPointer<AVCodecContext> encoder(avAllocated(avcodec_alloc_context3(codec)));
-    const AvPointer<AVFrame> picture(avAllocated(av_frame_alloc()));
+    const AvPointer<AVCodecContext> encoder(checkAllocated(avcodec_alloc_context3(codec)));
+    const AvPointer<AVFrame> picture(checkAllocated(av_frame_alloc()));
     encoder->width = picture->width = width;
     encoder->height = picture->height = height;
     encoder->time_base = {1, 25};
@@ -85,7 +85,7 @@ Record jpegRecord(int width, int height, int upper = 0) {
                         : y < height / 2 ? upper
                                          : 255,
                         plane ? width / 2 : width);
-    const AvPointer<AVPacket> file(avAllocated(av_packet_alloc()));
+    const AvPointer<AVPacket> file(checkAllocated(av_packet_alloc()));
     avcodec_open2(encoder.get(), codec, nullptr);
     avcodec_send_frame(encoder.get(), picture.get());
     avcodec_receive_packet(encoder.get(), file.get());
@@ -105,7 +105,7 @@ Record recount(Record record, std::uint64_t counter) {
 }
 
 /// The record at the head of a buffer for a whole picture.
-FrameHandle frameOf(const Record& record, std::uint64_t number = 0, DataTypeHandle type = announced) {
+FrameHandle frameOf(const Record& record, std::uint64_t number = 0, DataTypeHandle type = declaredType) {
     const BufferHandle buffer = Buffer::create(std::max<std::size_t>(type->getSize(true), record.size()));
     buffer->zeroFrom(0);
     std::copy(record.begin(), record.end(), buffer->getData());
@@ -116,12 +116,12 @@ FrameHandle frameOf(const Record& record, std::uint64_t number = 0, DataTypeHand
 std::string shown(const FrameHandle& frame) {
     const DataTypeHandle type = frame->getDataType();
     const std::uint8_t* const pixels = frame->getBuffer()->getData();
-    const auto [least, most] = std::minmax_element(pixels, pixels + type->getSize(true));
+    const auto [minValue, maxValue] = std::minmax_element(pixels, pixels + type->getSize(true));
     const std::string size = text(getWidth(type), " x ", getHeight(type), ": ");
-    if (*most == 0)
+    if (*maxValue == 0)
         return size + "black";
-    const int luma = 16 + *least * 219 / 255;
-    return size + (*most - *least > 3 ? "noise" : std::to_string((luma + 5) / 10 * 10));
+    const int luma = 16 + *minValue * 219 / 255;
+    return size + (*maxValue - *minValue > 3 ? "noise" : std::to_string((luma + 5) / 10 * 10));
 }
 
 /// The program over a camera's recording, or its driver.
@@ -176,7 +176,7 @@ const std::string black = "320 x 240: black";
 TEST_F(H264cvt, ShowsLivePicturesAsTheyCome) {
     const std::vector<Record> records = recordsOf({.pictures = 10, .keyFrames = 5});
     auto filter = filterStep("h264cvt");
-    EXPECT_TRUE(filter.outputDataType(announced)->equals(announced)) << "nobody knows the size yet";
+    EXPECT_TRUE(filter.outputDataType(declaredType)->equals(declaredType)) << "nobody knows the size yet";
     const auto picture = [&](int number, int counter) {
         return show(filter, frameOf(recount(records[number], counter)));
     };
@@ -191,7 +191,7 @@ TEST_F(H264cvt, ShowsLivePicturesAsTheyCome) {
     // Armed anew.
     EXPECT_EQ(picture(0, 0), shownAs(40));
     EXPECT_EQ(picture(1, 1), shownAs(50));
-    EXPECT_EQ(getWidth(filter.outputDataType(announced)), 320u);
+    EXPECT_EQ(getWidth(filter.outputDataType(declaredType)), 320u);
 }
 
 TEST_F(H264cvt, LivePicturesMayComeWithLaterFrames) {
@@ -205,7 +205,7 @@ TEST_F(H264cvt, LivePicturesMayComeWithLaterFrames) {
     };
     for (const Record& record : records)
         add(record);
-    EXPECT_EQ(getWidth(filter.outputDataType(announced)), 320u);
+    EXPECT_EQ(getWidth(filter.outputDataType(declaredType)), 320u);
     // Whoever asks for them once more gets the last ones.
     add(records[6]);
     add(records[7]);
@@ -314,7 +314,7 @@ TEST_F(H264cvtInReview, KnowsTheSizeBeforeTheFirstPicture) {
     records.erase(records.begin(), records.begin() + 3);
     record(records);
     auto filter = filterStep("h264cvt");
-    const DataTypeHandle type = filter.outputDataType(announced);
+    const DataTypeHandle type = filter.outputDataType(declaredType);
     EXPECT_EQ(getWidth(type), 320u);
     EXPECT_EQ(getStride(type), 960u);
     EXPECT_EQ(getHeight(type), 240u);
@@ -371,7 +371,7 @@ TEST_F(H264cvt, SurvivesDamagedRecords) {
         damaged.resize(random() % 3 ? damaged.size() : random() % damaged.size());
         // In a buffer of its own size, so that reading behind it shows.
         FrameHandle frame =
-            Frame::create(announced, Buffer::create(damaged.data(), damaged.size()), {}, trial);
+            Frame::create(declaredType, Buffer::create(damaged.data(), damaged.size()), {}, trial);
         filter.process(frame);
         // It may say that its picture comes later.
         if (!CompressedFrame::read(*frame))

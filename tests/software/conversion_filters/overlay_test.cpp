@@ -159,8 +159,8 @@ TEST(TimeOverlay, WritesTheTimeInEveryFormat) {
     for (const auto& [format, precision, expected] : cases)
         for (const char* vertical : {"Top", "Below"}) {
             SCOPED_TRACE(expected);
-            const Settings place{{"Vertical", Text(vertical)}};
-            Settings settings = place;
+            const Settings location{{"Vertical", Text(vertical)}};
+            Settings settings = location;
             settings.push_back({"Format", Text(format)});
             settings.push_back({"Precision", precision});
             FrameHandle frame = grayFrame();
@@ -168,7 +168,7 @@ TEST(TimeOverlay, WritesTheTimeInEveryFormat) {
             auto filter = filterStep("tsoverlay", settings);
             filter.setRecordingStart(Timestamp(ticks - 90'001 * second - second / 2));
             filter.process(frame);
-            Settings caption = place;
+            Settings caption = location;
             caption.push_back({"Text", Text(expected)});
             EXPECT_EQ(pixelsOf(frame), pixelsOf(convertedBy("captionoverlay", caption, grayFrame())));
         }

@@ -54,13 +54,13 @@ TEST(Scale, HandsOnWhatHasTheSizeAlready) {
 
 TEST(Scale, RefusesImpossibleSizesAndUnmixableWords) {
     const FrameHandle input = frameOf(VideoFormat::Monochrome, 12, 6, 4);
-    const auto refusal = [&](int width, int height, bool isPercent) {
+    const auto errorFor = [&](int width, int height, bool isPercent) {
         return raisedText([&] { convertedBy("scale", settings(width, height, isPercent), input); });
     };
-    EXPECT_EQ(refusal(0, 5, false), "Frames can't be scaled to 0 x 5 pixels.");
-    EXPECT_EQ(refusal(50, -1, true), "Frames can't be scaled to 3 x -1 pixels.");
-    EXPECT_EQ(refusal(32768, 32768, false), "Frames can't be scaled to 32768 x 32768 pixels.");
-    EXPECT_EQ(refusal(2147483647, 2147483647, true),
+    EXPECT_EQ(errorFor(0, 5, false), "Frames can't be scaled to 0 x 5 pixels.");
+    EXPECT_EQ(errorFor(50, -1, true), "Frames can't be scaled to 3 x -1 pixels.");
+    EXPECT_EQ(errorFor(32768, 32768, false), "Frames can't be scaled to 32768 x 32768 pixels.");
+    EXPECT_EQ(errorFor(2147483647, 2147483647, true),
               "Frames can't be scaled to 128849018 x 85899345 pixels.");
     for (const VideoFormat format : {VideoFormat::Rgb30, VideoFormat::Bgr30})
         EXPECT_NE(

@@ -63,8 +63,8 @@ const char pixels[] =
     "[Pixel 3,4] [Pixel 4,4]\n";
 const char gains[] = " RGB Gain Red Balance Green Balance Blue Balance Mono Gain";
 
-std::string overlay(int largestOffset) {
-    const std::string offset = "Offset 0 (0.." + std::to_string(largestOffset) + ")\n";
+std::string overlay(int maxOffset) {
+    const std::string offset = "Offset 0 (0.." + std::to_string(maxOffset) + ")\n";
     return "Horizontal Left of [Left] [Center] [Right]; Center: Horizontal Offset\nHorizontal " + offset +
            "Vertical Top of [Top] [Bottom] [Above] [Below]; Above: Vertical Offset; Below: Vertical Offset\n"
            "Vertical " +

@@ -56,14 +56,14 @@ TEST(Unpack, ReadsThePackingOfTheFrameUnlessTheUserKnowsBetter) {
 }
 
 TEST(Unpack, RefusesWhatIsNotPacked) {
-    const char* const refusal = "Video format \"Monochrome 12-bit 2x1\" not supported.";
+    const char* const expectedError = "Video format \"Monochrome 12-bit 2x1\" not supported.";
     const std::pair<const char*, PackType> cases[] = {{"Auto", PackType::None},
                                                       {"None", PackType::BitwiseLsb}};
     for (const auto& [setting, packType] : cases) {
         auto filter = filterStep("Unpack", {{"Pack Type", Text(setting)}});
         FrameHandle frame = packedFrame(packType);
-        EXPECT_EQ(raisedText([&] { filter.process(frame); }), refusal);
-        EXPECT_EQ(raisedText([&] { filter.outputDataType(frame->getDataType()); }), refusal);
+        EXPECT_EQ(raisedText([&] { filter.process(frame); }), expectedError);
+        EXPECT_EQ(raisedText([&] { filter.outputDataType(frame->getDataType()); }), expectedError);
     }
     EXPECT_EQ(raisedText([] {
                   filterStep("Unpack", {{"Pack Type", Text("auto")}});

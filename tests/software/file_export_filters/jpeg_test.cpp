@@ -41,8 +41,8 @@ TEST_F(JpegFilter, PicturesLookLikeTheirFrames) {
         const QImage image(write(*filter, frame(type, row.repeated(9))));
         ASSERT_EQ(image.size(), QSize(17, 9));
         EXPECT_EQ(image.isGrayscale(), test.choice == 0 || test.bitDepth < 24);
-        for (const QPoint& place : {QPoint(0, 0), QPoint(16, 0), QPoint(16, 8)}) {
-            const QColor found = image.pixelColor(place), expected(test.expected);
+        for (const QPoint& position : {QPoint(0, 0), QPoint(16, 0), QPoint(16, 8)}) {
+            const QColor found = image.pixelColor(position), expected(test.expected);
             EXPECT_LE(std::abs(found.red() - expected.red()), 3);
             EXPECT_LE(std::abs(found.green() - expected.green()), 3);
             EXPECT_LE(std::abs(found.blue() - expected.blue()), 3);

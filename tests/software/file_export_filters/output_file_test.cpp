@@ -16,7 +16,7 @@
 namespace {
 
 /// Why the drive loses what the next sync should bring to it, or 0. The system tells that once.
-std::atomic<int> loss = 0;
+std::atomic<int> syncFailure = 0;
 
 /// As where a deleted file is only hidden while it is open.
 std::atomic<bool> hidesDeletedFiles = false;
@@ -31,7 +31,7 @@ extern "C" __attribute__((visibility("default"))) int fstat(int file, struct sta
 }
 
 extern "C" __attribute__((visibility("default"))) int fdatasync(int file) {
-    const int reason = loss.exchange(0);
+    const int reason = syncFailure.exchange(0);
     if (reason == 0)
         return int(syscall(SYS_fdatasync, file));
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
@@ -45,9 +45,9 @@ TEST_F(ExportFilterTest, TellsOfALossThatShowsWhileTheFileIsClosed) {
     // A drive that fails is often set read-only.
     for (const int reason : {EIO, EROFS}) {
         OutputFile file;
-        ASSERT_TRUE(file.openForFrames(path("frames")) && file.write("frame", 5));
-        loss = reason;
-        ASSERT_TRUE(waitFor([] { return loss == 0; }));
+        ASSERT_TRUE(file.openForMultipleFrames(path("frames")) && file.write("frame", 5));
+        syncFailure = reason;
+        ASSERT_TRUE(waitFor([] { return syncFailure == 0; }));
         EXPECT_FALSE(file.finish());
         EXPECT_EQ(file.errorString(), strerrordesc_np(reason));
     }
@@ -57,7 +57,7 @@ TEST_F(ExportFilterTest, TellsThatAFileWasDeletedMeanwhile) {
     for (const bool isHidden : {false, true}) {
         hidesDeletedFiles = isHidden;
         OutputFile file;
-        ASSERT_TRUE(file.openForFrames(path("frames")) && file.write("frame", 5));
+        ASSERT_TRUE(file.openForMultipleFrames(path("frames")) && file.write("frame", 5));
         ASSERT_TRUE(QFile::rename(path("frames"), path("renamed")));
         EXPECT_TRUE(file.write("frame", 5));
         ASSERT_TRUE(QFile::remove(path("renamed")));

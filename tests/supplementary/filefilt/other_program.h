@@ -53,10 +53,10 @@ public:
         sem_post(m_ready);
     }
     /// False: nobody has taken it within that time.
-    bool isTaken(std::chrono::seconds limit = std::chrono::seconds(20)) const {
+    bool isTaken(std::chrono::seconds timeout = std::chrono::seconds(20)) const {
         timespec end{};
         clock_gettime(CLOCK_MONOTONIC, &end);
-        end.tv_sec += limit.count();
+        end.tv_sec += timeout.count();
         return sem_clockwait(m_complete, CLOCK_MONOTONIC, &end) == 0;
     }
 

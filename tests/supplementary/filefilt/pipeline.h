@@ -28,9 +28,9 @@ public:
     void stop() { gst_element_set_state(m_pipeline, GST_STATE_NULL); }
 
     /// The next error, or of another kind; "" for the end, or when there is none in time.
-    std::string message(GstMessageType type = GST_MESSAGE_ERROR, GstClockTime limit = 60 * GST_SECOND) {
+    std::string message(GstMessageType type = GST_MESSAGE_ERROR, GstClockTime timeout = 60 * GST_SECOND) {
         GstMessage* const message =
-            gst_bus_timed_pop_filtered(m_bus, limit, GstMessageType(type | GST_MESSAGE_EOS));
+            gst_bus_timed_pop_filtered(m_bus, timeout, GstMessageType(type | GST_MESSAGE_EOS));
         if (!message)
             return "";
         GError* error = nullptr;
@@ -45,10 +45,10 @@ public:
     }
 
     /// What the `appsink` called "out" gets next; without a time: nothing came within the limit.
-    Buffer next(GstClockTime limit = 20 * GST_SECOND) {
+    Buffer next(GstClockTime timeout = 20 * GST_SECOND) {
         Buffer result{"", "", GST_CLOCK_TIME_NONE, GST_CLOCK_TIME_NONE};
         GstElement* const sink = element("out");
-        if (GstSample* const sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), limit)) {
+        if (GstSample* const sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), timeout)) {
             GstBuffer* const buffer = gst_sample_get_buffer(sample);
             GstMapInfo memory;
             gst_buffer_map(buffer, &memory, GST_MAP_READ);

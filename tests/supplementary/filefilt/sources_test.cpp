@@ -1,4 +1,4 @@
-#include "tests/software/file_export_filters/mp4/film.h"
+#include "tests/software/file_export_filters/mp4/probed_video.h"
 #include "tests/supplementary/filefilt/other_program.h"
 #include "tests/supplementary/filefilt/pipeline.h"
 #include "tests/wait_for.h"
@@ -81,9 +81,9 @@ TEST_F(SharedMemorySources, PicturesHandedOverAtFullSpeedMakeAFilmOfTheRightLeng
     writer.kill();
     writer.waitForFinished();
 
-    const Film film(path);
-    EXPECT_EQ(film.frames(), 300);
-    EXPECT_NEAR(film.duration(), 10.01, 0.005);
+    const ProbedVideo video(path);
+    EXPECT_EQ(video.frames(), 300);
+    EXPECT_NEAR(video.duration(), 10.01, 0.005);
 }
 
 TEST_F(SharedMemorySources, PicturesAreStraightAndUpright) {

@@ -7,7 +7,7 @@
 /// A connection to the packet filter, with whatever requests a test wants.
 class FilterClient {
 public:
-    struct Answer {
+    struct Response {
         std::uint32_t status;
         std::uint32_t length;
         std::string output;
@@ -18,15 +18,15 @@ public:
     FilterClient& operator=(const FilterClient&) = delete;
     ~FilterClient();
 
-    void send(std::uint32_t code, const std::string& input = {}, std::uint32_t mostOutput = 0);
-    bool isAnswered() const;
-    Answer takeAnswer();
-    Answer ask(std::uint32_t code, const std::string& input = {}, std::uint32_t mostOutput = 0) {
-        send(code, input, mostOutput);
-        return takeAnswer();
+    void send(std::uint32_t code, const std::string& input = {}, std::uint32_t maxOutputSize = 0);
+    bool hasResponse() const;
+    Response receiveResponse();
+    Response request(std::uint32_t code, const std::string& input = {}, std::uint32_t maxOutputSize = 0) {
+        send(code, input, maxOutputSize);
+        return receiveResponse();
     }
 
 private:
     const int m_handle;
-    std::uint32_t m_mostOutput = 0;
+    std::uint32_t m_maxOutputSize = 0;
 };

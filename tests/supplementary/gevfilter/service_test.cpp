@@ -78,7 +78,7 @@ protected:
                            .c_str()) == 0;
         };
         isPossible = network.problem().isEmpty() && std::system("ip link delete ve0") == 0 &&
-                     makeCable("cam", 1) && makeCable("cam10", 2) && makeFilterRoom();
+                     makeCable("cam", 1) && makeCable("cam10", 2) && makeSocketFolder();
     }
     void SetUp() override {
         if (!isPossible)
@@ -96,26 +96,26 @@ protected:
     /// Otherwise senders hear that nobody listens, and the filter has nothing for us.
     bool openPort(std::uint16_t number, const char* address = here, const std::string& adapter = {}) {
         constexpr int takesAnyAddress = 1;
-        sockaddr_in place{};
-        place.sin_family = AF_INET;
-        place.sin_port = htons(number);
-        place.sin_addr.s_addr = inet_addr(address);
+        sockaddr_in endpoint{};
+        endpoint.sin_family = AF_INET;
+        endpoint.sin_port = htons(number);
+        endpoint.sin_addr.s_addr = inet_addr(address);
         const int handle = listeners.emplace_back(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)).number();
         return setsockopt(handle, IPPROTO_IP, IP_FREEBIND, &takesAnyAddress, sizeof takesAnyAddress) == 0 &&
                setsockopt(handle, SOL_SOCKET, SO_BINDTODEVICE, adapter.data(), socklen_t(adapter.size())) ==
                    0 &&
-               bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0;
+               bind(handle, reinterpret_cast<const sockaddr*>(&endpoint), sizeof endpoint) == 0;
     }
 
     void allocate(std::uint32_t ring, std::uint32_t mebibytes, const std::string& name = cam) {
-        ASSERT_EQ(client->ask(AllocateRing, onRing(ring, mebibytes, name)).status, Success);
+        ASSERT_EQ(client->request(AllocateRing, onRing(ring, mebibytes, name)).status, Success);
     }
     void listen(std::uint32_t ring, std::uint32_t mebibytes, std::uint16_t destinationPort = port) {
         allocate(ring, mebibytes);
-        ASSERT_EQ(client->ask(AddFilter, entry(ring, destinationPort)).status, Success);
+        ASSERT_EQ(client->request(AddFilter, entry(ring, destinationPort)).status, Success);
     }
-    std::string read(std::uint32_t ring, std::uint32_t most = all) {
-        return client->ask(Read, onRing(ring, most), most).output;
+    std::string read(std::uint32_t ring, std::uint32_t maxSize = all) {
+        return client->request(Read, onRing(ring, maxSize), maxSize).output;
     }
 
     static bool waitFor(const std::function<bool()>& condition) {
@@ -152,21 +152,21 @@ protected:
             options + "0001" + number(port) + number(8 + size) + "0000" + QByteArray(2 * size, 'f'));
         atCameraSide([&] {
             const int handle = socket(AF_PACKET, SOCK_RAW | SOCK_CLOEXEC, 0);
-            sockaddr_ll place{};
-            place.sll_family = AF_PACKET;
-            place.sll_ifindex = int(if_nametoindex("pcam"));
+            sockaddr_ll endpoint{};
+            endpoint.sll_family = AF_PACKET;
+            endpoint.sll_ifindex = int(if_nametoindex("pcam"));
             EXPECT_EQ(sendto(handle, frame.constData(), std::size_t(frame.size()), 0,
-                             reinterpret_cast<const sockaddr*>(&place), sizeof place),
+                             reinterpret_cast<const sockaddr*>(&endpoint), sizeof endpoint),
                       frame.size());
             close(handle);
         });
     }
     /// The service has seen all that was sent.
-    void settle() {
+    void waitForService() {
         listen(markerRing, 1, markerPort);
         send(1, 1, markerPort);
-        ASSERT_EQ(client->ask(Wait, onRing(markerRing, 1)).status, Success);
-        client->ask(AllocateRing, onRing(markerRing));
+        ASSERT_EQ(client->request(Wait, onRing(markerRing, 1)).status, Success);
+        client->request(AllocateRing, onRing(markerRing));
     }
 
     /// So much memory. Newer systems let each network have its own limit.
@@ -185,34 +185,34 @@ protected:
 TEST_F(PacketFilterServiceTest, ARingKeepsWhatFits) {
     listen(0, 1);
     send(1045, 1000);
-    settle();
+    waitForService();
     EXPECT_THAT(read(0, 1500), AllOf(SizeIs(1500), StartsWith(std::string("\xE8\x03\0\0x", 5))));
     EXPECT_THAT(read(0), SizeIs(1'046'676));
     EXPECT_THAT(read(0), IsEmpty());
 
     // The last one would fill it: then it would look empty.
     send(32, 32'764);
-    settle();
+    waitForService();
     EXPECT_EQ(sizes(read(0)), std::vector<std::uint32_t>(31, 32'764));
 }
 
 TEST_F(PacketFilterServiceTest, AdaptersAreListedAndToldApart) {
     const std::string names("\x0A\0c\0a\0m\0001\0000\0\x06\0c\0a\0m\0", 20);
     for (const std::uint32_t code : {ListInstances, ListSecondNames})
-        EXPECT_EQ(client->ask(code, std::string(4096, '\0'), 4096).output, names);
-    EXPECT_EQ(client->ask(ListMacAddresses, {}, 4096).output,
+        EXPECT_EQ(client->request(code, std::string(4096, '\0'), 4096).output, names);
+    EXPECT_EQ(client->request(ListMacAddresses, {}, 4096).output,
               std::string("\6\0\2\0\0\0\0\2\6\0\2\0\0\0\0\1", 16));
     // The second one doesn't fit.
-    const FilterClient::Answer cut = client->ask(ListInstances, {}, 14);
+    const FilterClient::Response cut = client->request(ListInstances, {}, 14);
     EXPECT_EQ(cut.status, BufferTooSmall);
     EXPECT_EQ(cut.length, 20u);
     EXPECT_EQ(cut.output, names.substr(0, 12) + std::string(2, '\0'));
 
     allocate(0, 1, cam10);
-    client->ask(AddFilter, entry(0, port, cam10));
+    client->request(AddFilter, entry(0, port, cam10));
     send(1, 10);
-    settle();
-    EXPECT_THAT(client->ask(Read, onRing(0, all, cam10), all).output, IsEmpty());
+    waitForService();
+    EXPECT_THAT(client->request(Read, onRing(0, all, cam10), all).output, IsEmpty());
 }
 
 TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
@@ -220,7 +220,7 @@ TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
     listen(1, 1, port + 1);
     ASSERT_TRUE(openPort(port + 2, camera));
     allocate(2, 1);
-    ASSERT_EQ(client->ask(AddFilter, entry(2, port + 2, cam, here, camera)).status, Success);
+    ASSERT_EQ(client->request(AddFilter, entry(2, port + 2, cam, here, camera)).status, Success);
     send(1, 10);
     send(1, 20, port + 1);
     send(1, 30, port, "10.78.1.4");
@@ -235,15 +235,15 @@ TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
     sendFrame("", "46", "01010101", 60);
     // What this computer sends
     PacketSender(QHostAddress(here), QHostAddress(camera), port + 2).send({"answer"});
-    settle();
+    waitForService();
     EXPECT_THAT(sizes(read(0)), ElementsAre(10, 40));
     EXPECT_THAT(sizes(read(1)), ElementsAre(20));
     EXPECT_THAT(read(2), IsEmpty());
 
-    client->ask(RemoveFilters, entry(0));
+    client->request(RemoveFilters, entry(0));
     send(1, 60);
     send(1, 70, port + 1);
-    settle();
+    waitForService();
     EXPECT_THAT(read(0), IsEmpty());
     EXPECT_THAT(sizes(read(1)), ElementsAre(70));
 }
@@ -258,19 +258,19 @@ TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
     constexpr std::uint16_t everywhere = port + 8;
     ASSERT_TRUE(openPort(everywhere, "0.0.0.0"));
     allocate(0, 1);
-    for (const std::uint16_t refused : {theirs, everywhere, std::uint16_t(0)})
-        EXPECT_EQ(client->ask(AddFilter, entry(0, refused)).status, InvalidParameter);
-    ASSERT_EQ(client->ask(AddFilter, entry(0, port)).status, Success);
+    for (const std::uint16_t rejectedPort : {theirs, everywhere, std::uint16_t(0)})
+        EXPECT_EQ(client->request(AddFilter, entry(0, rejectedPort)).status, InvalidParameter);
+    ASSERT_EQ(client->request(AddFilter, entry(0, port)).status, Success);
     send(1, 10, theirs);
     send(1, 20);
-    settle();
+    waitForService();
     EXPECT_THAT(sizes(read(0)), ElementsAre(20));
 
     // What was there before an entry may have been for the port's former owner.
     allocate(1, 1);
     send(1, 30);
-    ASSERT_EQ(client->ask(AddFilter, entry(1, port)).status, Success);
-    settle();
+    ASSERT_EQ(client->request(AddFilter, entry(1, port)).status, Success);
+    waitForService();
     EXPECT_THAT(sizes(read(0)), ElementsAre(30));
     EXPECT_THAT(read(1), IsEmpty());
 
@@ -279,11 +279,11 @@ TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
     EXPECT_FALSE(openPort(port, "0.0.0.0"));
     ASSERT_TRUE(openPort(port));
     send(1, 40);
-    settle();
+    waitForService();
     EXPECT_THAT(read(0), IsEmpty());
-    ASSERT_EQ(client->ask(AddFilter, entry(0, port)).status, Success);
+    ASSERT_EQ(client->request(AddFilter, entry(0, port)).status, Success);
     send(1, 50);
-    settle();
+    waitForService();
     EXPECT_THAT(sizes(read(0)), ElementsAre(50));
 }
 
@@ -302,40 +302,40 @@ TEST_F(PacketFilterServiceTest, AGroupIsForEverybody) {
     constexpr char group[] = "239.1.2.3";
     ASSERT_TRUE(CameraNetwork::instance()->runAtCameraSide("ip route replace 239.0.0.0/8 dev pcam"));
     allocate(0, 1);
-    ASSERT_EQ(client->ask(AddFilter, entry(0, port, cam, camera, group)).status, Success);
+    ASSERT_EQ(client->request(AddFilter, entry(0, port, cam, camera, group)).status, Success);
     atCameraSide([&] { PacketSender(QHostAddress(camera), QHostAddress(group), port).send({"picture"}); });
-    settle();
+    waitForService();
     EXPECT_THAT(sizes(read(0)), ElementsAre(7));
 }
 
 TEST_F(PacketFilterServiceTest, OneUserLeavesSomeForOthers) {
     grantFilters(usualGrant);
     allocate(0, 1);
-    for (std::uint16_t i = 1; i <= entriesOfUser + 1; ++i) {
+    for (std::uint16_t i = 1; i <= maxEntriesPerUser + 1; ++i) {
         ASSERT_TRUE(i == 1 || openPort(port + i));
-        EXPECT_EQ(client->ask(AddFilter, entry(0, port + i)).status,
-                  i <= entriesOfUser ? Success : InsufficientResources);
+        EXPECT_EQ(client->request(AddFilter, entry(0, port + i)).status,
+                  i <= maxEntriesPerUser ? Success : InsufficientResources);
     }
     send(1, 49, port + 49);
     send(1, 48, port + 48);
-    client->ask(Wait, onRing(0, 1));
+    client->request(Wait, onRing(0, 1));
     EXPECT_THAT(sizes(read(0)), ElementsAre(48));
 
-    for (std::uint32_t ring = 0; ring <= ringsOfUser; ++ring)
-        EXPECT_EQ(client->ask(AllocateRing, onRing(ring, 1)).status,
-                  ring < ringsOfUser ? Success : InsufficientResources);
-    const std::uint32_t left = mebibytesOfUser - ringsOfUser;
+    for (std::uint32_t ring = 0; ring <= maxRingsPerUser; ++ring)
+        EXPECT_EQ(client->request(AllocateRing, onRing(ring, 1)).status,
+                  ring < maxRingsPerUser ? Success : InsufficientResources);
+    const std::uint32_t left = maxMebibytesPerUser - maxRingsPerUser;
     for (const std::uint32_t tooMuch : {1, 0})
-        EXPECT_EQ(client->ask(AllocateRing, onRing(0, left + 1 + tooMuch)).status,
+        EXPECT_EQ(client->request(AllocateRing, onRing(0, left + 1 + tooMuch)).status,
                   tooMuch ? InsufficientResources : Success);
 
-    std::list<FilterClient> connections(connectionsOfUser - 1);
-    EXPECT_EQ(connections.back().ask(0).status, Success);
-    EXPECT_THROW(FilterClient().ask(0), std::system_error);
+    std::list<FilterClient> connections(maxConnectionsPerUser - 1);
+    EXPECT_EQ(connections.back().request(0).status, Success);
+    EXPECT_THROW(FilterClient().request(0), std::system_error);
     connections.pop_back();
     EXPECT_TRUE(waitFor([] {
         try {
-            return FilterClient().ask(0).status == Success;
+            return FilterClient().request(0).status == Success;
         } catch (const std::system_error&) {
             return false;
         }
@@ -346,11 +346,11 @@ TEST_F(PacketFilterServiceTest, EntriesGoEvenWhenTheKernelTakesNoOtherFilter) {
     listen(0, 1);
     listen(1, 1, port + 1);
     grantFilters(1);
-    client->ask(RemoveFilters, entry(0));
+    client->request(RemoveFilters, entry(0));
     grantFilters(usualGrant);
     send(1, 10);
     send(1, 20, port + 1);
-    settle();
+    waitForService();
     EXPECT_THAT(read(0), IsEmpty());
     EXPECT_THAT(sizes(read(1)), ElementsAre(20));
 }
@@ -362,29 +362,29 @@ TEST_F(PacketFilterServiceTest, AWaitEndsWithTheDataTheRingOrItsConnection) {
     // For more than the ring holds
     waiting->send(Wait, onRing(0, 8 << 20));
     send(untilHalf, size);
-    settle();
-    EXPECT_FALSE(waiting->isAnswered());
+    waitForService();
+    EXPECT_FALSE(waiting->hasResponse());
     // There is one at a time.
-    EXPECT_EQ(client->ask(Wait, onRing(0, 8 << 20)).status, Success);
+    EXPECT_EQ(client->request(Wait, onRing(0, 8 << 20)).status, Success);
     send(1, size);
-    EXPECT_EQ(waiting->takeAnswer().status, Success);
+    EXPECT_EQ(waiting->receiveResponse().status, Success);
     read(0);
 
     waiting->send(Wait, onRing(0, 1));
-    settle();
-    client->ask(ReleaseWait, onRing(0));
-    EXPECT_EQ(waiting->takeAnswer().status, Success);
+    waitForService();
+    client->request(ReleaseWait, onRing(0));
+    EXPECT_EQ(waiting->receiveResponse().status, Success);
 
     waiting->send(Wait, onRing(0, 1));
-    settle();
+    waitForService();
     waiting.emplace();
-    settle();
+    waitForService();
     waiting->send(Wait, onRing(0, 1));
-    settle();
-    EXPECT_FALSE(waiting->isAnswered());
-    client->ask(AllocateRing, onRing(0));
-    EXPECT_EQ(waiting->takeAnswer().status, Success);
-    EXPECT_EQ(waiting->ask(Wait, onRing(0, 1)).status, InvalidParameter);
+    waitForService();
+    EXPECT_FALSE(waiting->hasResponse());
+    client->request(AllocateRing, onRing(0));
+    EXPECT_EQ(waiting->receiveResponse().status, Success);
+    EXPECT_EQ(waiting->request(Wait, onRing(0, 1)).status, InvalidParameter);
 }
 
 TEST_F(PacketFilterServiceTest, ARingIsItsProcesssAlone) {
@@ -394,27 +394,27 @@ TEST_F(PacketFilterServiceTest, ARingIsItsProcesssAlone) {
     ASSERT_NE(other, -1); // `kill` would end all processes
     if (other == 0) {
         FilterClient theirs;
-        theirs.ask(AllocateRing, onRing(0, 1));
-        theirs.ask(AddFilter, entry(0, port));
+        theirs.request(AllocateRing, onRing(0, 1));
+        theirs.request(AddFilter, entry(0, port));
         if (write(ready[1], "", 1) == 1)
             pause();
         _exit(1);
     }
     char byte;
     ASSERT_EQ(::read(ready[0], &byte, 1), 1);
-    const auto freeRing = [this] { return client->ask(FindFreeRing, onRing(0), 4).output[0]; };
+    const auto freeRing = [this] { return client->request(FindFreeRing, onRing(0), 4).output[0]; };
     EXPECT_EQ(freeRing(), 1);
-    EXPECT_EQ(client->ask(AllocateRing, onRing(0)).status, InsufficientResources);
-    EXPECT_EQ(client->ask(AllocateRing, onRing(0, 1)).status, InsufficientResources);
-    EXPECT_EQ(client->ask(AddFilter, entry(0)).status, InvalidParameter);
-    EXPECT_EQ(client->ask(Wait, onRing(0)).status, InvalidParameter);
-    client->ask(RemoveFilters, entry(0));
+    EXPECT_EQ(client->request(AllocateRing, onRing(0)).status, InsufficientResources);
+    EXPECT_EQ(client->request(AllocateRing, onRing(0, 1)).status, InsufficientResources);
+    EXPECT_EQ(client->request(AddFilter, entry(0)).status, InvalidParameter);
+    EXPECT_EQ(client->request(Wait, onRing(0)).status, InvalidParameter);
+    client->request(RemoveFilters, entry(0));
     listen(1, 1);
     send(2, 10);
-    settle();
+    waitForService();
     EXPECT_THAT(read(0), IsEmpty());
     EXPECT_THAT(sizes(read(1)), ElementsAre(10, 10));
-    client->ask(ClearRings, cam);
+    client->request(ClearRings, cam);
     EXPECT_EQ(freeRing(), 1);
 
     listen(1, 1);
@@ -423,7 +423,7 @@ TEST_F(PacketFilterServiceTest, ARingIsItsProcesssAlone) {
     waitpid(other, nullptr, 0);
     EXPECT_TRUE(waitFor([&] { return freeRing() == 0; }));
     send(1, 30);
-    settle();
+    waitForService();
     EXPECT_THAT(sizes(read(1)), ElementsAre(20, 30));
     close(ready[0]);
     close(ready[1]);
@@ -433,35 +433,35 @@ TEST_F(PacketFilterServiceTest, ASlowReaderHoldsNobodyUp) {
     constexpr int size = 60'000, count = 100;
     listen(0, 16);
     send(count, size);
-    settle();
+    waitForService();
     FilterClient slow;
     slow.send(Read, onRing(0, all), all);
-    ASSERT_TRUE(waitFor([&] { return slow.isAnswered(); }));
+    ASSERT_TRUE(waitFor([&] { return slow.hasResponse(); }));
     // While some of it is on its way, a ring has nothing for others.
     EXPECT_THAT(read(0), IsEmpty());
     listen(1, 1);
     send(3, 10);
-    settle();
+    waitForService();
     EXPECT_THAT(sizes(read(1)), ElementsAre(10, 10, 10));
-    EXPECT_EQ(sizes(slow.takeAnswer().output), std::vector<std::uint32_t>(count, size));
+    EXPECT_EQ(sizes(slow.receiveResponse().output), std::vector<std::uint32_t>(count, size));
     EXPECT_THAT(sizes(read(0)), ElementsAre(10, 10, 10));
 }
 
 TEST_F(PacketFilterServiceTest, SurvivesWhatNobodyShouldAsk) {
     for (const std::uint32_t mebibytes : {1025u, 4096u, 0xFFFFFFFFu})
-        EXPECT_EQ(client->ask(AllocateRing, onRing(0, mebibytes)).status, InsufficientResources);
+        EXPECT_EQ(client->request(AllocateRing, onRing(0, mebibytes)).status, InsufficientResources);
     listen(0, 1);
     const std::string unknown = onRing(0, 1, utf16(u"ca")), farRing = onRing(ringCount, 1);
     std::string longName = onRing(0, 1);
     std::memset(&longName[8], 0xFF, 4);
     for (const std::string& input : {std::string(), std::string(11, '\xFF'), unknown, farRing, longName})
         for (std::uint32_t code = ClearRings; code <= ReleaseWait + 4; code += 4)
-            EXPECT_THAT(client->ask(code, input, 3).output, SizeIs(Le(3u)));
+            EXPECT_THAT(client->request(code, input, 3).output, SizeIs(Le(3u)));
     send(1, 10);
-    settle();
+    waitForService();
     EXPECT_THAT(sizes(read(0)), ElementsAre(10));
 
     FilterClient wild;
-    EXPECT_THROW(wild.ask(Read, std::string(100'000, 'x')), std::system_error);
-    EXPECT_EQ(client->ask(0).status, Success);
+    EXPECT_THROW(wild.request(Read, std::string(100'000, 'x')), std::system_error);
+    EXPECT_EQ(client->request(0).status, Success);
 }

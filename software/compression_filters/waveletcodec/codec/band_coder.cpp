@@ -7,24 +7,24 @@ namespace Wavelet {
 namespace {
 
 /// Samples of ten bits never give longer magnitudes.
-constexpr unsigned mostMagnitudeBits = 13;
-constexpr unsigned mostLevels = 7;
+constexpr unsigned maxMagnitudeBits = 13;
+constexpr unsigned maxLevels = 7;
 
 /// What both directions know of a band's levels; level 1 is the finest.
 struct Levels {
-    std::array<std::size_t, mostLevels + 1> first{};
-    std::array<unsigned, mostLevels + 1> silentBitPlanes{}; ///< those that magnitudes don't reach or lose
+    std::array<std::size_t, maxLevels + 1> first{};
+    std::array<unsigned, maxLevels + 1> unusedBitPlanes{}; ///< those that magnitudes don't reach or lose
     unsigned quality;
 
     Levels(unsigned name, TileShape shape, unsigned quality) : quality(quality) {
         for (unsigned level = 1; level <= shape.levels; ++level) {
             first[level] = firstGroup(shape, level);
-            silentBitPlanes[level] = std::max(quality, weight(name, level));
+            unusedBitPlanes[level] = std::max(quality, weight(name, level));
         }
     }
 
     unsigned magnitudeBits(unsigned level, unsigned bitPlanes) const {
-        return bitPlanes > silentBitPlanes[level] ? bitPlanes - silentBitPlanes[level] : 0;
+        return bitPlanes > unusedBitPlanes[level] ? bitPlanes - unusedBitPlanes[level] : 0;
     }
 };
 
@@ -130,7 +130,7 @@ public:
 private:
     bool readGroup(BitReader& reader, unsigned level, std::size_t group, unsigned kept) const {
         const unsigned bits = m_levels.magnitudeBits(level, kept + m_levels.quality);
-        if (bits > mostMagnitudeBits) [[unlikely]]
+        if (bits > maxMagnitudeBits) [[unlikely]]
             return false;
         const std::uint64_t mask = (std::uint64_t{1} << bits) - 1;
         reader.refill();
@@ -151,9 +151,10 @@ private:
     }
 
     /// The zeros before the next one, at most so many. The one is skipped, too.
-    static unsigned takeZeros(BitReader& reader, unsigned most) {
-        const auto zeros = static_cast<unsigned>(std::countr_zero(reader.bits() | std::uint64_t{1} << most));
-        reader.skip(zeros + (zeros < most));
+    static unsigned takeZeros(BitReader& reader, unsigned maxCount) {
+        const auto zeros =
+            static_cast<unsigned>(std::countr_zero(reader.bits() | std::uint64_t{1} << maxCount));
+        reader.skip(zeros + (zeros < maxCount));
         return zeros;
     }
 

@@ -8,7 +8,7 @@
 namespace Wavelet {
 
 /// No band fills more bytes, the writer's reach included.
-constexpr std::size_t mostBandBytes(TileShape shape) {
+constexpr std::size_t maxBandBytes(TileShape shape) {
     return shape.size * shape.size;
 }
 

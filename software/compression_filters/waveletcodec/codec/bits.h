@@ -15,7 +15,7 @@ static_assert(std::endian::native == std::endian::little, "Streams are read and 
 /// Stores eight bytes at a time: its destination reaches so far beyond what is written.
 class BitWriter {
 public:
-    static constexpr unsigned mostBits = 56;
+    static constexpr unsigned maxBits = 56;
 
     explicit BitWriter(std::uint8_t* destination) : m_next(destination) {}
 
@@ -51,7 +51,7 @@ public:
     }
 
     /// At least to the next whole word.
-    void clearBehind() { put(0, 0); }
+    void clearNextBytes() { put(0, 0); }
 
     std::size_t bitsSince(const std::uint8_t* start) const {
         return static_cast<std::size_t>(m_next - start) * 8 + m_count;

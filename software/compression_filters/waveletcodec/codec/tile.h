@@ -7,19 +7,19 @@
 /// What a frame is coded in: squares of 64, 128 or 256 samples of one plane.
 namespace Wavelet {
 
-inline constexpr std::size_t largestTile = 256;
+inline constexpr std::size_t maxTileSize = 256;
 
 /// A tile's samples, and its coefficients while it is transformed. Vectors may reach beyond the
 /// rows' ends, and one sample before the first row.
 class TilePlane {
 public:
-    static constexpr std::size_t stride = largestTile + 32;
+    static constexpr std::size_t stride = maxTileSize + 32;
 
     std::int16_t* row(std::size_t y) { return m_samples + 32 + y * stride; }
     const std::int16_t* row(std::size_t y) const { return m_samples + 32 + y * stride; }
 
 private:
-    alignas(64) std::int16_t m_samples[largestTile * stride + 64];
+    alignas(64) std::int16_t m_samples[maxTileSize * stride + 64];
 };
 
 /// The sizes by which a tile is taken apart: each level halves what the finer one left, down to
@@ -39,13 +39,13 @@ struct TileShape {
 struct Band {
     /// Of the finest level's 4096 groups and a quarter as many for each coarser one; vectors may
     /// reach beyond them.
-    static constexpr std::size_t mostGroups = 4096 + 1024 + 256 + 64 + 16 + 4 + 1 + 8;
+    static constexpr std::size_t maxGroups = 4096 + 1024 + 256 + 64 + 16 + 4 + 1 + 8;
 
     /// Four 16-bit words each: the highest bit is the sign, the others the magnitude without the
     /// bits that the quality drops.
-    alignas(64) std::array<std::uint64_t, mostGroups> groups;
+    alignas(64) std::array<std::uint64_t, maxGroups> groups;
     /// How many bit planes a group and all those below it fill; see `weight`.
-    alignas(64) std::array<std::uint8_t, mostGroups> bitPlanes;
+    alignas(64) std::array<std::uint8_t, maxGroups> bitPlanes;
 };
 
 /// Where the groups of a level begin; level 1 is the finest.

@@ -96,7 +96,7 @@ template <std::size_t pixelBytes>
 void writeColors(const Sample* HWY_RESTRICT luma, const Sample* HWY_RESTRICT chroma, std::size_t columns,
                  Byte* HWY_RESTRICT out) {
     static constexpr ChromaTables tables;
-    Sample red[largestTile], green[largestTile], blue[largestTile];
+    Sample red[maxTileSize], green[maxTileSize], blue[maxTileSize];
     for (std::size_t j = 0; j < columns / 2; ++j) {
         const auto cb = static_cast<Byte>(toByte(chroma[j]));
         const auto cr = static_cast<Byte>(toByte(chroma[columns / 2 + j]));
@@ -199,7 +199,7 @@ void readPlane(const WaveletFormat& format, const std::uint8_t* frame, const Til
     }
 }
 
-void writePixels(const WaveletFormat& format, const TilePlane (&planes)[mostPlanes], const TileArea& area,
+void writePixels(const WaveletFormat& format, const TilePlane (&planes)[maxPlanes], const TileArea& area,
                  std::uint8_t* frame) {
     for (std::size_t y = 0; y < area.rows; ++y)
         HWY_DYNAMIC_DISPATCH(writeRow)

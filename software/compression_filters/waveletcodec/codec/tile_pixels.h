@@ -11,7 +11,7 @@ namespace Wavelet {
 constexpr unsigned planeCount(WaveletCodecType type) {
     return type == WaveletCodecType::Rgb || type == WaveletCodecType::Yuv422 ? 2 : 1;
 }
-inline constexpr unsigned mostPlanes = 2;
+inline constexpr unsigned maxPlanes = 2;
 
 /// How much of a tile lies within the frame: a multiple of eight columns.
 struct TileArea {
@@ -22,7 +22,7 @@ struct TileArea {
 void readPlane(const WaveletFormat& format, const std::uint8_t* frame, const TileArea& area, unsigned plane,
                std::size_t tileSize, TilePlane& tile);
 
-void writePixels(const WaveletFormat& format, const TilePlane (&planes)[mostPlanes], const TileArea& area,
+void writePixels(const WaveletFormat& format, const TilePlane (&planes)[maxPlanes], const TileArea& area,
                  std::uint8_t* frame);
 
 } // namespace Wavelet

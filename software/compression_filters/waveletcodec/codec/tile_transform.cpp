@@ -22,23 +22,23 @@ constexpr std::size_t blockSamples = 8;
 
 /// What the pairs around it foretell of a pair's difference: `low` are the pairs' means.
 template <typename Tag, typename V>
-HWY_INLINE V prediction(Tag tag, V lowBefore, V low, V lowBehind, V differenceBehind) {
-    const V outer = hn::Sub(hn::Sub(lowBefore, lowBehind), differenceBehind);
-    const V inner = hn::Add(hn::Sub(low, lowBehind), hn::Set(tag, 3));
+HWY_INLINE V prediction(Tag tag, V lowBefore, V low, V lowAfter, V differenceAfter) {
+    const V outer = hn::Sub(hn::Sub(lowBefore, lowAfter), differenceAfter);
+    const V inner = hn::Add(hn::Sub(low, lowAfter), hn::Set(tag, 3));
     return hn::ShiftRight<3>(hn::Add(hn::Add(outer, outer), inner));
 }
 
 /// The same for the first and the last pair.
 template <typename V>
-HWY_INLINE V predictionAtEnd(V low, V lowBehind) {
-    return hn::ShiftRight<2>(hn::Sub(low, lowBehind));
+HWY_INLINE V predictionAtEnd(V low, V lowAfter) {
+    return hn::ShiftRight<2>(hn::Sub(low, lowAfter));
 }
 
 /// From a row of samples to the pairs' means, followed by the details.
 HWY_INLINE void transformRow(const std::int16_t* in, std::size_t pairs, std::int16_t* out) {
     const Samples tag;
     const std::size_t step = hn::Lanes(tag);
-    HWY_ALIGN std::int16_t differences[largestTile / 2 + 2 * hn::MaxLanes(Samples())];
+    HWY_ALIGN std::int16_t differences[maxTileSize / 2 + 2 * hn::MaxLanes(Samples())];
     for (std::size_t k = 0; k < pairs; k += step) {
         const auto first = hn::LoadU(tag, in + 2 * k), second = hn::LoadU(tag, in + 2 * k + step);
         const auto even = hn::ConcatEven(tag, second, first), odd = hn::ConcatOdd(tag, second, first);
@@ -78,10 +78,10 @@ HWY_INLINE void transformColumns(const TilePlane& in, std::size_t x, std::size_t
     store(0, hn::Sub(first.difference, predictionAtEnd(first.low, here.low)));
     V before = first.low;
     for (std::size_t k = 1; k + 1 < pairs; ++k) {
-        const Pair behind = pair(k + 1);
-        store(k, hn::Sub(here.difference, prediction(tag, before, here.low, behind.low, behind.difference)));
+        const Pair after = pair(k + 1);
+        store(k, hn::Sub(here.difference, prediction(tag, before, here.low, after.low, after.difference)));
         before = here.low;
-        here = behind;
+        here = after;
     }
     store(pairs - 1, hn::Sub(here.difference, predictionAtEnd(before, here.low)));
 }
@@ -98,17 +98,17 @@ HWY_INLINE void restorePairs(Tag tag, std::size_t pairs, const Low& low, const D
         store(k, even, hn::Sub(even, difference));
     };
     std::size_t k = pairs - 1;
-    V behind = low(k), here = low(k - 1);
-    V difference = hn::Add(details(k), predictionAtEnd(here, behind));
-    finish(k, behind, difference);
+    V after = low(k), here = low(k - 1);
+    V difference = hn::Add(details(k), predictionAtEnd(here, after));
+    finish(k, after, difference);
     while (--k > 0) {
         const V before = low(k - 1);
-        difference = hn::Add(details(k), prediction(tag, before, here, behind, difference));
+        difference = hn::Add(details(k), prediction(tag, before, here, after, difference));
         finish(k, here, difference);
-        behind = here;
+        after = here;
         here = before;
     }
-    finish(0, here, hn::Add(details(0), predictionAtEnd(here, behind)));
+    finish(0, here, hn::Add(details(0), predictionAtEnd(here, after)));
 }
 
 HWY_INLINE void restoreColumns(const TilePlane& in, std::size_t x, std::size_t pairs, TilePlane& out) {
@@ -155,9 +155,9 @@ HWY_INLINE void transposeBlock(const std::int16_t* in, std::size_t inStride, std
 HWY_INLINE void restoreRows(const TilePlane& in, std::size_t y, std::size_t pairs, TilePlane& out) {
     const Block tag;
     using V = hn::Vec<Block>;
-    constexpr std::size_t mostPairs = largestTile / 2;
-    HWY_ALIGN std::int16_t low[mostPairs * blockSamples], details[mostPairs * blockSamples],
-        samples[2 * mostPairs * blockSamples];
+    constexpr std::size_t maxPairs = maxTileSize / 2;
+    HWY_ALIGN std::int16_t low[maxPairs * blockSamples], details[maxPairs * blockSamples],
+        samples[2 * maxPairs * blockSamples];
     for (std::size_t x = 0; x < pairs; x += blockSamples) {
         transposeBlock(in.row(y) + x, TilePlane::stride, low + x * blockSamples, blockSamples);
         transposeBlock(in.row(y) + pairs + x, TilePlane::stride, details + x * blockSamples, blockSamples);
@@ -184,15 +184,15 @@ constexpr std::size_t spread(std::size_t number) {
 /// Calls work(x, y, group) for blocks of 8 x 4 coefficients: `group` is the first of eight.
 template <typename Work>
 HWY_INLINE void forEachBlock(std::size_t bandSize, const Work& work) {
-    static constexpr auto places = [] {
-        std::array<std::size_t, largestTile / 8> result{};
+    static constexpr auto groupIndices = [] {
+        std::array<std::size_t, maxTileSize / 8> result{};
         for (std::size_t i = 0; i < result.size(); ++i)
             result[i] = 8 * spread(i);
         return result;
     }();
     for (std::size_t y = 0; y < bandSize; y += 4)
         for (std::size_t x = 0; x < bandSize; x += 8)
-            work(x, y, places[y / 4] + 2 * places[x / 8]);
+            work(x, y, groupIndices[y / 4] + 2 * groupIndices[x / 8]);
 }
 
 /// Reads one level of a band.

@@ -89,7 +89,7 @@ TileArea WaveletCodec::Impl::area(std::size_t tile) const {
 }
 
 std::uint8_t* WaveletCodec::Impl::codedBand(std::size_t tilePlane, unsigned band) const {
-    return &codedBits[(tilePlane * TileCoefficients::bandCount + band) * mostBandBytes(shape)];
+    return &codedBits[(tilePlane * TileCoefficients::bandCount + band) * maxBandBytes(shape)];
 }
 
 std::uint8_t* WaveletCodec::Impl::splitFrame() {
@@ -138,7 +138,7 @@ void WaveletCodec::Impl::join(BitWriter& writer, unsigned quality, unsigned pref
             }
         }
     }
-    writer.clearBehind();
+    writer.clearNextBytes();
 }
 
 bool WaveletCodec::Impl::readTile(BitReader& reader, unsigned quality, unsigned prefix,
@@ -167,15 +167,15 @@ bool WaveletCodec::Impl::restoreTiles(BitReader& reader, unsigned prefix, std::u
     if (!coefficients)
         coefficients =
             std::make_unique_for_overwrite<TileCoefficients[]>(std::min(2 * tilesAtOnce, tiles) * planes);
-    const auto place = [&](std::size_t tile) { return &coefficients[tile % (2 * tilesAtOnce) * planes]; };
+    const auto slot = [&](std::size_t tile) { return &coefficients[tile % (2 * tilesAtOnce) * planes]; };
     const auto quality = static_cast<unsigned>(reader.take(qualityBits));
     if (quality > worstQuality)
         return false;
 
     const auto restore = [&](std::size_t tile) {
-        TilePlane samples[mostPlanes];
+        TilePlane samples[maxPlanes];
         for (unsigned plane = 0; plane < planes; ++plane)
-            restoreTile(place(tile)[plane], shape, quality, samples[plane]);
+            restoreTile(slot(tile)[plane], shape, quality, samples[plane]);
         writePixels(format, samples, area(tile), frame);
     };
     bool isSound = true;
@@ -186,7 +186,7 @@ bool WaveletCodec::Impl::restoreTiles(BitReader& reader, unsigned prefix, std::u
             if (part > 0)
                 return restore(restored + part - 1);
             for (std::size_t tile = read; tile < readEnd && isSound; ++tile)
-                isSound = readTile(reader, quality, prefix, place(tile));
+                isSound = readTile(reader, quality, prefix, slot(tile));
         });
         restored = read;
         read = readEnd;
@@ -195,9 +195,9 @@ bool WaveletCodec::Impl::restoreTiles(BitReader& reader, unsigned prefix, std::u
 }
 
 WaveletCodec::WaveletCodec(const WaveletFormat& format) {
-    constexpr std::uint32_t most = 65536;
-    if (format.width == 0 || format.width % 8 != 0 || format.width > most || format.height == 0 ||
-        format.height > most || format.frameSize() > std::numeric_limits<std::int32_t>::max())
+    constexpr std::uint32_t maxSide = 65536;
+    if (format.width == 0 || format.width % 8 != 0 || format.width > maxSide || format.height == 0 ||
+        format.height > maxSide || format.frameSize() > std::numeric_limits<std::int32_t>::max())
         Common::raise(
             Common::text("Frames of ", format.width, " x ", format.height, " pixels can't be compressed."));
     m_impl = std::make_unique<Impl>(format);
@@ -223,7 +223,7 @@ std::size_t WaveletCodec::compress(const std::uint8_t* frame, std::uint8_t* dest
     if (!codec.codedBits) {
         codec.coded.resize(tilePlanes);
         codec.codedBits = std::make_unique_for_overwrite<std::uint8_t[]>(
-            tilePlanes * TileCoefficients::bandCount * mostBandBytes(codec.shape));
+            tilePlanes * TileCoefficients::bandCount * maxBandBytes(codec.shape));
     }
     Common::VideoProcessor::workerPool.run(static_cast<unsigned>(tilePlanes), [&](unsigned tilePlane) {
         codec.codeTile(source, tilePlane, quality);

@@ -17,7 +17,7 @@ QString CDeviceInfo::GetFriendlyName() const {
 void IPylonDevice::Open() {
     m_isOpened = true;
     if (!m_info.m_transport->connectCamera(m_info.m_identifier, nullptr))
-        throw std::runtime_error(m_info.m_transport->failure().toStdString());
+        throw std::runtime_error(m_info.m_transport->connectError().toStdString());
 }
 
 void IPylonDevice::Close() {

@@ -2,10 +2,10 @@
 
 namespace Pylon {
 
-DeviceInfoList CTlFactory::EnumerateDevices(const GenicamCameraManager::Search& search) const {
+DeviceInfoList CTlFactory::EnumerateDevices(const GenicamCameraManager::SearchOptions& options) const {
     DeviceInfoList devices;
     for (const auto& transport : m_transports)
-        for (const QString& identifier : transport->deviceList(nullptr, search))
+        for (const QString& identifier : transport->deviceList(nullptr, options))
             devices.emplace_back(transport, identifier);
     return devices;
 }

@@ -16,7 +16,7 @@ public:
     explicit CTlFactory(Transports transports) : m_transports(std::move(transports)) {}
 
     /// From any thread.
-    DeviceInfoList EnumerateDevices(const GenicamCameraManager::Search& search) const;
+    DeviceInfoList EnumerateDevices(const GenicamCameraManager::SearchOptions& options) const;
     std::shared_ptr<IPylonDevice> CreateDevice(const CDeviceInfo& info) const;
 
 private:

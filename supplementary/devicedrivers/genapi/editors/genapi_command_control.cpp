@@ -9,7 +9,7 @@ GenApiCommandControl::GenApiCommandControl(const GenApi::CCommandPtr& node,
     : GenApiWidget(node.node(), options, parent), m_command(node), m_button(new QPushButton(label())) {
     m_button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     m_polling.setInterval(10);
-    connect(&m_polling, &QTimer::timeout, this, &GenApiCommandControl::awaitEnd);
+    connect(&m_polling, &QTimer::timeout, this, &GenApiCommandControl::checkCompletion);
     begin(m_button);
     connect(m_button, &QPushButton::clicked, this, &GenApiCommandControl::updateNode);
 }
@@ -34,19 +34,19 @@ void GenApiCommandControl::write() {
     m_sinceStart.start();
     m_polling.start();
     showKnown();
-    awaitEnd();
+    checkCompletion();
 }
 
-void GenApiCommandControl::awaitEnd() {
-    constexpr int longest = 3000;
+void GenApiCommandControl::checkCompletion() {
+    constexpr int timeout = 3000;
     bool isDone = false;
-    const bool isTold = attempt([&] { isDone = m_command->IsDone(); });
-    if (isTold && !isDone && m_sinceStart.elapsed() <= longest)
+    const bool hasResponded = attempt([&] { isDone = m_command->IsDone(); });
+    if (hasResponded && !isDone && m_sinceStart.elapsed() <= timeout)
         return;
     m_polling.stop();
     showKnown();
     if (isDone)
         emit written(this);
     else
-        emit error(isTold ? "Command failed to terminate" : writingProblem());
+        emit error(hasResponded ? "Command failed to terminate" : writingProblem());
 }

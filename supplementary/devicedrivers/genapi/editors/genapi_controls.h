@@ -44,7 +44,7 @@ public:
                          QWidget* parent);
 
     bool hasSeparateLabel() const override { return false; }
-    bool isAwaitingEnd() const override { return m_polling.isActive(); }
+    bool isCommandPending() const override { return m_polling.isActive(); }
 
 private:
     void readFeature() override {}
@@ -52,7 +52,7 @@ private:
     void showFeature() override {}
     bool isEditable() const override;
     void write() override;
-    void awaitEnd();
+    void checkCompletion();
 
     const GenApi::CCommandPtr m_command;
     QPushButton* const m_button;

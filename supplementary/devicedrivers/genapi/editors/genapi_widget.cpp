@@ -36,13 +36,13 @@ void GenApiWidget::begin(QWidget* editor) {
 }
 
 bool GenApiWidget::attempt(const std::function<void()>& action) {
-    m_isAnswered = true;
+    m_hasCameraResponded = true;
     m_problem.clear();
     try {
         action();
         return true;
-    } catch (const GenICam_3_1::NoAnswerException& exception) {
-        m_isAnswered = false;
+    } catch (const GenICam_3_1::NoResponseException& exception) {
+        m_hasCameraResponded = false;
         m_problem = exception.what();
     } catch (const std::exception& exception) {
         m_problem = exception.what();
@@ -138,11 +138,11 @@ void GenApiWidget::apply() {
 /// False: the camera doesn't answer. Otherwise what it can't tell stays as it was.
 bool GenApiWidget::checkAccess() {
     attempt([this] { m_isWritable = GenApi::IsWritable(m_node); });
-    if (!m_isAnswered) {
+    if (!m_hasCameraResponded) {
         emit error(writingProblem());
         showKnown();
     }
-    return m_isAnswered;
+    return m_hasCameraResponded;
 }
 
 void GenApiWidget::write() {
@@ -150,7 +150,7 @@ void GenApiWidget::write() {
     if (!isWritten)
         emit error(writingProblem());
     // Cameras round, and what they refuse they don't have.
-    if (m_isAnswered) {
+    if (m_hasCameraResponded) {
         m_node->InvalidateNode();
         readValues();
     }

@@ -53,12 +53,12 @@ public:
     /// Now: asks the camera.
     bool isWritable();
     /// The camera is still at what it was told: `written` or `error` follows.
-    virtual bool isAwaitingEnd() const { return false; }
+    virtual bool isCommandPending() const { return false; }
 
     /// What went wrong when the camera was asked last; empty: nothing.
     const QString& problem() const { return m_problem; }
     /// False: it didn't answer then, and others will ask it in vain, too.
-    bool isAnswered() const { return m_isAnswered; }
+    bool hasCameraResponded() const { return m_hasCameraResponded; }
     /// Off at once if it can't be edited then, before anything is read.
     void setCameraLive(bool isLive);
 
@@ -130,7 +130,7 @@ private:
     QPointer<GenApiWidget> m_dependent;
     QString m_problem;
     bool m_isValid = false;
-    bool m_isAnswered = true;
+    bool m_hasCameraResponded = true;
     bool m_isWritable = false;
     bool m_isEnabled = true;
     bool m_isLive = false;

@@ -5,11 +5,11 @@
 namespace GenApi {
 
 void CategoryNode::plant(const NodeFamily& family) {
-    constexpr int deepest = 50;
+    constexpr int maxDepth = 50;
     std::unordered_set<const Node*> placed;
     const auto grow = [&](Node* root) {
         std::vector<CategoryNode*> level;
-        const auto place = [&](Node* node, std::vector<CategoryNode*>& nodes) {
+        const auto tryPlace = [&](Node* node, std::vector<CategoryNode*>& nodes) {
             const auto category = dynamic_cast<CategoryNode*>(node);
             if (category && !placed.insert(category).second)
                 return false;
@@ -17,14 +17,14 @@ void CategoryNode::plant(const NodeFamily& family) {
                 nodes.push_back(category);
             return true;
         };
-        place(root, level);
-        for (int depth = 0; depth < deepest && !level.empty(); ++depth) {
+        tryPlace(root, level);
+        for (int depth = 0; depth < maxDepth && !level.empty(); ++depth) {
             std::vector<CategoryNode*> below;
             for (CategoryNode* const category : level)
                 for (const Property& property : category->description().properties)
                     if (property.element == Element::pFeature)
                         if (Node* const feature = family.find(property.text);
-                            feature && place(feature, below))
+                            feature && tryPlace(feature, below))
                             category->m_children.push_back(feature);
             level = std::move(below);
         }

@@ -59,7 +59,7 @@ private:
         for (const Property& property : node.properties)
             common += sizeof property + property.text.size() + property.attribute.size();
         m_copied += common * node.entries.size();
-        if (m_copied > largestDescription) {
+        if (m_copied > maxDescriptionSize) {
             m_xml.raiseError("a StructReg is too long");
             return;
         }

@@ -32,18 +32,18 @@ Number wrapping(Number a, Number b, Operation operation) {
     return operation(a.real(), b.real());
 }
 
-void refuseZero(Number divisor) {
+void throwIfZero(Number divisor) {
     if (!isTrue(divisor))
         throw NoResult("A formula of the camera's description divides by zero.");
 }
 Number quotient(Number a, Number b) {
-    refuseZero(b);
+    throwIfZero(b);
     if (!areWhole(a, b))
         return a.real() / b.real();
     return b.whole() == -1 ? Number(std::int64_t(-std::uint64_t(a.whole()))) : a.whole() / b.whole();
 }
 Number remainder(Number a, Number b) {
-    refuseZero(b);
+    throwIfZero(b);
     if (!areWhole(a, b))
         return std::fmod(a.real(), b.real());
     return b.whole() == -1 ? Number(std::int64_t(0)) : a.whole() % b.whole();
@@ -135,8 +135,8 @@ const struct {
 class FormulaParser {
 public:
     FormulaParser(Formula& formula, std::string_view text) : m_formula(formula), m_text(text), m_rest(text) {
-        constexpr std::size_t longest = 1 << 16;
-        if (text.size() > longest)
+        constexpr std::size_t maxLength = 1 << 16;
+        if (text.size() > maxLength)
             fail();
         expression();
         if (!next().empty())
@@ -145,7 +145,7 @@ public:
 
 private:
     using Step = Formula::Step;
-    static constexpr int deepest = 500;
+    static constexpr int maxDepth = 500;
 
     [[noreturn]] void fail() const {
         constexpr std::size_t shown = 80;
@@ -179,7 +179,7 @@ private:
     void land(std::size_t jump) { m_formula.m_steps[jump].index = m_formula.m_steps.size(); }
 
     void expression() {
-        if (++m_depth > deepest)
+        if (++m_depth > maxDepth)
             fail();
         operation(logicalOr);
         if (take("?")) {
@@ -196,7 +196,7 @@ private:
 
     /// Operators of at least this precedence.
     void operation(int precedence) {
-        if (++m_depth > deepest)
+        if (++m_depth > maxDepth)
             fail();
         operand();
         for (;;) {

@@ -4,7 +4,7 @@
 
 namespace GenApi {
 
-EAccessMode FormulaNode::accessBehind(Locks) const {
+EAccessMode FormulaNode::sourceAccess(Locks) const {
     const std::vector<Property>& properties = description().properties;
     const bool isKnown = std::all_of(properties.begin(), properties.end(), [this](const Property& each) {
         return each.element != Element::pVariable || node(each.text)->isReadable();
@@ -22,13 +22,13 @@ Number FormulaNode::evaluate(const Property& property, const std::string& name, 
     const Formula& formula = m_formulas.try_emplace(&property, property.text).first->second;
     const NodeFamily::Visit visit(const_cast<FormulaNode&>(*this), formula.size());
     return formula.evaluate(isWhole() ? Formula::Whole : Formula::Real,
-                            [&](const std::string& asked) -> std::optional<Number> {
-                                if (asked == name)
+                            [&](const std::string& variable) -> std::optional<Number> {
+                                if (variable == name)
                                     return value;
                                 for (const Property& each : description().properties)
-                                    if (each.element == Element::Expression && each.attribute == asked)
+                                    if (each.element == Element::Expression && each.attribute == variable)
                                         return evaluate(each, name, value);
-                                return valueOf(asked);
+                                return valueOf(variable);
                             });
 }
 
@@ -53,23 +53,23 @@ std::optional<Number> FormulaNode::valueOf(const std::string& name) const {
     return dot == std::string::npos ? other->value() : other->aspect(name.substr(dot + 1));
 }
 
-EAccessMode ConverterNode::accessBehind(Locks locks) const {
-    return FormulaNode::accessBehind(locks) == RO ? behind()->access(locks) : NA;
+EAccessMode ConverterNode::sourceAccess(Locks locks) const {
+    return FormulaNode::sourceAccess(locks) == RO ? sourceNode()->access(locks) : NA;
 }
 
 Number ConverterNode::value() const {
-    return evaluate(Element::FormulaFrom, "TO", behind()->value());
+    return evaluate(Element::FormulaFrom, "TO", sourceNode()->value());
 }
 
 void ConverterNode::assign(Number value) {
-    behind()->assign(evaluate(Element::FormulaTo, "FROM", value));
+    sourceNode()->assign(evaluate(Element::FormulaTo, "FROM", value));
 }
 
-Number ConverterNode::fromLimit(bool largest) const {
-    const Number natural = largest ? Node::maximum() : Node::minimum();
+Number ConverterNode::fromLimit(bool isMaximum) const {
+    const Number natural = isMaximum ? Node::maximum() : Node::minimum();
     if (textOf(Element::Slope) == "Varying")
         return natural;
-    const Number limit = largest ? behind()->maximum() : behind()->minimum();
+    const Number limit = isMaximum ? sourceNode()->maximum() : sourceNode()->minimum();
     if (isWhole() && !(limit < Node::maximum() && Node::minimum() < limit))
         return natural;
     try {

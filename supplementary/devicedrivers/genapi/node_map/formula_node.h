@@ -15,7 +15,7 @@ public:
     Number value() const override { return evaluate(Element::Formula); }
 
 protected:
-    EAccessMode accessBehind(Locks locks) const override;
+    EAccessMode sourceAccess(Locks locks) const override;
     /// `name` has a value of its own in this formula.
     Number evaluate(Element formula, const std::string& name = {}, Number value = 0.) const;
 
@@ -37,12 +37,12 @@ public:
     Number maximum() const override { return std::max(fromLimit(false), fromLimit(true)); }
 
 protected:
-    EAccessMode accessBehind(Locks locks) const override;
+    EAccessMode sourceAccess(Locks locks) const override;
 
 private:
-    NodeFamily::Visit behind() const { return node(textOf(Element::pValue)); }
+    NodeFamily::Visit sourceNode() const { return node(textOf(Element::pValue)); }
     /// What the other node's smallest or largest value becomes.
-    Number fromLimit(bool largest) const;
+    Number fromLimit(bool isMaximum) const;
 };
 
 } // namespace GenApi

@@ -52,7 +52,7 @@ EAccessMode Node::GetAccessMode() const {
 
 void Node::InvalidateNode() {
     const NodeFamily::Call call(*this);
-    m_family.forget(*this);
+    m_family.invalidate(*this);
 }
 
 EAccessMode Node::access(Locks locks) const {
@@ -61,7 +61,7 @@ EAccessMode Node::access(Locks locks) const {
         return NI;
     if (const Property* const available = find(Element::pIsAvailable); available && !isSet(*available))
         return NA;
-    EAccessMode mode = accessBehind(locks);
+    EAccessMode mode = sourceAccess(locks);
     if (const Property* const imposed = find(Element::ImposedAccessMode))
         mode = both(mode, modeNamed(imposed->text));
     if (const Property* const locked = find(Element::pIsLocked);
@@ -110,7 +110,7 @@ Number Node::aspect(const std::string& name) const {
 Number Node::read(bool ignoreCache) const {
     const NodeFamily::Call call(*this);
     if (ignoreCache)
-        m_family.forget(*this);
+        m_family.invalidate(*this);
     requireReadable();
     return value();
 }
@@ -119,17 +119,18 @@ void Node::write(Number value, bool verify) {
     const NodeFamily::Call call(*this);
     requireWritable();
     if (verify) {
-        const Number least = minimum(), most = maximum();
-        if (value < least)
+        const Number minValue = minimum(), maxValue = maximum();
+        if (value < minValue)
+            throw OutOfRangeException(sentence("can't be " + inWords(value) + ": the smallest value is " +
+                                               inWords(minValue) + "."));
+        if (maxValue < value || (!value.isWhole() && std::isnan(value.real())))
             throw OutOfRangeException(
-                sentence("can't be " + inWords(value) + ": the smallest value is " + inWords(least) + "."));
-        if (most < value || (!value.isWhole() && std::isnan(value.real())))
-            throw OutOfRangeException(
-                sentence("can't be " + inWords(value) + ": the largest value is " + inWords(most) + "."));
+                sentence("can't be " + inWords(value) + ": the largest value is " + inWords(maxValue) + "."));
         const std::int64_t step = value.isWhole() ? increment() : 1;
-        if (step > 1 && (std::uint64_t(value.whole()) - std::uint64_t(least.whole())) % std::uint64_t(step))
+        if (step > 1 &&
+            (std::uint64_t(value.whole()) - std::uint64_t(minValue.whole())) % std::uint64_t(step))
             throw OutOfRangeException(sentence("can't be " + inWords(value) + ": it goes in steps of " +
-                                               std::to_string(step) + " from " + inWords(least) + "."));
+                                               std::to_string(step) + " from " + inWords(minValue) + "."));
     }
     assign(value);
 }
@@ -203,8 +204,8 @@ std::string Node::inheritedText(Element element) const {
     for (int steps = 0; node && steps < 10; ++steps) {
         if (const Property* const property = node->find(element))
             return property->text;
-        const Property* const behind = node->find(Element::pValue);
-        node = behind ? m_family.find(behind->text) : nullptr;
+        const Property* const source = node->find(Element::pValue);
+        node = source ? m_family.find(source->text) : nullptr;
     }
     return {};
 }

@@ -51,7 +51,7 @@ public:
     virtual Number aspect(const std::string& name) const;
 
     /// The bytes that it has read.
-    virtual void forget() {}
+    virtual void clearCache() {}
 
 protected:
     // The public interfaces of the derived classes consist of these.
@@ -62,7 +62,7 @@ protected:
     std::string inWords(Number value) const;
 
     /// Where the value comes from, apart from what the description says of the node itself.
-    virtual EAccessMode accessBehind(Locks) const { return RO; }
+    virtual EAccessMode sourceAccess(Locks) const { return RO; }
     /// Whether the value is a whole number.
     bool isWhole() const;
 

@@ -31,11 +31,11 @@ NodeFamily::Call::Call(const Node& node) : Call(node.family()) {
 }
 
 NodeFamily::Visit::Visit(Node& node, std::size_t work) : m_node(&node) {
-    constexpr int deepest = 100;
-    constexpr std::size_t mostWork = 2'000'000;
+    constexpr int maxDepth = 100;
+    constexpr std::size_t maxWork = 2'000'000;
     NodeFamily& family = node.family();
     family.m_work += 1 + work + node.description().properties.size();
-    if (family.m_depth >= deepest || family.m_work > mostWork)
+    if (family.m_depth >= maxDepth || family.m_work > maxWork)
         throw GenICam_3_1::LogicalErrorException(
             node.sentence("can't be used: the camera's description leads in circles."));
     ++family.m_depth;
@@ -46,15 +46,15 @@ NodeFamily::Visit::~Visit() {
         --m_node->family().m_depth;
 }
 
-void NodeFamily::ask(const Node& node, const std::function<void()>& question) {
+void NodeFamily::readFromCamera(const Node& node, const std::function<void()>& read) {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::seconds longest{2};
-    if (m_firstAnswer && Clock::now() - *m_firstAnswer > longest)
+    constexpr std::chrono::seconds timeout{2};
+    if (m_firstResponse && Clock::now() - *m_firstResponse > timeout)
         throw GenICam_3_1::LogicalErrorException(
             node.sentence("takes too long: it is computed from too many of the camera's values."));
-    question();
+    read();
     // A camera that is still busy, with a user set perhaps, takes its time for the first one alone.
-    m_firstAnswer = m_firstAnswer.value_or(Clock::now());
+    m_firstResponse = m_firstResponse.value_or(Clock::now());
 }
 
 const NodeFamily::Links& NodeFamily::links(std::size_t index) {
@@ -100,7 +100,7 @@ void NodeFamily::changed(const Node& node) {
             seen[other] = true;
         };
         for (const std::size_t user : links.usedBy) {
-            m_nodes[user]->forget();
+            m_nodes[user]->clearCache();
             reach(user);
         }
         for (const std::size_t other : links.invalidates) {
@@ -108,29 +108,29 @@ void NodeFamily::changed(const Node& node) {
             reach(other);
         }
     }
-    forget(std::move(invalid));
+    invalidate(std::move(invalid));
 }
 
 void NodeFamily::written(const RegisterNode& by) {
     for (RegisterNode* const other : m_registers)
         if (other != &by)
-            other->forgetIfShared(by);
+            other->clearCacheIfOverlapping(by);
     changed(by);
 }
 
-void NodeFamily::forget(const Node& node) {
-    forget(std::vector{node.index});
+void NodeFamily::invalidate(const Node& node) {
+    invalidate(std::vector{node.index});
 }
 
-void NodeFamily::forget(std::vector<std::size_t> nodes) {
-    std::vector<bool> forgotten(m_nodes.size());
+void NodeFamily::invalidate(std::vector<std::size_t> nodes) {
+    std::vector<bool> invalidated(m_nodes.size());
     while (!nodes.empty()) {
         const std::size_t node = nodes.back();
         nodes.pop_back();
-        if (forgotten[node])
+        if (invalidated[node])
             continue;
-        forgotten[node] = true;
-        m_nodes[node]->forget();
+        invalidated[node] = true;
+        m_nodes[node]->clearCache();
         const std::vector<std::size_t>& uses = links(node).uses;
         nodes.insert(nodes.end(), uses.begin(), uses.end());
     }

@@ -38,18 +38,18 @@ public:
     /// So does what lies in the bytes of the camera that this node writes.
     void written(const RegisterNode& by);
     /// All that a node's value depends on is read anew.
-    void forget(const Node& node);
+    void invalidate(const Node& node);
 
     /// Has the camera asked for a part of a node's value. Raises `LogicalErrorException` instead where that
     /// value already takes too long: the main thread waits for it.
-    void ask(const Node& node, const std::function<void()>& question);
+    void readFromCamera(const Node& node, const std::function<void()>& read);
 
     /// One use of the map, or of a node, from outside.
     class Call {
     public:
         explicit Call(NodeFamily& family) : m_lock(family.m_mutex) {
             family.m_work = 0;
-            family.m_firstAnswer.reset();
+            family.m_firstResponse.reset();
         }
         explicit Call(const Node& node);
         ~Call() { m_subject = nullptr; }
@@ -82,7 +82,7 @@ private:
         std::vector<std::size_t> uses, usedBy, invalidates;
     };
     const Links& links(std::size_t node);
-    void forget(std::vector<std::size_t> nodes);
+    void invalidate(std::vector<std::size_t> nodes);
 
     std::vector<std::unique_ptr<Node>> m_nodes;
     std::vector<RegisterNode*> m_registers;
@@ -91,7 +91,7 @@ private:
     std::mutex m_mutex;
     int m_depth = 0;
     std::size_t m_work = 0;
-    std::optional<std::chrono::steady_clock::time_point> m_firstAnswer;
+    std::optional<std::chrono::steady_clock::time_point> m_firstResponse;
     std::uint64_t m_moment = 0;
     std::vector<Links> m_links; ///< made when first needed
 };

@@ -108,7 +108,7 @@ INode* NodeMap::GetNode(const std::string& name) const {
 void NodeMap::InvalidateNodes() {
     const NodeFamily::Call call(m_impl->family);
     for (const std::unique_ptr<Node>& node : m_impl->family.nodes())
-        node->forget();
+        node->clearCache();
 }
 
 void NodeMap::deliverEvent(std::uint64_t eventId, const QByteArray& message) {

@@ -20,7 +20,7 @@ public:
     std::optional<std::uint64_t> eventId() const;
 
 protected:
-    EAccessMode accessBehind(Locks) const override { return m_port ? RW : NA; }
+    EAccessMode sourceAccess(Locks) const override { return m_port ? RW : NA; }
 
 private:
     std::shared_ptr<Port> m_port;

@@ -40,13 +40,13 @@ void RegisterNode::Set(const void* bytes, std::size_t length) {
     store({begin, begin + length});
 }
 
-void RegisterNode::forgetIfShared(const RegisterNode& written) {
+void RegisterNode::clearCacheIfOverlapping(const RegisterNode& written) {
     if (m_isKnown && m_port == written.m_port && m_address < written.m_address + written.m_bytes.size() &&
         written.m_address < m_address + m_bytes.size())
-        forget();
+        clearCache();
 }
 
-EAccessMode RegisterNode::accessBehind(Locks locks) const {
+EAccessMode RegisterNode::sourceAccess(Locks locks) const {
     const PortNode& port = this->port();
     if (port.access(locks) != RW)
         return NA;
@@ -88,9 +88,9 @@ bool RegisterNode::areBytesBigEndian() const {
     return isBigEndian() || (port && port->hasNetworkOrder() && length() == 4);
 }
 
-std::size_t RegisterNode::length(std::size_t least, std::size_t most) const {
+std::size_t RegisterNode::length(std::size_t minLength, std::size_t maxLength) const {
     const std::int64_t length = wholeOf({Element::Length, Element::pLength}, 4);
-    if (length < std::int64_t(least) || length > std::int64_t(most))
+    if (length < std::int64_t(minLength) || length > std::int64_t(maxLength))
         throw LogicalErrorException(sentence("can't be used: the camera's description gives it a length of " +
                                              std::to_string(length) + " bytes."));
     return std::size_t(length);
@@ -111,13 +111,13 @@ const std::vector<std::uint8_t>& RegisterNode::bytes() const {
     // Cameras answer many questions with the bits of one register.
     const std::vector<RegisterNode*>& registers = family().registers();
     const auto twin = std::find_if(registers.begin(), registers.end(), [&](const RegisterNode* other) {
-        return other->m_isKnown && other->m_readAt > m_forgottenAt && other->liesAt(port, address, length);
+        return other->m_isKnown && other->m_readAt > m_cacheClearedAt && other->liesAt(port, address, length);
     });
     if (isCachable && twin != registers.end()) {
         m_bytes = (*twin)->m_bytes;
         m_readAt = (*twin)->m_readAt;
     } else {
-        family().ask(*this, [&] { openPort(port).read(m_bytes.data(), address, length); });
+        family().readFromCamera(*this, [&] { openPort(port).read(m_bytes.data(), address, length); });
         m_readAt = family().nextMoment();
     }
     m_isKnown = isCachable;
@@ -128,13 +128,13 @@ bool RegisterNode::liesAt(const PortNode& port, std::uint64_t address, std::size
     return m_port == &port && m_address == address && m_bytes.size() == length;
 }
 
-void RegisterNode::forget() {
+void RegisterNode::clearCache() {
     m_isKnown = false;
-    m_forgottenAt = family().nextMoment();
+    m_cacheClearedAt = family().nextMoment();
 }
 
 void RegisterNode::store(std::vector<std::uint8_t> bytes) {
-    forget();
+    clearCache();
     m_port = &port();
     m_address = address();
     m_bytes = std::move(bytes);
@@ -187,7 +187,7 @@ void IntegerRegister::assign(Number value) {
     std::vector<std::uint8_t> bytes(length(1, 8));
     if (count < 8 * bytes.size() && isReadable()) {
         // The camera may have changed the other bits itself.
-        forget();
+        clearCache();
         bytes = this->bytes();
     }
     const std::uint64_t mask = (~std::uint64_t(0) >> (64 - count)) << lowest;
@@ -205,8 +205,8 @@ Number IntegerRegister::minimum() const {
 
 Number IntegerRegister::maximum() const {
     const Bits bits = this->bits();
-    const std::uint64_t most = ~std::uint64_t(0) >> (64 - bits.count) >> bits.isSigned;
-    return std::int64_t(std::min<std::uint64_t>(most, std::numeric_limits<std::int64_t>::max()));
+    const std::uint64_t maxValue = ~std::uint64_t(0) >> (64 - bits.count) >> bits.isSigned;
+    return std::int64_t(std::min<std::uint64_t>(maxValue, std::numeric_limits<std::int64_t>::max()));
 }
 
 bool FloatRegister::isDouble() const {

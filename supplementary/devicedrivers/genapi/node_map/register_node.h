@@ -18,17 +18,17 @@ public:
     void Get(void* bytes, std::size_t length) const override;
     void Set(const void* bytes, std::size_t length) override;
 
-    void forget() override;
+    void clearCache() override;
     /// What lies, in part, where the other one has just written.
-    void forgetIfShared(const RegisterNode& written);
+    void clearCacheIfOverlapping(const RegisterNode& written);
 
 protected:
-    EAccessMode accessBehind(Locks locks) const override;
+    EAccessMode sourceAccess(Locks locks) const override;
     const std::vector<std::uint8_t>& bytes() const;
     /// As many as `length` says.
     void store(std::vector<std::uint8_t> bytes);
     /// Raises `LogicalErrorException` where it isn't in the given range.
-    std::size_t length(std::size_t least = 1, std::size_t most = 16 << 20) const;
+    std::size_t length(std::size_t minLength = 1, std::size_t maxLength = 16 << 20) const;
     /// As the description has it, which counts its bits by that.
     bool isBigEndian() const { return textOf(Element::Endianess) == "BigEndian"; }
     /// As its bytes come.
@@ -47,7 +47,7 @@ private:
     mutable std::vector<std::uint8_t> m_bytes;
     mutable bool m_isKnown = false;
     mutable std::uint64_t m_readAt = 0;
-    std::uint64_t m_forgottenAt = 0;
+    std::uint64_t m_cacheClearedAt = 0;
 };
 
 /// A whole number in some or all bits of its register.

@@ -20,7 +20,7 @@ using GenICam_3_1::LogicalErrorException;
 }
 [[noreturn]] void tooLarge() {
     throw LogicalErrorException("The camera's description is too large: more than " +
-                                std::to_string(largestDescription >> 20) + " MiB.");
+                                std::to_string(maxDescriptionSize >> 20) + " MiB.");
 }
 
 /// A record within the archive whose fields are checked against its end.
@@ -49,9 +49,9 @@ QByteArray inflated(const char* bytes, std::size_t size) {
     QByteArray result;
     for (int status = Z_OK; status != Z_STREAM_END;) {
         const int filled = result.size();
-        if (std::size_t(filled) >= largestDescription)
+        if (std::size_t(filled) >= maxDescriptionSize)
             tooLarge();
-        result.resize(std::clamp<int>(2 * filled, 1 << 18, largestDescription));
+        result.resize(std::clamp<int>(2 * filled, 1 << 18, maxDescriptionSize));
         stream.next_out = reinterpret_cast<Bytef*>(result.data() + filled);
         stream.avail_out = uInt(result.size() - filled);
         status = inflate(&stream, Z_NO_FLUSH);
@@ -85,7 +85,7 @@ QByteArray unzipDescription(const QByteArray& file) {
         const std::int64_t size = entry.u32(20);
         if (begin + size > file.size())
             damaged();
-        if (entry.u32(24) > largestDescription)
+        if (entry.u32(24) > maxDescriptionSize)
             tooLarge();
         enum Method { Stored = 0, Deflated = 8 };
         const int method = entry.u16(10);

@@ -7,7 +7,7 @@
 namespace GenApi {
 
 /// More than any camera's description: whatever is larger is broken or malicious.
-constexpr std::size_t largestDescription = 64 << 20;
+constexpr std::size_t maxDescriptionSize = 64 << 20;
 
 bool isZip(const QByteArray& file);
 /// The first XML file in it. Raises `LogicalErrorException`.

@@ -22,13 +22,13 @@ const Property* ValueNode::source() const {
     return find({Element::ValueDefault, Element::pValueDefault});
 }
 
-NodeFamily::Visit ValueNode::behind() const {
+NodeFamily::Visit ValueNode::sourceNode() const {
     const Property* const source = this->source();
     return source && isDependence(source->element) ? node(source->text) : NodeFamily::Visit();
 }
 
-EAccessMode ValueNode::accessBehind(Locks locks) const {
-    const NodeFamily::Visit other = behind();
+EAccessMode ValueNode::sourceAccess(Locks locks) const {
+    const NodeFamily::Visit other = sourceNode();
     return other ? other->access(locks) : RW;
 }
 
@@ -42,7 +42,7 @@ Number ValueNode::value() const {
 }
 
 void ValueNode::assign(Number value) {
-    if (const NodeFamily::Visit other = behind()) {
+    if (const NodeFamily::Visit other = sourceNode()) {
         other->assign(value);
     } else {
         m_written.insert_or_assign(source(), value);
@@ -54,12 +54,12 @@ void ValueNode::assign(Number value) {
 }
 
 std::string ValueNode::text() const {
-    const NodeFamily::Visit other = behind();
+    const NodeFamily::Visit other = sourceNode();
     return other ? other->text() : m_writtenText.value_or(textOf(Element::Value));
 }
 
 void ValueNode::assignText(const std::string& text) {
-    if (const NodeFamily::Visit other = behind()) {
+    if (const NodeFamily::Visit other = sourceNode()) {
         other->assignText(text);
     } else {
         m_writtenText = text;
@@ -68,23 +68,23 @@ void ValueNode::assignText(const std::string& text) {
 }
 
 Number ValueNode::minimum() const {
-    const NodeFamily::Visit other = behind();
-    const Number least = other ? other->minimum() : Node::minimum();
+    const NodeFamily::Visit other = sourceNode();
+    const Number sourceMinimum = other ? other->minimum() : Node::minimum();
     const Property* const own = find({Element::Min, Element::pMin});
-    return own ? std::max(least, numberOf(*own)) : least;
+    return own ? std::max(sourceMinimum, numberOf(*own)) : sourceMinimum;
 }
 
 Number ValueNode::maximum() const {
-    const NodeFamily::Visit other = behind();
-    const Number most = other ? other->maximum() : Node::maximum();
+    const NodeFamily::Visit other = sourceNode();
+    const Number sourceMaximum = other ? other->maximum() : Node::maximum();
     const Property* const own = find({Element::Max, Element::pMax});
-    return own ? std::min(most, numberOf(*own)) : most;
+    return own ? std::min(sourceMaximum, numberOf(*own)) : sourceMaximum;
 }
 
 std::int64_t ValueNode::increment() const {
     if (const Property* const own = find({Element::Inc, Element::pInc}))
         return numberOf(*own).whole();
-    const NodeFamily::Visit other = behind();
+    const NodeFamily::Visit other = sourceNode();
     return other ? other->increment() : 1;
 }
 
@@ -115,7 +115,7 @@ bool CommandNode::IsDone(bool) const {
     if (!m_isRunning)
         return true;
     // Cameras take the command out of its register when it is done.
-    family().forget(*this);
+    family().invalidate(*this);
     if (find(Element::pValue) && isReadable() && value().whole() == command())
         return false;
     m_isRunning = false;

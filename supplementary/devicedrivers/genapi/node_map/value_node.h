@@ -21,13 +21,13 @@ public:
     std::int64_t increment() const override;
 
 protected:
-    EAccessMode accessBehind(Locks locks) const override;
+    EAccessMode sourceAccess(Locks locks) const override;
 
 private:
     /// The property that holds or names the value now. Null: there is none.
     const Property* source() const;
     /// Nothing: the value lies in the map.
-    NodeFamily::Visit behind() const;
+    NodeFamily::Visit sourceNode() const;
 
     // What was written, in place of what the description says.
     std::map<const Property*, Number> m_written;

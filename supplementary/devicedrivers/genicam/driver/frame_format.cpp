@@ -21,7 +21,7 @@ std::uint32_t FrameFormat::missedWidthMultiple() const {
 
 void FrameFormat::describe(StreamingDeviceInfo& info) const {
     const auto describeAs = [&](StreamingDeviceInfo::Kind kind, const char* description) {
-        info.kind = kind;
+        info.dataKind = kind;
         Common::toWide(description, info.description, std::size(info.description));
     };
     info = {};

@@ -5,12 +5,12 @@ namespace DeviceDriver {
 
 const char* const label = "GenICam Compliant Device";
 
-std::unique_ptr<Device> openDevice(const Host& host, const Opening& opening) {
+std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& parameters) {
     auto context =
-        std::make_unique<GenicamDriverContext>(host, [model = opening.model](CameraServices& services) {
+        std::make_unique<GenicamDriverContext>(host, [model = parameters.model](CameraServices& services) {
             return makeCameraManager(model, services);
         });
-    if (!context->open(opening))
+    if (!context->open(parameters))
         return {};
     return context;
 }

@@ -25,15 +25,15 @@ constexpr FrameFormat defaultFormat{{0x01080001, Common::VideoFormat::Monochrome
 
 /// None: the program has no such pictures.
 std::optional<FrameFormat> formatOf(const GenicamCamera& camera) {
-    constexpr auto largest = std::numeric_limits<std::int32_t>::max();
+    constexpr auto maxSize = std::numeric_limits<std::int32_t>::max();
     const auto orDefault = [](std::int64_t value, std::uint32_t usual) {
-        return value > 0 && value <= largest ? std::uint32_t(value) : usual;
+        return value > 0 && value <= maxSize ? std::uint32_t(value) : usual;
     };
     const std::uint32_t width = orDefault(camera.width(), defaultFormat.width);
     const std::uint32_t height = orDefault(camera.height(), defaultFormat.height);
     const GenicamPixelFormat* const pixels = findPixelFormat(camera.pixelFormat());
     const FrameFormat format{pixels ? *pixels : defaultFormat.pixels, width, height};
-    return pixels && format.size() <= largest ? std::optional(format) : std::nullopt;
+    return pixels && format.size() <= maxSize ? std::optional(format) : std::nullopt;
 }
 
 } // namespace
@@ -58,10 +58,10 @@ GenicamDriverContext::GenicamDriverContext(const DeviceDriver::Host& host, MakeM
                     }}) {}
 
 GenicamDriverContext::~GenicamDriverContext() noexcept(false) {
-    letGoOfCamera();
+    releaseCamera();
 }
 
-void GenicamDriverContext::letGoOfCamera() {
+void GenicamDriverContext::releaseCamera() {
     m_isOpen = false;
     m_search.stop();
     delete m_optionsWidget;
@@ -69,32 +69,32 @@ void GenicamDriverContext::letGoOfCamera() {
         m_manager->connectCamera({}, nullptr);
 }
 
-bool GenicamDriverContext::open(const DeviceDriver::Opening& opening) {
-    m_isNew = !opening.config;
+bool GenicamDriverContext::open(const DeviceDriver::OpenParameters& parameters) {
+    m_isNew = !parameters.config;
     if (m_isNew) {
         if (!checkForNewCameras() || !chooseCamera())
             return false;
     } else {
-        restoreConfig(opening.config);
+        restoreConfig(parameters.config);
         connectConfiguredCamera();
         loadStartupUserSet();
     }
 
-    const CameraState camera = askCamera();
-    m_format.describe(opening.info);
+    const CameraState camera = refreshCameraState();
+    m_format.describe(parameters.info);
     if (camera.isUnusable())
-        tellUnusableFormat();
-    else if (!camera.isThere && isCameraChosen())
-        tellMissingCamera(Error);
+        reportUnusableFormat();
+    else if (!camera.isConnected && isCameraChosen())
+        reportMissingCamera(Error);
     if (camera.format && m_isNew && host().needsConversionEntries())
-        describeLegacyConversion(m_format, host().programFolder(), opening);
+        describeLegacyConversion(m_format, host().programFolder(), parameters);
 
     m_isNew = false;
     m_isOpen = true;
-    m_isLossTold = !missingCamera().isEmpty();
+    m_hasReportedConnectionLoss = !missingCamera().isEmpty();
     QObject::connect(
-        m_manager.get(), &GenicamCameraManager::sigCameraDisconnected, &m_mainThread, [this] { tellLoss(); },
-        Qt::QueuedConnection);
+        m_manager.get(), &GenicamCameraManager::sigCameraDisconnected, &m_mainThread,
+        [this] { reportConnectionLoss(); }, Qt::QueuedConnection);
     m_search.start();
     return true;
 }
@@ -110,8 +110,8 @@ void GenicamDriverContext::setConfig(const void* block) {
     constexpr std::uint64_t firstRevision = 1;
     std::memcpy(&m_config, block, sizeof m_config);
     if (m_config.revision != firstRevision && m_config.revision != GenicamConfigBlock::currentRevision) {
-        m_config.usb3.transferLimitEnabled = 0;
-        m_config.usb3.transferLimit = U3VConfig().transferLimit;
+        m_config.usb3.maxQueuedTransfersEnabled = 0;
+        m_config.usb3.maxQueuedTransfers = U3VConfig().maxQueuedTransfers;
     }
     m_config.revision = GenicamConfigBlock::currentRevision;
     // Whatever stood there, it ends.
@@ -123,9 +123,9 @@ void GenicamDriverContext::setConfig(const void* block) {
     end(m_config.gige.multicastAddress);
 }
 
-bool GenicamDriverContext::reportConfiguration(bool renewWidget) {
-    if (askCamera().isUnusable()) {
-        tellUnusableFormat();
+bool GenicamDriverContext::notifyConfigChanged(bool renewWidget) {
+    if (refreshCameraState().isUnusable()) {
+        reportUnusableFormat();
         return false;
     }
     // While it is being opened, or its dialog is shown, the host asks by itself.
@@ -134,7 +134,7 @@ bool GenicamDriverContext::reportConfiguration(bool renewWidget) {
         m_format.describe(*info);
         std::array<std::uint8_t, StreamingDeviceInfo::configSize> block{};
         getConfig(block.data());
-        host().tellChange(block, info.get(), renewWidget);
+        host().notifyConfigChanged(block, info.get(), renewWidget);
     }
     return true;
 }
@@ -142,23 +142,23 @@ bool GenicamDriverContext::reportConfiguration(bool renewWidget) {
 // The camera
 
 GenicamDriverContext::CameraState GenicamDriverContext::cameraState() const {
-    if (m_lastState.isThere && !(m_manager->currentCamera() && m_manager->canStartStreaming()))
-        return {.reason = m_manager->failure()};
+    if (m_lastState.isConnected && !(m_manager->currentCamera() && m_manager->canStartStreaming()))
+        return {.reason = m_manager->connectError()};
     return m_lastState;
 }
 
-GenicamDriverContext::CameraState GenicamDriverContext::askCamera() {
+GenicamDriverContext::CameraState GenicamDriverContext::refreshCameraState() {
     const GenicamCameraHandle camera = m_manager->currentCamera();
     try {
-        m_lastState = camera ? CameraState{.isThere = true, .format = formatOf(*camera)}
-                             : CameraState{.reason = m_manager->failure()};
+        m_lastState = camera ? CameraState{.isConnected = true, .format = formatOf(*camera)}
+                             : CameraState{.reason = m_manager->connectError()};
         if (camera)
-            m_lastAnswer = std::chrono::steady_clock::now();
+            m_lastResponse = std::chrono::steady_clock::now();
         m_format = m_lastState.format.value_or(m_format);
     } catch (const std::exception& problem) {
         // It may have just begun to answer: it is looked for until it can tell.
         m_lastState = {.reason = problem.what()};
-        tellLoss();
+        reportConnectionLoss();
     }
     return cameraState();
 }
@@ -167,7 +167,8 @@ void GenicamDriverContext::connectConfiguredCamera() {
     const QString identifier = m_config.cameraIdentifier;
     logVerbose("Connecting Configured Camera");
     // The program waits for it: whoever takes longer is looked for afterwards.
-    const QStringList cameras = m_manager->deviceList(nullptr, {.wanted = identifier, .isHasty = true});
+    const QStringList cameras =
+        m_manager->deviceList(nullptr, {.wanted = identifier, .skipsSlowCameras = true});
     logVerbose("Passed discover: Connecting Configured Camera");
     if (!identifier.isEmpty() && !cameras.contains(identifier)) {
         logVerbose("Couldn't find camera in device list: Connecting Configured Camera");
@@ -197,21 +198,21 @@ void GenicamDriverContext::loadStartupUserSet() {
     }
 }
 
-QStringList GenicamDriverContext::anyCameras() const {
-    const QStringList quick = m_manager->deviceList(nullptr, {.isHasty = true});
+QStringList GenicamDriverContext::findCameras() const {
+    const QStringList quick = m_manager->deviceList(nullptr, {.skipsSlowCameras = true});
     return quick.isEmpty() ? m_manager->deviceList() : quick;
 }
 
 bool GenicamDriverContext::checkForNewCameras() {
-    QStringList cameras = anyCameras();
+    QStringList cameras = findCameras();
     const auto isInUse = [this](const QString& camera) { return m_manager->isInUse(camera); };
     if (m_manager->isUsb3Vision() && std::all_of(cameras.begin(), cameras.end(), isInUse)) {
         const UsbSetup setup = offerUsbSetup();
-        if (setup == UsbSetup::Refused && cameras.isEmpty())
+        if (setup == UsbSetup::Declined && cameras.isEmpty())
             return false;
         if (setup == UsbSetup::Done) {
             m_manager = m_makeManager(*this);
-            cameras = anyCameras();
+            cameras = findCameras();
         }
     }
     if (cameras.isEmpty())
@@ -223,7 +224,7 @@ bool GenicamDriverContext::checkForNewCameras() {
 
 bool GenicamDriverContext::chooseCamera() {
     // Without a screen nobody chooses.
-    if (!DeviceDriver::hasScreen())
+    if (!DeviceDriver::canShowDialogs())
         return false;
     const GenicamConfigBlock before = m_config;
     const QScopedValueRollback shown(m_isDialogShown, true);
@@ -238,7 +239,7 @@ bool GenicamDriverContext::chooseCamera() {
     }
     if (!isAccepted || !m_isNew)
         return isAccepted;
-    m_isLossTold = false;
+    m_hasReportedConnectionLoss = false;
     // It is looked for should it not be connected yet.
     setConfigText(m_config.cameraIdentifier, dialog.optionsWidget()->selectedCamera().toStdString());
     return true;
@@ -246,13 +247,13 @@ bool GenicamDriverContext::chooseCamera() {
 
 int GenicamDriverContext::showDialog(QWidget*, StreamingDeviceInfo& info) {
     const bool isAccepted = chooseCamera();
-    const bool isUnusable = askCamera().isUnusable();
+    const bool isUnusable = refreshCameraState().isUnusable();
     m_format.describe(info);
     return isAccepted && !isUnusable;
 }
 
 QWidget* GenicamDriverContext::embedDialog(bool /*recreate*/) {
-    if (!DeviceDriver::hasScreen())
+    if (!DeviceDriver::canShowDialogs())
         return nullptr;
     delete m_optionsWidget;
     m_optionsWidget = new GenICamOptionsWidget(m_manager, false, m_isArmed);
@@ -263,12 +264,12 @@ QWidget* GenicamDriverContext::embedDialog(bool /*recreate*/) {
 // Its loss and return
 
 QString GenicamDriverContext::missingCamera() const {
-    const bool isLookedFor = m_isOpen && !m_isDialogShown && !m_manager->isExchangingCamera();
-    return isLookedFor && !cameraState().isThere ? m_config.cameraIdentifier : QString();
+    const bool isLookedFor = m_isOpen && !m_isDialogShown && !m_manager->isChangingCamera();
+    return isLookedFor && !cameraState().isConnected ? m_config.cameraIdentifier : QString();
 }
 
-void GenicamDriverContext::tellLoss() {
-    if (missingCamera().isEmpty() || std::exchange(m_isLossTold, true))
+void GenicamDriverContext::reportConnectionLoss() {
+    if (missingCamera().isEmpty() || std::exchange(m_hasReportedConnectionLoss, true))
         return;
     logToHost(Warning, QString::fromStdString(host().cameraName()) + ':',
               "The camera doesn't answer any more. It is connected again as soon as it is back.");
@@ -276,21 +277,21 @@ void GenicamDriverContext::tellLoss() {
 
 bool GenicamDriverContext::connectMissingCamera() {
     m_manager->connectCamera(m_config.cameraIdentifier, nullptr);
-    const auto lastAnswer = m_lastAnswer;
-    if (!askCamera().isThere)
+    const auto lastResponse = m_lastResponse;
+    if (!refreshCameraState().isConnected)
         return false;
     // What the user has changed since outlives a short loss of the network.
-    const bool hadPower = lastAnswer && hasHadPowerSince(*lastAnswer);
+    const bool hadPower = lastResponse && hasHadPowerSince(*lastResponse);
     if (!hadPower)
         loadStartupUserSet();
     const bool isChanged = !hadPower && m_config.startupUserSet == -1;
     // As grave as the loss, in whose place the host shows it.
-    if (std::exchange(m_isLossTold, false))
+    if (std::exchange(m_hasReportedConnectionLoss, false))
         logToHost(Warning, QString::fromStdString(host().cameraName()) + ':',
                   isChanged
                       ? "The camera is back. If it was switched off, it has its start-up settings again."
                       : "The camera is back.");
-    reportConfiguration(true);
+    notifyConfigChanged(true);
     return true;
 }
 
@@ -308,7 +309,7 @@ bool GenicamDriverContext::hasHadPowerSince(std::chrono::steady_clock::time_poin
 
 // The format
 
-void GenicamDriverContext::tellUnusableFormat() {
+void GenicamDriverContext::reportUnusableFormat() {
     logToHost(Warning, "Invalid pixel format or resolution.",
               "The current pixel format or resolution cannot be used in this application.");
 }
@@ -316,8 +317,8 @@ void GenicamDriverContext::tellUnusableFormat() {
 // Frames
 
 /// Once: the host tries again and again.
-void GenicamDriverContext::tellRefusal(Severity severity, const QString& title, const QString& text) {
-    if (std::exchange(m_toldRefusal, text) != text)
+void GenicamDriverContext::reportStartError(Severity severity, const QString& title, const QString& text) {
+    if (std::exchange(m_reportedStartError, text) != text)
         logToHost(severity, title, text);
 }
 
@@ -327,30 +328,30 @@ Problem GenicamDriverContext::missingCameraProblem() const {
             "Unable to initialize camera"};
 }
 
-Problem GenicamDriverContext::tellMissingCamera(Severity severity) {
+Problem GenicamDriverContext::reportMissingCamera(Severity severity) {
     const Problem problem = missingCameraProblem();
     const QString text = QString::fromStdString(problem.text);
     // The manager has told its own.
-    if (text != m_manager->failure())
-        tellRefusal(severity, QString::fromStdString(problem.title), text);
+    if (text != m_manager->connectError())
+        reportStartError(severity, QString::fromStdString(problem.title), text);
     return problem;
 }
 
 /// The camera may have changed its pictures: along with another feature, or for another program. In the
 /// buffers for those before they would be damaged, or never whole.
 void GenicamDriverContext::checkFormat() {
-    if (!cameraState().isThere || m_manager->isExchangingCamera())
+    if (!cameraState().isConnected || m_manager->isChangingCamera())
         return;
     const GenicamCameraHandle camera = m_manager->currentCamera();
     for (const char* const name : {"Width", "Height", "PixelFormat"})
         if (GenApi::INode* const node = camera->nodeMap()->GetNode(name))
             node->InvalidateNode();
     const FrameFormat before = m_format;
-    askCamera();
+    refreshCameraState();
     if (m_format == before)
         return;
     // The host sees that, and arms it at once with buffers for the new ones.
-    reportConfiguration(true);
+    notifyConfigChanged(true);
     throw Problem{"The camera has changed the size or the format of its pictures. The next start has the "
                   "new ones."};
 }
@@ -360,9 +361,9 @@ void GenicamDriverContext::checkReadiness() {
     if (!isCameraChosen())
         throw Problem{DeviceDriver::noCameraSelected};
     const CameraState camera = cameraState();
-    if (!camera.isThere && !m_lastAnswer)
-        throw tellMissingCamera(Warning);
-    if (!camera.isThere || m_manager->isExchangingCamera())
+    if (!camera.isConnected && !m_lastResponse)
+        throw reportMissingCamera(Warning);
+    if (!camera.isConnected || m_manager->isChangingCamera())
         throw Problem{camera.reason.isEmpty()
                           ? "The camera cannot start streaming because it is not connected. Press the "
                             "Reconnect/Rescan button to try and reconnect to the camera."
@@ -373,7 +374,7 @@ void GenicamDriverContext::checkReadiness() {
         const QString text =
             QString("In order to use the selected packed format, the image width must be a multiple of %1.")
                 .arg(multiple);
-        tellRefusal(Error, "Unable to handle packed format.", text);
+        reportStartError(Error, "Unable to handle packed format.", text);
         throw Problem{text.toStdString()};
     }
     if (m_manager->networkSettingsPending())
@@ -387,7 +388,7 @@ void GenicamDriverContext::arm(Prepare prepare) {
     checkReadiness();
     if (!prepare())
         throw Problem{"The camera does not start streaming."};
-    m_toldRefusal.clear();
+    m_reportedStartError.clear();
     m_isArmed = true;
     emit m_manager->sigCameraStateChanged(true);
 }
@@ -403,9 +404,9 @@ void GenicamDriverContext::prepareRecord(const Common::DataTypeHandle& dataType,
 }
 
 template <typename Frame, typename Take>
-Frame GenicamDriverContext::awaitFrame(Take take) {
-    constexpr std::chrono::milliseconds shortestWait{100};
-    const auto end = std::chrono::steady_clock::now() + shortestWait;
+Frame GenicamDriverContext::takeFromStream(Take take) {
+    constexpr std::chrono::milliseconds minWait{100};
+    const auto end = std::chrono::steady_clock::now() + minWait;
     if (m_manager->setRecordFrameInProgress(true)) {
         const struct InProgress {
             GenicamCameraManager& manager;
@@ -423,21 +424,22 @@ Frame GenicamDriverContext::awaitFrame(Take take) {
     return {};
 }
 
-std::optional<GenicamDriverContext::Filled> GenicamDriverContext::recordFrame(void* const*, bool) {
-    return awaitFrame<std::optional<Filled>>([](GenicamStream& stream) -> std::optional<Filled> {
-        Filled filled{};
-        filled.bufferIndex = stream.takeFilledBuffer(&filled.timestamp);
-        return filled.bufferIndex < 0 ? std::nullopt : std::optional(filled);
-    });
+std::optional<GenicamDriverContext::FilledBuffer> GenicamDriverContext::recordFrame(void* const*, bool) {
+    return takeFromStream<std::optional<FilledBuffer>>(
+        [](GenicamStream& stream) -> std::optional<FilledBuffer> {
+            FilledBuffer filled{};
+            filled.bufferIndex = stream.takeFilledBuffer(&filled.timestamp);
+            return filled.bufferIndex < 0 ? std::nullopt : std::optional(filled);
+        });
 }
 
 Common::FrameHandle GenicamDriverContext::recordFrame(bool) {
-    return awaitReceived(GenicamStream::hostWait).frame;
+    return waitForFrame(GenicamStream::frameTimeout).frame;
 }
 
-GenicamStream::Received GenicamDriverContext::awaitReceived(std::chrono::milliseconds longest) {
-    return awaitFrame<GenicamStream::Received>(
-        [=](GenicamStream& stream) { return stream.takeHandedOver(longest); });
+GenicamStream::Received GenicamDriverContext::waitForFrame(std::chrono::milliseconds timeout) {
+    return takeFromStream<GenicamStream::Received>(
+        [=](GenicamStream& stream) { return stream.takeHandedOver(timeout); });
 }
 
 void GenicamDriverContext::stop() {
@@ -450,7 +452,7 @@ void GenicamDriverContext::stop() {
 
 void GenicamDriverContext::endRecord() {
     // An exchange has ended it.
-    if (m_manager->currentCamera() && !m_manager->isExchangingCamera())
+    if (m_manager->currentCamera() && !m_manager->isChangingCamera())
         m_manager->endRecord();
     logVerbose("After camera manager endrecord");
     m_isArmed = false;
@@ -482,7 +484,7 @@ int GenicamDriverContext::generalControl(int request, const Arguments& arguments
 // What the camera and its manager ask
 
 void GenicamDriverContext::logToHost(Severity severity, const QString& title, const QString& text) {
-    host().tell(Common::Log::Level(severity), title.toStdString(), text.toStdString());
+    host().logMessage(Common::Log::Level(severity), title.toStdString(), text.toStdString());
 }
 
 void GenicamDriverContext::logVerbose(const QString& text) {
@@ -495,6 +497,6 @@ void GenicamDriverContext::callGuarded(const std::function<void()>& function) no
     try {
         function();
     } catch (...) {
-        tellException(DeviceDriver::Telling::Message);
+        reportException(DeviceDriver::ReportStyle::LogMessage);
     }
 }

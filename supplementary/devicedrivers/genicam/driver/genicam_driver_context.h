@@ -2,9 +2,9 @@
 
 #include "supplementary/devicedrivers/common/device.h"
 #include "supplementary/devicedrivers/common/embedded_dialog.h"
+#include "supplementary/devicedrivers/common/frame_producer.h"
 #include "supplementary/devicedrivers/common/general_control.h"
-#include "supplementary/devicedrivers/common/host_frames.h"
-#include "supplementary/devicedrivers/common/own_frames.h"
+#include "supplementary/devicedrivers/common/host_buffer_filler.h"
 #include "supplementary/devicedrivers/genicam/driver/frame_format.h"
 #include "supplementary/devicedrivers/genicam/driver/missing_camera_search.h"
 #include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
@@ -26,8 +26,8 @@
 /// no transport is here: the configuration, the format, the search for a missing camera. Another driver
 /// of such cameras derives from it.
 class GenicamDriverContext : public DeviceDriver::Device,
-                             public DeviceDriver::HostFrames,
-                             public DeviceDriver::OwnFrames,
+                             public DeviceDriver::HostBufferFiller,
+                             public DeviceDriver::FrameProducer,
                              public DeviceDriver::EmbeddedDialog,
                              public DeviceDriver::GeneralControl,
                              public CameraServices {
@@ -37,7 +37,7 @@ public:
     ~GenicamDriverContext() noexcept(false) override;
 
     /// False: the user chose no new camera.
-    bool open(const DeviceDriver::Opening& opening);
+    bool open(const DeviceDriver::OpenParameters& parameters);
 
     void getConfig(void* block) const override;
     void setConfig(const void* block) override;
@@ -46,7 +46,7 @@ public:
 
     int bufferCount() const override { return hostBufferCount; }
     void prepareRecord(void* const* buffers, bool liveOnly) override;
-    std::optional<Filled> recordFrame(void* const* buffers, bool liveOnly) override;
+    std::optional<FilledBuffer> recordFrame(void* const* buffers, bool liveOnly) override;
     void prepareRecord(const Common::DataTypeHandle& dataType, bool liveOnly) override;
     Common::FrameHandle recordFrame(bool liveOnly) override;
     void stop() override;
@@ -58,46 +58,46 @@ public:
     void logVerbose(const QString& text) override;
     const GenicamSettings& settings() const override { return m_settings; }
     std::uint64_t hostTime() override { return host().currentTime(); }
-    bool isMemoryAvailable() override { return host().hasMemory(); }
+    bool hasMemoryForFrames() override { return host().hasMemoryForFrames(); }
     bool isDriverOpenFinished() const override { return m_isOpen; }
     int streamingDeviceId() const override { return m_streamingDeviceId; }
     GenicamConfigBlock& config() override { return m_config; }
-    bool reportConfiguration(bool renewWidget) override;
+    bool notifyConfigChanged(bool renewWidget) override;
     GenICamOptionsWidget* optionsWidget() const override { return m_optionsWidget; }
 
 protected:
     /// Whoever derives does so first in its destructor: until then other threads ask for its services.
-    void letGoOfCamera();
+    void releaseCamera();
     const GenicamConfigBlock& config() const { return m_config; }
     GenicamCameraManager& manager() const { return *m_manager; }
     const FrameFormat& format() const { return m_format; }
 
     /// All that are quick to answer, else all.
-    QStringList anyCameras() const;
+    QStringList findCameras() const;
     /// Throws why there is nothing to choose from. False: the user knows it already.
     virtual bool checkForNewCameras();
     virtual DeviceDriver::Problem missingCameraProblem() const;
     /// The next frame that is handed over, in the host's acquisition thread.
-    GenicamStream::Received awaitReceived(std::chrono::milliseconds longest);
+    GenicamStream::Received waitForFrame(std::chrono::milliseconds timeout);
 
 private:
     static constexpr int hostBufferCount = 10;
     /// What there is of the camera.
     struct CameraState {
-        bool isThere = false;
+        bool isConnected = false;
         /// Why it isn't; empty: nobody knows.
         QString reason{};
         /// None: its pictures can't be used.
         std::optional<FrameFormat> format{};
 
-        bool isUnusable() const { return isThere && !format; }
+        bool isUnusable() const { return isConnected && !format; }
     };
 
     // The camera
     bool isCameraChosen() const { return *m_config.cameraIdentifier != 0; }
     CameraState cameraState() const;
     /// Has it tell what it delivers now.
-    CameraState askCamera();
+    CameraState refreshCameraState();
     void connectConfiguredCamera();
     void loadStartupUserSet();
     /// False: the user cancelled.
@@ -107,18 +107,18 @@ private:
     QString missingCamera() const;
     bool connectMissingCamera();
     bool hasHadPowerSince(std::chrono::steady_clock::time_point time) const;
-    void tellLoss();
+    void reportConnectionLoss();
     void callGuarded(const std::function<void()>& function) noexcept;
 
-    void tellUnusableFormat();
-    void tellRefusal(Severity severity, const QString& title, const QString& text);
-    DeviceDriver::Problem tellMissingCamera(Severity severity);
+    void reportUnusableFormat();
+    void reportStartError(Severity severity, const QString& title, const QString& text);
+    DeviceDriver::Problem reportMissingCamera(Severity severity);
     void checkFormat();
     void checkReadiness();
     template <typename Prepare>
     void arm(Prepare prepare);
     template <typename Frame, typename Take>
-    Frame awaitFrame(Take take);
+    Frame takeFromStream(Take take);
 
     const MakeManager m_makeManager;
     const GenicamSettings m_settings;
@@ -132,13 +132,13 @@ private:
     /// As the camera was asked last: it may be lost by now.
     CameraState m_lastState;
     /// When it told its format last.
-    std::optional<std::chrono::steady_clock::time_point> m_lastAnswer;
+    std::optional<std::chrono::steady_clock::time_point> m_lastResponse;
     bool m_isNew = false;
     bool m_isDialogShown = false;
     bool m_isArmed = false;
-    bool m_isLossTold = false;
+    bool m_hasReportedConnectionLoss = false;
     /// Why it couldn't be armed.
-    QString m_toldRefusal;
+    QString m_reportedStartError;
 
     std::mutex m_stopMutex;
     std::condition_variable m_stopped;

@@ -34,14 +34,14 @@ std::vector<Step> stepsFor(const GenicamPixelFormat& pixels) {
 } // namespace
 
 void describeLegacyConversion(const FrameFormat& format, const std::string& programFolder,
-                              const DeviceDriver::Opening& opening) {
-    char16_t* const modules[] = {opening.info.entry1Module, opening.info.entry2Module};
+                              const DeviceDriver::OpenParameters& parameters) {
+    char16_t* const modules[] = {parameters.info.entry1Module, parameters.info.entry2Module};
     int entry = 0;
     for (const Step& step : stepsFor(format.pixels)) {
         const std::string path = programFolder + "/ConversionFilters/" + step.module;
-        Common::toWide(path.c_str(), modules[entry], std::size(opening.info.entry1Module));
-        if (opening.conversionTexts[entry])
-            Common::toWide(step.setting, opening.conversionTexts[entry],
+        Common::toWide(path.c_str(), modules[entry], std::size(parameters.info.entry1Module));
+        if (parameters.legacyConversionSettings[entry])
+            Common::toWide(step.setting, parameters.legacyConversionSettings[entry],
                            DeviceDriver::textBufferSize / sizeof(char16_t));
         ++entry;
     }

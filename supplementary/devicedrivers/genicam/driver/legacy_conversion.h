@@ -5,4 +5,4 @@
 
 /// For older hosts: names the modules, with their settings, that make a picture of these pixels.
 void describeLegacyConversion(const FrameFormat& format, const std::string& programFolder,
-                              const DeviceDriver::Opening& opening);
+                              const DeviceDriver::OpenParameters& parameters);

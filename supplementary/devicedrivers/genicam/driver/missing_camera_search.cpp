@@ -10,7 +10,7 @@ namespace {
 constexpr std::chrono::milliseconds usualPause = 2s;
 /// After each attempt to connect a camera that is there and refuses, the next one waits twice as
 /// long: an attempt holds up the user.
-constexpr std::chrono::milliseconds longestPause = 32s;
+constexpr std::chrono::milliseconds maxPause = 32s;
 
 } // namespace
 
@@ -51,6 +51,6 @@ void MissingCameraSearch::takeResult(const QString& identifier) {
     // It may have been stopped, or the user may have connected a camera meanwhile.
     if (!m_timer.isActive() || m_owner.missingCamera() != identifier)
         return;
-    const bool isRefusing = isFound && !m_owner.connectCamera();
-    m_timer.setInterval(isRefusing ? std::min(2 * m_timer.intervalAsDuration(), longestPause) : usualPause);
+    const bool hasConnectFailed = isFound && !m_owner.connectCamera();
+    m_timer.setInterval(hasConnectFailed ? std::min(2 * m_timer.intervalAsDuration(), maxPause) : usualPause);
 }

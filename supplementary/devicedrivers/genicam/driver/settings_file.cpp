@@ -14,12 +14,12 @@ GenicamSettings readGenicamSettings() {
         return value.isEmpty() ? usually : value != "false" && value != "0";
     };
     return {.downloadXml = isOn("DownloadXML", true),
-            .downloadXmlStreamingDeviceId = text("DownloadXMLStreamingDeviceID"),
-            .useXmlType = isOn("UseXMLType", true),
+            .localXmlDeviceIds = text("DownloadXMLStreamingDeviceID"),
+            .isLocalXmlUnzipped = isOn("UseXMLType", true),
             .verboseLogging = isOn("VerboseLogging", false),
             .streamingDebug = isOn("StreamingDebug", false),
-            .setLeaderSize = isOn("setLeaderSize", false),
-            .setTrailerSize = isOn("setTrailerSize", false),
+            .overrideLeaderSize = isOn("setLeaderSize", false),
+            .overrideTrailerSize = isOn("setTrailerSize", false),
             .leaderSize = file.readInt("Application", "LeaderSize", 0),
             .trailerSize = file.readInt("Application", "TrailerSize", 0)};
 }

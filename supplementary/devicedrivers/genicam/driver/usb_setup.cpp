@@ -1,7 +1,7 @@
 #include "supplementary/devicedrivers/genicam/driver/usb_setup.h"
 
+#include "supplementary/devicedrivers/common/run_processing_events.h"
 #include "supplementary/devicedrivers/common/screen.h"
-#include "supplementary/devicedrivers/common/serve_events.h"
 #include "supplementary/devicedrivers/genicam/usb3/usb_setup_program.h"
 
 #include <QFileInfo>
@@ -10,7 +10,7 @@
 
 UsbSetup offerUsbSetup() {
     const QString program = usbSetupProgram();
-    if (!QFileInfo(program).isExecutable() || !DeviceDriver::hasScreen())
+    if (!QFileInfo(program).isExecutable() || !DeviceDriver::canShowDialogs())
         return UsbSetup::Missing;
     const auto answer = QMessageBox::warning(
         nullptr, "No Cameras Available",
@@ -19,7 +19,7 @@ UsbSetup offerUsbSetup() {
         "driver installer?",
         QMessageBox::Yes | QMessageBox::No, QMessageBox::No);
     if (answer != QMessageBox::Yes)
-        return UsbSetup::Refused;
-    awaitServingEvents([&] { return QProcess::execute(program, {}); });
+        return UsbSetup::Declined;
+    runProcessingEvents([&] { return QProcess::execute(program, {}); });
     return UsbSetup::Done;
 }

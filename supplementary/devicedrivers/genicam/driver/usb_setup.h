@@ -1,6 +1,6 @@
 #pragma once
 
-enum class UsbSetup { Missing, Refused, Done };
+enum class UsbSetup { Missing, Declined, Done };
 
 /// When no USB3 Vision camera is left for a new device, the user may run the program that sets up what
 /// those cameras need.

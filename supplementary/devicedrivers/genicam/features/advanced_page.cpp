@@ -12,15 +12,15 @@
 
 using namespace GenApi;
 
-AdvancedPage::AdvancedPage(const FeaturePageState& state) : m_state(state) {
+AdvancedPage::AdvancedPage(const FeaturePageContext& context) : m_context(context) {
     new QVBoxLayout(this);
-    setEnabled(!state.isReadOnly);
+    setEnabled(!context.isReadOnly);
 }
 
 AdvancedPage::~AdvancedPage() = default;
 
 void AdvancedPage::onShown() {
-    NodeMap* const nodes = m_state.camera->nodeMap();
+    NodeMap* const nodes = m_context.camera->nodeMap();
     if (m_tree)
         refresh();
     else if (INode* const root = nodes ? nodes->GetNode("Root") : nullptr)
@@ -40,7 +40,7 @@ void AdvancedPage::listFeatures(INode& root) {
     layout()->addWidget(box);
     layout()->addWidget(m_tree);
 
-    QTreeWidgetItem* const last = m_tree->find(m_state.manager.lastFeature());
+    QTreeWidgetItem* const last = m_tree->find(m_context.manager.lastSelectedFeature());
     connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* item) {
         if (item)
             choose(*item);
@@ -50,13 +50,13 @@ void AdvancedPage::listFeatures(INode& root) {
 
 void AdvancedPage::choose(const QTreeWidgetItem& item) {
     const QString name = FeatureTree::featureOf(item);
-    INode* const node = m_state.camera->nodeMap()->GetNode(name.toStdString());
+    INode* const node = m_context.camera->nodeMap()->GetNode(name.toStdString());
     if (!node)
         return;
-    m_state.manager.setLastFeature(name);
+    m_context.manager.setLastSelectedFeature(name);
     removeEditor();
     m_problem->hide();
-    m_editor = makeFeatureEditor(m_state, node, QString::fromStdString(node->GetDisplayName()), nullptr);
+    m_editor = makeFeatureEditor(m_context, node, QString::fromStdString(node->GetDisplayName()), nullptr);
     if (!m_editor) {
         if (node->GetPrincipalInterfaceType() != intfICategory)
             showProblem("This kind of feature can't be edited.");
@@ -74,7 +74,7 @@ void AdvancedPage::choose(const QTreeWidgetItem& item) {
         m_selected->insertRow(0, m_editor->editorWidget());
     connect(m_editor.get(), &GenApiWidget::error, this, [this](const QString& text) {
         showProblem(text);
-        m_state.manager.logToHost(CameraServices::Warning, "Camera settings", text);
+        m_context.manager.logToHost(CameraServices::Warning, "Camera settings", text);
     });
     connect(m_editor.get(), &GenApiWidget::valueChanged, m_editor.get(), &GenApiWidget::apply);
     connect(m_editor.get(), &GenApiWidget::written, this, &AdvancedPage::onWritten);
@@ -83,7 +83,7 @@ void AdvancedPage::choose(const QTreeWidgetItem& item) {
 void AdvancedPage::removeEditor() {
     if (!m_editor)
         return;
-    if (!m_editor->isAwaitingEnd()) {
+    if (!m_editor->isCommandPending()) {
         m_selected->removeRow(m_editor->editorWidget());
         return m_editor.reset();
     }
@@ -98,18 +98,18 @@ void AdvancedPage::removeEditor() {
 
 void AdvancedPage::refresh() {
     if (m_editor)
-        m_editor->refresh(m_state.isLive);
+        m_editor->refresh(m_context.isLive);
 }
 
 void AdvancedPage::onCameraLiveChanged() {
     if (m_editor)
-        m_editor->setCameraLive(m_state.isLive);
+        m_editor->setCameraLive(m_context.isLive);
 }
 
 void AdvancedPage::onWritten(GenApiWidget* editor) {
     m_problem->hide();
     if (changesUserSet(editor->featureName())) {
-        m_state.camera->nodeMap()->InvalidateNodes();
+        m_context.camera->nodeMap()->InvalidateNodes();
         return emit userSetChanged();
     }
     // Some features change it along, such as those that leave pixels out.
@@ -120,7 +120,7 @@ void AdvancedPage::onWritten(GenApiWidget* editor) {
 
 std::vector<std::int64_t> AdvancedPage::pictureFormat() const {
     try {
-        return {m_state.camera->width(), m_state.camera->height(), m_state.camera->pixelFormat()};
+        return {m_context.camera->width(), m_context.camera->height(), m_context.camera->pixelFormat()};
     } catch (const std::exception&) {
         return {};
     }

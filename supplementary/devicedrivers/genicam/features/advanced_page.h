@@ -18,7 +18,7 @@ class AdvancedPage : public QWidget {
     Q_OBJECT
 
 public:
-    explicit AdvancedPage(const FeaturePageState& state);
+    explicit AdvancedPage(const FeaturePageContext& context);
     ~AdvancedPage() override;
 
     /// For the first time: lists the features.
@@ -40,7 +40,7 @@ private:
     /// Width, height and pixel format; none: the camera can't tell.
     std::vector<std::int64_t> pictureFormat() const;
 
-    const FeaturePageState& m_state;
+    const FeaturePageContext& m_context;
     QFormLayout* m_selected = nullptr;
     QLabel* m_problem = nullptr;
     FeatureTree* m_tree = nullptr;

@@ -52,8 +52,8 @@ QLabel* makeHint(const QString& text) {
 
 } // namespace
 
-BasicPage::BasicPage(const FeaturePageState& state)
-    : m_state(state),
+BasicPage::BasicPage(const FeaturePageContext& context)
+    : m_context(context),
       m_problem(makeHint({})),
       m_apply(new QPushButton("Apply")),
       m_applyHint(makeHint("Click Apply to save format and resolution changes ")) {
@@ -88,7 +88,7 @@ void BasicPage::addGroups() {
                                   "Bandwidth"};
     for (int group = 0; group < groupCount; ++group) {
         auto* box = new QGroupBox(titles[group]);
-        box->setEnabled(!m_state.isReadOnly);
+        box->setEnabled(!m_context.isReadOnly);
         m_groups[group] = new QFormLayout(box);
         // Some names are too long to leave room for anything beside them in the left pane.
         const bool hasLongNames = group == UserSet || group == Bandwidth;
@@ -139,13 +139,13 @@ void BasicPage::addEditors() {
         {Bandwidth, "Device Link Through Put Limit", "DeviceLinkThroughputLimit", intfIInteger, false,
          Feature::Pylon},
     };
-    const bool isPylon = m_state.manager.isPylon();
+    const bool isPylon = m_context.manager.isPylon();
     std::map<std::string, GenApiWidget*> made;
     GenApiWidget* exposure = nullptr;
     // As a whole number "ExposureTime" is a coarse one, mostly beside one of the others.
     bool isCoarse = true;
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::seconds longest{10};
+    constexpr std::chrono::seconds timeout{10};
     const auto begin = Clock::now();
     for (const Feature& feature : features) {
         const std::string name = feature.name;
@@ -154,16 +154,17 @@ void BasicPage::addEditors() {
         const bool isCovered = isElsewhere || (isExposure && exposure && !isCoarse) ||
                                (name == "UserSetDefault" && made.contains("UserSetDefaultSelector")) ||
                                (name == "GainSelector" && !made.contains("GainRaw"));
-        INode* const node = m_state.camera->nodeMap() ? m_state.camera->nodeMap()->GetNode(name) : nullptr;
+        INode* const node =
+            m_context.camera->nodeMap() ? m_context.camera->nodeMap()->GetNode(name) : nullptr;
         if (isCovered || !node || node->GetPrincipalInterfaceType() != feature.kind)
             continue;
         // The main thread waits for them.
-        if (Clock::now() - begin > longest) {
+        if (Clock::now() - begin > timeout) {
             showProblem("The camera answers slowly. What is missing here is on the page \"Advanced\".");
             break;
         }
         GenApiWidget* const editor = addEditor(feature, *node);
-        if (editor && !editor->isAnswered())
+        if (editor && !editor->hasCameraResponded())
             break;
         if (!editor)
             continue;
@@ -198,8 +199,8 @@ BasicPage::~BasicPage() {
 GenApiWidget* BasicPage::addEditor(const Feature& feature, INode& node) {
     QFormLayout& form = *m_groups[feature.group];
     std::unique_ptr<GenApiWidget> made =
-        makeFeatureEditor(m_state, &node, feature.label, form.parentWidget());
-    if (made->isValid() ? !exists(node) : made->isAnswered())
+        makeFeatureEditor(m_context, &node, feature.label, form.parentWidget());
+    if (made->isValid() ? !exists(node) : made->hasCameraResponded())
         return nullptr;
     GenApiWidget* const editor = made.release();
     m_editors.append(editor);
@@ -237,11 +238,11 @@ void BasicPage::addStartupUserSets(const GenApiEnumerationControl& selector) {
     for (const auto& [text, symbolic] : selector.entries())
         m_startupUserSet->addItem(text, qlonglong(selector.entryValue(symbolic)));
     m_startupUserSet->setCurrentIndex(
-        std::max(0, m_startupUserSet->findData(qlonglong(m_state.manager.startupUserSet()))));
-    m_startupUserSet->setEnabled(!m_state.isLive);
+        std::max(0, m_startupUserSet->findData(qlonglong(m_context.manager.startupUserSet()))));
+    m_startupUserSet->setEnabled(!m_context.isLive);
     m_groups[UserSet]->insertRow(0, "User Set Startup Selector", m_startupUserSet);
     connect(m_startupUserSet, qOverload<int>(&QComboBox::currentIndexChanged), this, [this] {
-        m_state.manager.setStartupUserSet(m_startupUserSet->currentData().toLongLong());
+        m_context.manager.setStartupUserSet(m_startupUserSet->currentData().toLongLong());
         emit startupUserSetChanged();
     });
 }
@@ -258,8 +259,8 @@ void BasicPage::refreshNext() {
         GenApiWidget* const editor = m_editors[m_nextToRefresh++];
         // What stopped the building of the page isn't on it.
         if (editor->isValid())
-            editor->refresh(m_state.isLive);
-        if (editor->isAnswered())
+            editor->refresh(m_context.isLive);
+        if (editor->hasCameraResponded())
             return;
     }
     m_refreshing.stop();
@@ -268,13 +269,13 @@ void BasicPage::refreshNext() {
 void BasicPage::onCameraLiveChanged() {
     for (GenApiWidget* editor : m_editors)
         if (editor->isValid())
-            editor->setCameraLive(m_state.isLive);
+            editor->setCameraLive(m_context.isLive);
     if (m_startupUserSet)
-        m_startupUserSet->setEnabled(!m_state.isLive);
-    if (m_state.isLive && m_isFormatPending) {
+        m_startupUserSet->setEnabled(!m_context.isLive);
+    if (m_context.isLive && m_isFormatPending) {
         m_isFormatPending = false;
-        m_state.manager.logToHost(CameraServices::Warning, "Settings have not been saved.",
-                                  "Device has begun streaming without applying modified settings.");
+        m_context.manager.logToHost(CameraServices::Warning, "Settings have not been saved.",
+                                    "Device has begun streaming without applying modified settings.");
     }
     updateApply();
     refresh();
@@ -292,7 +293,7 @@ void BasicPage::onFormatEdited(GenApiWidget* editor) {
 bool BasicPage::isFormatPending() {
     for (GenApiWidget* editor : m_formatEditors)
         // Without an answer it's for "Apply" to tell.
-        if ((editor->isWritable() && editor->isChangePending()) || !editor->isAnswered())
+        if ((editor->isWritable() && editor->isChangePending()) || !editor->hasCameraResponded())
             return true;
     return false;
 }
@@ -305,9 +306,9 @@ void BasicPage::apply() {
     for (GenApiWidget* editor : m_formatEditors) {
         if (editor->isWritable() && editor->isChangePending())
             editor->apply();
-        else if (!editor->isAnswered())
+        else if (!editor->hasCameraResponded())
             showProblem(editor->problem());
-        if (!editor->isAnswered())
+        if (!editor->hasCameraResponded())
             break;
     }
     updateApply();
@@ -328,13 +329,13 @@ void BasicPage::onWritten(GenApiWidget* editor) {
         return;
     m_isFormatPending = false;
     updateApply();
-    m_state.camera->nodeMap()->InvalidateNodes();
+    m_context.camera->nodeMap()->InvalidateNodes();
     refresh();
     emit userSetChanged();
 }
 
 void BasicPage::updateApply() {
-    const bool isOffered = m_isFormatPending && !m_state.isLive && !m_state.camera->isReadOnly();
+    const bool isOffered = m_isFormatPending && !m_context.isLive && !m_context.camera->isReadOnly();
     m_apply->setEnabled(isOffered);
     m_applyHint->setVisible(isOffered);
 }
@@ -343,5 +344,5 @@ void BasicPage::showProblem(const QString& text) {
     m_problem->setText(text);
     m_problem->setMinimumHeight(m_problem->heightForWidth(contentsRect().width()));
     m_problem->show();
-    m_state.manager.logToHost(CameraServices::Warning, "Camera settings", text);
+    m_context.manager.logToHost(CameraServices::Warning, "Camera settings", text);
 }

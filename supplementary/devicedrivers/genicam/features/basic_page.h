@@ -17,7 +17,7 @@ class BasicPage : public QWidget {
     Q_OBJECT
 
 public:
-    explicit BasicPage(const FeaturePageState& state);
+    explicit BasicPage(const FeaturePageContext& context);
     ~BasicPage() override;
 
     void refresh();
@@ -47,7 +47,7 @@ private:
     void updateApply();
     bool isFormatPending();
 
-    const FeaturePageState& m_state;
+    const FeaturePageContext& m_context;
     QLabel* const m_problem;
     QPushButton* const m_apply;
     QLabel* const m_applyHint;

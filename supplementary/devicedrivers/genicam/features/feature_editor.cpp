@@ -58,21 +58,21 @@ std::unique_ptr<GenApiWidget> makeEditor(INode* node, const GenApiWidgetOptions&
 
 } // namespace
 
-std::unique_ptr<GenApiWidget> makeFeatureEditor(const FeaturePageState& state, INode* node,
+std::unique_ptr<GenApiWidget> makeFeatureEditor(const FeaturePageContext& context, INode* node,
                                                 const QString& label, QWidget* parent) {
-    const GenApiWidgetOptions options{.camera = state.camera,
+    const GenApiWidgetOptions options{.camera = context.camera,
                                       .label = label,
-                                      .isReadOnly = state.camera->isReadOnly(),
+                                      .isReadOnly = context.camera->isReadOnly(),
                                       .isEditableWhileLive = isEditableWhileLive(node->GetName())};
     std::unique_ptr<GenApiWidget> editor;
     // A value and its limits may be out of step while the camera changes them.
     for (int attempt = 0; attempt < 3; ++attempt) {
         node->InvalidateNode();
         editor = makeEditor(node, options, parent);
-        if (!editor || editor->isValid() || !editor->isAnswered())
+        if (!editor || editor->isValid() || !editor->hasCameraResponded())
             break;
     }
     if (editor && editor->isValid())
-        editor->setCameraLive(state.isLive);
+        editor->setCameraLive(context.isLive);
     return editor;
 }

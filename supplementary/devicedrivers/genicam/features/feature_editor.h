@@ -4,7 +4,7 @@
 #include "supplementary/devicedrivers/genicam/genicam_camera_manager.h"
 
 /// What both pages know of their camera.
-struct FeaturePageState {
+struct FeaturePageContext {
     GenicamCameraManager& manager;
     const GenicamCameraHandle camera;
     bool isLive = false;
@@ -18,5 +18,5 @@ bool isFormatFeature(const std::string& name);
 bool changesUserSet(const std::string& name);
 
 /// By the kind of the feature. Null: it has no editor. An editor that isn't valid tells what went wrong.
-std::unique_ptr<GenApiWidget> makeFeatureEditor(const FeaturePageState& state, GenApi::INode* node,
+std::unique_ptr<GenApiWidget> makeFeatureEditor(const FeaturePageContext& context, GenApi::INode* node,
                                                 const QString& label, QWidget* parent);

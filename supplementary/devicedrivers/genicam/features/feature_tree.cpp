@@ -80,17 +80,17 @@ void FeatureTree::keyboardSearch(const QString& typed) {
         return;
     // From the current one on, then from the top.
     QTreeWidgetItem* before = nullptr;
-    bool isBehind = !current;
+    bool isAfterCurrent = !current;
     for (QTreeWidgetItemIterator item(this); *item; ++item) {
         if (fits(**item)) {
-            if (isBehind) {
+            if (isAfterCurrent) {
                 open(*item);
                 return;
             }
             if (!before)
                 before = *item;
         }
-        isBehind = isBehind || *item == current;
+        isAfterCurrent = isAfterCurrent || *item == current;
     }
     if (before)
         open(before);

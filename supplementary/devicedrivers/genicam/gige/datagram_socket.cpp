@@ -51,8 +51,8 @@ DatagramSocket::~DatagramSocket() {
 }
 
 bool DatagramSocket::bind(const QHostAddress& address, std::uint16_t port) {
-    const sockaddr_in place = socketAddress(address, port);
-    const int result = ::bind(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place);
+    const sockaddr_in endpoint = socketAddress(address, port);
+    const int result = ::bind(m_handle, reinterpret_cast<const sockaddr*>(&endpoint), sizeof endpoint);
     if (result < 0 && errno == EADDRINUSE)
         return false;
     check(result);
@@ -60,8 +60,8 @@ bool DatagramSocket::bind(const QHostAddress& address, std::uint16_t port) {
 }
 
 void DatagramSocket::connect(const QHostAddress& address, std::uint16_t port) {
-    const sockaddr_in place = socketAddress(address, port);
-    check(::connect(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place));
+    const sockaddr_in endpoint = socketAddress(address, port);
+    check(::connect(m_handle, reinterpret_cast<const sockaddr*>(&endpoint), sizeof endpoint));
 }
 
 void DatagramSocket::allowBroadcast() {
@@ -100,10 +100,10 @@ void DatagramSocket::send(const QByteArray& datagram, const QHostAddress& addres
 }
 
 QByteArray DatagramSocket::receive(Clock::time_point end) {
-    constexpr int largest = 2048;
-    QByteArray datagram(largest, Qt::Uninitialized);
+    constexpr int maxSize = 2048;
+    QByteArray datagram(maxSize, Qt::Uninitialized);
     for (;;) {
-        const ssize_t size = recv(m_handle, datagram.data(), std::size_t(largest), 0);
+        const ssize_t size = recv(m_handle, datagram.data(), std::size_t(maxSize), 0);
         if (size > 0) {
             datagram.resize(int(size));
             return datagram;

@@ -25,12 +25,12 @@ inline __attribute__((visibility("default"))) std::mutex packetFilterRings;
 namespace {
 
 constexpr std::uint32_t mebibytesOfRing = 16;
-constexpr std::uint32_t mostOfList = 65536;
+constexpr std::uint32_t maxListSize = 65536;
 /// Between two calls of `Meanwhile`
 constexpr auto callInterval = 20ms;
 
 struct RequestHeader {
-    std::uint32_t code, inputSize, mostOutput;
+    std::uint32_t code, inputSize, maxOutputSize;
 };
 
 [[noreturn]] void fail(int reason) {
@@ -38,7 +38,7 @@ struct RequestHeader {
 }
 
 template <typename Record>
-QByteArray named(const Record& record, const QByteArray& name) {
+QByteArray withName(const Record& record, const QByteArray& name) {
     return QByteArray(reinterpret_cast<const char*>(&record), sizeof record) + name;
 }
 
@@ -49,13 +49,13 @@ QByteArray named(const Record& record, const QByteArray& name) {
 GEVFilterInterfaceWrapper::Connection::Connection()
     : m_handle(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     // Within an answer
-    constexpr timeval patience{.tv_sec = 1, .tv_usec = 0};
-    sockaddr_un place{};
-    place.sun_family = AF_UNIX;
-    std::strncpy(place.sun_path, PacketFilter::socketPath, sizeof place.sun_path - 1);
-    setsockopt(m_handle, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-    setsockopt(m_handle, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
-    if (connect(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) < 0) {
+    constexpr timeval timeout{.tv_sec = 1, .tv_usec = 0};
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    std::strncpy(address.sun_path, PacketFilter::socketPath, sizeof address.sun_path - 1);
+    setsockopt(m_handle, SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
+    setsockopt(m_handle, SOL_SOCKET, SO_SNDTIMEO, &timeout, sizeof timeout);
+    if (connect(m_handle, reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0) {
         close(m_handle);
         m_handle = -1;
     }
@@ -66,10 +66,10 @@ GEVFilterInterfaceWrapper::Connection::~Connection() {
         close(m_handle);
 }
 
-void GEVFilterInterfaceWrapper::Connection::ask(Request request, const QByteArray& input,
-                                                std::uint32_t mostOutput) const {
-    const RequestHeader header{request, std::uint32_t(input.size()), mostOutput};
-    const QByteArray message = named(header, input);
+void GEVFilterInterfaceWrapper::Connection::sendRequest(Request request, const QByteArray& input,
+                                                        std::uint32_t maxOutputSize) const {
+    const RequestHeader header{request, std::uint32_t(input.size()), maxOutputSize};
+    const QByteArray message = withName(header, input);
     if (send(m_handle, message.constData(), std::size_t(message.size()), MSG_NOSIGNAL) != message.size())
         fail(errno);
 }
@@ -81,17 +81,17 @@ std::size_t GEVFilterInterfaceWrapper::Connection::receive(void* bytes, std::siz
     return std::size_t(count);
 }
 
-GEVFilterInterfaceWrapper::Connection::AnswerHeader
+GEVFilterInterfaceWrapper::Connection::ResponseHeader
 GEVFilterInterfaceWrapper::Connection::takeHeader() const {
-    AnswerHeader header;
+    ResponseHeader header;
     receive(&header, sizeof header, MSG_WAITALL);
     return header;
 }
 
-bool GEVFilterInterfaceWrapper::Connection::takeAnswer(std::uint32_t mostOutput,
-                                                       std::vector<std::uint8_t>& output) const {
-    const AnswerHeader header = takeHeader();
-    const std::size_t size = std::min(header.size, mostOutput), before = output.size();
+bool GEVFilterInterfaceWrapper::Connection::receiveResponse(std::uint32_t maxOutputSize,
+                                                            std::vector<std::uint8_t>& output) const {
+    const ResponseHeader header = takeHeader();
+    const std::size_t size = std::min(header.size, maxOutputSize), before = output.size();
     output.resize(before + size);
     if (size != 0)
         receive(output.data() + before, size, MSG_WAITALL);
@@ -101,8 +101,8 @@ bool GEVFilterInterfaceWrapper::Connection::takeAnswer(std::uint32_t mostOutput,
 // The ring
 
 GEVFilterInterfaceWrapper::GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress,
-                                                     const QString& adapterName, Meanwhile meanwhile)
-    : m_meanwhile(std::move(meanwhile)),
+                                                     const QString& adapterName, WaitCallback waitCallback)
+    : m_waitCallback(std::move(waitCallback)),
       m_status(open(QByteArray::fromHex(adapterHardwareAddress.toLatin1()),
                     QByteArray(reinterpret_cast<const char*>(adapterName.utf16()), 2 * adapterName.size()))) {
 }
@@ -110,7 +110,7 @@ GEVFilterInterfaceWrapper::GEVFilterInterfaceWrapper(const QString& adapterHardw
 GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
     if (m_status != Ready)
         return;
-    m_meanwhile = nullptr;
+    m_waitCallback = nullptr;
     try {
         exchange(Request::ReleaseWait, ringRequest(0));
         exchange(Request::RemoveFilters, filterEntry({}, {}, 0));
@@ -125,9 +125,9 @@ GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArr
     if (!m_requests.isOpen() || !m_waits.isOpen())
         return NoService;
     try {
-        askForList(Request::ListMacAddresses);
+        requestList(Request::ListMacAddresses);
         const std::vector<QByteArray> addresses = takeList();
-        askForList(Request::ListInstances);
+        requestList(Request::ListInstances);
         const std::vector<QByteArray> names = takeList();
         // Virtual adapters have the address of the one below them.
         for (std::size_t i = 0; i < std::min(addresses.size(), names.size()); ++i)
@@ -139,10 +139,10 @@ GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArr
         std::unique_lock lock(packetFilterRings, std::defer_lock);
         while (!lock.try_lock()) {
             std::this_thread::sleep_for(callInterval);
-            if (!m_meanwhile(0ms))
+            if (!m_waitCallback(0ms))
                 return NoService;
         }
-        for (std::uint32_t refused = PacketFilter::noRing;; refused = m_ring) {
+        for (std::uint32_t failedRing = PacketFilter::noRing;; failedRing = m_ring) {
             std::vector<std::uint8_t> free;
             if (!exchange(Request::FindFreeRing, ringRequest(0), sizeof m_ring, free) ||
                 free.size() != sizeof m_ring)
@@ -153,7 +153,7 @@ GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArr
             if (exchange(Request::AllocateRing, ringRequest(mebibytesOfRing)))
                 return Ready;
             // Otherwise another program was faster.
-            if (m_ring == refused)
+            if (m_ring == failedRing)
                 return NoStorage;
         }
     } catch (const std::system_error&) {
@@ -161,34 +161,34 @@ GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArr
     }
 }
 
-void GEVFilterInterfaceWrapper::awaitAnswer() {
+void GEVFilterInterfaceWrapper::waitForResponse() {
     const auto begin = std::chrono::steady_clock::now();
-    pollfd answer{m_requests.handle(), POLLIN, 0};
-    while (m_meanwhile && poll(&answer, 1, int(callInterval.count())) <= 0) {
+    pollfd response{m_requests.handle(), POLLIN, 0};
+    while (m_waitCallback && poll(&response, 1, int(callInterval.count())) <= 0) {
         const auto waited = std::chrono::steady_clock::now() - begin;
-        if (!m_meanwhile(std::chrono::duration_cast<std::chrono::milliseconds>(waited))) {
+        if (!m_waitCallback(std::chrono::duration_cast<std::chrono::milliseconds>(waited))) {
             m_status = NoService;
             fail(ETIMEDOUT);
         }
     }
 }
 
-void GEVFilterInterfaceWrapper::askForList(Request request) const {
-    m_requests.ask(request, {}, mostOfList);
+void GEVFilterInterfaceWrapper::requestList(Request request) const {
+    m_requests.sendRequest(request, {}, maxListSize);
 }
 
 std::vector<QByteArray> GEVFilterInterfaceWrapper::takeList() {
     std::vector<std::uint8_t> records;
-    awaitAnswer();
-    m_requests.takeAnswer(mostOfList, records);
+    waitForResponse();
+    m_requests.receiveResponse(maxListSize, records);
     std::vector<QByteArray> result;
-    for (std::size_t at = 0; at + 2 <= records.size();) {
-        const std::size_t length = qFromLittleEndian<std::uint16_t>(&records[at]);
-        at += 2;
-        if (length == 0 || length > records.size() - at)
+    for (std::size_t offset = 0; offset + 2 <= records.size();) {
+        const std::size_t length = qFromLittleEndian<std::uint16_t>(&records[offset]);
+        offset += 2;
+        if (length == 0 || length > records.size() - offset)
             break;
-        result.emplace_back(reinterpret_cast<const char*>(&records[at]), int(length));
-        at += length;
+        result.emplace_back(reinterpret_cast<const char*>(&records[offset]), int(length));
+        offset += length;
     }
     return result;
 }
@@ -198,24 +198,24 @@ void GEVFilterInterfaceWrapper::addFilter(const QHostAddress& source, const QHos
     exchange(Request::AddFilter, filterEntry(source, destination, port));
 }
 
-void GEVFilterInterfaceWrapper::waitForData(std::uint32_t bytes, std::chrono::milliseconds longest,
-                                            const Common::WakeUp& call) {
+void GEVFilterInterfaceWrapper::waitForData(std::uint32_t bytes, std::chrono::milliseconds timeout,
+                                            const Common::WakeUpEvent& call) {
     // One that took too long goes on.
     if (!m_isWaiting)
-        m_waits.ask(Request::Wait, ringRequest(bytes), 0);
-    m_isWaiting = !call.awaitReadable(m_waits.handle(), longest);
+        m_waits.sendRequest(Request::Wait, ringRequest(bytes), 0);
+    m_isWaiting = !call.waitUntilReadable(m_waits.handle(), timeout);
     std::vector<std::uint8_t> nothing;
     // Refused, where the ring has gone with its adapter.
-    if (!m_isWaiting && !m_waits.takeAnswer(0, nothing))
+    if (!m_isWaiting && !m_waits.receiveResponse(0, nothing))
         fail(ENODEV);
 }
 
 int GEVFilterInterfaceWrapper::receive(ImageAssembler& images) {
-    constexpr std::uint32_t most = 10 << 20;
-    m_requests.ask(Request::Read, ringRequest(most), most);
-    awaitAnswer();
+    constexpr std::uint32_t maxSize = 10 << 20;
+    m_requests.sendRequest(Request::Read, ringRequest(maxSize), maxSize);
+    waitForResponse();
     int count = 0;
-    for (std::size_t left = std::min(m_requests.takeHeader().size, most); left > 0;) {
+    for (std::size_t left = std::min(m_requests.takeHeader().size, maxSize); left > 0;) {
         const std::size_t bytes =
             m_requests.receive(&m_records[m_recordBytes], std::min(left, m_records.size() - m_recordBytes));
         left -= bytes;
@@ -227,47 +227,47 @@ int GEVFilterInterfaceWrapper::receive(ImageAssembler& images) {
 }
 
 int GEVFilterInterfaceWrapper::handOnPackets(ImageAssembler& images) {
-    constexpr std::uint32_t largestDatagram = 65535;
+    constexpr std::uint32_t maxDatagramSize = 65535;
     const auto arrival = std::chrono::system_clock::now();
     int count = 0;
-    std::size_t at = 0;
-    while (m_recordBytes - at > sizeof(std::uint32_t)) {
-        const std::size_t size = qFromLittleEndian<std::uint32_t>(&m_records[at]);
-        if (size > largestDatagram)
+    std::size_t offset = 0;
+    while (m_recordBytes - offset > sizeof(std::uint32_t)) {
+        const std::size_t size = qFromLittleEndian<std::uint32_t>(&m_records[offset]);
+        if (size > maxDatagramSize)
             fail(EBADMSG);
-        const std::uint8_t* const packet = &m_records[at] + sizeof(std::uint32_t);
+        const std::uint8_t* const packet = &m_records[offset] + sizeof(std::uint32_t);
         // The next bytes bring the rest.
-        if (size > m_recordBytes - at - sizeof(std::uint32_t))
+        if (size > m_recordBytes - offset - sizeof(std::uint32_t))
             break;
         if (const auto header = GvspHeader::read(packet, size))
             images.take(*header, packet + header->size(), size - header->size(), arrival);
-        at += sizeof(std::uint32_t) + size;
+        offset += sizeof(std::uint32_t) + size;
         ++count;
     }
-    m_recordBytes -= at;
-    std::memmove(m_records.data(), m_records.data() + at, m_recordBytes);
+    m_recordBytes -= offset;
+    std::memmove(m_records.data(), m_records.data() + offset, m_recordBytes);
     return count;
 }
 
 // Requests
 
 QByteArray GEVFilterInterfaceWrapper::ringRequest(std::uint32_t value) const {
-    return named(PacketFilter::RingRequest{value, m_ring, std::uint32_t(m_name.size())}, m_name);
+    return withName(PacketFilter::RingRequest{value, m_ring, std::uint32_t(m_name.size())}, m_name);
 }
 
 QByteArray GEVFilterInterfaceWrapper::filterEntry(const QHostAddress& source, const QHostAddress& destination,
                                                   std::uint16_t port) const {
-    return named(PacketFilter::FilterEntry{qToBigEndian(source.toIPv4Address()),
-                                           qToBigEndian(destination.toIPv4Address()), 0, port, m_ring,
-                                           std::uint32_t(m_name.size())},
-                 m_name);
+    return withName(PacketFilter::FilterEntry{qToBigEndian(source.toIPv4Address()),
+                                              qToBigEndian(destination.toIPv4Address()), 0, port, m_ring,
+                                              std::uint32_t(m_name.size())},
+                    m_name);
 }
 
-bool GEVFilterInterfaceWrapper::exchange(Request request, const QByteArray& input, std::uint32_t mostOutput,
-                                         std::vector<std::uint8_t>& output) {
-    m_requests.ask(request, input, mostOutput);
-    awaitAnswer();
-    return m_requests.takeAnswer(mostOutput, output);
+bool GEVFilterInterfaceWrapper::exchange(Request request, const QByteArray& input,
+                                         std::uint32_t maxOutputSize, std::vector<std::uint8_t>& output) {
+    m_requests.sendRequest(request, input, maxOutputSize);
+    waitForResponse();
+    return m_requests.receiveResponse(maxOutputSize, output);
 }
 
 bool GEVFilterInterfaceWrapper::exchange(Request request, const QByteArray& input) {

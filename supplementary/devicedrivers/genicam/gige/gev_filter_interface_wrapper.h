@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/system/wake_up.h"
+#include "common/system/wake_up_event.h"
 #include "interfaces/packet_filter.h"
 #include "supplementary/devicedrivers/genicam/gige/image_assembler.h"
 
@@ -29,11 +29,11 @@ public:
 
     /// Called now and then while the filter owes an answer, with the time since it was asked. False: do
     /// without the filter.
-    using Meanwhile = std::function<bool(std::chrono::milliseconds waited)>;
+    using WaitCallback = std::function<bool(std::chrono::milliseconds waited)>;
 
     /// The filter may have to be started first.
     GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress, const QString& adapterName,
-                              Meanwhile meanwhile);
+                              WaitCallback waitCallback);
     GEVFilterInterfaceWrapper(const GEVFilterInterfaceWrapper&) = delete;
     GEVFilterInterfaceWrapper& operator=(const GEVFilterInterfaceWrapper&) = delete;
     /// Leaves nothing of it in the filter.
@@ -43,7 +43,7 @@ public:
 
     void addFilter(const QHostAddress& source, const QHostAddress& destination, std::uint16_t port);
     /// Until so many bytes are there, the time is over or somebody calls.
-    void waitForData(std::uint32_t bytes, std::chrono::milliseconds longest, const Common::WakeUp& call);
+    void waitForData(std::uint32_t bytes, std::chrono::milliseconds timeout, const Common::WakeUpEvent& call);
     /// Hands on what there is: returns how many packets.
     int receive(ImageAssembler& images);
     std::uint64_t receivedBytes() const { return m_receivedBytes; }
@@ -59,16 +59,17 @@ private:
 
         int handle() const { return m_handle; }
         bool isOpen() const { return m_handle >= 0; }
-        void ask(PacketFilter::Request request, const QByteArray& input, std::uint32_t mostOutput) const;
+        void sendRequest(PacketFilter::Request request, const QByteArray& input,
+                         std::uint32_t maxOutputSize) const;
         /// Appends the output; false: the filter refuses.
-        bool takeAnswer(std::uint32_t mostOutput, std::vector<std::uint8_t>& output) const;
+        bool receiveResponse(std::uint32_t maxOutputSize, std::vector<std::uint8_t>& output) const;
 
         // Or piece by piece
 
-        struct AnswerHeader {
+        struct ResponseHeader {
             std::uint32_t status, size;
         };
-        AnswerHeader takeHeader() const;
+        ResponseHeader takeHeader() const;
         /// What is there of it, at least a byte; with `MSG_WAITALL` all of it.
         std::size_t receive(void* bytes, std::size_t size, int flags = 0) const;
 
@@ -77,20 +78,20 @@ private:
     };
 
     Status open(const QByteArray& hardwareAddress, const QByteArray& name);
-    void awaitAnswer();
-    void askForList(PacketFilter::Request request) const;
+    void waitForResponse();
+    void requestList(PacketFilter::Request request) const;
     std::vector<QByteArray> takeList();
     QByteArray ringRequest(std::uint32_t value) const;
     QByteArray filterEntry(const QHostAddress& source, const QHostAddress& destination,
                            std::uint16_t port) const;
-    bool exchange(PacketFilter::Request request, const QByteArray& input, std::uint32_t mostOutput,
+    bool exchange(PacketFilter::Request request, const QByteArray& input, std::uint32_t maxOutputSize,
                   std::vector<std::uint8_t>& output);
     bool exchange(PacketFilter::Request request, const QByteArray& input);
 
     int handOnPackets(ImageAssembler& images);
 
     /// None: nobody has anything else to do.
-    Meanwhile m_meanwhile;
+    WaitCallback m_waitCallback;
     const Connection m_requests;
     const Connection m_waits;
     bool m_isWaiting = false;

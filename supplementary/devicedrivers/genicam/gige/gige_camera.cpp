@@ -59,10 +59,10 @@ void GigeCamera::startAcquisition() {
     // Who only watches can't make the camera send: it does so for somebody else.
     if (m_control->isReadOnly())
         return;
-    tellLimitedMode();
+    warnIfNotContinuous();
     // Somebody may have started it on the page "Advanced": then it sends its pictures nowhere.
     endAcquisition();
-    lockTransport(true);
+    setTLParamsLocked(true);
     if (!m_stream->startStreaming())
         throw GenICam_3_1::RuntimeException("The camera can't be made to send.");
     // Whether the command is done says nothing: some cameras report that only when they stop.
@@ -73,7 +73,7 @@ void GigeCamera::startAcquisition() {
 void GigeCamera::stopAcquisition() {
     if (!m_grabber)
         return;
-    const GigePort::Haste haste(*m_port);
+    const GigePort::FailFast failFast(*m_port);
     m_control->setStreaming(false);
     try {
         m_grabber->requestStop();

@@ -1,6 +1,6 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_camera_manager.h"
 
-#include "supplementary/devicedrivers/common/serve_events.h"
+#include "supplementary/devicedrivers/common/run_processing_events.h"
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/camera_description.h"
 #include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
@@ -33,23 +33,23 @@ QString serialOf(const gige_device_info_t& device) {
 std::string missingAddress(const gige_device_info_t& device) {
     constexpr std::uint32_t lastPart = 0xFF;
     const std::uint32_t camera = device.connection.camera.toIPv4Address();
-    const QHostAddress neighbour((camera & ~lastPart) | ((camera & lastPart) == 1 ? 2 : 1));
+    const QHostAddress neighbor((camera & ~lastPart) | ((camera & lastPart) == 1 ? 2 : 1));
     return QString(
                "Its network interface \"%1\" has no address. Give it one such as %2 (subnet mask %3) in the "
                "system's network settings.")
-        .arg(device.connection.interfaceName, neighbour.toString(), device.subnet.toString())
+        .arg(device.connection.interfaceName, neighbor.toString(), device.subnet.toString())
         .toStdString();
 }
 
 } // namespace
 
-GigeCameraManager::Devices GigeCameraManager::search(const Search& search) {
+GigeCameraManager::Devices GigeCameraManager::search(const SearchOptions& search) {
     const auto isWanted = [&](const gige_device_info_t& device) {
         return search.wanted == QString::number(device.key) || search.wanted == serialOf(device);
     };
     bool isCutShort = false;
-    Devices devices = awaitServingEvents([&] {
-        return GigeDiscovery::findCameras(search.isHasty, [&](const gige_device_info_t& device) {
+    Devices devices = runProcessingEvents([&] {
+        return GigeDiscovery::findCameras(search.skipsSlowCameras, [&](const gige_device_info_t& device) {
             return isCutShort = isCutShort || isWanted(device);
         });
     });
@@ -59,8 +59,8 @@ GigeCameraManager::Devices GigeCameraManager::search(const Search& search) {
     return m_devices = std::move(devices);
 }
 
-QStringList GigeCameraManager::deviceList(QStringList* displayNames, const Search& search) {
-    const Devices devices = this->search(search);
+QStringList GigeCameraManager::deviceList(QStringList* displayNames, const SearchOptions& options) {
+    const Devices devices = this->search(options);
     QStringList identifiers, names;
     for (const bool isReachable : {true, false})
         for (const auto& [key, device] : devices)
@@ -100,12 +100,12 @@ GenicamCameraHandle GigeCameraManager::makeCamera(const QString& identifier) {
     applyForcedAddress(identifier);
     m_device = findDevice(identifier);
     if (m_device)
-        storeName(nameOf(*m_device));
+        storeDisplayName(nameOf(*m_device));
     if (m_device && m_device->connection.interfaceAddress.isNull())
         throw RuntimeException(missingAddress(*m_device));
     try {
         if (!m_device)
-            throw GenICam_3_1::NoAnswerException("The camera isn't there.");
+            throw GenICam_3_1::NoResponseException("The camera isn't there.");
         return openCamera(*m_device);
     } catch (const CameraDescription::UnfinishedException&) {
         throw;
@@ -142,9 +142,9 @@ std::shared_ptr<GigeCamera> GigeCameraManager::openCamera(const gige_device_info
                 onStartReconnectThread(wantedCamera(), false);
         },
         Qt::QueuedConnection);
-    std::unique_ptr<GenApi::NodeMap> nodes = awaitServingEvents([&] {
+    std::unique_ptr<GenApi::NodeMap> nodes = runProcessingEvents([&] {
         control->acquire();
-        m_port->learnAnswerTime();
+        m_port->readPendingTimeout();
         control->start();
         return CameraDescription::loadGige(m_port, services());
     });
@@ -162,12 +162,12 @@ void GigeCameraManager::release() {
 }
 
 void GigeCameraManager::onStartReconnectThread(QString /*cameraIdentifier*/, bool /*isStartingUp*/) {
-    m_isLost = true;
+    m_needsReconnect = true;
     emit sigCameraDisconnected();
 }
 
 void GigeCameraManager::forceReconnection(const QString& /*identifier*/) {
-    m_isLost = true;
+    m_needsReconnect = true;
 }
 
 void GigeCameraManager::settingsDialogCreated(bool created) {
@@ -190,7 +190,7 @@ std::shared_ptr<GigeCamera> GigeCameraManager::camera() const {
     return std::static_pointer_cast<GigeCamera>(currentCamera());
 }
 
-QString GigeCameraManager::currentIdentifier(Description* description) const {
+QString GigeCameraManager::currentIdentifier(DeviceInformation* description) const {
     if (description && m_device)
         *description = {m_device->manufacturer,
                         m_device->model,

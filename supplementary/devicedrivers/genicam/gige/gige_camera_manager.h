@@ -23,11 +23,11 @@ public:
 
     /// Those that can't be reached with their present address come last.
     using GenicamCameraManager::deviceList;
-    QStringList deviceList(QStringList* displayNames, const Search& search) override;
+    QStringList deviceList(QStringList* displayNames, const SearchOptions& options) override;
     Identity identity(const QString& identifier) override;
 
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
-    QString currentIdentifier(Description* description = nullptr) const override;
+    QString currentIdentifier(DeviceInformation* description = nullptr) const override;
 
     void forceIP(const QString& address, const QString& subnet, std::uint64_t key) override;
     void multicast(const QString& address, const QString& port) override;
@@ -45,17 +45,17 @@ public slots:
 
     void onCameraSettingsChanged(QString identifier, bool restartsAcquisition, bool isOtherCamera,
                                  void* settings);
-    void onApplyForceIP(QString address, QString subnet, quint64 key, bool isAsked);
+    void onApplyForceIP(QString address, QString subnet, quint64 key, bool isApplied);
     void onForceIPCheckStateChanged(bool isOn, QString address, QString subnet);
     void onLogFrameDropsStateChanged(bool isOn);
     void onHeartbeatTimeoutValueChanged(int milliseconds);
-    void onMulticast(bool isOn, QString address, QString port, bool isAsked);
+    void onMulticast(bool isOn, QString address, QString port, bool isApplied);
 
 private:
     using Devices = std::map<std::uint64_t, gige_device_info_t>;
 
     // Where the cameras are
-    Devices search(const Search& search);
+    Devices search(const SearchOptions& search);
     std::optional<gige_device_info_t> findDevice(const QString& identifier);
     void applyForcedAddress(const QString& identifier);
     void changeAddress(const gige_device_info_t& device, const QHostAddress& address,
@@ -81,9 +81,9 @@ private:
     std::optional<gige_device_info_t> m_device;
     /// Stays for the next connection: the camera knows by it who controls it.
     std::shared_ptr<GigePort> m_port;
-    bool m_isAddressWarningTold = false;
+    bool m_hasReportedAddressError = false;
     /// A camera, and the address that it didn't take.
-    std::optional<std::pair<std::uint64_t, QHostAddress>> m_refusedAddress;
+    std::optional<std::pair<std::uint64_t, QHostAddress>> m_rejectedAddress;
 
     mutable std::mutex m_mutex;
     /// Guarded by `m_mutex`.

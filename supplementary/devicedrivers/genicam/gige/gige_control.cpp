@@ -8,8 +8,8 @@
 #include <algorithm>
 #include <iterator>
 
-using GenICam_3_1::NoAnswerException;
-using GenICam_3_1::RefusedException;
+using GenICam_3_1::NoResponseException;
+using GenICam_3_1::RequestRejectedException;
 
 namespace {
 
@@ -35,13 +35,13 @@ GigeControl::~GigeControl() {
     if (isReadOnly())
         return;
     // A camera that was only slow is free for others at once; one that is gone keeps nobody waiting.
-    m_port->setPatient(m_port->silence() == Clock::duration::zero());
+    m_port->setWaitForAcknowledge(m_port->unresponsiveTime() == Clock::duration::zero());
     try {
         GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, 0);
     } catch (const std::exception&) {
         // It is gone, or another program controls it.
     }
-    m_port->setPatient(true);
+    m_port->setWaitForAcknowledge(true);
 }
 
 void GigeControl::acquire() {
@@ -49,7 +49,7 @@ void GigeControl::acquire() {
         return;
     try {
         GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, accessMode(m_accessMode).privilege);
-    } catch (const RefusedException&) {
+    } catch (const RequestRejectedException&) {
         // The next heartbeat tells.
     }
 }
@@ -66,9 +66,9 @@ void GigeControl::stop() {
         m_isEnding = true;
         m_changed.notify_all();
     }
-    m_port->setPatient(false);
+    m_port->setWaitForAcknowledge(false);
     m_thread.join();
-    m_port->setPatient(true);
+    m_port->setWaitForAcknowledge(true);
 }
 
 void GigeControl::setHeartbeat(std::chrono::milliseconds interval) {
@@ -91,7 +91,7 @@ void GigeControl::run() {
     while (!m_isEnding) {
         lock.unlock();
         const auto begin = Clock::now();
-        if (!beat()) {
+        if (!sendHeartbeat()) {
             m_port->close();
             emit sigStartReconnect();
             return;
@@ -104,8 +104,8 @@ void GigeControl::run() {
     }
 }
 
-bool GigeControl::beat() {
-    constexpr std::chrono::seconds longestSilence{5};
+bool GigeControl::sendHeartbeat() {
+    constexpr std::chrono::seconds unresponsiveTimeout{5};
     constexpr std::uint32_t privileges = 7;
     // It may begin while the camera is asked: then the next heartbeat tells.
     const bool isStreaming = m_isStreaming;
@@ -113,7 +113,7 @@ bool GigeControl::beat() {
         std::uint32_t held = 0;
         try {
             held = GigeRegister::read(*m_port, GigeRegister::ControlPrivilege) & privileges;
-        } catch (const RefusedException&) {
+        } catch (const RequestRejectedException&) {
             // Another program has the camera for itself.
         }
         if (isReadOnly())
@@ -122,8 +122,8 @@ bool GigeControl::beat() {
             return !isStreaming;
         updateAccessMode(held);
         setCameraTimeout();
-    } catch (const NoAnswerException&) {
-        return m_port->silence() <= longestSilence;
+    } catch (const NoResponseException&) {
+        return m_port->unresponsiveTime() <= unresponsiveTimeout;
     }
     return true;
 }
@@ -136,7 +136,7 @@ void GigeControl::updateAccessMode(std::uint32_t held) {
     bool isAcquired = true;
     try {
         GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, mode.privilege);
-    } catch (const RefusedException&) {
+    } catch (const RequestRejectedException&) {
         isAcquired = false;
     }
     if (isAcquired != m_isAcquired.value_or(true)) {
@@ -153,9 +153,9 @@ void GigeControl::updateAccessMode(std::uint32_t held) {
 
 /// So that a few lost heartbeats don't cost the control, and that after a crash the camera is soon free.
 void GigeControl::setCameraTimeout() {
-    constexpr std::uint32_t shortest = 5000;
+    constexpr std::uint32_t minTimeout = 5000;
     std::unique_lock lock(m_mutex);
-    const std::uint32_t wanted = std::max(shortest, 2 * std::uint32_t(m_interval.count()));
+    const std::uint32_t wanted = std::max(minTimeout, 2 * std::uint32_t(m_interval.count()));
     lock.unlock();
     try {
         // A longer one of the camera's own stays.
@@ -164,7 +164,7 @@ void GigeControl::setCameraTimeout() {
             return;
         GigeRegister::write(*m_port, GigeRegister::HeartbeatTimeout, wanted);
         m_cameraTimeout = wanted;
-    } catch (const RefusedException&) {
+    } catch (const RequestRejectedException&) {
         // The camera goes by its own.
     }
 }

@@ -26,7 +26,7 @@ public:
     ~GigeControl() override;
 
     /// Without control the camera may still show its description: a refusal is told with the next
-    /// heartbeat. Who only watches asks for none. Raises `NoAnswerException`.
+    /// heartbeat. Who only watches asks for none. Raises `NoResponseException`.
     void acquire();
     /// The heartbeats begin.
     void start();
@@ -47,7 +47,7 @@ private:
 
     void run();
     /// False: the camera is lost.
-    bool beat();
+    bool sendHeartbeat();
     void updateAccessMode(std::uint32_t held);
     void setCameraTimeout();
 

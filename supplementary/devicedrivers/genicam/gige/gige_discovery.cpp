@@ -19,9 +19,9 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr milliseconds longestSilence{100}, longestHaste{2000};
+constexpr milliseconds idleTimeout{100}, quickSearchTimeout{2000};
 /// With what the answer needs on its way.
-constexpr milliseconds slowestAnswer{1100};
+constexpr milliseconds searchTimeout{1100};
 
 bool isUsable(const QNetworkInterface& interface) {
     const auto flags = interface.flags();
@@ -54,14 +54,14 @@ public:
     int handle() const { return m_socket.handle(); }
 
     template <typename Take>
-    void hear(const Gvcp::Request& search, Take take) {
+    void receive(const Gvcp::Request& search, Take take) {
         for (;;) {
             const QByteArray datagram = m_socket.receive({});
             if (datagram.isEmpty())
                 return;
-            const std::optional<Gvcp::Answer> answer = Gvcp::answer(search, datagram);
+            const std::optional<Gvcp::Acknowledge> acknowledge = Gvcp::parseAcknowledge(search, datagram);
             if (std::optional<gige_device_info_t> camera =
-                    answer ? parseDiscoveryAck(answer->payload) : std::nullopt) {
+                    acknowledge ? parseDiscoveryAck(acknowledge->payload) : std::nullopt) {
                 addInterface(*camera);
                 take(*camera);
             }
@@ -93,7 +93,7 @@ private:
 namespace GigeDiscovery {
 
 std::map<std::uint64_t, gige_device_info_t>
-findCameras(bool isHasty, const std::function<bool(const gige_device_info_t&)>& isWanted) {
+findCameras(bool skipsSlowCameras, const std::function<bool(const gige_device_info_t&)>& isWanted) {
     const Gvcp::Request search = Gvcp::request(Gvcp::Discovery, {});
     std::vector<Listener> listeners;
     std::vector<pollfd> readable;
@@ -110,13 +110,13 @@ findCameras(bool isHasty, const std::function<bool(const gige_device_info_t&)>& 
 
     std::map<std::uint64_t, gige_device_info_t> cameras;
     const auto begin = DatagramSocket::Clock::now();
-    auto end = begin + (isHasty ? longestSilence : slowestAnswer);
+    auto end = begin + (skipsSlowCameras ? idleTimeout : searchTimeout);
     const auto take = [&](const gige_device_info_t& camera) {
-        const auto [place, isNew] = cameras.try_emplace(camera.key, camera);
+        const auto [entry, isNew] = cameras.try_emplace(camera.key, camera);
         // One that answers again and again doesn't prolong it.
-        if (isNew && isHasty)
-            end = std::min(DatagramSocket::Clock::now() + longestSilence, begin + longestHaste);
-        gige_device_info_t& known = place->second;
+        if (isNew && skipsSlowCameras)
+            end = std::min(DatagramSocket::Clock::now() + idleTimeout, begin + quickSearchTimeout);
+        gige_device_info_t& known = entry->second;
         // One that several interfaces hear counts where it can be reached.
         if (!known.isReachable)
             known = camera;
@@ -129,7 +129,7 @@ findCameras(bool isHasty, const std::function<bool(const gige_device_info_t&)>& 
         if (left.count() <= 0 || poll(readable.data(), readable.size(), int(left.count())) == 0)
             break;
         for (Listener& listener : listeners)
-            listener.hear(search, take);
+            listener.receive(search, take);
     }
     return cameras;
 }
@@ -153,7 +153,7 @@ void forceAddress(const gige_device_info_t& camera, const QHostAddress& address,
     socket.bind(QHostAddress::AnyIPv4, 0);
     socket.send(request.datagram, QHostAddress::Broadcast, Gvcp::cameraPort);
     // Some cameras take their new address without an answer.
-    socket.receive(DatagramSocket::Clock::now() + longestSilence);
+    socket.receive(DatagramSocket::Clock::now() + idleTimeout);
 }
 
 } // namespace GigeDiscovery

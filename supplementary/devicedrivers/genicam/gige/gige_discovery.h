@@ -35,7 +35,7 @@ namespace GigeDiscovery {
 /// so long it listens, or until the wanted one has answered. In haste, until no further one has answered for
 /// 100 ms.
 std::map<std::uint64_t, gige_device_info_t>
-findCameras(bool isHasty, const std::function<bool(const gige_device_info_t&)>& isWanted);
+findCameras(bool skipsSlowCameras, const std::function<bool(const gige_device_info_t&)>& isWanted);
 
 /// Gives the camera another address until its power goes; an empty one: that of its own settings.
 void forceAddress(const gige_device_info_t& camera, const QHostAddress& address, const QHostAddress& subnet);

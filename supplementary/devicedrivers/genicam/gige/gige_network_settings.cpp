@@ -1,4 +1,4 @@
-#include "supplementary/devicedrivers/common/serve_events.h"
+#include "supplementary/devicedrivers/common/run_processing_events.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_camera.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_camera_manager.h"
 
@@ -18,7 +18,7 @@ using std::chrono::milliseconds;
 namespace {
 
 /// For a camera that was never set up: a port and an address that no other camera of this process has.
-void assignMulticastPlace(GigeConfig& settings, const std::map<QString, GigeConfig*>& others) {
+void assignMulticastEndpoint(GigeConfig& settings, const std::map<QString, GigeConfig*>& others) {
     static int lastPort = 60000;
     // Switches send lower ones to everybody.
     static std::uint32_t lastAddress = QHostAddress("239.255.0.0").toIPv4Address();
@@ -50,7 +50,7 @@ GigeConfig* GigeCameraManager::takeSettings(const void* given) {
         stored.heartbeatTimeout = settings->heartbeatTimeout;
     }
     if (stored.multicastPort == -1)
-        assignMulticastPlace(stored, camerasInUse(false));
+        assignMulticastEndpoint(stored, camerasInUse(false));
     m_settings = stored;
     return &m_settings;
 }
@@ -58,9 +58,9 @@ GigeConfig* GigeCameraManager::takeSettings(const void* given) {
 void GigeCameraManager::applySettings(const QString& identifier, const GigeConfig* settings,
                                       bool renewWidget) {
     connectCamera(identifier, settings);
-    services().reportConfiguration(renewWidget);
+    services().notifyConfigChanged(renewWidget);
     const bool hasAddress = !m_device || !m_device->connection.interfaceAddress.isNull();
-    if (!camera() && !identifier.isEmpty() && hasAddress && !std::exchange(m_isAddressWarningTold, true))
+    if (!camera() && !identifier.isEmpty() && hasAddress && !std::exchange(m_hasReportedAddressError, true))
         logToHost(CameraServices::Warning, "Unable to connect to camera.",
                   "The current static IP address cannot be used. Please try forcing another ip address.");
 }
@@ -78,13 +78,13 @@ void GigeCameraManager::onCameraSettingsChanged(QString identifier, bool restart
 void GigeCameraManager::onLogFrameDropsStateChanged(bool isOn) {
     storedSettings().logFrameDrops = isOn;
     takeSettings(nullptr);
-    services().reportConfiguration(false);
+    services().notifyConfigChanged(false);
 }
 
 void GigeCameraManager::onHeartbeatTimeoutValueChanged(int value) {
     storedSettings().heartbeatTimeout = std::uint32_t(value);
     takeSettings(nullptr);
-    services().reportConfiguration(false);
+    services().notifyConfigChanged(false);
     if (const auto current = camera())
         current->setHeartbeat(milliseconds(value));
 }
@@ -93,9 +93,9 @@ void GigeCameraManager::onHeartbeatTimeoutValueChanged(int value) {
 
 void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QHostAddress& address,
                                       const QHostAddress& subnet) {
-    Devices devices = awaitServingEvents([&] {
+    Devices devices = runProcessingEvents([&] {
         // One that still answers where it was takes no other address.
-        constexpr milliseconds longestRestart = 5s, longestStay = 2s, pause = 300ms;
+        constexpr milliseconds restartTimeout = 5s, addressChangeTimeout = 2s, pause = 300ms;
         try {
             GigeDiscovery::forceAddress(device, address, subnet);
         } catch (const std::system_error&) {
@@ -108,14 +108,15 @@ void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QH
             const bool isThere = camera != found.end();
             const bool isBack =
                 isThere && (address.toIPv4Address() == 0 || camera->second.connection.camera == address);
-            if (isBack || std::chrono::steady_clock::now() > begin + (isThere ? longestStay : longestRestart))
+            if (isBack ||
+                std::chrono::steady_clock::now() > begin + (isThere ? addressChangeTimeout : restartTimeout))
                 return found;
             std::this_thread::sleep_for(pause);
         }
     });
     const auto camera = devices.find(device.key);
     if (camera != devices.end() && camera->second.connection.camera != address)
-        m_refusedAddress = {device.key, address};
+        m_rejectedAddress = {device.key, address};
     const std::lock_guard lock(m_mutex);
     m_devices = std::move(devices);
 }
@@ -142,29 +143,29 @@ void GigeCameraManager::applyForcedAddress(const QString& identifier) {
     if (!device)
         return;
     if (device->connection.camera == address)
-        return m_refusedAddress.reset();
-    if (m_refusedAddress == std::pair(device->key, address))
+        return m_rejectedAddress.reset();
+    if (m_rejectedAddress == std::pair(device->key, address))
         return;
     const Devices devices = search({});
     const bool isTaken = std::any_of(devices.begin(), devices.end(), [&](const auto& other) {
         return other.second.connection.camera == address;
     });
     // With such an address the camera is found no more, and its neighbours may be lost, too.
-    const char* const refusal = isTaken ? "The selected static IP Address is being used for another camera."
-                                : QNetworkInterface::allAddresses().contains(address)
-                                    ? "The selected static IP Address is this computer's own."
-                                : !isForOneDevice(address, subnet)
-                                    ? "No camera can have the selected static IP Address."
-                                    : nullptr;
-    if (!refusal)
+    const char* const addressError =
+        isTaken ? "The selected static IP Address is being used for another camera."
+        : QNetworkInterface::allAddresses().contains(address)
+            ? "The selected static IP Address is this computer's own."
+        : !isForOneDevice(address, subnet) ? "No camera can have the selected static IP Address."
+                                           : nullptr;
+    if (!addressError)
         return changeAddress(*device, address, subnet);
     settings.forceIpEnabled = false;
     takeSettings(nullptr);
-    logToHost(CameraServices::Warning, "Unavailable IP Address.", refusal);
+    logToHost(CameraServices::Warning, "Unavailable IP Address.", addressError);
 }
 
 void GigeCameraManager::storeForcedAddress(bool isOn, const QString& address, const QString& subnet) {
-    m_refusedAddress.reset();
+    m_rejectedAddress.reset();
     GigeConfig& settings = storedSettings();
     settings.forceIpEnabled = isOn;
     setConfigText(settings.forceIpAddress, address.toStdString());
@@ -178,7 +179,7 @@ void GigeCameraManager::forceIP(const QString& address, const QString& subnet, s
 
 void GigeCameraManager::onApplyForceIP(QString address, QString subnet, quint64 key, bool /*isAsked*/) {
     forceIP(address, subnet, key);
-    services().reportConfiguration(true);
+    services().notifyConfigChanged(true);
 }
 
 void GigeCameraManager::onForceIPCheckStateChanged(bool isOn, QString address, QString subnet) {
@@ -186,7 +187,7 @@ void GigeCameraManager::onForceIPCheckStateChanged(bool isOn, QString address, Q
     storeForcedAddress(isOn, address, subnet);
     if (const auto device = isOn ? std::nullopt : m_device) {
         // Under our control the camera would keep its address.
-        const Exchange exchange(*this);
+        const CameraChange change(*this);
         release();
         changeAddress(*device, {}, {});
     }
@@ -197,7 +198,7 @@ void GigeCameraManager::onForceIPCheckStateChanged(bool isOn, QString address, Q
 
 namespace {
 
-void refuseMulticast(const QString& text) {
+void showMulticastError(const QString& text) {
     QMessageBox::warning(QApplication::activeWindow(), "Invalid multicast specification", text);
 }
 
@@ -211,14 +212,14 @@ bool GigeCameraManager::isMulticastAllowed(const QHostAddress& address, int port
         });
     };
     if (!address.isMulticast()) {
-        refuseMulticast("The IP address specified is not a multicast address, please specify an address "
-                        "between 224.0.0.0 and 239.255.255.255 (inclusive).");
+        showMulticastError("The IP address specified is not a multicast address, please specify an address "
+                           "between 224.0.0.0 and 239.255.255.255 (inclusive).");
     } else if (isUsed([&](const GigeConfig& other) {
                    return QHostAddress(other.multicastAddress) == address;
                })) {
-        refuseMulticast("The multicast IP specified is already in use.");
+        showMulticastError("The multicast IP specified is already in use.");
     } else if (isUsed([&](const GigeConfig& other) { return other.multicastPort == port; })) {
-        refuseMulticast("The port specified is already in use.");
+        showMulticastError("The port specified is already in use.");
     } else {
         return true;
     }
@@ -235,8 +236,8 @@ void GigeCameraManager::multicast(const QString& address, const QString& port) {
     takeSettings(nullptr);
 }
 
-void GigeCameraManager::onMulticast(bool isOn, QString address, QString port, bool isAsked) {
-    if (isAsked)
+void GigeCameraManager::onMulticast(bool isOn, QString address, QString port, bool isApplied) {
+    if (isApplied)
         multicast(address, port);
     storedSettings().multicastEnabled = isOn;
     applySettings(currentIdentifier(), nullptr, false);

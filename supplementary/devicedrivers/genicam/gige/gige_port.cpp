@@ -1,7 +1,7 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_port.h"
 
 #include "supplementary/devicedrivers/genapi/exceptions.h"
-#include "supplementary/devicedrivers/genicam/answer_limits.h"
+#include "supplementary/devicedrivers/genicam/camera_timeouts.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
 
 #include <QDataStream>
@@ -11,15 +11,15 @@
 #include <cstring>
 #include <limits>
 
-using GenICam_3_1::NoAnswerException;
-using GenICam_3_1::RefusedException;
+using GenICam_3_1::NoResponseException;
+using GenICam_3_1::RequestRejectedException;
 
 namespace {
 
 constexpr int wordSize = 4;
 /// Cameras take whole words, and so many bytes in one datagram.
-constexpr std::uint64_t largestPiece = 256;
-constexpr int hastyAttempts = 2;
+constexpr std::uint64_t maxPieceSize = 256;
+constexpr int failFastAttempts = 2;
 
 /// The words in which some bytes lie.
 struct Words {
@@ -27,12 +27,12 @@ struct Words {
         : begin(address / wordSize * wordSize), end((address + length + wordSize - 1) / wordSize * wordSize) {
         constexpr std::uint64_t memoryEnd = std::uint64_t(std::numeric_limits<std::uint32_t>::max()) + 1;
         if (address > memoryEnd || length > memoryEnd - address)
-            throw RefusedException("The camera has no memory at this address.");
+            throw RequestRejectedException("The camera has no memory at this address.");
     }
     template <typename Piece>
     void forEachPiece(Piece piece) const {
-        for (std::uint64_t at = begin; at < end; at += largestPiece)
-            piece(std::uint32_t(at), int(std::min(largestPiece, end - at)));
+        for (std::uint64_t pieceAddress = begin; pieceAddress < end; pieceAddress += maxPieceSize)
+            piece(std::uint32_t(pieceAddress), int(std::min(maxPieceSize, end - pieceAddress)));
     }
 
     bool isRegister(std::size_t length) const { return length == wordSize && end - begin == wordSize; }
@@ -46,7 +46,7 @@ QByteArray field(std::uint64_t number) {
     return result;
 }
 
-std::string refusal(std::uint16_t status) {
+std::string errorText(std::uint16_t status) {
     constexpr std::uint16_t accessDenied = 0x8006;
     return status == accessDenied
                ? "The camera refuses this: another program controls it."
@@ -60,28 +60,31 @@ GigePort::GigePort(const GigeConnection& connection, CameraServices& services)
     m_socket.connect(connection.camera, Gvcp::cameraPort);
 }
 
-void GigePort::learnAnswerTime() {
-    std::chrono::milliseconds told{0};
+void GigePort::readPendingTimeout() {
+    std::chrono::milliseconds pendingTimeout{0};
     try {
-        told = std::chrono::milliseconds(GigeRegister::read(*this, GigeRegister::PendingTimeout));
-    } catch (const RefusedException&) {
+        pendingTimeout = std::chrono::milliseconds(GigeRegister::read(*this, GigeRegister::PendingTimeout));
+    } catch (const RequestRejectedException&) {
         // It has no such register.
     }
     const std::lock_guard lock(m_mutex);
-    m_attempts = int(std::clamp(told, AnswerLimit::usual, AnswerLimit::command) / AnswerLimit::usual) + 1;
+    m_attempts = int(std::clamp(pendingTimeout, CameraTimeout::acknowledge, CameraTimeout::command) /
+                     CameraTimeout::acknowledge) +
+                 1;
 }
 
 void GigePort::read(void* bytes, std::uint64_t address, std::size_t length) {
     const Words words(address, length);
     if (words.isRegister(length)) {
-        std::memcpy(bytes, ask(Gvcp::ReadRegister, field(words.begin), wordSize).constData(), length);
+        std::memcpy(bytes, sendCommand(Gvcp::ReadRegister, field(words.begin), wordSize).constData(), length);
         return;
     }
     QByteArray found;
     try {
-        words.forEachPiece([&](std::uint32_t at, int size) {
+        words.forEachPiece([&](std::uint32_t pieceAddress, int size) {
             // The answer repeats the address.
-            found += ask(Gvcp::ReadMemory, field(at) + field(size), wordSize + size).mid(wordSize, size);
+            found += sendCommand(Gvcp::ReadMemory, field(pieceAddress) + field(size), wordSize + size)
+                         .mid(wordSize, size);
         });
     } catch (const std::exception&) {
         logVerbose("Failed to connect to camera", "Address: " + QString::number(address, 16));
@@ -98,89 +101,90 @@ void GigePort::write(const void* bytes, std::uint64_t address, std::size_t lengt
         read(wanted.data(), words.begin, std::size_t(wanted.size()));
     std::memcpy(wanted.data() + (address - words.begin), bytes, length);
     const Gvcp::Command command = words.isRegister(length) ? Gvcp::WriteRegister : Gvcp::WriteMemory;
-    words.forEachPiece([&](std::uint32_t at, int size) {
-        ask(command, field(at) + wanted.mid(int(at - words.begin), size), 0);
+    words.forEachPiece([&](std::uint32_t pieceAddress, int size) {
+        sendCommand(command, field(pieceAddress) + wanted.mid(int(pieceAddress - words.begin), size), 0);
     });
 }
 
 /// A datagram may be lost: without an answer a command is sent again, with the id by which the camera knows
 /// it.
-QByteArray GigePort::ask(Gvcp::Command command, const QByteArray& payload, int answerSize) {
+QByteArray GigePort::sendCommand(Gvcp::Command command, const QByteArray& payload, int acknowledgeSize) {
     const std::lock_guard lock(m_mutex);
     // A camera that is gone keeps nobody waiting longer than needed.
-    const int attempts = m_silentSince ? 1 : m_attempts;
+    const int attempts = m_unresponsiveSince ? 1 : m_attempts;
     m_isWaitEnded = false;
     const Gvcp::Request request = Gvcp::request(command, payload);
-    const auto last = Clock::now() + AnswerLimit::command;
+    const auto last = Clock::now() + CameraTimeout::command;
     // Somebody waits for the end of this one, too, though the camera may allow itself seconds.
-    const auto isInVain = [&](int attempt) {
-        return m_isClosed || (m_isInHaste && attempt >= hastyAttempts);
+    const auto mustStopTrying = [&](int attempt) {
+        return m_isClosed || (m_isFailingFast && attempt >= failFastAttempts);
     };
-    for (int attempt = 0; attempt < attempts && !isInVain(attempt) && Clock::now() < last; ++attempt) {
+    for (int attempt = 0; attempt < attempts && !mustStopTrying(attempt) && Clock::now() < last; ++attempt) {
         m_socket.send(request.datagram);
-        if (m_isInHaste && m_isGivenUp)
+        if (m_isFailingFast && m_hasTimedOut)
             break;
-        if (const std::optional<QByteArray> answer = awaitAnswer(request, answerSize, last))
-            return *answer;
+        if (const std::optional<QByteArray> acknowledge = waitForAcknowledge(request, acknowledgeSize, last))
+            return *acknowledge;
     }
-    raiseSilence();
+    throwNoResponse();
 }
 
-void GigePort::raiseSilence() {
-    if (!m_silentSince)
-        m_silentSince = Clock::now();
-    m_isGivenUp = true;
-    throw NoAnswerException("The camera doesn't answer.");
+void GigePort::throwNoResponse() {
+    if (!m_unresponsiveSince)
+        m_unresponsiveSince = Clock::now();
+    m_hasTimedOut = true;
+    throw NoResponseException("The camera doesn't answer.");
 }
 
 /// None: it didn't come in time. Raises a refusal.
-std::optional<QByteArray> GigePort::awaitAnswer(const Gvcp::Request& request, int answerSize,
-                                                Clock::time_point last) {
+std::optional<QByteArray> GigePort::waitForAcknowledge(const Gvcp::Request& request, int acknowledgeSize,
+                                                       Clock::time_point last) {
     constexpr std::chrono::milliseconds pause{50};
-    std::optional<std::uint16_t> refusedWith;
-    bool isPutOff = false;
-    auto end = std::min(Clock::now() + AnswerLimit::usual, last);
+    std::optional<std::uint16_t> errorStatus;
+    bool isPending = false;
+    auto end = std::min(Clock::now() + CameraTimeout::acknowledge, last);
     for (;;) {
         const QByteArray datagram = m_socket.receive(std::min(end, Clock::now() + pause));
         if (datagram.isEmpty()) {
-            if (!m_isPatient || (isPutOff && m_isWaitEnded))
-                throw NoAnswerException("The camera's answer wasn't waited for.");
+            if (!m_waitsForAcknowledge || (isPending && m_isWaitEnded))
+                throw NoResponseException("The camera's answer wasn't waited for.");
             if (Clock::now() >= end || m_isClosed)
                 break;
             continue;
         }
-        const std::optional<Gvcp::Answer> answer = Gvcp::answer(request, datagram);
-        if (!answer)
+        const std::optional<Gvcp::Acknowledge> acknowledge = Gvcp::parseAcknowledge(request, datagram);
+        if (!acknowledge)
             continue;
-        m_silentSince.reset();
-        if (answer->announcedDelay != 0) {
-            isPutOff = true;
-            end = std::min(
-                Clock::now() + std::chrono::milliseconds(answer->announcedDelay) + AnswerLimit::usual, last);
-        } else if (answer->status != 0) {
+        m_unresponsiveSince.reset();
+        if (acknowledge->announcedDelay != 0) {
+            isPending = true;
+            end = std::min(Clock::now() + std::chrono::milliseconds(acknowledge->announcedDelay) +
+                               CameraTimeout::acknowledge,
+                           last);
+        } else if (acknowledge->status != 0) {
             logVerbose("Acknowledge Failed", QString("Command: %1  Status: %2")
                                                  .arg(request.command + 1, 0, 16)
-                                                 .arg(answer->status, 0, 16));
-            refusedWith = answer->status;
+                                                 .arg(acknowledge->status, 0, 16));
+            errorStatus = acknowledge->status;
             // A better answer counts only if it is here already.
             end = Clock::now();
-        } else if (answer->payload.size() >= answerSize) {
-            return answer->payload;
+        } else if (acknowledge->payload.size() >= acknowledgeSize) {
+            return acknowledge->payload;
         }
     }
-    if (refusedWith)
-        throw RefusedException(refusal(*refusedWith));
+    if (errorStatus)
+        throw RequestRejectedException(errorText(*errorStatus));
     return {};
 }
 
-GigePort::Clock::duration GigePort::silence() const {
+GigePort::Clock::duration GigePort::unresponsiveTime() const {
     const std::lock_guard lock(m_mutex);
-    return m_silentSince ? Clock::now() - *m_silentSince : Clock::duration::zero();
+    return m_unresponsiveSince ? Clock::now() - *m_unresponsiveSince : Clock::duration::zero();
 }
 
 void GigePort::reopen() {
     const std::lock_guard lock(m_mutex);
-    m_silentSince.reset();
+    m_unresponsiveSince.reset();
     m_isClosed = false;
 }
 

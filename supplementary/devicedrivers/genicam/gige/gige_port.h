@@ -26,29 +26,29 @@ public:
     bool hasNetworkOrder() const override { return true; }
 
     /// Asks the camera how long its answers may take.
-    void learnAnswerTime();
+    void readPendingTimeout();
     /// Of an answer that the camera has put off. From any thread.
     void endWait() { m_isWaitEnded = true; }
     /// False: no answer is waited for; the camera has the command all the same.
-    void setPatient(bool isPatient) { m_isPatient = isPatient; }
+    void setWaitForAcknowledge(bool waits) { m_waitsForAcknowledge = waits; }
     /// While one lives, no answer is waited for after the first command without one: the others fail at once.
     /// A camera that is only slow has them all the same.
-    class Haste {
+    class FailFast {
     public:
-        explicit Haste(GigePort& port) : m_port(port) {
-            m_port.m_isGivenUp = false;
-            m_port.m_isInHaste = true;
+        explicit FailFast(GigePort& port) : m_port(port) {
+            m_port.m_hasTimedOut = false;
+            m_port.m_isFailingFast = true;
         }
-        Haste(const Haste&) = delete;
-        Haste& operator=(const Haste&) = delete;
-        ~Haste() { m_port.m_isInHaste = false; }
+        FailFast(const FailFast&) = delete;
+        FailFast& operator=(const FailFast&) = delete;
+        ~FailFast() { m_port.m_isFailingFast = false; }
 
     private:
         GigePort& m_port;
     };
 
     /// Since the first access without an answer that no answer has followed.
-    Clock::duration silence() const;
+    Clock::duration unresponsiveTime() const;
     /// Closed, nothing is asked of the camera any more: each access fails at once, the present one, too.
     /// Opened anew, the port is the same to the camera, which so knows who controls it.
     void close() { m_isClosed = true; }
@@ -56,25 +56,25 @@ public:
     void reopen();
 
 private:
-    QByteArray ask(Gvcp::Command command, const QByteArray& payload, int answerSize);
-    std::optional<QByteArray> awaitAnswer(const Gvcp::Request& request, int answerSize,
-                                          Clock::time_point last);
-    [[noreturn]] void raiseSilence();
+    QByteArray sendCommand(Gvcp::Command command, const QByteArray& payload, int acknowledgeSize);
+    std::optional<QByteArray> waitForAcknowledge(const Gvcp::Request& request, int acknowledgeSize,
+                                                 Clock::time_point last);
+    [[noreturn]] void throwNoResponse();
     void logVerbose(const QString& title, const QString& text);
 
     const GigeConnection m_connection;
     CameraServices& m_services;
     std::atomic<bool> m_isClosed = false;
     std::atomic<bool> m_isWaitEnded = false;
-    std::atomic<bool> m_isPatient = true;
-    std::atomic<bool> m_isInHaste = false;
+    std::atomic<bool> m_waitsForAcknowledge = true;
+    std::atomic<bool> m_isFailingFast = false;
     /// Counts in haste alone.
-    std::atomic<bool> m_isGivenUp = false;
+    std::atomic<bool> m_hasTimedOut = false;
 
     mutable std::mutex m_mutex;
     // Guarded by `m_mutex`.
     DatagramSocket m_socket;
     /// That a command is worth.
     int m_attempts = 2;
-    std::optional<Clock::time_point> m_silentSince;
+    std::optional<Clock::time_point> m_unresponsiveSince;
 };

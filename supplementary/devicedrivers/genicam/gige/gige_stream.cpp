@@ -1,6 +1,6 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_stream.h"
 
-#include "common/system/wake_up.h"
+#include "common/system/wake_up_event.h"
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/gige/gev_filter_interface_wrapper.h"
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
@@ -26,21 +26,21 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
         : stream(stream), port(std::move(port)), connection(connection), services(services) {}
 
     std::uint8_t* beginImage(const RowPadding& padding) override;
-    void endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) override;
+    void endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isComplete) override;
     void loseImages(std::uint64_t count) override;
 
     QHostAddress destination() const;
     void greetCamera();
     void openSocket();
     std::uint8_t* nextBuffer();
-    void handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isWhole);
+    void handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isComplete);
     void fillNextBuffer(std::uint64_t time);
     void receiveFromSocket();
-    void askFilter();
-    std::chrono::milliseconds filterPatience() const;
-    bool awaitFilter(std::chrono::milliseconds waited);
+    void tryPacketFilter();
+    std::chrono::milliseconds filterTimeout() const;
+    bool receiveWhileWaitingForFilter(std::chrono::milliseconds waited);
     void receiveFromFilter();
-    bool isSilent();
+    bool deliversNoPackets();
 
     GigeStream& stream;
     const std::shared_ptr<GenApi::Port> port;
@@ -48,7 +48,7 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     CameraServices& services;
 
     std::atomic<bool> isStopped = true;
-    Common::WakeUp stopped;
+    Common::WakeUpEvent stopped;
 
     // From the thread that starts the camera
 
@@ -77,11 +77,11 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     RowPadding padding;
     std::uint64_t lastTime = 0;
     /// None: packets have come, or nothing more can be done about it.
-    std::optional<Clock::time_point> silentSince;
+    std::optional<Clock::time_point> noPacketsSince;
     /// While it is asked, too, or instead of the socket.
     std::optional<GEVFilterInterfaceWrapper> filter;
     /// The socket has, while the filter owed an answer.
-    bool hasSocketHeard = false;
+    bool hasSocketReceived = false;
 };
 
 GigeStream::GigeStream(std::shared_ptr<GenApi::Port> port, const GigeConnection& connection,
@@ -102,7 +102,7 @@ bool GigeStream::startStreaming() {
     try {
         // Many cameras refuse what isn't made of whole words.
         GigeRegister::write(port, GigeRegister::StreamPacketSize, m_impl->settings.packetSize & ~3u);
-    } catch (const GenICam_3_1::RefusedException&) {
+    } catch (const GenICam_3_1::RequestRejectedException&) {
         // It keeps to its own.
     }
     m_impl->packetSize = GigeRegister::read(port, GigeRegister::StreamPacketSize) & sizeBits;
@@ -147,7 +147,7 @@ bool GigeStream::stopStreaming() {
 
 void GigeStream::abort() {
     m_impl->isStopped = true;
-    m_impl->stopped.call();
+    m_impl->stopped.set();
     requestStop();
 }
 
@@ -167,10 +167,10 @@ bool GigeStream::start() {
     impl.openSocket();
     impl.report.begin(impl.settings, impl.services.config().displayName);
     impl.images.emplace(impl, std::size_t(bufferSize()), impl.packetSize,
-                        isHandOverMode() && handOver().includesIncomplete);
+                        isHandOverMode() && handOverOptions().includesIncomplete);
     impl.lastTime = 0;
     impl.isExpected = false;
-    impl.silentSince = Impl::Clock::now();
+    impl.noPacketsSince = Impl::Clock::now();
     return true;
 }
 
@@ -197,7 +197,7 @@ bool GigeStream::processPackets() {
     } catch (const std::system_error&) {
         // The filter has ended. The socket is still there, and in a while perhaps another filter.
         m_impl->filter.reset();
-        m_impl->silentSince = Impl::Clock::now();
+        m_impl->noPacketsSince = Impl::Clock::now();
     }
     return true;
 }
@@ -207,30 +207,30 @@ void GigeStream::Impl::receiveFromSocket() {
     constexpr auto gathering = 500us;
     const int count = socket->receive(*images);
     if (count > 0)
-        silentSince.reset();
-    if (count == StreamSocket::largestBatch)
+        noPacketsSince.reset();
+    if (count == StreamSocket::maxBatchSize)
         return;
-    if (count == 0 && !stopped.awaitReadable(socket->handle(), 100ms) && isSilent())
-        askFilter();
+    if (count == 0 && !stopped.waitUntilReadable(socket->handle(), 100ms) && deliversNoPackets())
+        tryPacketFilter();
     std::this_thread::sleep_for(gathering);
 }
 
 /// A firewall may hold back from the socket what the filter still sees. It costs twice as much.
-void GigeStream::Impl::askFilter() {
-    silentSince = Clock::now();
-    report.onFilterAsked();
-    hasSocketHeard = false;
+void GigeStream::Impl::tryPacketFilter() {
+    noPacketsSince = Clock::now();
+    report.onFilterStarted();
+    hasSocketReceived = false;
     filter.emplace(connection.interfaceHardwareAddress, connection.interfaceName,
-                   [this](std::chrono::milliseconds waited) { return awaitFilter(waited); });
+                   [this](std::chrono::milliseconds waited) { return receiveWhileWaitingForFilter(waited); });
     const GEVFilterInterfaceWrapper::Status status = filter->status();
     if (status == GEVFilterInterfaceWrapper::Ready)
         return filter->addFilter(connection.camera, destination(), streamPort);
     filter.reset();
-    if (std::exchange(silentSince, std::nullopt))
-        report.onSilence(status == GEVFilterInterfaceWrapper::NoService);
+    if (std::exchange(noPacketsSince, std::nullopt))
+        report.onNoPackets(status == GEVFilterInterfaceWrapper::NoService);
 }
 
-std::chrono::milliseconds GigeStream::Impl::filterPatience() const {
+std::chrono::milliseconds GigeStream::Impl::filterTimeout() const {
     // At first it may have to be started.
     if (!filter)
         return isStopped ? 0ms : 5000ms;
@@ -238,43 +238,43 @@ std::chrono::milliseconds GigeStream::Impl::filterPatience() const {
 }
 
 /// Meanwhile the camera may begin, or be stopped: then there is no need for the filter.
-bool GigeStream::Impl::awaitFilter(std::chrono::milliseconds waited) {
+bool GigeStream::Impl::receiveWhileWaitingForFilter(std::chrono::milliseconds waited) {
     while (const int count = socket->receive(*images)) {
-        silentSince.reset();
+        noPacketsSince.reset();
         if (!filter)
             return false;
         // It may only be slow: it gets its ring back once it has answered.
-        hasSocketHeard = true;
-        if (count < StreamSocket::largestBatch || isStopped)
+        hasSocketReceived = true;
+        if (count < StreamSocket::maxBatchSize || isStopped)
             break;
     }
-    if (waited < filterPatience())
+    if (waited < filterTimeout())
         return true;
     if (isStopped)
-        silentSince.reset();
+        noPacketsSince.reset();
     else
-        report.onFilterSilence();
+        report.onFilterUnresponsive();
     return false;
 }
 
 void GigeStream::Impl::receiveFromFilter() {
     const bool isUndecided = filter->receivedBytes() == 0;
     if (isUndecided)
-        stopped.awaitReadable(socket->handle(), 20ms);
+        stopped.waitUntilReadable(socket->handle(), 20ms);
     else
         // An image's end may be less than that, and has the time at which it is read.
         filter->waitForData(std::uint32_t(stream.bufferSize()) / 4, 10ms, stopped);
     if (filter->receive(*images) > 0)
-        silentSince.reset();
+        noPacketsSince.reset();
     // Perhaps the camera has only just begun: then the socket does. What came by both ways counts once.
-    if (isUndecided && (hasSocketHeard || socket->receive(*images) > 0)) {
-        silentSince.reset();
+    if (isUndecided && (hasSocketReceived || socket->receive(*images) > 0)) {
+        noPacketsSince.reset();
         filter.reset();
     } else if (filter->receivedBytes() != 0) {
-        report.onFilterHeard();
-    } else if (isSilent()) {
-        silentSince.reset();
-        report.onSilence(false);
+        report.onFilterReceived();
+    } else if (deliversNoPackets()) {
+        noPacketsSince.reset();
+        report.onNoPackets(false);
     }
 }
 
@@ -309,7 +309,7 @@ std::uint8_t* GigeStream::Impl::nextBuffer() {
     return buffer->getData();
 }
 
-void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isWhole) {
+void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t cameraTicks, bool isComplete) {
     using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, Common::Timestamp::ticksPerSecond>>;
     const auto age = std::chrono::duration_cast<Ticks>(std::chrono::system_clock::now() - arrival);
     std::uint64_t time = services.hostTime() - std::uint64_t(std::max<std::int64_t>(age.count(), 0));
@@ -318,20 +318,20 @@ void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t came
     if (time <= lastTime && lastTime - time < Common::Timestamp::ticksPerSecond)
         time = lastTime + 1;
     lastTime = time;
-    if (isWhole)
-        report.onWholeImage();
+    if (isComplete)
+        report.onCompleteImage();
     if (padding.size() != 0)
         padding.remove(paddedImage.data(), nextBuffer(), std::size_t(stream.bufferSize()));
     if (stream.isHandOverMode())
-        handOver(time, cameraTicks, isWhole);
+        handOver(time, cameraTicks, isComplete);
     else
         fillNextBuffer(time);
 }
 
-void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isWhole) {
+void GigeStream::Impl::handOver(std::uint64_t time, std::uint64_t cameraTicks, bool isComplete) {
     const auto frame = Common::Frame::create(stream.dataType()->clone(), std::exchange(buffer, nullptr),
                                              Common::Timestamp(std::int64_t(time)), 0);
-    if (!stream.pushHandedOver({frame, cameraTicks, isWhole}, services.isMemoryAvailable())) {
+    if (!stream.pushHandedOver({frame, cameraTicks, isComplete}, services.hasMemoryForFrames())) {
         stream.countLostFrames(1);
         report.onDiscardedImage();
     }
@@ -350,9 +350,9 @@ void GigeStream::Impl::loseImages(std::uint64_t count) {
 
 // Silence
 
-bool GigeStream::Impl::isSilent() {
+bool GigeStream::Impl::deliversNoPackets() {
     // A slow camera takes seconds until it is told all that it needs.
-    if (silentSince && !isExpected)
-        silentSince = Clock::now();
-    return silentSince && Clock::now() - *silentSince >= StreamReport::patience;
+    if (noPacketsSince && !isExpected)
+        noPacketsSince = Clock::now();
+    return noPacketsSince && Clock::now() - *noPacketsSince >= StreamReport::pictureTimeout;
 }

@@ -8,7 +8,7 @@ namespace Gvcp {
 
 namespace {
 
-constexpr std::uint16_t pendingAnswer = 0x0089;
+constexpr std::uint16_t pendingAcknowledge = 0x0089;
 
 /// One count for all cameras; 0 is no id.
 std::uint16_t nextId() {
@@ -22,30 +22,31 @@ std::uint16_t nextId() {
 } // namespace
 
 Request request(Command command, const QByteArray& payload) {
-    constexpr std::uint8_t key = 0x42, wantsAnswer = 0x01, takesBroadcastAnswer = 0x10;
+    constexpr std::uint8_t key = 0x42, acknowledgeRequired = 0x01, allowBroadcastAcknowledge = 0x10;
     const bool isForAll = command == Discovery || command == ForceIp;
     Request request{command, nextId(), {}};
     QDataStream(&request.datagram, QIODevice::WriteOnly)
-        << key << std::uint8_t(isForAll ? wantsAnswer | takesBroadcastAnswer : wantsAnswer)
+        << key
+        << std::uint8_t(isForAll ? acknowledgeRequired | allowBroadcastAcknowledge : acknowledgeRequired)
         << std::uint16_t(command) << std::uint16_t(payload.size()) << request.id;
     request.datagram += payload;
     return request;
 }
 
-std::optional<Answer> answer(const Request& request, const QByteArray& datagram) {
+std::optional<Acknowledge> parseAcknowledge(const Request& request, const QByteArray& datagram) {
     QDataStream fields(datagram);
     std::uint16_t status = 0, code = 0, length = 0, id = 0;
     fields >> status >> code >> length >> id;
     if (fields.status() != QDataStream::Ok || id != request.id)
         return {};
-    if (code == pendingAnswer) {
+    if (code == pendingAcknowledge) {
         std::uint16_t reserved = 0, delay = 0;
         fields >> reserved >> delay;
-        return Answer{0, std::max<std::uint16_t>(delay, 1), {}};
+        return Acknowledge{0, std::max<std::uint16_t>(delay, 1), {}};
     }
     if (code != request.command + 1)
         return {};
-    return Answer{status, 0, datagram.mid(headerSize)};
+    return Acknowledge{status, 0, datagram.mid(headerSize)};
 }
 
 } // namespace Gvcp

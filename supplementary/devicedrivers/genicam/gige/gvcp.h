@@ -30,7 +30,7 @@ struct Request {
 /// Each has an id of its own, the same when it is sent once more.
 Request request(Command command, const QByteArray& payload);
 
-struct Answer {
+struct Acknowledge {
     /// 0: done
     std::uint16_t status;
     /// The camera needs so many milliseconds more; its answer is still to come.
@@ -38,6 +38,6 @@ struct Answer {
     QByteArray payload;
 };
 /// None: the datagram doesn't answer this request.
-std::optional<Answer> answer(const Request& request, const QByteArray& datagram);
+std::optional<Acknowledge> parseAcknowledge(const Request& request, const QByteArray& datagram);
 
 } // namespace Gvcp

@@ -28,18 +28,18 @@ struct GvspHeader {
     std::uint32_t packet = 0;
 
     std::size_t size() const { return size(isExtended); }
-    std::uint32_t largestBlock() const { return isExtended ? 0xFFFFFFFF : 0xFFFF; }
+    std::uint32_t maxBlock() const { return isExtended ? 0xFFFFFFFF : 0xFFFF; }
     /// Its block comes right after that one.
-    bool follows(std::uint32_t other) const { return block == (other == largestBlock() ? 1 : other + 1); }
+    bool follows(std::uint32_t other) const { return block == (other == maxBlock() ? 1 : other + 1); }
     /// How many blocks are missing between that one and its own.
     std::uint32_t gapAfter(std::uint32_t other) const {
-        constexpr std::uint32_t mostAtOnce = 0xFFFF, mostAroundTheEnd = 100;
-        const std::uint32_t gap = block > other ? block - other - 1 : largestBlock() - other + block - 1;
+        constexpr std::uint32_t maxGap = 0xFFFF, maxGapAtWraparound = 100;
+        const std::uint32_t gap = block > other ? block - other - 1 : maxBlock() - other + block - 1;
         if (block > other)
             // With such a number something else is wrong, too.
-            return gap <= mostAtOnce ? gap : 1;
+            return gap <= maxGap ? gap : 1;
         // Otherwise the camera was started anew.
-        return gap <= mostAroundTheEnd ? gap : 0;
+        return gap <= maxGapAtWraparound ? gap : 0;
     }
 
     /// Of a datagram of so many bytes; empty: it is too short.

@@ -34,15 +34,15 @@ void ImageAssembler::take(const GvspHeader& header, const std::uint8_t* payload,
         const bool hasRows = header.status == 0 && size >= rowsAt + sizeof(std::uint32_t);
         m_sentRows = hasRows ? qFromBigEndian<quint32>(payload + rowsAt) : 0;
     }
-    endIfWhole();
+    endIfComplete();
 }
 
 void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* payload, std::size_t size) {
-    constexpr std::size_t typeAt = 2, ticksAt = 4;
-    if (size >= ticksAt)
-        m_payloadType = qFromBigEndian<quint16>(payload + typeAt);
+    constexpr std::size_t typeOffset = 2, ticksOffset = 4;
+    if (size >= ticksOffset)
+        m_payloadType = qFromBigEndian<quint16>(payload + typeOffset);
     const std::uint64_t ticks =
-        size >= ticksAt + sizeof(std::uint64_t) ? qFromBigEndian<quint64>(payload + ticksAt) : 0;
+        size >= ticksOffset + sizeof(std::uint64_t) ? qFromBigEndian<quint64>(payload + ticksOffset) : 0;
     // A camera that was started anew counts from 1 again: only its clock tells that from a repetition.
     const bool isKnown = header.block == m_block && (!m_hasLeader || ticks == m_cameraTicks);
     const Leader leader{header.block, ticks};
@@ -105,8 +105,8 @@ void ImageAssembler::countGap() {
 
 void ImageAssembler::clearMissing() {
     for (std::size_t packet = 1; packet < m_isReceived.size(); ++packet)
-        if (const Place place = placeOf(std::uint32_t(packet)); place.data && !m_isReceived[packet])
-            std::memset(place.data, 0, place.size);
+        if (const Slot slot = slotOf(std::uint32_t(packet)); slot.data && !m_isReceived[packet])
+            std::memset(slot.data, 0, slot.size);
 }
 
 void ImageAssembler::finish() {
@@ -116,7 +116,7 @@ void ImageAssembler::finish() {
     m_isOpen = false;
 }
 
-void ImageAssembler::endIfWhole() {
+void ImageAssembler::endIfComplete() {
     if (!m_hasLeader || !m_hasTrailer || !m_image)
         return;
     if (m_missingBytes != 0) {
@@ -147,16 +147,16 @@ void ImageAssembler::takePayload(const GvspHeader& header, const std::uint8_t* p
     if (header.packet == 0 || size == 0 || !m_image)
         return;
     learnPayloadSize(header, size);
-    Place place = placeOf(header.packet);
-    if (!place.data || (!m_isReceived.empty() && m_isReceived[place.packet]))
+    Slot slot = slotOf(header.packet);
+    if (!slot.data || (!m_isReceived.empty() && m_isReceived[slot.packet]))
         return;
-    if (size < place.size) {
+    if (size < slot.size) {
         // Only the last packet of an image that ended early is shorter than its place, so clear the rest.
-        std::memset(place.data + size, 0, place.size - size);
-        place.size = size;
+        std::memset(slot.data + size, 0, slot.size - size);
+        slot.size = size;
     }
-    std::memcpy(place.data, payload, place.size);
-    markReceived(place);
+    std::memcpy(slot.data, payload, slot.size);
+    markReceived(slot);
 }
 
 /// Updates `m_payloadSize` if this packet shows that it is wrong. All packets of an image have that size,
@@ -178,7 +178,7 @@ void ImageAssembler::learnPayloadSize(const GvspHeader& header, std::size_t size
 }
 
 /// Without data for what lies behind the image: nobody asked for it.
-ImageAssembler::Place ImageAssembler::placeOf(std::uint32_t packet) const {
+ImageAssembler::Slot ImageAssembler::slotOf(std::uint32_t packet) const {
     const std::uint64_t offset = std::uint64_t(packet - 1) * m_payloadSize;
     if (offset >= m_imageSize)
         return {};
@@ -186,35 +186,35 @@ ImageAssembler::Place ImageAssembler::placeOf(std::uint32_t packet) const {
             m_isExtended};
 }
 
-void ImageAssembler::markReceived(const Place& place) {
+void ImageAssembler::markReceived(const Slot& slot) {
     countGap();
     if (m_isReceived.empty())
         m_isReceived.resize((m_imageSize + m_payloadSize - 1) / m_payloadSize + 1);
-    m_nextPacket = std::max(m_nextPacket, place.packet + 1);
-    if (m_isReceived[place.packet])
+    m_nextPacket = std::max(m_nextPacket, slot.packet + 1);
+    if (m_isReceived[slot.packet])
         return;
-    m_isReceived[place.packet] = true;
-    m_missingBytes -= place.size;
+    m_isReceived[slot.packet] = true;
+    m_missingBytes -= slot.size;
 }
 
 // In place
 
-ImageAssembler::Place ImageAssembler::nextPlace(std::uint32_t ahead) const {
+ImageAssembler::Slot ImageAssembler::nextSlot(std::uint32_t ahead) const {
     if (!m_isOpen || m_isReceived.empty())
         return {};
-    const Place place = placeOf(m_nextPacket + ahead);
-    return place.data && !m_isReceived[place.packet] ? place : Place{};
+    const Slot slot = slotOf(m_nextPacket + ahead);
+    return slot.data && !m_isReceived[slot.packet] ? slot : Slot{};
 }
 
-bool ImageAssembler::Place::isFor(const GvspHeader& header, std::size_t payloadSize) const {
+bool ImageAssembler::Slot::isFor(const GvspHeader& header, std::size_t payloadSize) const {
     return header.kind == GvspHeader::Payload && header.block == block && header.packet == packet &&
            header.isExtended == isExtended && payloadSize == size;
 }
 
-void ImageAssembler::takeInPlace(const Place& place) {
+void ImageAssembler::takeInPlace(const Slot& slot) {
     // Meanwhile another image may have begun.
-    if (!m_isOpen || place != placeOf(place.packet))
+    if (!m_isOpen || slot != slotOf(slot.packet))
         return;
-    markReceived(place);
-    endIfWhole();
+    markReceived(slot);
+    endIfComplete();
 }

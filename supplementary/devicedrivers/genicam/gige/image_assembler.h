@@ -26,7 +26,7 @@ public:
         /// Room for the next image; null: there is none, and it gets lost.
         virtual std::uint8_t* beginImage(const RowPadding& padding) = 0;
         /// `arrival` is its trailer's.
-        virtual void endImage(Time arrival, std::uint64_t cameraTicks, bool isWhole) = 0;
+        virtual void endImage(Time arrival, std::uint64_t cameraTicks, bool isComplete) = 0;
         virtual void loseImages(std::uint64_t count) = 0;
     };
 
@@ -45,22 +45,22 @@ public:
     // Most packets come as expected: they can be received where they belong
 
     /// Where one packet's payload belongs.
-    struct Place {
+    struct Slot {
         std::uint8_t* data = nullptr;
         std::size_t size = 0;
         std::uint32_t block = 0;
         std::uint32_t packet = 0;
         bool isExtended = false;
 
-        bool operator==(const Place&) const = default;
+        bool operator==(const Slot&) const = default;
         /// False: what was received there is something else.
         bool isFor(const GvspHeader& header, std::size_t payloadSize) const;
     };
     /// Of the packet that comes after `ahead` others. Without data where that isn't known, and where the
     /// packet is there already.
-    Place nextPlace(std::uint32_t ahead) const;
+    Slot nextSlot(std::uint32_t ahead) const;
     /// Instead of `take`.
-    void takeInPlace(const Place& place);
+    void takeInPlace(const Slot& slot);
 
 private:
     void begin(const GvspHeader& header, const RowPadding& padding);
@@ -72,9 +72,9 @@ private:
     void takeLeader(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
     void takePayload(const GvspHeader& header, const std::uint8_t* payload, std::size_t size);
     void learnPayloadSize(const GvspHeader& header, std::size_t size);
-    Place placeOf(std::uint32_t packet) const;
-    void markReceived(const Place& place);
-    void endIfWhole();
+    Slot slotOf(std::uint32_t packet) const;
+    void markReceived(const Slot& slot);
+    void endIfComplete();
     bool isEarlyEnd() const;
 
     Receiver& m_receiver;

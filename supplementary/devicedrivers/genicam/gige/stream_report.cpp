@@ -9,7 +9,7 @@
 #include <utility>
 
 /// Every camera's socket gets the same: one word about it is enough.
-inline __attribute__((visibility("default"))) std::atomic<bool> isSmallBufferTold = false;
+inline __attribute__((visibility("default"))) std::atomic<bool> hasReportedSmallBuffer = false;
 
 namespace {
 
@@ -33,15 +33,15 @@ StreamReport::StreamReport(const GigeConnection& connection, const std::optional
                            const std::atomic<std::size_t>& packetSize, CameraServices& services)
     : m_connection(connection), m_socket(socket), m_packetSize(packetSize), m_services(services) {}
 
-void StreamReport::tell(const QString& title, const QString& text) {
+void StreamReport::reportProblem(const QString& title, const QString& text) {
     m_services.logToHost(CameraServices::Warning, title, text);
 }
 
-void StreamReport::tell(const DeviceDriver::Problem& problem) {
-    tell(QString::fromStdString(problem.title), QString::fromStdString(problem.text));
+void StreamReport::reportProblem(const DeviceDriver::Problem& problem) {
+    reportProblem(QString::fromStdString(problem.title), QString::fromStdString(problem.text));
 }
 
-int StreamReport::largestPacket() const {
+int StreamReport::maxPacketSize() const {
     return QNetworkInterface::interfaceFromName(m_connection.interfaceName).maximumTransmissionUnit();
 }
 
@@ -58,12 +58,13 @@ void StreamReport::begin(const GigeConfig& settings, const QString& cameraName) 
     m_settings = settings;
     m_cameraName = cameraName;
     const int granted = m_socket->grantedBuffer();
-    if (granted < StreamSocket::wantedBuffer && !isSmallBufferTold.exchange(true))
-        tell("Camera pictures may get lost while the computer is busy.",
-             QString("The system keeps only %1 bytes until Ostrel has time for them. An administrator can "
-                     "raise this with: %2")
-                 .arg(granted)
-                 .arg(setupCommand()));
+    if (granted < StreamSocket::wantedBuffer && !hasReportedSmallBuffer.exchange(true))
+        reportProblem(
+            "Camera pictures may get lost while the computer is busy.",
+            QString("The system keeps only %1 bytes until Ostrel has time for them. An administrator can "
+                    "raise this with: %2")
+                .arg(granted)
+                .arg(setupCommand()));
 }
 
 void StreamReport::end() {
@@ -76,18 +77,19 @@ void StreamReport::end() {
         reasons += reason;
     else if (m_run.discardedImages < m_run.lostImages)
         reasons += "Their packets were lost on the network.";
-    tell(DeviceDriver::framesLost(m_run.lostImages, reasons.join(' ').toStdString()));
+    reportProblem(DeviceDriver::totalFramesLostProblem(m_run.lostImages, reasons.join(' ').toStdString()));
 }
 
 // Images
 
 void StreamReport::onLostImages(std::uint64_t count, std::uint16_t payloadType) {
     if (m_run.lostImages == 0 && m_settings.logFrameDrops)
-        tell(DeviceDriver::frameLost());
+        reportProblem(DeviceDriver::firstFrameLostProblem());
     m_run.lostImages += count;
     if (!m_run.incompleteSince)
         m_run.incompleteSince = Clock::now();
-    if (Clock::now() - *m_run.incompleteSince < patience || std::exchange(m_run.isIncompletenessTold, true))
+    if (Clock::now() - *m_run.incompleteSince < pictureTimeout ||
+        std::exchange(m_run.hasReportedIncompleteImages, true))
         return;
     // The largest packet that every Ethernet device passes on.
     constexpr std::size_t standardLimit = 1500;
@@ -97,12 +99,12 @@ void StreamReport::onLostImages(std::uint64_t count, std::uint16_t payloadType) 
             QString("They come as %1 data, which can't be shown here. Have the camera send plain images: "
                     "its features are on the page \"Advanced\".")
                 .arg(kind);
-    else if (const int largest = largestPacket(); std::size_t(largest) < m_packetSize)
+    else if (const int maxSize = maxPacketSize(); std::size_t(maxSize) < m_packetSize)
         reason =
             QString("Its packets have %1 bytes, \"%2\" takes up to %3: choose a smaller \"Packet Size\".")
                 .arg(m_packetSize.load())
                 .arg(m_connection.interfaceName)
-                .arg(largest);
+                .arg(maxSize);
     else if (reason.isEmpty() && m_packetSize > standardLimit)
         reason =
             QString("Its packets have %1 bytes, but many switches pass on no more than %2: choose a smaller "
@@ -112,7 +114,7 @@ void StreamReport::onLostImages(std::uint64_t count, std::uint16_t payloadType) 
     else if (reason.isEmpty())
         reason = "Packets get lost on the network: a cable, a switch or a camera that sends too fast may be "
                  "at fault.";
-    tell("None of the camera's pictures is complete.", reason);
+    reportProblem("None of the camera's pictures is complete.", reason);
 }
 
 void StreamReport::onDiscardedImage() {
@@ -121,51 +123,55 @@ void StreamReport::onDiscardedImage() {
 }
 
 void StreamReport::onSlowHost() {
-    if (!std::exchange(m_run.isSlowHostTold, true))
-        tell("Possible frame drop detected",
-             "It looks like the camera cannot keep up. This could be because of disk drives that are too "
-             "slow, or because the data rate of the camera is too fast.");
+    if (!std::exchange(m_run.hasReportedSlowHost, true))
+        reportProblem(
+            "Possible frame drop detected",
+            "It looks like the camera cannot keep up. This could be because of disk drives that are too "
+            "slow, or because the data rate of the camera is too fast.");
 }
 
 // Silence
 
-void StreamReport::onSilence(bool isFilterMissing) {
+void StreamReport::onNoPackets(bool isFilterMissing) {
     const char title[] = "The camera sends no pictures.";
-    if (std::exchange(m_run.isSilenceTold, true))
+    if (std::exchange(m_run.hasReportedNoPackets, true))
         return;
     if (m_settings.accessMode == GigeConfig::ReadOnly && !m_settings.multicastEnabled)
-        return tell(title, "With \"Read Only\" this computer can't start it, and gets its pictures only by "
-                           "multicast. Choose \"Control\" if no other computer uses the camera. Otherwise "
-                           "switch \"Multicast\" on at both computers, with the same address and port.");
+        return reportProblem(title,
+                             "With \"Read Only\" this computer can't start it, and gets its pictures only by "
+                             "multicast. Choose \"Control\" if no other computer uses the camera. Otherwise "
+                             "switch \"Multicast\" on at both computers, with the same address and port.");
     QString text =
         QString("It may be waiting for a trigger, or exposing for a long time. If not, its packets may be "
                 "too large for the network, or a firewall holds them back. They have %1 bytes, \"%2\" takes "
                 "up to %3, and they should come to port %4.")
             .arg(m_packetSize.load())
             .arg(m_connection.interfaceName)
-            .arg(largestPacket())
+            .arg(maxPacketSize())
             .arg(m_socket->port());
     if (isFilterMissing)
         text += " An administrator gets them through a firewall with: " + setupCommand();
-    tell(title, text);
+    reportProblem(title, text);
 }
 
 // The packet filter
 
-void StreamReport::onFilterHeard() {
-    if (!std::exchange(m_isFilterTold, true))
-        tell("A firewall holds back the camera's pictures.",
-             QString("They come through the packet filter, which takes twice the processor time, until the "
-                     "firewall lets in UDP port %1 from \"%2\" (%3).")
-                 .arg(m_socket->port())
-                 .arg(m_cameraName, m_connection.camera.toString()));
+void StreamReport::onFilterReceived() {
+    if (!std::exchange(m_hasReportedFirewall, true))
+        reportProblem(
+            "A firewall holds back the camera's pictures.",
+            QString("They come through the packet filter, which takes twice the processor time, until the "
+                    "firewall lets in UDP port %1 from \"%2\" (%3).")
+                .arg(m_socket->port())
+                .arg(m_cameraName, m_connection.camera.toString()));
 }
 
-void StreamReport::onFilterSilence() {
-    if (!std::exchange(m_isFilterSilenceTold, true))
-        tell("The packet filter doesn't answer.",
-             "Pictures that a firewall holds back are lost. An administrator restarts the filter with: sudo "
-             "systemctl restart ostrel-netfilter");
+void StreamReport::onFilterUnresponsive() {
+    if (!std::exchange(m_hasReportedUnresponsiveFilter, true))
+        reportProblem(
+            "The packet filter doesn't answer.",
+            "Pictures that a firewall holds back are lost. An administrator restarts the filter with: sudo "
+            "systemctl restart ostrel-netfilter");
 }
 
 void StreamReport::onFilterEnd(std::uint64_t receivedBytes) {

@@ -15,7 +15,7 @@
 class StreamReport {
 public:
     /// Until their pictures come people don't wait longer for a reason.
-    static constexpr std::chrono::seconds patience{2};
+    static constexpr std::chrono::seconds pictureTimeout{2};
 
     /// `socket` and `packetSize` are the stream's, and outlive this.
     StreamReport(const GigeConnection& connection, const std::optional<StreamSocket>& socket,
@@ -25,7 +25,7 @@ public:
     void begin(const GigeConfig& settings, const QString& cameraName);
     void end();
 
-    void onWholeImage() { m_run.incompleteSince.reset(); }
+    void onCompleteImage() { m_run.incompleteSince.reset(); }
     /// `payloadType` as the camera has told it; 0: it hasn't.
     void onLostImages(std::uint64_t count, std::uint16_t payloadType = 0);
     /// A whole one that the host had no memory for.
@@ -33,19 +33,19 @@ public:
     void onSlowHost();
     /// No packet has come for so long. The packet filter may show them; `isFilterMissing`: it isn't
     /// installed.
-    void onSilence(bool isFilterMissing);
+    void onNoPackets(bool isFilterMissing);
 
-    void onFilterAsked() { m_filterSince = Clock::now(); }
-    void onFilterHeard();
-    void onFilterSilence();
+    void onFilterStarted() { m_filterSince = Clock::now(); }
+    void onFilterReceived();
+    void onFilterUnresponsive();
     void onFilterEnd(std::uint64_t receivedBytes);
 
 private:
     using Clock = std::chrono::steady_clock;
 
-    void tell(const QString& title, const QString& text);
-    void tell(const DeviceDriver::Problem& problem);
-    int largestPacket() const;
+    void reportProblem(const QString& title, const QString& text);
+    void reportProblem(const DeviceDriver::Problem& problem);
+    int maxPacketSize() const;
     /// Empty: none got lost in this computer.
     QString busyComputer() const;
 
@@ -57,12 +57,12 @@ private:
     GigeConfig m_settings;
     QString m_cameraName;
     Clock::time_point m_filterSince;
-    bool m_isFilterTold = false, m_isFilterSilenceTold = false;
+    bool m_hasReportedFirewall = false, m_hasReportedUnresponsiveFilter = false;
     /// Since the beginning
     struct Run {
         std::uint64_t lostImages = 0, discardedImages = 0;
         /// Images have come since then, but none that was whole.
         std::optional<Clock::time_point> incompleteSince;
-        bool isIncompletenessTold = false, isSilenceTold = false, isSlowHostTold = false;
+        bool hasReportedIncompleteImages = false, hasReportedNoPackets = false, hasReportedSlowHost = false;
     } m_run;
 };

@@ -14,9 +14,9 @@ namespace {
 
 /// The first camera's. Whoever opens a firewall by hand does so from here on.
 constexpr std::uint16_t firstPort = 57979;
-constexpr std::size_t largestDatagram = 65536;
+constexpr std::size_t maxDatagramSize = 65536;
 /// No multiple of a page: the packets' beginnings would fight for the same places of the cache.
-constexpr std::size_t storageStep = largestDatagram + 1600;
+constexpr std::size_t storageStep = maxDatagramSize + 1600;
 
 constexpr const char* failure = "The camera's pictures can't be received";
 
@@ -30,11 +30,11 @@ int set(int socket, int level, int option, const Value& value) {
     return setsockopt(socket, level, option, &value, sizeof value);
 }
 
-int hearOnly(int socket, const QHostAddress& sender) {
-    constexpr std::uint32_t senderAt = std::uint32_t(SKF_NET_OFF) + offsetof(iphdr, saddr);
+int receiveOnlyFrom(int socket, const QHostAddress& sender) {
+    constexpr std::uint32_t senderOffset = std::uint32_t(SKF_NET_OFF) + offsetof(iphdr, saddr);
     constexpr std::uint32_t all = ~0u;
     sock_filter program[] = {
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, senderAt),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, senderOffset),
         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, sender.toIPv4Address(), 0, 1),
         BPF_STMT(BPF_RET | BPF_K, all),
         BPF_STMT(BPF_RET | BPF_K, 0),
@@ -80,15 +80,15 @@ StreamSocket::StreamSocket(const GigeConnection& connection, const QHostAddress&
 
 /// Before the first packet can come.
 void StreamSocket::prepare(const QHostAddress& camera) {
-    check(hearOnly(handle(), camera));
+    check(receiveOnlyFrom(handle(), camera));
     // The first is for administrators, the second goes as far as the system allows.
     if (set(handle(), SOL_SOCKET, SO_RCVBUFFORCE, wantedBuffer) < 0)
         check(set(handle(), SOL_SOCKET, SO_RCVBUF, wantedBuffer));
     check(set(handle(), SOL_SOCKET, SO_TIMESTAMPNS, 1));
 
-    m_storage = std::make_unique_for_overwrite<std::uint8_t[]>(largestBatch * storageStep);
-    for (int i = 0; i < largestBatch; ++i) {
-        m_messages[i].whole = m_storage.get() + i * storageStep;
+    m_storage = std::make_unique_for_overwrite<std::uint8_t[]>(maxBatchSize * storageStep);
+    for (int i = 0; i < maxBatchSize; ++i) {
+        m_messages[i].datagram = m_storage.get() + i * storageStep;
         m_headers[i] = {};
         m_headers[i].msg_hdr.msg_iov = m_messages[i].parts.data();
     }
@@ -116,8 +116,8 @@ void StreamSocket::greet(const QHostAddress& camera, std::uint16_t port) {
 // Reception: each packet is received where it most likely belongs
 
 int StreamSocket::receive(ImageAssembler& images) {
-    offerPlaces(images);
-    const int count = recvmmsg(handle(), m_headers.data(), largestBatch, 0, nullptr);
+    offerSlots(images);
+    const int count = recvmmsg(handle(), m_headers.data(), maxBatchSize, 0, nullptr);
     if (count <= 0)
         return 0;
 
@@ -125,38 +125,38 @@ int StreamSocket::receive(ImageAssembler& images) {
     for (int i = 0; i < count; ++i) {
         Message& message = m_messages[i];
         const std::size_t size = m_headers[i].msg_len;
-        const auto header = GvspHeader::read(message.whole, size);
-        if (message.place.data && !(header && message.place.isFor(*header, size - header->size())))
+        const auto header = GvspHeader::read(message.datagram, size);
+        if (message.slot.data && !(header && message.slot.isFor(*header, size - header->size())))
             takeOut(message, size);
     }
     for (int i = 0; i < count; ++i) {
         const Message& message = m_messages[i];
         const std::size_t size = m_headers[i].msg_len;
-        if (message.place.data) {
-            images.takeInPlace(message.place);
-        } else if (const auto header = GvspHeader::read(message.whole, size)) {
+        if (message.slot.data) {
+            images.takeInPlace(message.slot);
+        } else if (const auto header = GvspHeader::read(message.datagram, size)) {
             const bool isTrailer = header->kind == GvspHeader::Trailer;
-            images.take(*header, message.whole + header->size(), size - header->size(),
+            images.take(*header, message.datagram + header->size(), size - header->size(),
                         isTrailer ? arrivalOf(m_headers[i].msg_hdr) : ImageAssembler::Time());
         }
     }
     return count;
 }
 
-void StreamSocket::offerPlaces(const ImageAssembler& images) {
-    for (int i = 0; i < largestBatch; ++i) {
+void StreamSocket::offerSlots(const ImageAssembler& images) {
+    for (int i = 0; i < maxBatchSize; ++i) {
         Message& message = m_messages[i];
         msghdr& header = m_headers[i].msg_hdr;
-        message.place = images.nextPlace(i);
-        const auto& place = message.place;
-        if (place.data) {
-            const std::size_t headerSize = GvspHeader::size(place.isExtended);
-            const std::size_t placed = headerSize + place.size;
-            message.parts = {iovec{message.whole, headerSize}, iovec{place.data, place.size},
-                             iovec{message.whole + placed, largestDatagram - placed}};
+        message.slot = images.nextSlot(i);
+        const auto& slot = message.slot;
+        if (slot.data) {
+            const std::size_t headerSize = GvspHeader::size(slot.isExtended);
+            const std::size_t slotEnd = headerSize + slot.size;
+            message.parts = {iovec{message.datagram, headerSize}, iovec{slot.data, slot.size},
+                             iovec{message.datagram + slotEnd, maxDatagramSize - slotEnd}};
             header.msg_iovlen = message.parts.size();
         } else {
-            message.parts[0] = {message.whole, largestDatagram};
+            message.parts[0] = {message.datagram, maxDatagramSize};
             header.msg_iovlen = 1;
         }
         header.msg_control = message.arrival.data();
@@ -167,7 +167,7 @@ void StreamSocket::offerPlaces(const ImageAssembler& images) {
 void StreamSocket::takeOut(Message& message, std::size_t size) {
     const std::size_t headerSize = message.parts[0].iov_len;
     if (size > headerSize)
-        std::memcpy(message.whole + headerSize, message.place.data,
-                    std::min(size - headerSize, message.place.size));
-    message.place = {};
+        std::memcpy(message.datagram + headerSize, message.slot.data,
+                    std::min(size - headerSize, message.slot.size));
+    message.slot = {};
 }

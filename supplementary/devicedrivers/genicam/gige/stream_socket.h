@@ -34,26 +34,26 @@ public:
     /// An empty datagram. From any thread.
     void greet(const QHostAddress& camera, std::uint16_t cameraPort);
 
-    static constexpr int largestBatch = 64;
+    static constexpr int maxBatchSize = 64;
     /// Hands on what waits, at most `largestBatch` packets: returns how many.
     int receive(ImageAssembler& images);
 
 private:
     /// One datagram and where it goes: its header and what has no place yet to `whole`.
     struct Message {
-        std::uint8_t* whole;
-        ImageAssembler::Place place;
+        std::uint8_t* datagram;
+        ImageAssembler::Slot slot;
         std::array<iovec, 3> parts;
         alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(timespec))> arrival;
     };
 
     void prepare(const QHostAddress& camera);
-    void offerPlaces(const ImageAssembler& images);
+    void offerSlots(const ImageAssembler& images);
     static void takeOut(Message& message, std::size_t size);
 
     DatagramSocket m_socket;
     std::uint16_t m_port;
     std::unique_ptr<std::uint8_t[]> m_storage;
-    std::array<Message, largestBatch> m_messages;
-    std::array<mmsghdr, largestBatch> m_headers;
+    std::array<Message, maxBatchSize> m_messages;
+    std::array<mmsghdr, maxBatchSize> m_headers;
 };

@@ -93,8 +93,8 @@ QFormLayout* GigeOptions::makeGroup(NetworkGroup& group, const QString& title, c
 QGroupBox* GigeOptions::makeMulticastGroup() {
     QFormLayout* const form =
         makeGroup(m_multicast, "Multicast", "Use multicast to stream one camera to multiple systems.");
-    constexpr int largestPort = 65535;
-    m_port = new NumberField(1, largestPort);
+    constexpr int maxPort = 65535;
+    m_port = new NumberField(1, maxPort);
     form->addRow("IP Address", m_multicast.address);
     form->addRow("Port", m_port);
 
@@ -148,8 +148,8 @@ QGroupBox* GigeOptions::makeForceIpGroup() {
 }
 
 void GigeOptions::addMiscellaneous(QFormLayout& form) {
-    constexpr int longestHeartbeat = 10000, width = 50;
-    m_heartbeat = new NumberField(1, longestHeartbeat);
+    constexpr int maxHeartbeat = 10000, width = 50;
+    m_heartbeat = new NumberField(1, maxHeartbeat);
     m_heartbeat->setFixedWidth(width);
     m_heartbeat->setAlignment(Qt::AlignCenter);
     auto* row = new QHBoxLayout;

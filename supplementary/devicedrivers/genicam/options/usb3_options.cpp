@@ -22,9 +22,9 @@ struct Usb3Options::Option {
 
 namespace {
 
-constexpr int largest = std::numeric_limits<int>::max();
+constexpr int maxValue = std::numeric_limits<int>::max();
 /// As the camera in use says.
-constexpr int largestTransfer = -1;
+constexpr int cameraMaximum = -1;
 
 } // namespace
 
@@ -43,7 +43,7 @@ QGroupBox* Usb3Options::makeAdvancedGroup() {
          "time.\n"
          "Warning: If set too low the camera may become unresponsive. If this occurs power cycle "
          "the camera and click rescan.",
-         nullptr, &U3VConfig::transferTimeout, 0, largest, "ms"},
+         nullptr, &U3VConfig::transferTimeout, 0, maxValue, "ms"},
         {"Acquisition restart",
          "If transfer stalls are occuring but the camera is not reconnecting a recovery delay "
          "should be added.\n"
@@ -67,20 +67,20 @@ QGroupBox* Usb3Options::makeAdvancedGroup() {
          "Specify the maximum number of bytes that can be transferred by the camera in a single "
          "transfer.\n"
          "When set to 0 each image will be a single transfer.",
-         &U3VConfig::maxTransferSizeEnabled, &U3VConfig::transferSize, 0, largestTransfer, "Bytes"},
+         &U3VConfig::maxTransferSizeEnabled, &U3VConfig::transferSize, 0, cameraMaximum, "Bytes"},
         {"Force high exposure value on streaming start",
          "Some cameras can fail to properly start streaming with a low exposure value.  Checking "
          "this box temporarily allows streaming to start with a specified exposure value, and "
          "then quickly changes the exposure back to the original value",
          &U3VConfig::forceExposure},
         {"Exposure time", "The exposure time to start all streaming operations with",
-         &U3VConfig::forceExposure, &U3VConfig::forceExposureValue, 1, largest, "us"},
+         &U3VConfig::forceExposure, &U3VConfig::forceExposureValue, 1, maxValue, "us"},
         {"Set a transfer limit",
          "Warning: Do not change this limit unless instructed to do so by support!\n"
          "This could cause your camera to stop streaming or drastically reduce performance.",
-         &U3VConfig::transferLimitEnabled},
+         &U3VConfig::maxQueuedTransfersEnabled},
         {"Transfer limit", "The maximum number of transfers queued for this camera",
-         &U3VConfig::transferLimitEnabled, &U3VConfig::transferLimit, 1, largest, "transfers"},
+         &U3VConfig::maxQueuedTransfersEnabled, &U3VConfig::maxQueuedTransfers, 1, maxValue, "transfers"},
         {"Force acquisition restart after no data received",
          "Warning: If your expected frame rate is low (such as a triggered camera) you should not "
          "use this feature!\n",
@@ -88,11 +88,11 @@ QGroupBox* Usb3Options::makeAdvancedGroup() {
         {"Reconnection delay",
          "If the live feed is freezing and the camera is not recovering a reconnection delay "
          "should be added.\n",
-         &U3VConfig::restartOnNoData, &U3VConfig::restartDelay, 1, 10000, "ms"},
+         &U3VConfig::restartOnNoData, &U3VConfig::noDataTimeout, 1, 10000, "ms"},
         {"Allow short frame transfers",
          "Warning: Do not change this setting unless instructed to do so by support!\n"
          "This could cause frame drops and transfer stalls.",
-         &U3VConfig::shortPacketTransfer},
+         &U3VConfig::allowShortTransfers},
     };
     auto* group = new QGroupBox("Advanced");
     auto* form = new QFormLayout(group);
@@ -129,7 +129,7 @@ void Usb3Options::addMiscellaneous(QFormLayout& form, bool selectionOnly) {
          "timestamps, system time will be used.\n"
          "Camera timestamp is set in the leader by the camera. The system timestamp is set when "
          "the leader is received.",
-         &U3VConfig::cameraTimestamp},
+         &U3VConfig::useCameraTimestamp},
         {"Enable events", "Check to enable events. If checked, events (under the advanced tab) can be used.",
          &U3VConfig::enableEvents},
     };
@@ -149,7 +149,7 @@ void Usb3Options::addRow(QFormLayout& form, const Option& option) {
         connect(box, &QCheckBox::clicked, this, [this, control] { onEdited(control); });
         return;
     }
-    const bool isTransfer = option.maximum == largestTransfer;
+    const bool isTransfer = option.maximum == cameraMaximum;
     const int maximum = isTransfer ? m_manager.cameraBufferSize() : option.maximum;
     auto* field = new NumberField(option.minimum, maximum);
     constexpr int width = 150;
@@ -173,8 +173,8 @@ void Usb3Options::onEdited(const Control& control) {
         m_config.*option.number = static_cast<NumberField*>(control.widget)->value();
     else
         m_config.*option.flag = static_cast<QCheckBox*>(control.widget)->isChecked();
-    if (option.flag == &U3VConfig::transferLimitEnabled && !m_config.transferLimitEnabled)
-        m_config.transferLimit = U3VConfig().transferLimit;
+    if (option.flag == &U3VConfig::maxQueuedTransfersEnabled && !m_config.maxQueuedTransfersEnabled)
+        m_config.maxQueuedTransfers = U3VConfig().maxQueuedTransfers;
     show(m_config);
     emit changed();
 }

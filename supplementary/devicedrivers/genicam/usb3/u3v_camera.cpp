@@ -19,7 +19,7 @@ U3VCamera::U3VCamera(std::shared_ptr<U3VPort> port, std::unique_ptr<GenApi::Node
             CameraServices::Warning, "Camera connected to USB2 port",
             "The performance of this camera will be greatly improved if it is connected to a "
             "USB3 port.");
-    endForgottenAcquisition();
+    endStaleAcquisition();
     if (!m_settings.enableEvents)
         return;
     try {
@@ -70,7 +70,7 @@ bool U3VCamera::arm(const std::function<void()>& setMode) {
     m_grabber = std::make_unique<GenicamGrabberThread>(m_stream);
     ++m_run;
     try {
-        tellLimitedMode();
+        warnIfNotContinuous();
         beginAcquisition([this] { m_grabber->begin(); });
     } catch (...) {
         end();
@@ -112,14 +112,14 @@ void U3VCamera::end() {
     m_runChanged.notify_all();
     endAcquisition();
     m_stream->clear();
-    m_isStallTold = false;
+    m_hasReportedStall = false;
 }
 
 void U3VCamera::restartAcquisition() {
     std::unique_lock lock(m_mutex);
     if (!m_grabber)
         return;
-    if (!std::exchange(m_isStallTold, true) && m_settings.logFrameDrops)
+    if (!std::exchange(m_hasReportedStall, true) && m_settings.logFrameDrops)
         m_services.logToHost(
             CameraServices::Warning, "Image data transfer stalled, frames have been dropped.",
             "This can be avoided by decreasing resolution/frame rate. Alternatively, minimize frames dropped "
@@ -139,7 +139,7 @@ void U3VCamera::beginAcquisition(const std::function<void()>& makeReady) {
     const auto restoreExposure = raiseExposure();
     try {
         makeReady();
-        lockTransport(true);
+        setTLParamsLocked(true);
         const GenApi::CCommandPtr start = m_nodes->GetNode("AcquisitionStart");
         executeCommand(start);
         if (!isCommandDone(start))
@@ -154,7 +154,7 @@ void U3VCamera::beginAcquisition(const std::function<void()>& makeReady) {
 
 /// Whatever the camera says to that.
 void U3VCamera::endAcquisition() {
-    if (device()->isLost())
+    if (device()->isUnplugged())
         return;
     endSending(2000ms);
     try {
@@ -165,9 +165,9 @@ void U3VCamera::endAcquisition() {
 }
 
 /// The program that had the camera last may have vanished without a word.
-void U3VCamera::endForgottenAcquisition() {
+void U3VCamera::endStaleAcquisition() {
     try {
-        if (!isTransportLocked())
+        if (!areTLParamsLocked())
             return;
         // Refused while that program is still there.
         const USBDevice::Claim claim(*device(), device()->endpoints().streamInterface);

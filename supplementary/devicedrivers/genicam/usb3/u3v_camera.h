@@ -43,7 +43,7 @@ private:
     void end();
     void beginAcquisition(const std::function<void()>& makeReady);
     void endAcquisition();
-    void endForgottenAcquisition();
+    void endStaleAcquisition();
     /// Returns what undoes it.
     std::function<void()> raiseExposure();
 
@@ -63,5 +63,5 @@ private:
     std::unique_ptr<GenicamGrabberThread> m_grabber;
     /// Another whenever the camera is armed or stopped.
     int m_run = 0;
-    bool m_isStallTold = false;
+    bool m_hasReportedStall = false;
 };

@@ -1,6 +1,6 @@
 #include "supplementary/devicedrivers/genicam/usb3/u3v_camera_manager.h"
 
-#include "supplementary/devicedrivers/common/serve_events.h"
+#include "supplementary/devicedrivers/common/run_processing_events.h"
 #include "supplementary/devicedrivers/genapi/exceptions.h"
 #include "supplementary/devicedrivers/genicam/camera_description.h"
 #include "supplementary/devicedrivers/genicam/genicam_options_widget.h"
@@ -17,8 +17,8 @@ U3VCameraManager::~U3VCameraManager() {
     release();
 }
 
-QStringList U3VCameraManager::deviceList(QStringList* displayNames, const Search& /*search*/) {
-    return awaitServingEvents([&] { return m_devices.enumerateDeviceList(displayNames); });
+QStringList U3VCameraManager::deviceList(QStringList* displayNames, const SearchOptions& /*search*/) {
+    return runProcessingEvents([&] { return m_devices.enumerateDeviceList(displayNames); });
 }
 
 GenicamCameraManager::Identity U3VCameraManager::identity(const QString& identifier) {
@@ -37,12 +37,12 @@ GigeConfig* U3VCameraManager::takeSettings(const void* settings) {
 GenicamCameraHandle U3VCameraManager::makeCamera(const QString& identifier) {
     // Whether or not it can be connected.
     if (const auto known = m_devices.device(identifier))
-        storeName(known->label());
+        storeDisplayName(known->label());
     const auto logStep = [this](const char* step) {
         services().logVerbose(QString("VRQ: U3VCamera : Connect : ") + step);
     };
     std::shared_ptr<U3VPort> port;
-    auto nodes = awaitServingEvents([&] {
+    auto nodes = runProcessingEvents([&] {
         logStep("Beginning");
         std::shared_ptr<USBDevice> device = m_devices.device(identifier);
         if (!device || !device->isConnected()) {
@@ -50,7 +50,7 @@ GenicamCameraHandle U3VCameraManager::makeCamera(const QString& identifier) {
             device = m_devices.device(identifier);
         }
         if (!device)
-            throw GenICam_3_1::NoAnswerException("The camera isn't there.");
+            throw GenICam_3_1::NoResponseException("The camera isn't there.");
         port = std::make_shared<U3VPort>(device);
         logStep("Port connected");
         return CameraDescription::loadUsb3(port, services());
@@ -60,7 +60,7 @@ GenicamCameraHandle U3VCameraManager::makeCamera(const QString& identifier) {
     logStep("stream connected.");
     connect(camera.get(), &U3VCamera::sigStartReconnect, this,
             [this, identifier] { onStartReconnectThread(identifier, false); });
-    storeName(port->device()->label());
+    storeDisplayName(port->device()->label());
     return camera;
 }
 
@@ -88,7 +88,7 @@ bool U3VCameraManager::applySettings(const QString& identifier, const U3VConfig*
         return false;
     }
     connectCamera(identifier, settings);
-    services().reportConfiguration(renewWidget);
+    services().notifyConfigChanged(renewWidget);
     return true;
 }
 
@@ -125,11 +125,11 @@ void U3VCameraManager::onStartReconnectThread(QString /*cameraIdentifier*/, bool
     if (current && current->device()->isConnected())
         restart(current);
     else if (current)
-        setLost();
+        setDisconnected();
 }
 
-void U3VCameraManager::setLost() {
-    m_isLost = true;
+void U3VCameraManager::setDisconnected() {
+    m_needsReconnect = true;
     emit sigCameraDisconnected();
 }
 
@@ -142,8 +142,8 @@ void U3VCameraManager::restart(const std::shared_ptr<U3VCamera>& camera) {
         } catch (const std::exception& problem) {
             services().logVerbose(QString("VRQ: ") + problem.what());
             // Connected anew it may work.
-            m_isLost = true;
-            QMetaObject::invokeMethod(this, &U3VCameraManager::setLost, Qt::QueuedConnection);
+            m_needsReconnect = true;
+            QMetaObject::invokeMethod(this, &U3VCameraManager::setDisconnected, Qt::QueuedConnection);
         }
     });
 }
@@ -196,7 +196,7 @@ std::shared_ptr<U3VCamera> U3VCameraManager::camera() const {
     return std::static_pointer_cast<U3VCamera>(currentCamera());
 }
 
-QString U3VCameraManager::currentIdentifier(Description* description) const {
+QString U3VCameraManager::currentIdentifier(DeviceInformation* description) const {
     const QString identifier =
         wantedCamera().isEmpty() ? QString(services().config().cameraIdentifier) : wantedCamera();
     const auto current = camera();
@@ -207,7 +207,7 @@ QString U3VCameraManager::currentIdentifier(Description* description) const {
 }
 
 int U3VCameraManager::cameraBufferSize() const {
-    constexpr std::int64_t besidesPicture = 4096, largest = std::numeric_limits<int>::max();
+    constexpr std::int64_t besidesPicture = 4096, maxSize = std::numeric_limits<int>::max();
     const auto current = camera();
     if (!current)
         return 0;
@@ -218,7 +218,7 @@ int U3VCameraManager::cameraBufferSize() const {
     } catch (const std::exception&) {
         // A camera that doesn't answer is told elsewhere.
     }
-    return int(std::clamp<std::int64_t>(picture, 0, largest - besidesPicture) + besidesPicture);
+    return int(std::clamp<std::int64_t>(picture, 0, maxSize - besidesPicture) + besidesPicture);
 }
 
 // Acquisition

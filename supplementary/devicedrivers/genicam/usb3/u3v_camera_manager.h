@@ -18,11 +18,11 @@ public:
     ~U3VCameraManager() override;
 
     using GenicamCameraManager::deviceList;
-    QStringList deviceList(QStringList* displayNames, const Search& search) override;
+    QStringList deviceList(QStringList* displayNames, const SearchOptions& options) override;
     Identity identity(const QString& identifier) override;
 
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
-    QString currentIdentifier(Description* description = nullptr) const override;
+    QString currentIdentifier(DeviceInformation* description = nullptr) const override;
 
     void forceIP(const QString&, const QString&, std::uint64_t) override {}
     void multicast(const QString&, const QString&) override {}
@@ -55,7 +55,7 @@ private:
     GigeConfig* takeSettings(const void* settings) override;
     void release() override;
     void restart(const std::shared_ptr<U3VCamera>& camera);
-    void setLost();
+    void setDisconnected();
     void requestHalt(const QString& identifier, std::uint8_t request, const QString& done,
                      const QString& failed);
     /// False: that camera isn't there, and nothing changes.

@@ -16,8 +16,8 @@ U3VEventThread::~U3VEventThread() {
 void U3VEventThread::run() {
     QThread::currentThread()->setObjectName("LibUsb Event Handling Thread");
     for (int problem = 0, before = 0; !m_isStopped; before = problem) {
-        timeval longestWait{2, 0};
-        problem = libusb_handle_events_timeout_completed(m_context, &longestWait, nullptr);
+        timeval timeout{2, 0};
+        problem = libusb_handle_events_timeout_completed(m_context, &timeout, nullptr);
         if (problem != 0 && problem != before)
             m_services.logVerbose(QString("VRQ: ERROR handling transfer callback! : %1").arg(problem));
     }

@@ -16,24 +16,24 @@ U3VEvents::U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes, Came
       m_services(services),
       m_transfer(libusb_alloc_transfer(0), libusb_free_transfer) {
     constexpr std::uint64_t hasEvents = 1 << 1;
-    constexpr std::uint32_t smallest = 1024, sensible = 1 << 20;
+    constexpr std::uint32_t minSize = 1024, maxSize = 1 << 20;
     const std::shared_ptr<USBDevice>& device = m_port->device();
     const auto technology = U3VRegister::read<std::uint64_t>(*m_port, TechnologyRegisters);
     if (!(U3VRegister::read<std::uint64_t>(*m_port, technology + ProtocolCapability) & hasEvents) ||
         !device->endpoints().event || !m_transfer)
         return;
     m_registers = U3VRegister::read<std::uint64_t>(*m_port, technology + EventRegisters);
-    const auto largest = U3VRegister::read<std::uint32_t>(*m_port, m_registers + MaximumEventTransfer);
-    m_buffer.resize(std::clamp(largest, smallest, sensible));
+    const auto requiredSize = U3VRegister::read<std::uint32_t>(*m_port, m_registers + MaximumEventTransfer);
+    m_buffer.resize(std::clamp(requiredSize, minSize, maxSize));
     m_claim.emplace(*device, device->endpoints().eventInterface);
     U3VRegister::write<std::uint32_t>(*m_port, m_registers + EventControl, 1);
 
     services.logVerbose("VRQ: Events are present");
-    m_telling = std::async(std::launch::async, [this] { tellMessages(); });
+    m_delivery = std::async(std::launch::async, [this] { deliverEvents(); });
 }
 
 U3VEvents::~U3VEvents() {
-    if (m_registers != 0 && !m_port->device()->isLost())
+    if (m_registers != 0 && !m_port->device()->isUnplugged())
         switchOff();
     std::unique_lock lock(m_mutex);
     m_isStopping = true;
@@ -42,8 +42,8 @@ U3VEvents::~U3VEvents() {
     m_changed.notify_all();
     m_changed.wait(lock, [this] { return !m_isInFlight; });
     lock.unlock();
-    if (m_telling.valid())
-        m_telling.wait();
+    if (m_delivery.valid())
+        m_delivery.wait();
 }
 
 void U3VEvents::switchOff() {
@@ -71,7 +71,7 @@ void U3VEvents::submit() {
     const int problem = libusb_submit_transfer(m_transfer.get());
     m_isInFlight = problem == 0;
     // It is tried again and again.
-    if (problem != 0 && !std::exchange(m_isRefusalTold, true))
+    if (problem != 0 && !std::exchange(m_hasReportedTransferError, true))
         m_services.logVerbose(QString("VRQ : Event transfer failed  ") + libusb_error_name(problem));
 }
 
@@ -83,16 +83,16 @@ void U3VEvents::onTransferEnd(libusb_transfer* transfer) {
 }
 
 /// False: no more messages come, or nobody wants them.
-bool U3VEvents::awaitRecovery(std::unique_lock<std::mutex>& lock) {
+bool U3VEvents::waitForRecovery(std::unique_lock<std::mutex>& lock) {
     constexpr std::chrono::milliseconds pause{100};
     const std::shared_ptr<USBDevice>& device = m_port->device();
     if (m_transfer->status == LIBUSB_TRANSFER_STALL)
         libusb_clear_halt(device->handle(), device->endpoints().event);
-    const bool isLost = m_transfer->status == LIBUSB_TRANSFER_NO_DEVICE || device->isLost();
-    return !isLost && !m_changed.wait_for(lock, pause, [this] { return m_isStopping; });
+    const bool isUnplugged = m_transfer->status == LIBUSB_TRANSFER_NO_DEVICE || device->isUnplugged();
+    return !isUnplugged && !m_changed.wait_for(lock, pause, [this] { return m_isStopping; });
 }
 
-void U3VEvents::tellMessages() {
+void U3VEvents::deliverEvents() {
     constexpr int headerSize = 24, idOffset = 14;
     QThread::currentThread()->setObjectName("U3V Event Grabber Thread");
     std::unique_lock lock(m_mutex);
@@ -105,7 +105,7 @@ void U3VEvents::tellMessages() {
         if (m_isStopping)
             return;
         if (m_transfer->status != LIBUSB_TRANSFER_COMPLETED) {
-            if (!awaitRecovery(lock))
+            if (!waitForRecovery(lock))
                 return;
             submit();
             continue;

@@ -21,8 +21,8 @@ public:
 
 private:
     static void LIBUSB_CALL onTransferEnd(libusb_transfer* transfer);
-    void tellMessages();
-    bool awaitRecovery(std::unique_lock<std::mutex>& lock);
+    void deliverEvents();
+    bool waitForRecovery(std::unique_lock<std::mutex>& lock);
     void switchOff();
     /// `m_mutex` is held.
     void submit();
@@ -41,7 +41,7 @@ private:
     // Guarded by `m_mutex`.
     bool m_isStopping = false;
     bool m_isInFlight = false;
-    bool m_isRefusalTold = false;
+    bool m_hasReportedTransferError = false;
 
-    std::future<void> m_telling;
+    std::future<void> m_delivery;
 };

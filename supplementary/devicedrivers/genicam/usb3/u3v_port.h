@@ -1,7 +1,7 @@
 #pragma once
 
 #include "supplementary/devicedrivers/genapi/port.h"
-#include "supplementary/devicedrivers/genicam/answer_limits.h"
+#include "supplementary/devicedrivers/genicam/camera_timeouts.h"
 #include "supplementary/devicedrivers/genicam/usb3/usb_device.h"
 
 #include <QByteArray>
@@ -22,13 +22,14 @@ private:
     enum Command : std::uint16_t { ReadMemory = 0x0800, WriteMemory = 0x0802 };
 
     /// Returns what the answer holds, at least so many bytes.
-    QByteArray ask(Command command, std::uint64_t address, const QByteArray& rest, int answerSize);
-    QByteArray awaitAnswer(Command command, std::uint16_t id, int answerSize);
+    QByteArray sendCommand(Command command, std::uint64_t address, const QByteArray& rest,
+                           int acknowledgeSize);
+    QByteArray waitForAcknowledge(Command command, std::uint16_t id, int acknowledgeSize);
 
     const std::shared_ptr<USBDevice> m_device;
     /// Of a command, in bytes.
-    std::uint32_t m_largestTransfer = 1024;
-    std::chrono::milliseconds m_timeout = AnswerLimit::usual;
+    std::uint32_t m_maxTransferSize = 1024;
+    std::chrono::milliseconds m_timeout = CameraTimeout::acknowledge;
     /// Guarded by the device's `exchangeMutex`.
     std::uint16_t m_nextId = 0;
 };

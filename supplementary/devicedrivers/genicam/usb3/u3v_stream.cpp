@@ -29,7 +29,7 @@ void checkPictureSize(std::uint64_t size) {
 }
 
 /// For a leader or a trailer.
-std::uint32_t leastRoom(bool isSet, int size) {
+std::uint32_t minCapacity(bool isSet, int size) {
     constexpr std::uint32_t usual = 1024;
     return isSet && size > 0 ? std::uint32_t(size) : usual;
 }
@@ -117,29 +117,29 @@ bool U3VStream::start() {
 void U3VStream::arm(std::int64_t announcedPayload) {
     m_announcedPayload = announcedPayload;
     const std::lock_guard lock(m_mutex);
-    m_isStopping = m_isLackTold = m_isSlownessTold = false;
+    m_isStopping = m_hasReportedMemoryShortage = m_hasReportedSlowHost = false;
 }
 
-std::uint32_t U3VStream::get(U3VRegister::Stream place) const {
-    return U3VRegister::read<std::uint32_t>(*m_port, m_registers + place);
+std::uint32_t U3VStream::get(U3VRegister::Stream offset) const {
+    return U3VRegister::read<std::uint32_t>(*m_port, m_registers + offset);
 }
 
-void U3VStream::set(U3VRegister::Stream place, std::uint32_t value) {
-    U3VRegister::write(*m_port, m_registers + place, value);
+void U3VStream::set(U3VRegister::Stream offset, std::uint32_t value) {
+    U3VRegister::write(*m_port, m_registers + offset, value);
 }
 
 /// The camera's clock and this computer's at the same moment.
 void U3VStream::readClock() {
     constexpr std::uint32_t latch = 1;
-    constexpr auto longestWait = 5ms;
+    constexpr auto timeout = 5ms;
     std::uint64_t ticks = 0;
     try {
         const auto before = U3VRegister::read<std::uint64_t>(*m_port, Timestamp);
         U3VRegister::write(*m_port, TimestampLatch, latch);
-        for (const auto end = steady_clock::now() + longestWait; ticks == 0 && steady_clock::now() < end;)
+        for (const auto end = steady_clock::now() + timeout; ticks == 0 && steady_clock::now() < end;)
             if (const auto now = U3VRegister::read<std::uint64_t>(*m_port, Timestamp); now != before)
                 ticks = now;
-    } catch (const GenICam_3_1::RefusedException&) {
+    } catch (const GenICam_3_1::RequestRejectedException&) {
         // The first picture tells it.
     }
     m_clock.compare(ticks, Common::Timestamp(std::int64_t(m_services.hostTime())));
@@ -156,19 +156,19 @@ void U3VStream::agreeOnTransfers() {
     if (m_sentPayload.announced != announced || m_sentPayload.size < std::uint64_t(bufferSize()))
         m_sentPayload = {announced, announced};
     m_payloadSize = m_sentPayload.size;
-    const std::uint32_t largest =
+    const std::uint32_t maxTransferSize =
         m_settings.maxTransferSizeEnabled ? std::max(m_settings.transferSize, 0) : 0;
-    const U3VTransferLayout wanted = U3VTransferLayout::forPayload(m_payloadSize, largest, alignment);
+    const U3VTransferLayout wanted = U3VTransferLayout::forPayload(m_payloadSize, maxTransferSize, alignment);
 
     // Some cameras say at first that they need no room for a leader and a trailer.
     const GenicamSettings& settings = m_services.settings();
-    const std::uint32_t leastLeader = leastRoom(settings.setLeaderSize, settings.leaderSize);
-    const std::uint32_t leastTrailer = leastRoom(settings.setTrailerSize, settings.trailerSize);
-    const auto wantedRoom = [&](U3VRegister::Stream required, std::uint32_t least) {
-        return std::uint32_t(U3VTransferLayout::roundUp(std::max(get(required), least), alignment));
+    const std::uint32_t minLeader = minCapacity(settings.overrideLeaderSize, settings.leaderSize);
+    const std::uint32_t minTrailer = minCapacity(settings.overrideTrailerSize, settings.trailerSize);
+    const auto wantedCapacity = [&](U3VRegister::Stream required, std::uint32_t minimum) {
+        return std::uint32_t(U3VTransferLayout::roundUp(std::max(get(required), minimum), alignment));
     };
-    set(MaximumLeaderSize, wantedRoom(RequiredLeaderSize, leastLeader));
-    set(MaximumTrailerSize, wantedRoom(RequiredTrailerSize, leastTrailer));
+    set(MaximumLeaderSize, wantedCapacity(RequiredLeaderSize, minLeader));
+    set(MaximumTrailerSize, wantedCapacity(RequiredTrailerSize, minTrailer));
     set(PayloadTransferSize, wanted.transferSize);
     set(PayloadTransferCount, wanted.transferCount);
     set(FinalTransfer1Size, wanted.finalSize1);
@@ -193,12 +193,12 @@ void U3VStream::agreeOnTransfers() {
                                    get(FinalTransfer1Size), get(FinalTransfer2Size)};
     log("PayloadSize[%u] PayloadTransferCount[%u] FinalPayloadSize1[%u] FinalPayloadSize2[%u]",
         agreed.transferSize, agreed.transferCount, agreed.finalSize1, agreed.finalSize2);
-    const auto agreedRoom = [&](U3VRegister::Stream maximum, std::uint32_t least) {
-        constexpr std::uint32_t sensible = 1 << 20;
-        return std::min(std::max(get(maximum), least), sensible);
+    const auto agreedCapacity = [&](U3VRegister::Stream maximum, std::uint32_t minimum) {
+        constexpr std::uint32_t maxCapacity = 1 << 20;
+        return std::min(std::max(get(maximum), minimum), maxCapacity);
     };
-    planTransfers(agreed.total() != 0 ? agreed : wanted, agreedRoom(MaximumLeaderSize, leastLeader),
-                  agreedRoom(MaximumTrailerSize, leastTrailer));
+    planTransfers(agreed.total() != 0 ? agreed : wanted, agreedCapacity(MaximumLeaderSize, minLeader),
+                  agreedCapacity(MaximumTrailerSize, minTrailer));
     if (m_blockSize < std::uint64_t(bufferSize()))
         throw GenICam_3_1::LogicalErrorException(
             QString("The camera sends only %1 of the %2 bytes of a picture. Try another width, height or "
@@ -208,14 +208,14 @@ void U3VStream::agreeOnTransfers() {
                 .toStdString());
 }
 
-void U3VStream::planTransfers(const U3VTransferLayout& layout, std::uint32_t leaderRoom,
-                              std::uint32_t trailerRoom) {
-    constexpr std::uint32_t mostTransfers = 1 << 16;
+void U3VStream::planTransfers(const U3VTransferLayout& layout, std::uint32_t leaderCapacity,
+                              std::uint32_t trailerCapacity) {
+    constexpr std::uint32_t maxTransfers = 1 << 16;
     checkPictureSize(layout.total());
-    if (layout.transferCount > mostTransfers)
+    if (layout.transferCount > maxTransfers)
         throw GenICam_3_1::LogicalErrorException("The camera wants to send each picture in " +
                                                  std::to_string(layout.transferCount) + " transfers.");
-    m_steps = {{Kind::Leader, 0, leaderRoom}};
+    m_steps = {{Kind::Leader, 0, leaderCapacity}};
     m_blockSize = 0;
     const auto addPayload = [this](std::uint32_t length) {
         if (length != 0)
@@ -233,9 +233,9 @@ void U3VStream::planTransfers(const U3VTransferLayout& layout, std::uint32_t lea
         if (m_blockSize % packetSize == 0)
             m_steps.back().length += packetSize;
         else
-            m_steps.push_back({Kind::EmptyPacket, 0, trailerRoom});
+            m_steps.push_back({Kind::EmptyPacket, 0, trailerCapacity});
     }
-    m_steps.push_back({Kind::Trailer, 0, trailerRoom});
+    m_steps.push_back({Kind::Trailer, 0, trailerCapacity});
 }
 
 void U3VStream::disableStreaming() {
@@ -247,10 +247,10 @@ void U3VStream::disableStreaming() {
 
 bool U3VStream::processPackets() {
     // Whoever has all of the system's memory for transfers tells nobody when that is free again.
-    constexpr auto longestWait = 100ms;
+    constexpr auto timeout = 100ms;
     std::unique_lock lock(m_mutex);
-    m_changed.wait_for(lock, longestWait,
-                       [this] { return m_isStopping || !m_complete.empty() || hasRoom(); });
+    m_changed.wait_for(lock, timeout,
+                       [this] { return m_isStopping || !m_complete.empty() || canQueueTransfer(); });
     while (!m_isStopping && !m_complete.empty()) {
         const std::shared_ptr<Block> block = std::move(m_complete.front());
         m_complete.pop_front();
@@ -260,9 +260,9 @@ bool U3VStream::processPackets() {
     }
     m_isSystemFull = false;
     queueTransfers();
-    const auto silence = steady_clock::now() - m_lastProgress;
+    const auto idleTime = steady_clock::now() - m_lastProgress;
     if (m_isReceiving && m_settings.restartOnNoData &&
-        silence >= std::chrono::milliseconds(m_settings.restartDelay))
+        idleTime >= std::chrono::milliseconds(m_settings.noDataTimeout))
         beginRestart();
     return !m_isStopping;
 }
@@ -275,7 +275,7 @@ void U3VStream::deliver(const Block& block) {
         block.image->setSize(size);
         const auto frame = Common::Frame::create(
             dataType(), block.image, Common::Timestamp(std::int64_t(block.hostTime)), m_frameNumber++);
-        if (!pushHandedOver({frame, block.cameraTicks, !block.isDamaged}, m_services.isMemoryAvailable())) {
+        if (!pushHandedOver({frame, block.cameraTicks, !block.isDamaged}, m_services.hasMemoryForFrames())) {
             const std::lock_guard lock(m_mutex);
             countDrops(1);
         }
@@ -283,7 +283,7 @@ void U3VStream::deliver(const Block& block) {
     }
     std::memcpy(currentBuffer(), block.image->getData(), size);
     pushFilled(block.hostTime);
-    if (advanceRing() && !std::exchange(m_isSlownessTold, true))
+    if (advanceRing() && !std::exchange(m_hasReportedSlowHost, true))
         sendLogMessage(CameraServices::Warning, "Possible frame drop detected",
                        "It looks like the camera cannot keep up. This is caused from the data rate of the "
                        "camera being too fast and/or the write speed of the drives is too slow. Try "
@@ -319,23 +319,23 @@ bool U3VStream::stop() {
 // Queueing
 
 /// A picture that was begun is queued whole.
-bool U3VStream::hasRoom() const {
+bool U3VStream::canQueueTransfer() const {
     // Other cameras need some of the system's memory for transfers, too.
-    constexpr std::uint64_t mostBytes = 128 << 20;
+    constexpr std::uint64_t maxBytesInFlight = 128 << 20;
     // Before a start has ended, nobody knows how large the pictures are.
     if (!m_isReceiving || m_isStopping || m_isStalled || m_isSystemFull)
         return false;
-    return m_nextStep != 0 || (int(m_inFlight.size()) <= std::max(m_settings.transferLimit, 0) &&
-                               m_bytesInFlight < std::max(mostBytes, 2 * m_blockSize));
+    return m_nextStep != 0 || (int(m_inFlight.size()) <= std::max(m_settings.maxQueuedTransfers, 0) &&
+                               m_bytesInFlight < std::max(maxBytesInFlight, 2 * m_blockSize));
 }
 
 void U3VStream::queueTransfers() {
-    while (hasRoom()) {
+    while (canQueueTransfer()) {
         if (m_nextStep == 0)
             m_nextBlock = makeBlock();
         if (const int problem = submit(m_steps[m_nextStep])) {
             m_isSystemFull = true;
-            handleRefusal(problem);
+            handleSubmitError(problem);
             return;
         }
         m_nextStep = (m_nextStep + 1) % m_steps.size();
@@ -357,15 +357,15 @@ int U3VStream::submit(const Step& step) {
     std::list<Transfer> sent;
     Transfer& transfer = sent.emplace_back(*this, m_nextBlock, step);
     transfer.self = sent.begin();
-    std::uint8_t* const place = step.kind == Kind::Leader    ? m_nextBlock->leader.data()
-                                : step.kind == Kind::Payload ? m_nextBlock->image->getData(step.offset)
-                                                             : m_nextBlock->trailer.data();
-    libusb_fill_bulk_transfer(transfer.usb, m_device->handle(), m_device->endpoints().stream, place,
+    std::uint8_t* const data = step.kind == Kind::Leader    ? m_nextBlock->leader.data()
+                               : step.kind == Kind::Payload ? m_nextBlock->image->getData(step.offset)
+                                                            : m_nextBlock->trailer.data();
+    libusb_fill_bulk_transfer(transfer.usb, m_device->handle(), m_device->endpoints().stream, data,
                               int(step.length), onTransferEnd, &transfer,
                               unsigned(std::max(m_settings.transferTimeout, 0)));
     // The last one may end before its room does.
     const bool isFilled = step.kind == Kind::Payload && step.offset + step.length <= m_payloadSize;
-    if (isFilled && !m_settings.shortPacketTransfer)
+    if (isFilled && !m_settings.allowShortTransfers)
         transfer.usb->flags |= LIBUSB_TRANSFER_SHORT_NOT_OK;
     if (const int problem = libusb_submit_transfer(transfer.usb))
         return problem;
@@ -375,12 +375,12 @@ int U3VStream::submit(const Step& step) {
     return 0;
 }
 
-void U3VStream::handleRefusal(int problem) {
+void U3VStream::handleSubmitError(int problem) {
     if (problem == LIBUSB_ERROR_NO_DEVICE) {
-        m_device->setLost();
+        m_device->setUnplugged();
         beginRestart();
     } else if (problem == LIBUSB_ERROR_NO_MEM) {
-        if (m_inFlight.empty() && !std::exchange(m_isLackTold, true))
+        if (m_inFlight.empty() && !std::exchange(m_hasReportedMemoryShortage, true))
             sendLogMessage(CameraServices::Error, "The system has no room for the camera's pictures.",
                            QString("A picture takes %1 MB, and the system's limit for all USB devices is too "
                                    "low. %2 raises it to 1000 MB when it installs a camera. For more, run as "
@@ -410,7 +410,7 @@ void U3VStream::onTransferEnd(libusb_transfer* usb) {
     U3VStream& stream = transfer.stream;
     const std::lock_guard lock(stream.m_mutex);
     if (usb->status == LIBUSB_TRANSFER_NO_DEVICE)
-        stream.m_device->setLost();
+        stream.m_device->setUnplugged();
     if (stream.m_isReceiving && !stream.m_isStopping && !stream.m_isStalled)
         stream.takeTransfer(transfer);
     stream.m_lastProgress = steady_clock::now();
@@ -434,12 +434,12 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
             beginRestart();
         break;
     case Kind::Payload: {
-        const std::uint64_t whole = bufferSize() + block.padding.size();
-        if (const std::uint64_t sent = endBeforeTrailer(transfer); sent >= whole) {
+        const std::uint64_t imageSize = bufferSize() + block.padding.size();
+        if (const std::uint64_t sent = endBeforeTrailer(transfer); sent >= imageSize) {
             m_sentPayload.size = sent;
             return beginRestart();
         }
-        const std::uint64_t wanted = std::min<std::uint64_t>(transfer.step.offset + usb.length, whole);
+        const std::uint64_t wanted = std::min<std::uint64_t>(transfer.step.offset + usb.length, imageSize);
         const std::uint64_t end = transfer.step.offset + size;
         block.receivedBytes += size;
         if (end >= wanted)
@@ -460,7 +460,7 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
                 block.isDamaged = false;
             }
         }
-        if (block.isDamaged && !(isHandOverMode() && handOver().includesIncomplete))
+        if (block.isDamaged && !(isHandOverMode() && handOverOptions().includesIncomplete))
             countDrops(1);
         else
             m_complete.push_back(transfer.block);
@@ -471,16 +471,16 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
 /// trailer, too. Returns where in the picture that begins; 0: there is none.
 std::uint64_t U3VStream::endBeforeTrailer(const Transfer& transfer) {
     // It has the last packet to itself: 1,024 bytes, or as many as here over USB 2.
-    constexpr int packet = 512, smallest = 28;
+    constexpr int packet = 512, minSize = 28;
     const libusb_transfer& usb = *transfer.usb;
     const int begin = usb.actual_length / packet * packet;
-    const bool isThere = usb.actual_length < usb.length && usb.actual_length - begin >= smallest &&
+    const bool isThere = usb.actual_length < usb.length && usb.actual_length - begin >= minSize &&
                          qFromLittleEndian<std::uint32_t>(usb.buffer + begin) == trailerMagic;
     return isThere ? transfer.step.offset + std::uint64_t(begin) : 0;
 }
 
 bool U3VStream::isStall(const Transfer& transfer) {
-    constexpr std::ptrdiff_t mostDamagedPictures = 5;
+    constexpr std::ptrdiff_t maxDamagedPictures = 5;
     const libusb_transfer& usb = *transfer.usb;
     const Kind kind = transfer.step.kind;
     const bool isEmpty = usb.actual_length == 0;
@@ -497,15 +497,15 @@ bool U3VStream::isStall(const Transfer& transfer) {
     return usb.status == LIBUSB_TRANSFER_STALL || hasDataAfterPayload ||
            (kind == Kind::EmptyPacket ? !isEmptyPacket : isEmpty) ||
            m_consecutiveErrors >=
-               mostDamagedPictures * std::ranges::count(m_steps, Kind::Payload, &Step::kind);
+               maxDamagedPictures * std::ranges::count(m_steps, Kind::Payload, &Step::kind);
 }
 
 /// False: it is none.
 bool U3VStream::readLeader(Block& block, int size) {
     constexpr std::uint32_t magic = 0x4C563355;
-    constexpr int idOffset = 8, ownFields = 16, timeOffset = 20, smallest = 28;
+    constexpr int idOffset = 8, ownFields = 16, timeOffset = 20, minSize = 28;
     const std::uint8_t* const bytes = block.leader.data();
-    if (size < smallest || qFromLittleEndian<std::uint32_t>(bytes) != magic)
+    if (size < minSize || qFromLittleEndian<std::uint32_t>(bytes) != magic)
         return false;
     const auto id = qFromLittleEndian<std::uint64_t>(bytes + idOffset);
     if (m_lastBlockId && id > *m_lastBlockId + 1)
@@ -514,7 +514,7 @@ bool U3VStream::readLeader(Block& block, int size) {
 
     block.cameraTicks = qFromLittleEndian<std::uint64_t>(bytes + timeOffset);
     block.hostTime = m_services.hostTime();
-    if (m_settings.cameraTimestamp)
+    if (m_settings.useCameraTimestamp)
         block.hostTime = std::uint64_t(
             m_clock.timeOf(block.cameraTicks, Common::Timestamp(std::int64_t(block.hostTime))).ticks());
 

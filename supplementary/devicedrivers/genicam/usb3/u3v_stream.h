@@ -60,21 +60,22 @@ private:
         std::uint32_t length;
     };
 
-    std::uint32_t get(U3VRegister::Stream place) const;
-    void set(U3VRegister::Stream place, std::uint32_t value);
+    std::uint32_t get(U3VRegister::Stream offset) const;
+    void set(U3VRegister::Stream offset, std::uint32_t value);
     void readClock();
     void agreeOnTransfers();
-    void planTransfers(const U3VTransferLayout& layout, std::uint32_t leaderRoom, std::uint32_t trailerRoom);
+    void planTransfers(const U3VTransferLayout& layout, std::uint32_t leaderCapacity,
+                       std::uint32_t trailerCapacity);
     void deliver(const Block& block);
 
     // `m_mutex` is held.
 
-    bool hasRoom() const;
+    bool canQueueTransfer() const;
     void queueTransfers();
     std::shared_ptr<Block> makeBlock() const;
     /// Returns a `libusb_error`.
     int submit(const Step& step);
-    void handleRefusal(int problem);
+    void handleSubmitError(int problem);
 
     static void LIBUSB_CALL onTransferEnd(libusb_transfer* usb);
     void takeTransfer(const Transfer& transfer);
@@ -123,7 +124,7 @@ private:
     /// The system takes no more transfers until one has ended.
     bool m_isSystemFull = false;
     // Once for each arming.
-    bool m_isLackTold = false, m_isSlownessTold = false;
+    bool m_hasReportedMemoryShortage = false, m_hasReportedSlowHost = false;
     std::list<Transfer> m_inFlight;
     std::uint64_t m_bytesInFlight = 0;
     std::list<std::shared_ptr<Block>> m_complete;

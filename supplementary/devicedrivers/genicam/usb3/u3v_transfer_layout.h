@@ -14,10 +14,10 @@ struct U3VTransferLayout {
         return (size + alignment - 1) / alignment * alignment;
     }
     /// `largestTransfer` 0: one transfer for all.
-    static U3VTransferLayout forPayload(std::uint64_t payload, std::uint32_t largestTransfer,
+    static U3VTransferLayout forPayload(std::uint64_t payload, std::uint32_t maxTransferSize,
                                         std::uint32_t alignment) {
         U3VTransferLayout layout;
-        const std::uint64_t size = roundUp(std::min<std::uint64_t>(payload, largestTransfer), alignment);
+        const std::uint64_t size = roundUp(std::min<std::uint64_t>(payload, maxTransferSize), alignment);
         if (size != 0 && payload >= size) {
             layout.transferSize = std::uint32_t(size);
             layout.transferCount = std::uint32_t(payload / size);

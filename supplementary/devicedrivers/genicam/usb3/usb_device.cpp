@@ -94,15 +94,16 @@ USBDevice::~USBDevice() {
 
 /// Every device answers this, whatever else it does.
 bool USBDevice::isConnected() {
-    constexpr unsigned longestWait = 200;
+    constexpr unsigned timeout = 200;
     std::uint8_t status[2];
-    return !m_isLost && check(libusb_control_transfer(m_handle, LIBUSB_ENDPOINT_IN, LIBUSB_REQUEST_GET_STATUS,
-                                                      0, 0, status, sizeof status, longestWait)) >= 0;
+    return !m_isUnplugged &&
+           check(libusb_control_transfer(m_handle, LIBUSB_ENDPOINT_IN, LIBUSB_REQUEST_GET_STATUS, 0, 0,
+                                         status, sizeof status, timeout)) >= 0;
 }
 
 int USBDevice::check(int result) {
     if (result == LIBUSB_ERROR_NO_DEVICE)
-        m_isLost = true;
+        m_isUnplugged = true;
     return result;
 }
 
@@ -110,8 +111,8 @@ int USBDevice::check(int result) {
 
 USBDevice::Claim::Claim(USBDevice& device, std::uint8_t interface)
     : m_device(device), m_interface(interface) {
-    constexpr auto longestWait = 500ms, pause = 1ms;
-    const auto end = std::chrono::steady_clock::now() + longestWait;
+    constexpr auto timeout = 500ms, pause = 1ms;
+    const auto end = std::chrono::steady_clock::now() + timeout;
     int problem;
     // Nobody tells when another program, or another device of this one, has finished.
     while ((problem = device.check(libusb_claim_interface(device.m_handle, interface))) ==
@@ -119,10 +120,10 @@ USBDevice::Claim::Claim(USBDevice& device, std::uint8_t interface)
            std::chrono::steady_clock::now() < end)
         std::this_thread::sleep_for(pause);
     if (problem == LIBUSB_ERROR_BUSY)
-        throw GenICam_3_1::RefusedException("Another program uses the camera.");
+        throw GenICam_3_1::RequestRejectedException("Another program uses the camera.");
     if (problem)
-        throw GenICam_3_1::NoAnswerException(std::string("The camera can't be reached: ") +
-                                             libusb_error_name(problem) + '.');
+        throw GenICam_3_1::NoResponseException(std::string("The camera can't be reached: ") +
+                                               libusb_error_name(problem) + '.');
 }
 
 USBDevice::Claim::~Claim() {
@@ -150,12 +151,12 @@ void USBDevice::resetStream() {
                                             libusb_error_name(problem) + '.');
 }
 
-int USBDevice::requestHalt(std::uint8_t request, std::uint8_t* answer, std::uint16_t length) {
+int USBDevice::requestHalt(std::uint8_t request, std::uint8_t* response, std::uint16_t length) {
     constexpr std::uint16_t endpointHalt = 0;
-    constexpr unsigned longestWait = 1000;
-    const std::lock_guard lock(m_exchangeMutex);
+    constexpr unsigned timeout = 1000;
+    const std::lock_guard lock(m_commandMutex);
     const Claim claim(*this, m_endpoints.controlInterface);
     const std::uint8_t direction = length ? LIBUSB_ENDPOINT_IN : LIBUSB_ENDPOINT_OUT;
     return check(libusb_control_transfer(m_handle, direction | LIBUSB_RECIPIENT_ENDPOINT, request,
-                                         endpointHalt, m_endpoints.stream, answer, length, longestWait));
+                                         endpointHalt, m_endpoints.stream, response, length, timeout));
 }

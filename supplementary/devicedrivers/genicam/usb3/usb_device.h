@@ -28,8 +28,8 @@ struct U3VEndpoints {
 /// again it is another device. Any thread may use it.
 class USBDevice {
 public:
-    /// Has exclusive use of one interface of the device. Raises `RefusedException` while another program
-    /// has it, `NoAnswerException` when the device is gone.
+    /// Has exclusive use of one interface of the device. Raises `RequestRejectedException` while another
+    /// program has it, `NoResponseException` when the device is gone.
     class Claim {
     public:
         Claim(USBDevice& device, std::uint8_t interface);
@@ -65,11 +65,11 @@ public:
     /// Asks it.
     bool isConnected();
     /// As far as is known without asking.
-    bool isLost() const { return m_isLost; }
-    void setLost() { m_isLost = true; }
+    bool isUnplugged() const { return m_isUnplugged; }
+    void setUnplugged() { m_isUnplugged = true; }
 
     /// Stands around one command with its answers.
-    std::mutex& exchangeMutex() { return m_exchangeMutex; }
+    std::mutex& commandMutex() { return m_commandMutex; }
     /// One transfer of such an exchange. Returns the bytes that came or went, or a `libusb_error`.
     int controlTransfer(void* data, int length, std::chrono::milliseconds timeout, bool receive);
 
@@ -78,7 +78,7 @@ public:
     void resetStream();
     /// A standard request about the halt of the stream's endpoint. Returns the bytes of the answer, or a
     /// `libusb_error`.
-    int requestHalt(std::uint8_t request, std::uint8_t* answer, std::uint16_t length);
+    int requestHalt(std::uint8_t request, std::uint8_t* response, std::uint16_t length);
 
 private:
     /// Passes the result of a call on.
@@ -89,6 +89,6 @@ private:
     const U3VEndpoints m_endpoints;
     libusb_device_descriptor m_descriptor{};
     libusb_device_handle* m_handle = nullptr;
-    std::atomic<bool> m_isLost = false;
-    std::mutex m_exchangeMutex;
+    std::atomic<bool> m_isUnplugged = false;
+    std::mutex m_commandMutex;
 };

@@ -60,8 +60,8 @@ QStringList USBDeviceManager::enumerateDeviceList(QStringList* labels) {
     Devices devices = m_devices;
     if (m_context) {
         const DeviceList present(m_context.get());
-        const auto isGone = [&](const std::shared_ptr<USBDevice>& known) {
-            return known->isLost() ||
+        const auto isUnplugged = [&](const std::shared_ptr<USBDevice>& known) {
+            return known->isUnplugged() ||
                    std::find(present.begin(), present.end(), known->device()) == present.end();
         };
         for (libusb_device* found : present) {
@@ -75,10 +75,10 @@ QStringList USBDeviceManager::enumerateDeviceList(QStringList* labels) {
                                            [&](const auto& known) { return isSameCamera(*known, *opened); });
             if (same == devices.end())
                 devices.push_back(opened);
-            else if (isGone(*same) || !(*same)->isConnected())
+            else if (isUnplugged(*same) || !(*same)->isConnected())
                 *same = opened;
         }
-        std::erase_if(devices, isGone);
+        std::erase_if(devices, isUnplugged);
     }
 
     QStringList serials;
@@ -118,10 +118,11 @@ std::shared_ptr<USBDevice> USBDeviceManager::open(libusb_device* device) {
     } catch (libusb_error problem) {
         m_services.logVerbose(QString("VRQ: USBDevice::Open : Error : ") + libusb_error_name(problem));
         if (problem == LIBUSB_ERROR_ACCESS)
-            tellUnusable(device, "You have no right to open a USB3 Vision camera that is plugged in.",
-                         "To get the right, start " + usbSetupProgram() + '.');
-    } catch (const GenICam_3_1::RefusedException& problem) {
-        tellUnusable(device, "A USB3 Vision camera that is plugged in can't be used.", problem.what());
+            reportUnusableDevice(device, "You have no right to open a USB3 Vision camera that is plugged in.",
+                                 "To get the right, start " + usbSetupProgram() + '.');
+    } catch (const GenICam_3_1::RequestRejectedException& problem) {
+        reportUnusableDevice(device, "A USB3 Vision camera that is plugged in can't be used.",
+                             problem.what());
     } catch (const std::exception& problem) {
         m_services.logVerbose(QString("Error in enumerateDeviceList: ") + problem.what());
     }
@@ -129,9 +130,10 @@ std::shared_ptr<USBDevice> USBDeviceManager::open(libusb_device* device) {
 }
 
 /// At the first look it may still be starting, or answer another driver.
-void USBDeviceManager::tellUnusable(libusb_device* device, const QString& problem, const QString& detail) {
+void USBDeviceManager::reportUnusableDevice(libusb_device* device, const QString& problem,
+                                            const QString& detail) {
     const int bus = libusb_get_bus_number(device), address = libusb_get_device_address(device);
-    if (++m_refusals[{bus, address}] != 2)
+    if (++m_openFailures[{bus, address}] != 2)
         return;
     libusb_device_descriptor descriptor{};
     libusb_get_device_descriptor(device, &descriptor);

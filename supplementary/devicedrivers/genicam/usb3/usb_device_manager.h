@@ -26,7 +26,7 @@ private:
     using Devices = std::vector<std::shared_ptr<USBDevice>>;
 
     std::shared_ptr<USBDevice> open(libusb_device* device);
-    void tellUnusable(libusb_device* device, const QString& problem, const QString& detail);
+    void reportUnusableDevice(libusb_device* device, const QString& problem, const QString& detail);
 
     CameraServices& m_services;
     /// Null: this computer has no USB.
@@ -34,7 +34,7 @@ private:
 
     std::mutex m_searchMutex;
     /// How often each camera refused to be opened, by bus and address. Guarded by `m_searchMutex`.
-    std::map<std::pair<int, int>, int> m_refusals;
+    std::map<std::pair<int, int>, int> m_openFailures;
 
     mutable std::mutex m_mutex;
     /// Guarded by `m_mutex`, and changed by a search alone.

@@ -7,7 +7,7 @@ namespace Rtp {
 
 namespace {
 
-std::unique_ptr<FrameBuilder> makeBuilder(const Stream& stream) {
+std::unique_ptr<FrameBuilder> makeBuilder(const StreamDescription& stream) {
     if (stream.isJpeg)
         return std::make_unique<JpegFrames>();
     return std::make_unique<H264Frames>(stream);
@@ -15,7 +15,8 @@ std::unique_ptr<FrameBuilder> makeBuilder(const Stream& stream) {
 
 } // namespace
 
-Depacketizer::Depacketizer(const Stream& stream) : m_stream(stream), m_builder(makeBuilder(stream)) {}
+Depacketizer::Depacketizer(const StreamDescription& stream)
+    : m_stream(stream), m_builder(makeBuilder(stream)) {}
 
 Depacketizer::~Depacketizer() = default;
 
@@ -30,17 +31,18 @@ std::optional<Packet> Depacketizer::read(Bytes datagram) const {
 
 std::vector<Frame> Depacketizer::add(Packet packet) {
     std::vector<Frame> frames;
-    if (packet.source != m_source) {
-        m_source = packet.source;
+    if (packet.ssrc != m_ssrc) {
+        m_ssrc = packet.ssrc;
         m_builder = makeBuilder(m_stream);
-        m_lastNumber = -1;
+        m_lastSequenceNumber = -1;
     }
-    if (packet.number == m_lastNumber)
+    if (packet.sequenceNumber == m_lastSequenceNumber)
         return frames;
 
-    packet.followsGap = m_lastNumber >= 0 && packet.number != static_cast<std::uint16_t>(m_lastNumber + 1);
+    packet.followsGap = m_lastSequenceNumber >= 0 &&
+                        packet.sequenceNumber != static_cast<std::uint16_t>(m_lastSequenceNumber + 1);
     m_hasLostPackets |= packet.followsGap;
-    m_lastNumber = packet.number;
+    m_lastSequenceNumber = packet.sequenceNumber;
     m_builder->add(packet, frames);
     return frames;
 }

@@ -17,10 +17,10 @@ namespace Rtp {
 constexpr int jpegPayloadType = 26;
 
 /// What was agreed with the camera about its stream.
-struct Stream {
+struct StreamDescription {
     int payloadType;
     /// The parameter sets in the stream's description, as records store them; both or none.
-    QByteArray partA = {}, partB = {};
+    QByteArray sequenceParameters = {}, pictureParameters = {};
     /// For cameras that send only key frames, and don't mark them so.
     bool allKeyFrames = false;
     bool isJpeg = payloadType == jpegPayloadType;
@@ -36,7 +36,7 @@ struct Frame {
     QByteArray payload;
     bool isKeyFrame;
     /// Only with the key frames of H.264.
-    QByteArray partA = {}, partB = {};
+    QByteArray sequenceParameters = {}, pictureParameters = {};
 };
 
 class FrameBuilder;
@@ -44,7 +44,7 @@ class FrameBuilder;
 /// Makes frames of the packets of one session. The first frame is a key frame.
 class Depacketizer {
 public:
-    explicit Depacketizer(const Stream& stream);
+    explicit Depacketizer(const StreamDescription& stream);
     ~Depacketizer();
 
     /// Of a datagram, which may hold anything; nothing when that isn't of the stream.
@@ -58,10 +58,10 @@ public:
     const char* problem() const;
 
 private:
-    const Stream m_stream;
+    const StreamDescription m_stream;
     std::unique_ptr<FrameBuilder> m_builder;
-    std::optional<std::uint32_t> m_source;
-    int m_lastNumber = -1;
+    std::optional<std::uint32_t> m_ssrc;
+    int m_lastSequenceNumber = -1;
     bool m_hasLostPackets = false;
 };
 

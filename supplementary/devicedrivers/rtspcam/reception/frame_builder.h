@@ -9,7 +9,7 @@ namespace Rtp {
 class FrameBuilder {
 public:
     /// Larger frames are dropped.
-    static constexpr int sizeLimit = 5 * 1024 * 1024;
+    static constexpr int maxFrameSize = 5 * 1024 * 1024;
 
     virtual ~FrameBuilder() = default;
 

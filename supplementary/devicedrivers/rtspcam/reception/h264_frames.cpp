@@ -15,8 +15,8 @@ enum UnitType {
     Slice = 1,
     KeyFrameSlice = 5,
     Information = 6,
-    SequenceSet = 7,
-    PictureSet = 8,
+    SequenceParameterSet = 7,
+    PictureParameterSet = 8,
     Aggregate = 24,
     Fragment = 28
 };
@@ -43,7 +43,7 @@ Bytes bytesOf(const QByteArray& array) {
 }
 
 /// The set has the number and 1, up to 256, behind as many zero bits as that has digits after its first.
-std::uint32_t numberOf(Bytes pictureSet) {
+std::uint32_t pictureSetId(Bytes pictureSet) {
     std::uint32_t bits = 0;
     for (std::size_t i = 1; i <= sizeof bits; ++i)
         bits = bits << 8 | (i < pictureSet.size() ? pictureSet[i] : 0);
@@ -53,8 +53,10 @@ std::uint32_t numberOf(Bytes pictureSet) {
 
 } // namespace
 
-H264Frames::H264Frames(const Stream& stream)
-    : m_allKeyFrames(stream.allKeyFrames), m_partA(stream.partA), m_partB(stream.partB) {}
+H264Frames::H264Frames(const StreamDescription& stream)
+    : m_allKeyFrames(stream.allKeyFrames),
+      m_sequenceParameters(stream.sequenceParameters),
+      m_pictureParameters(stream.pictureParameters) {}
 
 void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
     if (packet.timestamp != m_timestamp) {
@@ -66,7 +68,7 @@ void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
     m_timestamp = packet.timestamp;
     if (packet.followsGap) {
         // Without its middle, the rest of a slice only does harm.
-        leaveFragments();
+        closeFragmentedUnit();
         m_marked = {};
     }
     if (isUnitOpen() && startsUnit(packet.payload)) {
@@ -120,16 +122,16 @@ void H264Frames::addUnits(Bytes units) {
 
 void H264Frames::addUnit(Bytes unit) {
     const int type = unit[0] & typeBits;
-    if (type == SequenceSet || type == PictureSet)
+    if (type == SequenceParameterSet || type == PictureParameterSet)
         storeParameterSet(unit);
-    else if (CompressedFrame::recoveryIn(unit) != CompressedFrame::Recovery::None)
+    else if (CompressedFrame::parseRecoveryPoint(unit) != CompressedFrame::RecoveryPoint::None)
         append(m_recoveryPoint = startCode, unit);
     else if (beginSlice(unit[0], unit.subspan(1)))
         appendToSlice(unit.subspan(1));
-    leaveFragments();
+    closeFragmentedUnit();
 }
 
-void H264Frames::leaveFragments() {
+void H264Frames::closeFragmentedUnit() {
     m_isSliceOpen = false;
     m_openUnit.clear();
 }
@@ -150,7 +152,7 @@ void H264Frames::addFragment(Bytes fragment) {
         return;
     const std::uint8_t header = fragment[1], unitHeader = (fragment[0] & ~typeBits) | (header & typeBits);
     if (header & startBit) {
-        leaveFragments();
+        closeFragmentedUnit();
         m_isSliceOpen = beginSlice(unitHeader, fragment.subspan(2));
         if (!m_isSliceOpen)
             m_openUnit = QByteArray(1, char(unitHeader));
@@ -159,7 +161,7 @@ void H264Frames::addFragment(Bytes fragment) {
         appendToSlice(fragment.subspan(2));
     else if (!m_openUnit.isEmpty())
         append(m_openUnit, fragment.subspan(2));
-    if (m_openUnit.size() > sizeLimit) {
+    if (m_openUnit.size() > maxFrameSize) {
         m_isTooLarge = true;
         m_openUnit.clear();
     }
@@ -168,7 +170,7 @@ void H264Frames::addFragment(Bytes fragment) {
         const QByteArray units = std::exchange(m_openUnit, {});
         if (!units.isEmpty())
             addUnits(bytesOf(units));
-        leaveFragments();
+        closeFragmentedUnit();
     }
 }
 
@@ -190,51 +192,54 @@ bool H264Frames::beginSlice(std::uint8_t header, Bytes data) {
 }
 
 void H264Frames::appendToSlice(Bytes bytes) {
-    if (m_payload.size() + bytes.size() > sizeLimit)
+    if (m_payload.size() + bytes.size() > maxFrameSize)
         m_isTooLarge = true;
     if (!m_isTooLarge)
         append(m_payload, bytes);
 }
 
 void H264Frames::storeParameterSet(Bytes unit) {
-    constexpr std::size_t largestSet = 4096;
-    if (unit.size() > largestSet)
+    constexpr std::size_t maxSetSize = 4096;
+    if (unit.size() > maxSetSize)
         return;
-    QByteArray& place = (unit[0] & typeBits) == SequenceSet ? m_receivedA : m_pictureSets[numberOf(unit)];
-    append(place = startCode, unit);
-    if (m_receivedA.isEmpty() || m_pictureSets.empty())
+    QByteArray& storedSet = (unit[0] & typeBits) == SequenceParameterSet
+                                ? m_receivedSequenceSet
+                                : m_receivedPictureSets[pictureSetId(unit)];
+    append(storedSet = startCode, unit);
+    if (m_receivedSequenceSet.isEmpty() || m_receivedPictureSets.empty())
         return;
     QByteArray pictureSets;
-    for (const auto& [number, set] : m_pictureSets)
+    for (const auto& [number, set] : m_receivedPictureSets)
         pictureSets += set;
-    m_partA = (m_receivedA + startCode).toBase64();
-    m_partB = (pictureSets + startCode).toBase64();
+    m_sequenceParameters = (m_receivedSequenceSet + startCode).toBase64();
+    m_pictureParameters = (pictureSets + startCode).toBase64();
 }
 
 void H264Frames::finish(std::vector<Frame>& frames) {
     Frame frame{std::exchange(m_payload, {}), std::exchange(m_isKeyFrame, false)};
-    leaveFragments();
+    closeFragmentedUnit();
     m_recoveryPoint.clear();
     // What follows needs the dropped one, up to the next key frame.
     if (std::exchange(m_isTooLarge, false))
-        m_isFollowed = false;
-    else if (!frame.payload.isEmpty() && !m_partA.isEmpty() && (frame.isKeyFrame || m_isFollowed)) {
-        m_isFollowed = true;
+        m_canDecodeNextFrame = false;
+    else if (!frame.payload.isEmpty() && !m_sequenceParameters.isEmpty() &&
+             (frame.isKeyFrame || m_canDecodeNextFrame)) {
+        m_canDecodeNextFrame = true;
         if (frame.isKeyFrame) {
-            frame.partA = m_partA;
-            frame.partB = m_partB;
+            frame.sequenceParameters = m_sequenceParameters;
+            frame.pictureParameters = m_pictureParameters;
         }
         frames.push_back(std::move(frame));
-        m_waitsSince.reset();
-    } else if (!frame.payload.isEmpty() && !m_waitsSince) {
-        m_waitsSince = m_timestamp;
+        m_waitingForKeyFrameSince.reset();
+    } else if (!frame.payload.isEmpty() && !m_waitingForKeyFrameSince) {
+        m_waitingForKeyFrameSince = m_timestamp;
     }
 }
 
 const char* H264Frames::problem() const {
     // By the clock of all video streams. Most cameras send one every second or two.
-    constexpr std::uint32_t usualWait = 2 * 90'000;
-    return m_waitsSince && m_timestamp - *m_waitsSince > usualWait
+    constexpr std::uint32_t keyFrameTimeout = 2 * 90'000;
+    return m_waitingForKeyFrameSince && m_timestamp - *m_waitingForKeyFrameSince > keyFrameTimeout
                ? "The camera sends pictures, but waits for its next key frame: before that, nothing can be "
                  "shown or recorded. If it takes long, set a shorter distance between key frames in the "
                  "camera: it may be called \"GOP\" or \"I-frame interval\"."

@@ -13,7 +13,7 @@ namespace Rtp {
 /// middle of a slice are ignored.
 class H264Frames : public FrameBuilder {
 public:
-    explicit H264Frames(const Stream& stream);
+    explicit H264Frames(const StreamDescription& stream);
 
     void add(const Packet& packet, std::vector<Frame>& frames) override;
     const char* problem() const override;
@@ -30,7 +30,7 @@ private:
     void addAggregate(Bytes units);
     void addFragment(Bytes fragment);
     /// What belongs to the one whose fragments came last is left out from now on.
-    void leaveFragments();
+    void closeFragmentedUnit();
     /// False for what isn't part of a picture. `data` is what comes behind the header, or the start of it.
     bool beginSlice(std::uint8_t header, Bytes data);
     void appendToSlice(Bytes bytes);
@@ -39,14 +39,14 @@ private:
 
     const bool m_allKeyFrames;
     /// As records store them, from the stream's description until the stream itself has brought both.
-    QByteArray m_partA, m_partB;
-    QByteArray m_receivedA;
+    QByteArray m_sequenceParameters, m_pictureParameters;
+    QByteArray m_receivedSequenceSet;
     /// By their numbers: a picture names the one that it needs.
-    std::map<std::uint32_t, QByteArray> m_pictureSets;
+    std::map<std::uint32_t, QByteArray> m_receivedPictureSets;
     /// Every picture since a key frame was handed over: the next one can be decoded.
-    bool m_isFollowed = false;
+    bool m_canDecodeNextFrame = false;
     /// When the first picture came that nothing can be done with until a key frame comes.
-    std::optional<std::uint32_t> m_waitsSince;
+    std::optional<std::uint32_t> m_waitingForKeyFrameSince;
     bool m_marksSlices = false;
     /// The camera doesn't set the end bit in the last fragment of a NAL unit. Its marked packets end the
     /// picture even if a unit seems to be incomplete.

@@ -19,11 +19,11 @@ constexpr struct {
 } // namespace
 
 void JpegFrames::add(const Packet& packet, std::vector<Frame>& frames) {
-    m_isWhole = readJpegFrame(packet);
+    m_hasAllPackets = readJpegFrame(packet);
     if (!packet.marker)
         return;
     QByteArray payload = std::exchange(m_payload, {});
-    if (std::exchange(m_isWhole, false))
+    if (std::exchange(m_hasAllPackets, false))
         frames.push_back({std::move(payload), true});
 }
 
@@ -64,10 +64,10 @@ bool JpegFrames::readJpegFrame(const Packet& packet) {
         m_payload = makeJpegHeaders(type, width, height, tables, restartInterval);
         m_timestamp = packet.timestamp;
         m_nextOffset = 0;
-    } else if (!m_isWhole || packet.timestamp != m_timestamp || offset != m_nextOffset) {
+    } else if (!m_hasAllPackets || packet.timestamp != m_timestamp || offset != m_nextOffset) {
         return false;
     }
-    if (m_payload.size() + data.size() > sizeLimit)
+    if (m_payload.size() + data.size() > maxFrameSize)
         return false;
     append(m_payload, data);
     m_nextOffset += data.size();
@@ -76,7 +76,7 @@ bool JpegFrames::readJpegFrame(const Packet& packet) {
 
 QByteArray JpegFrames::readQuantTables(int quality, Bytes& data) {
     constexpr std::size_t header = 4;
-    constexpr int firstWithTables = 100, neverTheSame = 255;
+    constexpr int firstWithTables = 100, dynamicTables = 255;
     if (quality < firstWithTables)
         return makeQuantTables(quality);
     if (data.size() < header)
@@ -84,7 +84,7 @@ QByteArray JpegFrames::readQuantTables(int quality, Bytes& data) {
     const std::size_t size = bigEndian16(&data[2]);
     data = data.subspan(header);
     if (size == 0)
-        return quality == neverTheSame ? QByteArray() : m_quantTables[quality];
+        return quality == dynamicTables ? QByteArray() : m_quantTables[quality];
     if (size != quantTablesSize || size > data.size())
         return {};
     QByteArray& tables = m_quantTables[quality];

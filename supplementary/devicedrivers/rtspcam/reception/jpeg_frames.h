@@ -27,7 +27,7 @@ private:
     std::uint32_t m_timestamp = 0;
     /// Where the next packet's scan data belong.
     std::size_t m_nextOffset = 0;
-    bool m_isWhole = false;
+    bool m_hasAllPackets = false;
 };
 
 } // namespace Rtp

@@ -7,12 +7,12 @@
 namespace Rtp {
 
 void ReceptionStatistics::add(const Packet& packet) {
-    if (packet.source != m_source) {
+    if (packet.ssrc != m_source) {
         *this = {};
-        m_source = packet.source;
-        m_highestNumber = m_reportedNumber = packet.number - 1u;
+        m_source = packet.ssrc;
+        m_highestNumber = m_reportedNumber = packet.sequenceNumber - 1u;
     }
-    const auto advance = static_cast<std::int16_t>(packet.number - m_highestNumber);
+    const auto advance = static_cast<std::int16_t>(packet.sequenceNumber - m_highestNumber);
     if (advance > 0) {
         m_highestNumber += advance;
         m_lost += advance - 1;

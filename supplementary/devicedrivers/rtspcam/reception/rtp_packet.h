@@ -10,11 +10,11 @@ using Bytes = std::span<const std::uint8_t>;
 
 struct Packet {
     int payloadType;
-    std::uint16_t number;
+    std::uint16_t sequenceNumber;
     /// The same in all packets of a frame.
     std::uint32_t timestamp;
     /// Whose packets these are, among all that reach a port.
-    std::uint32_t source;
+    std::uint32_t ssrc;
     /// Marks the last packet of a frame.
     bool marker;
     /// What comes after the header, without padding.

@@ -2,11 +2,11 @@
 
 namespace Rtp {
 
-bool StreamChoice::includes(const Sender& sender, Clock::time_point now) {
+bool StreamChoice::accepts(const Sender& sender, Clock::time_point now) {
     // Some cameras send otherwise than they say: then whatever comes is better than nothing.
-    constexpr std::chrono::seconds patience(1);
+    constexpr std::chrono::seconds senderTimeout(1);
     if (sender != m_chosen) {
-        if (rank(sender) <= m_rank && now - m_lastTime < patience)
+        if (rank(sender) <= m_rank && now - m_lastTime < senderTimeout)
             return false;
         m_chosen = sender;
         m_rank = rank(sender);
@@ -17,9 +17,9 @@ bool StreamChoice::includes(const Sender& sender, Clock::time_point now) {
 
 int StreamChoice::rank(const Sender& sender) const {
     const bool isAgreedPort = sender.port == m_port;
-    if (sender.source == m_source)
+    if (sender.ssrc == m_ssrc)
         return 2 + isAgreedPort;
-    return m_former.count(sender.source) > 0 ? -1 : isAgreedPort;
+    return m_previousSsrcs.count(sender.ssrc) > 0 ? -1 : isAgreedPort;
 }
 
 } // namespace Rtp

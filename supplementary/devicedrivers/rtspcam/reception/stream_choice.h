@@ -15,24 +15,24 @@ public:
     using Clock = std::chrono::steady_clock;
     /// The number in the packets and the port from which they come.
     struct Sender {
-        std::uint32_t source;
+        std::uint32_t ssrc;
         int port;
         bool operator==(const Sender&) const = default;
     };
 
     /// What the camera has said of the stream, and the sources that were heard before it began.
-    StreamChoice(std::optional<std::uint32_t> source, int port, std::set<std::uint32_t> former)
-        : m_source(source), m_port(port), m_former(std::move(former)) {}
+    StreamChoice(std::optional<std::uint32_t> ssrc, int port, std::set<std::uint32_t> previousSsrcs)
+        : m_ssrc(ssrc), m_port(port), m_previousSsrcs(std::move(previousSsrcs)) {}
 
     /// Whether a packet of this sender belongs to the stream.
-    bool includes(const Sender& sender, Clock::time_point now);
+    bool accepts(const Sender& sender, Clock::time_point now);
 
 private:
     int rank(const Sender& sender) const;
 
-    const std::optional<std::uint32_t> m_source;
+    const std::optional<std::uint32_t> m_ssrc;
     const int m_port;
-    const std::set<std::uint32_t> m_former;
+    const std::set<std::uint32_t> m_previousSsrcs;
     std::optional<Sender> m_chosen;
     int m_rank = -1;
     Clock::time_point m_lastTime = Clock::now();

@@ -28,11 +28,11 @@ QByteArray quoted(QByteArray text) {
 }
 
 /// A header may hold several, and their parameters come in any order.
-std::vector<Challenge> challengesOf(const RtspParser& refusal) {
+std::vector<Challenge> challengesOf(const RtspParser& reply) {
     static const QRegularExpression parameter(
         R"re((?<![\w-])(?:([\w-]+)\s+)?([\w-]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s,"]*)))re");
     std::vector<Challenge> challenges;
-    for (const QByteArray& header : refusal.headers("WWW-Authenticate")) {
+    for (const QByteArray& header : reply.headers("WWW-Authenticate")) {
         auto matches = parameter.globalMatch(QString::fromLatin1(header));
         for (bool isFirst = true; matches.hasNext(); isFirst = false) {
             const QRegularExpressionMatch match = matches.next();
@@ -65,12 +65,12 @@ QByteArray digestAuthorization(const RtspRequest& request, RtspCredentials& cred
                         ", nonce=" + quoted(nonce) + ", uri=\"" + request.url + '"';
     QByteArray proof = nonce;
     if (challenge.parameters.value("qop").split(',').replaceInStrings(" ", "").contains("auth")) {
-        credentials.uses = nonce == credentials.nonce ? credentials.uses + 1 : 1;
+        credentials.nonceCount = nonce == credentials.nonce ? credentials.nonceCount + 1 : 1;
         credentials.nonce = nonce;
-        const QByteArray count = QByteArray::number(credentials.uses, 16).rightJustified(8, '0');
-        const QByteArray ours = QByteArray::number(QRandomGenerator::system()->generate64(), 16);
-        proof += ':' + count + ':' + ours + ":auth";
-        header += ", qop=auth, nc=" + count + ", cnonce=\"" + ours + '"';
+        const QByteArray count = QByteArray::number(credentials.nonceCount, 16).rightJustified(8, '0');
+        const QByteArray clientNonce = QByteArray::number(QRandomGenerator::system()->generate64(), 16);
+        proof += ':' + count + ':' + clientNonce + ":auth";
+        header += ", qop=auth, nc=" + count + ", cnonce=\"" + clientNonce + '"';
     }
     if (challenge.parameters.contains("algorithm"))
         header += ", algorithm=" + challenge.algorithm().toLatin1();
@@ -84,9 +84,9 @@ QByteArray digestAuthorization(const RtspRequest& request, RtspCredentials& cred
 
 } // namespace
 
-void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const RtspParser& refusal) {
+void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const RtspParser& reply) {
     bool offersBasic = false;
-    for (const Challenge& challenge : challengesOf(refusal)) {
+    for (const Challenge& challenge : challengesOf(reply)) {
         offersBasic |= challenge.scheme == "basic";
         const auto algorithm = hashOf(challenge);
         if (challenge.scheme != "digest" || challenge.parameters.value("nonce").isEmpty() || !algorithm)
@@ -102,9 +102,9 @@ void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const 
                           "Basic " + (credentials.user + ':' + credentials.password).toBase64());
 }
 
-QString unknownAlgorithm(const RtspParser& refusal) {
+QString unknownAlgorithm(const RtspParser& reply) {
     QString unknown;
-    for (const Challenge& challenge : challengesOf(refusal)) {
+    for (const Challenge& challenge : challengesOf(reply)) {
         if (challenge.scheme != "digest" || hashOf(challenge))
             return {};
         unknown = challenge.algorithm();

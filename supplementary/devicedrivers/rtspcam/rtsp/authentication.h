@@ -8,12 +8,12 @@ struct RtspCredentials {
     QByteArray password;
     /// The camera's last challenge, and how many requests have answered it.
     QByteArray nonce = {};
-    int uses = 0;
+    int nonceCount = 0;
 };
 
 /// Adds the credentials that the camera asked for when it refused the request: Digest where it offers
 /// that, else Basic. Nothing, when it asked for none that we know.
-void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const RtspParser& refusal);
+void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const RtspParser& reply);
 
 /// The algorithm of a refusal that can't be answered for lack of it; else empty.
-QString unknownAlgorithm(const RtspParser& refusal);
+QString unknownAlgorithm(const RtspParser& reply);

@@ -21,9 +21,9 @@ QByteArray takeLine(const QByteArray& text, int& position) {
 
 } // namespace
 
-RtspParser::RtspParser(const QByteArray& answer) {
+RtspParser::RtspParser(const QByteArray& message) {
     int position = 0;
-    const QByteArray statusLine = takeLine(answer, position);
+    const QByteArray statusLine = takeLine(message, position);
     const int code = statusLine.indexOf(' ') + 1, reason = statusLine.indexOf(' ', code) + 1;
     m_isRequest = statusLine.split(' ').last().startsWith("RTSP/");
     if (code > 0 && !m_isRequest) {
@@ -31,9 +31,9 @@ RtspParser::RtspParser(const QByteArray& answer) {
         m_reasonPhrase = reason > 0 ? statusLine.mid(reason) : QByteArray();
     }
 
-    for (QByteArray line = takeLine(answer, position); !line.isEmpty(); line = takeLine(answer, position))
+    for (QByteArray line = takeLine(message, position); !line.isEmpty(); line = takeLine(message, position))
         readHeader(line);
-    m_body = answer.mid(position);
+    m_body = message.mid(position);
     const QList<QByteArray> types = headers("Content-Type");
     if (types.isEmpty() || types.last().split(';').first().trimmed().toLower() == "application/sdp")
         readSdp();

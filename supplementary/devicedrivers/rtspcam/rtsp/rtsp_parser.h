@@ -16,7 +16,7 @@ public:
         QByteArray value;
     };
 
-    explicit RtspParser(const QByteArray& answer);
+    explicit RtspParser(const QByteArray& message);
 
     bool isRequest() const { return m_isRequest; }
     /// 0 when the answer is none.

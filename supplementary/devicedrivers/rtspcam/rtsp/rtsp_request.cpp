@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int longestMessage = 64 * 1024;
+constexpr int maxMessageSize = 64 * 1024;
 
 /// Where the body begins; -1: the headers aren't whole yet.
 int headersEnd(const QByteArray& message) {
@@ -39,7 +39,7 @@ std::optional<RtspParser> takeMessage(QByteArray& received, const std::vector<in
     const RtspParser headers(received.left(bodyStart));
     const QList<QByteArray> given = headers.headers("Content-Length");
     const bool isLast = isAwaitedReply(headers, unanswered);
-    const int length = !given.isEmpty() ? bodyStart + qBound(0, given.last().toInt(), longestMessage)
+    const int length = !given.isEmpty() ? bodyStart + qBound(0, given.last().toInt(), maxMessageSize)
                        : isLast         ? received.size()
                                         : bodyStart;
     if (received.size() < length)
@@ -50,10 +50,10 @@ std::optional<RtspParser> takeMessage(QByteArray& received, const std::vector<in
 }
 
 /// Returns nothing if no reply arrives in time.
-std::optional<RtspParser> receiveAnswer(Common::TcpSocket& connection, const std::vector<int>& unanswered) {
-    const auto end = connection.answerLimit();
+std::optional<RtspParser> receiveReply(Common::TcpSocket& connection, const std::vector<int>& unanswered) {
+    const auto end = connection.replyDeadline();
     QByteArray received;
-    while (received.size() <= longestMessage && Common::TcpSocket::Clock::now() < end) {
+    while (received.size() <= maxMessageSize && Common::TcpSocket::Clock::now() < end) {
         const QByteArray part = connection.receive(end);
         if (part.isEmpty())
             return {};
@@ -90,8 +90,8 @@ RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& req
                       connection.errorText() +
                       ". Check the camera's power, its cable, and the address at \"Config...\"");
     const QByteArray message = request.finish();
-    const auto answer = connection.send(message) ? receiveAnswer(connection, unanswered) : std::nullopt;
-    if (!answer) {
+    const auto reply = connection.send(message) ? receiveReply(connection, unanswered) : std::nullopt;
+    if (!reply) {
         // Keep the connection open: some cameras never reply to keep-alive requests, and end the stream when
         // the connection is closed.
         unanswered.push_back(RtspParser(message).header("CSeq").toInt());
@@ -102,5 +102,5 @@ RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& req
         Common::raise(problem);
     }
     unanswered.clear();
-    return *answer;
+    return *reply;
 }

@@ -18,21 +18,21 @@ enum Status {
     UnsupportedTransport = 461,
 };
 
-[[noreturn]] void raiseRefusal(const char* failure, const RtspParser& answer) {
-    const std::string text = failure + answer.reasonPhrase().toStdString();
+[[noreturn]] void raiseRequestError(const char* failure, const RtspParser& reply) {
+    const std::string text = failure + reply.reasonPhrase().toStdString();
     Common::report(Common::Log::Error, text);
-    if (answer.statusCode() == Unauthorized || answer.statusCode() == Forbidden) {
-        const std::string algorithm = unknownAlgorithm(answer).toStdString();
+    if (reply.statusCode() == Unauthorized || reply.statusCode() == Forbidden) {
+        const std::string algorithm = unknownAlgorithm(reply).toStdString();
         std::string reason = "wrong user name or password";
         if (!algorithm.empty())
             reason =
                 "the camera wants the password by \"" + algorithm +
                 "\", which Ostrel doesn't know. Set its authentication to \"Digest\" with MD5 or SHA-256";
-        else if (answer.statusCode() == Forbidden)
+        else if (reply.statusCode() == Forbidden)
             reason =
                 "the camera refuses access. Either too many programs are showing its pictures (close one "
                 "and wait a minute), or the user name or password is wrong";
-        throw AccessRefused(reason, __FILE__, __LINE__);
+        throw AccessDenied(reason, __FILE__, __LINE__);
     }
     Common::raiseUnlogged(text);
 }
@@ -99,19 +99,19 @@ int portOf(const std::optional<QByteArray>& range) {
 
 /// A request that is refused goes out once more, with the credentials that the refusal asks for.
 RtspParser SessionControl::requestOnce(const RtspRequest& request) {
-    const RtspParser answer = sendRtspRequest(m_connection, request, m_unanswered);
-    if (answer.statusCode() == Ok)
-        return answer;
+    const RtspParser reply = sendRtspRequest(m_connection, request, m_unanswered);
+    if (reply.statusCode() == Ok)
+        return reply;
     RtspRequest authorized = request;
-    addAuthorization(authorized, m_credentials, answer);
+    addAuthorization(authorized, m_credentials, reply);
     return sendRtspRequest(m_connection, authorized, m_unanswered);
 }
 
 RtspParser SessionControl::request(const RtspRequest& request, const char* failure) {
-    const RtspParser answer = requestOnce(request);
-    if (answer.statusCode() != Ok)
-        raiseRefusal(failure, answer);
-    return answer;
+    const RtspParser reply = requestOnce(request);
+    if (reply.statusCode() != Ok)
+        raiseRequestError(failure, reply);
+    return reply;
 }
 
 std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& description) {
@@ -144,28 +144,28 @@ std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& de
     return tracks;
 }
 
-void SessionControl::describeAndSetup(int clientPort, QByteArray formerSession) {
-    const RtspRequest question{"DESCRIBE", m_url.url, {{"Accept", "application/sdp"}}};
-    RtspParser description = requestOnce(question);
-    if (!formerSession.isEmpty() && description.statusCode() / 100 == 5) {
+void SessionControl::describeAndSetup(int clientPort, QByteArray previousSession) {
+    const RtspRequest describeRequest{"DESCRIBE", m_url.url, {{"Accept", "application/sdp"}}};
+    RtspParser description = requestOnce(describeRequest);
+    if (!previousSession.isEmpty() && description.statusCode() / 100 == 5) {
         // Some serve nobody while that one is there.
-        endFormer(std::exchange(formerSession, {}));
-        description = requestOnce(question);
+        endPreviousSession(std::exchange(previousSession, {}));
+        description = requestOnce(describeRequest);
     }
     if (description.statusCode() != Ok)
-        raiseRefusal("Describe request failed: ", description);
+        raiseRequestError("Describe request failed: ", description);
     // If the camera gives its stream several addresses, the last one in this list takes precedence.
     for (const QByteArray& base :
          {description.optionalHeader("Content-Location"), description.optionalHeader("Content-Base"),
           sessionControlLine(description)})
         if (base.toLower().startsWith("rtsp://"))
             m_base = base;
-    if (!formerSession.isEmpty())
-        endFormer(formerSession);
+    if (!previousSession.isEmpty())
+        endPreviousSession(previousSession);
 
     constexpr char failure[] = "Setup request failed: ";
     const QByteArray base = controlUrl(m_url.withoutPort());
-    std::optional<RtspParser> refusal;
+    std::optional<RtspParser> errorReply;
     std::string reason = "the camera offers no video";
     for (const Track& track : tracksOf(description)) {
         // Where the camera doesn't name the encoding, it is H.264.
@@ -182,26 +182,26 @@ void SessionControl::describeAndSetup(int clientPort, QByteArray formerSession) 
                                : track.control.isEmpty()
                                    ? base
                                    : base + (base.endsWith('/') ? "" : "/") + track.control;
-        const RtspParser answer = requestOnce(
+        const RtspParser reply = requestOnce(
             {"SETUP", url, {{"Accept-Ranges", "npt"}, {"Transport", transportHeader(clientPort)}}});
-        if (answer.statusCode() == Ok) {
-            readTransport(answer.header("Transport"), clientPort);
-            m_session = answer.session();
-            const auto [partA, partB] = parseSpropParameterSets(track.parameters);
-            m_stream = {type->first, partA, partB, false, type->second == "JPEG"};
+        if (reply.statusCode() == Ok) {
+            readTransport(reply.header("Transport"), clientPort);
+            m_session = reply.session();
+            const auto [sequenceParameters, pictureParameters] = parseSpropParameterSets(track.parameters);
+            m_stream = {type->first, sequenceParameters, pictureParameters, false, type->second == "JPEG"};
             return;
         }
-        if (answer.statusCode() == UnsupportedTransport)
+        if (reply.statusCode() == UnsupportedTransport)
             reason = "the camera refuses to send by UDP. Allow that in its own settings";
         else
-            refusal = answer;
+            errorReply = reply;
     }
-    if (refusal)
-        raiseRefusal(failure, *refusal);
+    if (errorReply)
+        raiseRequestError(failure, *errorReply);
     Common::raise(failure + reason);
 }
 
-void SessionControl::endFormer(const QByteArray& session) {
+void SessionControl::endPreviousSession(const QByteArray& session) {
     try {
         requestOnce({"TEARDOWN", controlUrl(m_url.url), {{"Session", session}}});
     } catch (...) {
@@ -221,14 +221,14 @@ void SessionControl::readTransport(const QByteArray& transport, int requestedPor
     const bool isMulticast = items.contains("multicast") && !items.contains("unicast");
     const int serverPort = portOf(transportItem(items, "server_port"));
     m_transport = {.senders = {m_connection.address()},
-                   .senderPort = serverPort,
+                   .serverPort = serverPort,
                    .clientPort = portOf(transportItem(items, "client_port"))};
     if (m_transport.clientPort == 0)
         m_transport.clientPort = portOf(transportItem(items, "port")); // of a group
     bool isNumber = false;
-    const std::uint32_t number = transportItem(items, "ssrc").value_or("").trimmed().toUInt(&isNumber, 16);
+    const std::uint32_t ssrc = transportItem(items, "ssrc").value_or("").trimmed().toUInt(&isNumber, 16);
     if (isNumber)
-        m_transport.source = number;
+        m_transport.ssrc = ssrc;
     if (m_transport.clientPort == 0)
         m_transport.clientPort = isMulticast ? serverPort : requestedPort;
 
@@ -255,11 +255,11 @@ void SessionControl::renewStream(int& parameterTrials) {
     // that never reply to keep-alive requests keep theirs, because some end the stream when it is closed.
     if (m_repliesToKeepAlive && m_unanswered.size() >= 2)
         disconnect();
-    const RtspParser answer = requestOnce({"OPTIONS", m_url.url, {{"Session", m_session}}});
+    const RtspParser reply = requestOnce({"OPTIONS", m_url.url, {{"Session", m_session}}});
     m_repliesToKeepAlive = true;
-    if (answer.statusCode() != Ok)
-        raiseRefusal("Renew Stream request failed: ", answer);
-    if (parameterTrials == 0 || !answer.optionalHeader("Public").contains("GET_PARAMETER"))
+    if (reply.statusCode() != Ok)
+        raiseRequestError("Renew Stream request failed: ", reply);
+    if (parameterTrials == 0 || !reply.optionalHeader("Public").contains("GET_PARAMETER"))
         return;
     --parameterTrials;
     try {

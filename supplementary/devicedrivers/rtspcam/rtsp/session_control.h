@@ -12,7 +12,7 @@
 #include <vector>
 
 /// A camera's refusal of the user's name or password: it may lock the account after a few of them.
-class AccessRefused : public Common::GeneralException {
+class AccessDenied : public Common::GeneralException {
 public:
     using GeneralException::GeneralException;
 };
@@ -23,9 +23,9 @@ struct RtspTransport {
     /// Behind a router these differ.
     QList<QHostAddress> senders;
     /// 0 where the camera doesn't name it.
-    int senderPort = 0;
+    int serverPort = 0;
     /// The number that all its packets carry, where the camera names it.
-    std::optional<std::uint32_t> source = {};
+    std::optional<std::uint32_t> ssrc = {};
     /// Null unless the stream goes to a group.
     QHostAddress group = {};
     int clientPort = 0;
@@ -40,7 +40,7 @@ public:
 
     /// The stream will come to the port, unless the camera names another one. It may still have a session of
     /// ours whose connection was lost, and send that stream as well: this one is ended first.
-    void describeAndSetup(int clientPort, QByteArray formerSession = {});
+    void describeAndSetup(int clientPort, QByteArray previousSession = {});
     void playStream();
     /// Keeps the session from being ended for lack of interest. Some cameras only count GET_PARAMETER as
     /// such, others refuse it, or even end the connection: after `parameterTrials` failures in a row, 1 at
@@ -51,7 +51,7 @@ public:
     /// Empty before there is one, and when it was ended.
     const QByteArray& session() const { return m_session; }
     const RtspTransport& transport() const { return m_transport; }
-    const Rtp::Stream& stream() const { return m_stream; }
+    const Rtp::StreamDescription& stream() const { return m_stream; }
 
 private:
     /// What the description says of one part of the stream, as its pictures or its sound.
@@ -67,7 +67,7 @@ private:
     RtspParser request(const RtspRequest& request, const char* failure);
     RtspParser requestOnce(const RtspRequest& request);
     static std::vector<Track> tracksOf(const RtspParser& description);
-    void endFormer(const QByteArray& session);
+    void endPreviousSession(const QByteArray& session);
     /// Closes the control connection. The next request opens a new one, where no late replies can arrive.
     void disconnect();
     /// Reads the Transport header of the reply to SETUP. `requestedPort` is the port that was requested for a
@@ -88,5 +88,5 @@ private:
     bool m_repliesToKeepAlive = false;
     QByteArray m_session;
     RtspTransport m_transport;
-    Rtp::Stream m_stream{};
+    Rtp::StreamDescription m_stream{};
 };

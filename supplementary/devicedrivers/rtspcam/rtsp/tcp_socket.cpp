@@ -22,8 +22,8 @@ constexpr int connectAttempts = 2;
 } // namespace
 
 TcpSocket::TcpSocket(const QHostAddress& address, std::uint16_t port, std::chrono::milliseconds timeout,
-                     std::function<bool()> isCancelled)
-    : m_address(address), m_port(port), m_timeout(timeout), m_isCancelled(std::move(isCancelled)) {}
+                     std::function<bool()> isCanceled)
+    : m_address(address), m_port(port), m_timeout(timeout), m_isCanceled(std::move(isCanceled)) {}
 
 TcpSocket::~TcpSocket() {
     disconnect();
@@ -35,15 +35,15 @@ void TcpSocket::disconnect() {
     m_handle = -1;
 }
 
-TcpSocket::Clock::time_point TcpSocket::answerLimit() const {
-    return std::min(Clock::now() + m_timeout, m_end);
+TcpSocket::Clock::time_point TcpSocket::replyDeadline() const {
+    return std::min(Clock::now() + m_timeout, m_finalDeadline);
 }
 
 /// False: cancelled, or too late.
-bool TcpSocket::await(short event, Clock::time_point end) const {
+bool TcpSocket::waitForEvent(short event, Clock::time_point end) const {
     constexpr std::chrono::milliseconds slice(100);
     pollfd waited{m_handle, event, 0};
-    while (m_end != Clock::time_point::max() || !m_isCancelled()) {
+    while (m_finalDeadline != Clock::time_point::max() || !m_isCanceled()) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
         if (poll(&waited, 1, int(std::clamp(left, left.zero(), slice).count())) > 0)
             return true;
@@ -56,19 +56,20 @@ bool TcpSocket::await(short event, Clock::time_point end) const {
 bool TcpSocket::connectOnce() {
     disconnect();
     m_handle = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    sockaddr_in place{};
-    place.sin_family = AF_INET;
-    place.sin_port = qToBigEndian(m_port);
-    place.sin_addr.s_addr = qToBigEndian(m_address.toIPv4Address());
+    sockaddr_in socketAddress{};
+    socketAddress.sin_family = AF_INET;
+    socketAddress.sin_port = qToBigEndian(m_port);
+    socketAddress.sin_addr.s_addr = qToBigEndian(m_address.toIPv4Address());
 
     int reason = 0;
     if (m_handle < 0) {
         reason = errno;
-    } else if (connect(m_handle, reinterpret_cast<const sockaddr*>(&place), sizeof place) < 0) {
+    } else if (connect(m_handle, reinterpret_cast<const sockaddr*>(&socketAddress), sizeof socketAddress) <
+               0) {
         reason = errno;
         if (reason == EINPROGRESS) {
             socklen_t size = sizeof reason;
-            if (!await(POLLOUT, answerLimit()))
+            if (!waitForEvent(POLLOUT, replyDeadline()))
                 reason = ETIMEDOUT;
             else if (getsockopt(m_handle, SOL_SOCKET, SO_ERROR, &reason, &size) < 0)
                 reason = errno;
@@ -85,11 +86,11 @@ bool TcpSocket::ensureConnected() {
     dropUnread();
     if (m_handle >= 0)
         return true;
-    if (m_end != Clock::time_point::max())
+    if (m_finalDeadline != Clock::time_point::max())
         return false;
     // Whoever is silent for so long is silent once more.
-    const auto end = answerLimit();
-    for (int attempt = 1; attempt <= connectAttempts && Clock::now() < end && !m_isCancelled(); ++attempt) {
+    const auto end = replyDeadline();
+    for (int attempt = 1; attempt <= connectAttempts && Clock::now() < end && !m_isCanceled(); ++attempt) {
         if (connectOnce())
             return true;
         report(Log::Error, text("Failed to connect to TCP host. Attempt ", attempt, ". ", m_error));
@@ -115,13 +116,13 @@ bool TcpSocket::send(const QByteArray& bytes) {
 }
 
 bool TcpSocket::write(const QByteArray& bytes) {
-    const Clock::time_point end = answerLimit();
+    const Clock::time_point end = replyDeadline();
     for (int sent = 0; sent < bytes.size();) {
         const ssize_t size =
             ::send(m_handle, bytes.constData() + sent, std::size_t(bytes.size() - sent), MSG_NOSIGNAL);
         if (size >= 0) {
             sent += int(size);
-        } else if (errno != EAGAIN || !await(POLLOUT, end)) {
+        } else if (errno != EAGAIN || !waitForEvent(POLLOUT, end)) {
             report(Log::Warning, "Timed out waiting for bytes written");
             disconnect();
             return false;
@@ -133,7 +134,7 @@ bool TcpSocket::write(const QByteArray& bytes) {
 QByteArray TcpSocket::receive(Clock::time_point end) {
     if (m_handle < 0)
         return {};
-    if (!await(POLLIN, end)) {
+    if (!waitForEvent(POLLIN, end)) {
         if (!m_hasLoggedSilence)
             report(Log::Warning, "Timed out waiting for ready read");
         m_hasLoggedSilence = true;

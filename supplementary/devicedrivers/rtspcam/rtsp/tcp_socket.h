@@ -17,16 +17,16 @@ public:
 
     /// Waits also end soon after `isCancelled` is true.
     TcpSocket(const QHostAddress& address, std::uint16_t port, std::chrono::milliseconds timeout,
-              std::function<bool()> isCancelled);
+              std::function<bool()> isCanceled);
     TcpSocket(const TcpSocket&) = delete;
     TcpSocket& operator=(const TcpSocket&) = delete;
     ~TcpSocket();
 
     const QHostAddress& address() const { return m_address; }
     /// The longest wait for an answer from now on.
-    Clock::time_point answerLimit() const;
+    Clock::time_point replyDeadline() const;
     /// From now on it makes no new connection, and every wait ends then, cancelled or not.
-    void finishBy(Clock::time_point end) { m_end = end; }
+    void setFinalDeadline(Clock::time_point end) { m_finalDeadline = end; }
 
     bool ensureConnected();
     void disconnect();
@@ -43,15 +43,15 @@ public:
 
 private:
     bool connectOnce();
-    bool await(short event, Clock::time_point end) const;
+    bool waitForEvent(short event, Clock::time_point end) const;
     /// Also notices when the other side has ended the connection.
     void dropUnread();
 
     const QHostAddress m_address;
     const std::uint16_t m_port;
     const std::chrono::milliseconds m_timeout;
-    const std::function<bool()> m_isCancelled;
-    Clock::time_point m_end = Clock::time_point::max();
+    const std::function<bool()> m_isCanceled;
+    Clock::time_point m_finalDeadline = Clock::time_point::max();
     int m_handle = -1;
     /// `receive` has logged a timeout. Further ones aren't logged until the other side sends data or closes
     /// the connection.

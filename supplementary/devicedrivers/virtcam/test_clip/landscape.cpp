@@ -11,16 +11,16 @@ namespace {
 /// it by whole periods.
 struct Layer {
     double period;
-    int periodsTravelled;
+    int periodsTraveled;
 
     /// Calls `draw` at each place where something at `x` of the layer is seen.
     template <typename Draw>
-    void forEachPlace(double x, double time, double margin, Draw draw) const {
-        double place = std::fmod(x - time * periodsTravelled * period, period);
-        while (place > -margin)
-            place -= period;
-        for (place += period; place < width + margin; place += period)
-            draw(place);
+    void forEachPosition(double x, double time, double margin, Draw draw) const {
+        double position = std::fmod(x - time * periodsTraveled * period, period);
+        while (position > -margin)
+            position -= period;
+        for (position += period; position < width + margin; position += period)
+            draw(position);
     }
 };
 
@@ -46,7 +46,7 @@ double hilltop(const Hills& hills, double x) {
 }
 
 void drawHills(QPainter& painter, const Hills& hills, double time) {
-    const double shift = time * hills.layer.periodsTravelled * hills.layer.period;
+    const double shift = time * hills.layer.periodsTraveled * hills.layer.period;
     Points outline{{width + 4.0, sceneBottom}, {-4, sceneBottom}};
     for (int x = -4; x <= width + 4; x += 4)
         outline << QPointF(x, hilltop(hills, x + shift));
@@ -75,11 +75,11 @@ void drawSky(QPainter& painter, double time) {
     painter.drawEllipse(sun, 30, 30);
 
     constexpr Layer clouds = {400, 1};
-    constexpr struct { double x, y, size; } places[] = {{60, 56, 1}, {270, 112, 0.7}};
-    for (const auto& [x, y, size] : places) {
-        clouds.forEachPlace(x, time, 80, [&, y = y, size = size](double place) {
+    constexpr struct { double x, y, size; } layout[] = {{60, 56, 1}, {270, 112, 0.7}};
+    for (const auto& [x, y, size] : layout) {
+        clouds.forEachPosition(x, time, 80, [&, y = y, size = size](double position) {
             painter.save();
-            painter.translate(place, y);
+            painter.translate(position, y);
             painter.scale(size, size);
             QPainterPath cloud;
             cloud.setFillRule(Qt::WindingFill);
@@ -114,18 +114,18 @@ void drawMeadow(QPainter& painter, double time) {
     for (int i = 0; i < 90; ++i) {
         const double x = upTo(meadow.period), depth = upTo(1);
         const double y = 272 + 66 * depth, size = 4 + 6 * depth;
-        meadow.forEachPlace(x, time, 12, [&](double place) {
+        meadow.forEachPosition(x, time, 12, [&](double position) {
             if (i % 4 == 0) {
                 constexpr QRgb petals[] = {0xffffffff, 0xffffd94a, 0xffe9559b, 0xff7a5fd0};
                 painter.setBrush(QColor(petals[i / 4 % 4]));
-                painter.drawEllipse(QPointF(place, y), size * 0.42, size * 0.34);
+                painter.drawEllipse(QPointF(position, y), size * 0.42, size * 0.34);
             } else {
                 painter.setBrush(QColor(i % 2 ? 0xff3f8a36 : 0xffa5d65f));
-                painter.drawPolygon(Points{{place - size * 0.5, y},
-                                           {place - size * 0.6, y - size},
-                                           {place, y - size * 0.5},
-                                           {place + size * 0.2, y - size * 1.3},
-                                           {place + size * 0.5, y}});
+                painter.drawPolygon(Points{{position - size * 0.5, y},
+                                           {position - size * 0.6, y - size},
+                                           {position, y - size * 0.5},
+                                           {position + size * 0.2, y - size * 1.3},
+                                           {position + size * 0.5, y}});
             }
         });
     }
@@ -142,8 +142,8 @@ void drawLandscape(QPainter& painter, double time) {
     for (int i = 0; i < 9; ++i) {
         const double x = i * 120 + 37 * (i * 7 % 3);
         const double foot = hilltop(nearHills, x) + 14, height = 38 + 9 * (i * 5 % 4);
-        nearHills.layer.forEachPlace(x, time, 30, [&](double place) {
-            drawPine(painter, place, foot, height, i % 2 ? 0xff2f7465 : 0xff3a8570);
+        nearHills.layer.forEachPosition(x, time, 30, [&](double position) {
+            drawPine(painter, position, foot, height, i % 2 ? 0xff2f7465 : 0xff3a8570);
         });
     }
     drawMeadow(painter, time);

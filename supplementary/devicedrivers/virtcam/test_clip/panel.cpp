@@ -21,14 +21,14 @@ void drawSquares(QPainter& painter, int number) {
 void drawDigit(QPainter& painter, QPointF corner, QSizeF size, int digit) {
     constexpr unsigned bars[] = {0x3F, 0x06, 0x5B, 0x4F, 0x66, 0x6D, 0x7D, 0x07, 0x7F, 0x6F};
     const double w = size.width(), h = size.height(), gap = 3;
-    const QLineF places[] = {{gap, 0, w - gap, 0},         {w, gap, w, h / 2 - gap},
-                             {w, h / 2 + gap, w, h - gap}, {gap, h, w - gap, h},
-                             {0, h / 2 + gap, 0, h - gap}, {0, gap, 0, h / 2 - gap},
-                             {gap, h / 2, w - gap, h / 2}};
+    const QLineF lines[] = {{gap, 0, w - gap, 0},         {w, gap, w, h / 2 - gap},
+                            {w, h / 2 + gap, w, h - gap}, {gap, h, w - gap, h},
+                            {0, h / 2 + gap, 0, h - gap}, {0, gap, 0, h / 2 - gap},
+                            {gap, h / 2, w - gap, h / 2}};
     for (int i = 0; i < 7; ++i) {
         const bool lit = bars[digit] >> i & 1;
         painter.setPen(QPen(QColor(lit ? 0xffffc24a : 0xff343942), 5, Qt::SolidLine, Qt::RoundCap));
-        painter.drawLine(places[i].translated(corner));
+        painter.drawLine(lines[i].translated(corner));
     }
     painter.setPen(Qt::NoPen);
 }
@@ -48,18 +48,18 @@ void drawDial(QPainter& painter, QPointF center, double radius, int number) {
     painter.setPen(Qt::NoPen);
 }
 
-void drawColors(QPainter& painter, const QRect& place) {
+void drawColors(QPainter& painter, const QRect& area) {
     constexpr QRgb colors[] = {0xffc0392b, 0xffe67e22, 0xfff1c40f, 0xff2e9e4f, 0xff16a6b6,
                                0xff2a62c9, 0xff7d3fb5, 0xffd63f8c, 0xffe8b48f, 0xff7a4a32};
-    constexpr int count = std::size(colors), greys = 16;
+    constexpr int count = std::size(colors), grays = 16;
     for (int i = 0; i < count; ++i) {
-        const int left = place.width() * i / count, right = place.width() * (i + 1) / count;
-        painter.fillRect(place.x() + left, place.y(), right - left, place.height() / 2, QColor(colors[i]));
+        const int left = area.width() * i / count, right = area.width() * (i + 1) / count;
+        painter.fillRect(area.x() + left, area.y(), right - left, area.height() / 2, QColor(colors[i]));
     }
-    for (int i = 0; i < greys; ++i) {
-        const int left = place.width() * i / greys, right = place.width() * (i + 1) / greys;
-        const int level = 255 * i / (greys - 1);
-        painter.fillRect(place.x() + left, place.y() + place.height() / 2, right - left, place.height() / 2,
+    for (int i = 0; i < grays; ++i) {
+        const int left = area.width() * i / grays, right = area.width() * (i + 1) / grays;
+        const int level = 255 * i / (grays - 1);
+        painter.fillRect(area.x() + left, area.y() + area.height() / 2, right - left, area.height() / 2,
                          QColor(level, level, level));
     }
 }

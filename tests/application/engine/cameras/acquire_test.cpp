@@ -44,7 +44,7 @@ TEST_F(Acquisition, KeepsOneFrameOfThree) {
     start("skipping", 1ms, 2);
     FrameNotes notes;
     acquire->addFrameListener(&notes);
-    std::vector<std::uint32_t> words = notes.await(4);
+    std::vector<std::uint32_t> words = notes.waitForFrames(4);
     acquire->removeFrameListener(&notes);
     words.resize(4);
     EXPECT_THAT(words, ElementsAre(0, 3, 6, 9));
@@ -60,11 +60,11 @@ TEST_F(Acquisition, AFailingReceiverCostsTheOthersNoFrame) {
         acquire->addFrameListener(&receiver);
     }
     for (FrameNotes& receiver : receivers)
-        receiver.await(5);
+        receiver.waitForFrames(5);
     for (FrameNotes& receiver : receivers)
         acquire->removeFrameListener(&receiver);
     for (FrameNotes& receiver : receivers) {
-        const std::vector<std::uint32_t> words = receiver.await(5);
+        const std::vector<std::uint32_t> words = receiver.waitForFrames(5);
         for (std::size_t i = 1; i < words.size(); ++i)
             EXPECT_EQ(words[i], words[i - 1] + 1);
     }
@@ -72,18 +72,18 @@ TEST_F(Acquisition, AFailingReceiverCostsTheOthersNoFrame) {
 
 TEST_F(Acquisition, NobodyWaitsForTheDriverWhenTheLastReceiverLeaves) {
     start("slow", 1ms);
-    driver->answers = {{1, 70, 0, 100ms}, {1, 71}};
+    driver->responses = {{1, 70, 0, 100ms}, {1, 71}};
     FrameNotes hidden, shown;
     acquire->addFrameListener(&hidden);
-    driver->awaitFetching();
+    driver->waitUntilFetching();
     acquire->removeFrameListener(&hidden);
     {
         const std::lock_guard lock(driver->mutex);
         EXPECT_TRUE(driver->isFetching);
     }
     acquire->addFrameListener(&shown);
-    EXPECT_EQ(shown.await(2)[0], 70u);
-    EXPECT_THAT(hidden.await(0), IsEmpty());
+    EXPECT_EQ(shown.waitForFrames(2)[0], 70u);
+    EXPECT_THAT(hidden.waitForFrames(0), IsEmpty());
     acquire->removeFrameListener(&shown);
 }
 
@@ -91,13 +91,13 @@ TEST_F(Acquisition, EndsWhileTheDriverWaits) {
     start("silent", 0ms);
     FrameNotes notes;
     acquire->addFrameListener(&notes);
-    driver->awaitFetching();
+    driver->waitUntilFetching();
     acquire->requestStop();
     camera->abortDriverWait();
     acquire->wait();
     // For good.
     acquire->addFrameListener(&notes);
-    EXPECT_THAT(notes.await(0), IsEmpty());
+    EXPECT_THAT(notes.waitForFrames(0), IsEmpty());
 }
 
 TEST_F(Acquisition, TheLastFrameStillGetsToAll) {
@@ -110,11 +110,11 @@ TEST_F(Acquisition, TheLastFrameStillGetsToAll) {
     };
     for (FrameNotes& receiver : receivers)
         acquire->addFrameListener(&receiver);
-    receivers[0].await(1);
+    receivers[0].waitForFrames(1);
     acquire->requestStop();
     isStopped = true;
     acquire->wait();
-    EXPECT_EQ(receivers[1].await(0).size(), receivers[0].await(0).size());
+    EXPECT_EQ(receivers[1].waitForFrames(0).size(), receivers[0].waitForFrames(0).size());
 }
 
 TEST_F(Acquisition, ReceiversWaitForThemselvesAlone) {
@@ -128,7 +128,7 @@ TEST_F(Acquisition, ReceiversWaitForThemselvesAlone) {
     };
     for (FrameNotes& receiver : receivers)
         acquire->addFrameListener(&receiver);
-    blocked.await(1);
+    blocked.waitForFrames(1);
     acquire->removeFrameListener(&receivers[0]);
     isLeft = true;
     acquire->removeFrameListener(&blocked);
@@ -144,10 +144,10 @@ TEST_F(Acquisition, CallsNoReceiverThatHasLeft) {
         const auto visitor = std::make_unique<FrameNotes>();
         acquire->addFrameListener(visitor.get());
         if (i % 2 == 0)
-            visitor->await(1);
+            visitor->waitForFrames(1);
         acquire->removeFrameListener(visitor.get());
     }
-    EXPECT_THAT(leavesItself.await(1), SizeIs(1));
+    EXPECT_THAT(leavesItself.waitForFrames(1), SizeIs(1));
     acquire->removeFrameListener(&stays);
 }
 

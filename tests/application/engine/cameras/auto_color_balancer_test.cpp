@@ -81,13 +81,13 @@ protected:
 
 TEST_F(AutoColorBalancerTest, BalancesALiveCameraByItsNextFrame) {
     driver(1).setFormat(colorType());
-    driver(1).answers.assign(20'000, {1, pixel, 0, 1ms});
+    driver(1).responses.assign(20'000, {1, pixel, 0, 1ms});
     addCamera(1);
     displays->show({1});
     const CameraHandle camera = application->cameraManager()->camera(1);
     expectBalance(camera, std::nullopt);
     displays->show({});
-    driver(1).answers.clear();
+    driver(1).responses.clear();
 }
 
 TEST_F(AutoColorBalancerTest, BalancesARecordingByTheFrameShown) {
@@ -114,7 +114,7 @@ TEST_F(AutoColorBalancerTest, WaitsForAFrameNoLongerThanItShould) {
     const auto onError = [&](const QString& text) { failures.push_back(text); };
     const GetFrame inTime(camera, 20'000, onFrame, onError);
     const GetFrame tooLate(camera, 1, onFrame, onError);
-    { const GetFrame givenUp(camera, 1, onFrame, onError); }
+    { const GetFrame abandoned(camera, 1, onFrame, onError); }
     EXPECT_TRUE(waitFor([&] { return failures.size() == 1; }));
     for (int i = 0; i < 3; ++i)
         emit camera->sigFrame(RecordedFrames().readFrame(0, 1));

@@ -109,7 +109,7 @@ TEST_F(Cameras, KeepTheirSettingsWithoutTheirModules) {
               "Failed to load driver for camera: Module \"lost.dll\" cannot be located.  Correct the problem "
               "and relaunch Ostrel.");
     EXPECT_FALSE(manager.camera(driverless)->prepareAcquisition(false, false));
-    EXPECT_EQ(manager.camera(driverless)->refusal(),
+    EXPECT_EQ(manager.camera(driverless)->startError(),
               "Failed to load the driver: Module \"lost.dll\" cannot be "
               "located. Correct the problem and relaunch Ostrel.");
 
@@ -170,7 +170,7 @@ TEST_F(Cameras, AreRemovedWhileTheirDriverWaits) {
     auto acquire = std::make_unique<Acquire>(manager.camera(key));
     FrameNotes notes;
     acquire->addFrameListener(&notes);
-    driver.awaitFetching();
+    driver.waitUntilFetching();
     manager.deleteCameras({key});
     EXPECT_FALSE(manager.hasCamera(key));
     acquire.reset();

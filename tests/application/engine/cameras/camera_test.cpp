@@ -51,7 +51,7 @@ TEST(ACamera, TellsWhatItsDriverLost) {
     // A frame each 10 ms, for the driver's rate counts as measured after 3 s; then two gaps.
     constexpr int frames = 350;
     constexpr std::uint64_t millisecond = 10'000;
-    std::deque<FakeCamera::Answer> answers;
+    std::deque<FakeCamera::Response> answers;
     for (std::uint32_t i = 1; i <= frames; ++i)
         answers.push_back({1, i, 10 * i * millisecond, 10ms});
     answers.push_back({1, frames + 1, 5000 * millisecond});
@@ -70,7 +70,7 @@ TEST(ACamera, TellsWhatItsDriverLost) {
     };
     for (int i = 0; i < 2; ++i) {
         const std::string name = i == 0 ? "first" : "all";
-        fakeCamera(name).answers = answers;
+        fakeCamera(name).responses = answers;
         cameras[i] = openCamera(fakeCameraSettings(QString::fromStdString(name)));
         EXPECT_EQ(cameras[i]->statusText(), "Camera not detected.");
         QObject::connect(cameras[i].get(), &Camera::sigStatusChanged,
@@ -87,7 +87,7 @@ TEST(ACamera, TellsWhatItsDriverLost) {
         acquisitions[i]->addFrameListener(&notes[i]);
         acquisitions[i]->release();
     }
-    ASSERT_TRUE(waitFor([&] { return notes[0].await(0).size() >= frames; }));
+    ASSERT_TRUE(waitFor([&] { return notes[0].waitForFrames(0).size() >= frames; }));
     EXPECT_GE(statusChanges, 4);
     const auto endRecordings = [&] {
         for (const CameraHandle& camera : cameras) {
@@ -96,7 +96,7 @@ TEST(ACamera, TellsWhatItsDriverLost) {
         }
     };
     for (int i = 0; i < 2; ++i)
-        notes[i].await(frames + 2);
+        notes[i].waitForFrames(frames + 2);
     endRecordings();
     const QStringList first = application.messages();
 
@@ -108,12 +108,12 @@ TEST(ACamera, TellsWhatItsDriverLost) {
         // Else the stop would take the first answer with it.
         driver.changed.wait(lock, [&] { return driver.isFetching; });
         for (const std::uint64_t time : {7010, 8010, 8110, 8210, 9210})
-            driver.answers.push_back({1, 1, time * millisecond});
+            driver.responses.push_back({1, 1, time * millisecond});
         driver.isStopped = true;
         driver.changed.notify_all();
     }
     for (int i = 0; i < 2; ++i)
-        notes[i].await(frames + 7);
+        notes[i].waitForFrames(frames + 7);
     endRecordings();
     const QStringList second = application.messages().mid(first.size());
     // The first one alone; one line a second.
@@ -144,8 +144,8 @@ TEST(ACamera, CountsWhatIsMissingByTheRateBeforeTheGap) {
     constexpr std::uint64_t millisecond = 10'000;
     FakeCamera& driver = fakeCamera("gap");
     for (std::uint32_t i = 1; i <= frames; ++i)
-        driver.answers.push_back({1, i, 10 * i * millisecond, 10ms});
-    driver.answers.push_back({1, frames + 1, (10 * frames + 2000) * millisecond, 2000ms});
+        driver.responses.push_back({1, i, 10 * i * millisecond, 10ms});
+    driver.responses.push_back({1, frames + 1, (10 * frames + 2000) * millisecond, 2000ms});
 
     const RunningApplication application;
     Application::RecordSettings record;
@@ -158,7 +158,7 @@ TEST(ACamera, CountsWhatIsMissingByTheRateBeforeTheGap) {
     Acquire acquisition(camera, true);
     acquisition.addFrameListener(&notes);
     acquisition.release();
-    ASSERT_TRUE(waitFor([&] { return notes.await(0).size() >= frames; }));
+    ASSERT_TRUE(waitFor([&] { return notes.waitForFrames(0).size() >= frames; }));
     const double rate = camera->frameRate(false);
     ASSERT_TRUE(waitFor([&] { return !application.messages().isEmpty(); }));
     EXPECT_GT(application.messages()[0].section(' ', 4, 4).toInt(), 1.8 * rate)
@@ -233,7 +233,7 @@ TEST(ACamera, SaysWhyItDoesNotStart) {
     // The user wants none.
     fakeCamera("refusing").error = Common::toUtf16(DeviceDriver::noCameraSelected);
     EXPECT_FALSE(camera->prepareAcquisition(false, false));
-    EXPECT_EQ(camera->refusal(), "Unable to start streaming: No camera is selected.");
+    EXPECT_EQ(camera->startError(), "Unable to start streaming: No camera is selected.");
     EXPECT_EQ(application.messages().size(), 1);
     EXPECT_FALSE(camera->prepareAcquisition(true, false));
     EXPECT_EQ(application.messages().size(), 2);
@@ -267,16 +267,16 @@ TEST(ACamera, StoresWhatTheDriversDialogChanged) {
 
 TEST(ACamera, AnnouncesEachChangeOnce) {
     const CameraHandle camera = openCamera(fakeCameraSettings("changing"));
-    std::string heard;
-    QObject::connect(camera.get(), &Camera::sigChanged, [&] { heard += "changed "; });
-    QObject::connect(camera.get(), &Camera::sigLiveSettingsChanged, [&] { heard += "live "; });
-    QObject::connect(camera.get(), &Camera::sigConversionChanged, [&] { heard += "conversion "; });
-    QObject::connect(camera.get(), &Camera::sigExportConversionChanged, [&] { heard += "export "; });
-    QObject::connect(camera.get(), &Camera::sigSelectionChanged, [&] { heard += "selection "; });
+    std::string received;
+    QObject::connect(camera.get(), &Camera::sigChanged, [&] { received += "changed "; });
+    QObject::connect(camera.get(), &Camera::sigLiveSettingsChanged, [&] { received += "live "; });
+    QObject::connect(camera.get(), &Camera::sigConversionChanged, [&] { received += "conversion "; });
+    QObject::connect(camera.get(), &Camera::sigExportConversionChanged, [&] { received += "export "; });
+    QObject::connect(camera.get(), &Camera::sigSelectionChanged, [&] { received += "selection "; });
     camera->setName("changing");
     camera->setExportConversion({});
     camera->setSelected(false);
-    EXPECT_EQ(heard, "");
+    EXPECT_EQ(received, "");
     Common::Conversion::Sequence sequence;
     sequence.push_back({"test_filter"});
     camera->setName("changed");
@@ -284,7 +284,7 @@ TEST(ACamera, AnnouncesEachChangeOnce) {
     camera->setConversion(sequence);
     camera->setExportConversion(sequence);
     camera->setSelected(true);
-    EXPECT_EQ(heard, "changed live conversion export changed selection ");
+    EXPECT_EQ(received, "changed live conversion export changed selection ");
 }
 
 // Conversion and compression

@@ -42,7 +42,7 @@ public:
     }
 
     /// All so far, once there are that many.
-    std::vector<std::uint32_t> await(std::size_t count) {
+    std::vector<std::uint32_t> waitForFrames(std::size_t count) {
         std::unique_lock lock(m_mutex);
         m_changed.wait(lock, [&] { return m_words.size() >= count; });
         return m_words;

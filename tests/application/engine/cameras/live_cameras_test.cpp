@@ -12,7 +12,7 @@ TEST_F(LiveCameras, AcquireWhileTheyAreShown) {
     addCamera(5);
     EXPECT_TRUE(operations->isIdle(0));
     displays->show({3, 5});
-    displays->displays[3].await(3);
+    displays->displays[3].waitForFrames(3);
     displays->show({5});
     EXPECT_FALSE(operations->isAcquiring(3));
     EXPECT_TRUE(operations->isAcquiring(5));
@@ -36,8 +36,8 @@ TEST_F(LiveCameras, StopTogetherWhileTheirDriversWait) {
     }
     displays->show(cameras);
     for (const CameraKey key : cameras)
-        driver(key).awaitFetching();
-    const std::shared_ptr<void> hold = operations->holdCameras({0});
+        driver(key).waitUntilFetching();
+    const std::shared_ptr<void> suspension = operations->suspendAcquisition({0});
     for (const CameraKey key : cameras)
         EXPECT_THAT(driver(key).calls, Contains("sdEndRecord"));
 }
@@ -47,13 +47,13 @@ TEST_F(LiveCameras, EventsAreServedWhileADriverTakesItsTimeToStop) {
         addCamera(key);
     driver(3).hangs = true;
     displays->show({3, 5});
-    driver(3).awaitFetching();
+    driver(3).waitUntilFetching();
 
     // Meanwhile the user changes his mind, and wants a recording.
     bool isServed = false;
     QTimer::singleShot(0, operations, [&] {
         isServed = true;
-        displays->displays[5].await(displays->displays[5].await(0).size() + 3);
+        displays->displays[5].waitForFrames(displays->displays[5].waitForFrames(0).size() + 3);
         displays->show({3, 5});
         operations->startRecording();
         EXPECT_FALSE(operations->isRecording(0));
@@ -64,7 +64,7 @@ TEST_F(LiveCameras, EventsAreServedWhileADriverTakesItsTimeToStop) {
     displays->show({5});
     EXPECT_TRUE(isServed);
     EXPECT_TRUE(waitFor([this] { return operations->isRecording(3); }));
-    displays->displays[3].await(1);
+    displays->displays[3].waitForFrames(1);
     std::vector<std::string> calls = driver(3).calls;
     std::erase_if(
         calls, [](const std::string& call) { return !call.ends_with("Record") && !call.ends_with("live"); });
@@ -81,7 +81,7 @@ TEST_F(LiveCameras, GoOnWithoutThoseWhoseDriversNeverReturn) {
     }
     displays->show({5, 21, 22});
     for (const CameraKey key : hanging)
-        driver(key).awaitFetching();
+        driver(key).waitUntilFetching();
     QElapsedTimer elapsed;
     elapsed.start();
     displays->show({5});
@@ -96,8 +96,8 @@ TEST_F(LiveCameras, GoOnWithoutThoseWhoseDriversNeverReturn) {
     elapsed.start();
     displays->show({5, 21, 22});
     EXPECT_FALSE(operations->isAcquiring(21));
-    const std::size_t frames = displays->displays[5].await(0).size();
-    displays->displays[5].await(frames + 3);
+    const std::size_t frames = displays->displays[5].waitForFrames(0).size();
+    displays->displays[5].waitForFrames(frames + 3);
     application->cameraManager()->deleteCameras({21});
     application->close();
     EXPECT_LT(elapsed.elapsed(), 9000);
@@ -110,19 +110,21 @@ TEST_F(LiveCameras, OneThatRefusesIsTriedAgainWithoutAMessage) {
     driver(3).arms = false;
     driver(3).error = u"No link.";
     displays->show({3, 5});
-    const std::vector<Announcement> refused = {{Operation::Live, 3, true}, {Operation::Live, 3, false}};
-    EXPECT_THAT(announced, ElementsAre(refused[0], Announcement{Operation::Live, 5, true}, refused[1]));
+    const std::vector<OperationChange> failedStart = {{Operation::Live, 3, true},
+                                                      {Operation::Live, 3, false}};
+    EXPECT_THAT(operationChanges,
+                ElementsAre(failedStart[0], OperationChange{Operation::Live, 5, true}, failedStart[1]));
     EXPECT_TRUE(operations->isAcquiring(5));
     emit application->cameraManager()->sigCameraMapChanged();
     const QStringList messages = application.messages();
     EXPECT_THAT(messages, ElementsAre("Cam 3: Unable to start streaming: No link."));
 
-    announced.clear();
+    operationChanges.clear();
     QElapsedTimer elapsed;
     elapsed.start();
-    EXPECT_TRUE(waitFor([this] { return !announced.empty(); }));
+    EXPECT_TRUE(waitFor([this] { return !operationChanges.empty(); }));
     EXPECT_GT(elapsed.elapsed(), 2000);
-    EXPECT_EQ(announced, refused);
+    EXPECT_EQ(operationChanges, failedStart);
     driver(3).arms = true;
     EXPECT_TRUE(waitFor([this] { return operations->isAcquiring(3); }));
     EXPECT_EQ(application.messages(), messages);
@@ -146,24 +148,24 @@ TEST_F(LiveCameras, WaitForADriverThatServesEventsWhileItArms) {
     EXPECT_TRUE(waitFor([this] { return operations->isRecording(5); }));
     for (const CameraKey key : {3, 5, 7})
         EXPECT_EQ(armed(key), 1) << key;
-    displays->displays[3].await(3);
+    displays->displays[3].waitForFrames(3);
 
     // The user changes his mind before the driver is done.
     operations->stop(true);
     EXPECT_TRUE(waitFor([this] { return !operations->isRecording(0); }));
     displays->show({});
     isServed = false;
-    std::shared_ptr<void> hold;
+    std::shared_ptr<void> suspension;
     driver(3).during = [&](const std::string& function) {
         if (function == "sdPrepareRecord" && !std::exchange(isServed, true))
-            hold = operations->holdCameras({3});
+            suspension = operations->suspendAcquisition({3});
     };
     displays->show({3});
     EXPECT_TRUE(isServed);
     EXPECT_FALSE(operations->isAcquiring(3));
     EXPECT_FALSE(application->cameraManager()->camera(3)->state().isLive());
     driver(3).during = nullptr;
-    hold.reset();
+    suspension.reset();
     EXPECT_TRUE(operations->isAcquiring(3));
 }
 
@@ -177,8 +179,8 @@ TEST_F(LiveCameras, AreHeldWhileADialogIsOpen) {
     displays->selected = {5};
     operations->startRecording();
     {
-        const std::shared_ptr<void> hold = operations->holdCameras({3, 7});
-        operations->holdCameras({3}).reset();
+        const std::shared_ptr<void> suspension = operations->suspendAcquisition({3, 7});
+        operations->suspendAcquisition({3}).reset();
         driver(3).calls.clear();
         // Other cameras are asked again meanwhile, or the recording ends.
         emit displays->sigVisibleCamerasChanged();
@@ -211,7 +213,7 @@ TEST_F(LiveCameras, AreAskedAgainWhileTheyAreRecorded) {
     operations->startRecording();
     driver(3).arms = false;
     // As when the camera is back, but misses an answer.
-    operations->holdCameras({3}).reset();
+    operations->suspendAcquisition({3}).reset();
     EXPECT_FALSE(operations->isAcquiring(3));
     driver(3).arms = true;
     const std::size_t before = recorded(0).size();
@@ -222,7 +224,7 @@ TEST_F(LiveCameras, GiveNoFrameToAPictureThatCloses) {
     addCamera(3);
     driver(3).hangs = true;
     displays->show({3});
-    driver(3).awaitFetching();
+    driver(3).waitUntilFetching();
     TestDisplays::Display& picture = displays->displays[3];
     bool isClosed = false;
     QTimer::singleShot(0, operations, [&] {
@@ -231,10 +233,10 @@ TEST_F(LiveCameras, GiveNoFrameToAPictureThatCloses) {
         const std::lock_guard lock(driver(3).mutex);
         // It returns with a frame all the same.
         driver(3).hangs = driver(3).isStopped = false;
-        driver(3).answers.push_back({1, 99});
+        driver(3).responses.push_back({1, 99});
         driver(3).changed.notify_all();
     });
     displays->show({});
     EXPECT_TRUE(isClosed);
-    EXPECT_THAT(picture.await(0), IsEmpty());
+    EXPECT_THAT(picture.waitForFrames(0), IsEmpty());
 }

@@ -53,7 +53,7 @@ TEST_F(ThrowingDriver, NeverEndsTheProgram) {
         displays->show({key});
         EXPECT_EQ(operations->isAcquiring(key), isOpened);
         if (isOpened)
-            displays->displays[key].await(3);
+            displays->displays[key].waitForFrames(3);
         camera->driverFlag();
         camera->embedDialog(true);
         int argument = 0;

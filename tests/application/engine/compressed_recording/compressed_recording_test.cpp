@@ -19,13 +19,13 @@ protected:
     static void deliver(FakeCamera& camera, std::uint32_t first, std::uint32_t count) {
         const std::lock_guard lock(camera.mutex);
         for (std::uint32_t i = 0; i < count; ++i)
-            camera.answers.push_back({1, first + i});
+            camera.responses.push_back({1, first + i});
     }
     /// Until the engine has all frames and asks for more.
-    static bool awaitDelivery(FakeCamera& camera) {
+    static bool waitForDelivery(FakeCamera& camera) {
         return waitFor([&] {
             const std::lock_guard lock(camera.mutex);
-            return camera.answers.empty() && camera.isFetching;
+            return camera.responses.empty() && camera.isFetching;
         });
     }
 };
@@ -49,15 +49,16 @@ TEST_P(MemoryOrDrive, FramesStayRightWhenTheCameraAnnouncesLargerOnes) {
 
     deliver(camera, 0, count);
     operations->startRecording();
-    ASSERT_TRUE(awaitDelivery(camera));
+    ASSERT_TRUE(waitForDelivery(camera));
 
     deliver(camera, 100, 5);
     camera.setFormat(VideoDataType::create(8, 128, 128, 96, VideoFormat::Monochrome));
     camera.callback(DeviceDriver::ConfigurationChanged, camera.host, 1, 0, 0, 0, camera.config.data(),
                     &camera.info, nullptr, 0);
-    ASSERT_TRUE(awaitDelivery(camera));
+    ASSERT_TRUE(waitForDelivery(camera));
     // From memory it is written at the end.
-    EXPECT_TRUE(GetParam() || waitFor([&] { return application->cameraManager()->camera(3)->isLeftOut(); }));
+    EXPECT_TRUE(GetParam() ||
+                waitFor([&] { return application->cameraManager()->camera(3)->isSkippedByRecording(); }));
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
 
@@ -86,13 +87,13 @@ TEST_F(CompressedRecording, BehindAChangeMemoryCanBeExportedAlone) {
     application->cameraManager()->insertCamera(fakeCameraSettings("Cam 3"), 3);
     displays->selected = {3};
     operations->startRecording();
-    camera.awaitFetching();
+    camera.waitUntilFetching();
     for (const std::uint32_t height : {48, 96}) {
         deliver(camera, height, 5);
         camera.setFormat(VideoDataType::create(8, 64, 64, height, VideoFormat::Monochrome));
         camera.callback(DeviceDriver::ConfigurationChanged, camera.host, 1, 0, 0, 0, camera.config.data(),
                         &camera.info, nullptr, 0);
-        ASSERT_TRUE(awaitDelivery(camera));
+        ASSERT_TRUE(waitForDelivery(camera));
     }
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));

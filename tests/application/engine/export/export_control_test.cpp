@@ -13,9 +13,10 @@ class ExportControlTest : public ActiveRecordingTest {
 protected:
     static constexpr int oneByOne = Lumetra::ExportFilter::MultipleFramesPerFile;
 
-    bool awaitEnd() {
+    bool waitForEnd() {
         return waitFor([this] {
-            return !announced.empty() && announced.back() == Announcement{Operation::Export, 0, false};
+            return !operationChanges.empty() &&
+                   operationChanges.back() == OperationChange{Operation::Export, 0, false};
         });
     }
     QString path(const QString& camera) const {
@@ -36,8 +37,8 @@ protected:
                 outputs.push_back(call);
         return outputs;
     }
-    static Announcement started(CameraKey camera) { return {Operation::Export, camera, true}; }
-    static Announcement stopped(CameraKey camera) { return {Operation::Export, camera, false}; }
+    static OperationChange started(CameraKey camera) { return {Operation::Export, camera, true}; }
+    static OperationChange stopped(CameraKey camera) { return {Operation::Export, camera, false}; }
 };
 
 TEST_F(ExportControlTest, ExportsTheChosenCamerasAtOnce) {
@@ -57,15 +58,16 @@ TEST_F(ExportControlTest, ExportsTheChosenCamerasAtOnce) {
     EXPECT_EQ(first + last, 0u);
     EXPECT_EQ(raisedText([&] { operations->startExport(request({1})); }), "Export already in progress");
 
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_FALSE(operations->exportFailed());
-    EXPECT_FALSE(operations->exportCancelled());
+    EXPECT_FALSE(operations->exportCanceled());
     EXPECT_EQ(exported(0).size(), 20u);
     EXPECT_EQ(exported(1).size(), 30u);
-    EXPECT_EQ(displays->displays[2].await(20).size(), 20u);
+    EXPECT_EQ(displays->displays[2].waitForFrames(20).size(), 20u);
     EXPECT_THAT(outputs(), UnorderedElementsAre("Cam 2:20 Cam 4:30)", "closeInstance(0)", "closeInstance(1)",
                                                 "clearInstances()"));
-    EXPECT_THAT(announced, UnorderedElementsAre(started(2), started(4), stopped(2), stopped(4), stopped(0)));
+    EXPECT_THAT(operationChanges,
+                UnorderedElementsAre(started(2), started(4), stopped(2), stopped(4), stopped(0)));
 }
 
 TEST_F(ExportControlTest, ExportsOneCameraAfterTheOther) {
@@ -73,10 +75,10 @@ TEST_F(ExportControlTest, ExportsOneCameraAfterTheOther) {
     for (const char* name : {"Cam 1", "Cam 2", "Cam 3"})
         addStream(name, 10);
     operations->startExport(request({1, 2, 3}));
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_FALSE(operations->exportFailed());
-    EXPECT_THAT(announced, ElementsAre(started(1), stopped(1), started(2), stopped(2), started(3), stopped(3),
-                                       stopped(0)));
+    EXPECT_THAT(operationChanges, ElementsAre(started(1), stopped(1), started(2), stopped(2), started(3),
+                                              stopped(3), stopped(0)));
     EXPECT_THAT(outputs(), ElementsAre("Cam 1:10)", "closeInstance(0)", "clearInstances()", "Cam 2:10)",
                                        "closeInstance(0)", "clearInstances()", "Cam 3:10)",
                                        "closeInstance(0)", "clearInstances()"));
@@ -89,10 +91,10 @@ TEST_F(ExportControlTest, TheUserEndsTheWholeRequest) {
     operations->startExport(request({1, 2, 3}));
     ASSERT_TRUE(waitFor([] { return exported(0).size() > 10; }));
     operations->stopExport();
-    ASSERT_TRUE(awaitEnd());
-    EXPECT_TRUE(operations->exportCancelled());
+    ASSERT_TRUE(waitForEnd());
+    EXPECT_TRUE(operations->exportCanceled());
     EXPECT_FALSE(operations->exportFailed());
-    EXPECT_THAT(announced, ElementsAre(started(1), stopped(1), stopped(0)));
+    EXPECT_THAT(operationChanges, ElementsAre(started(1), stopped(1), stopped(0)));
 }
 
 TEST_F(ExportControlTest, AFailureEndsTheCamerasThatFollow) {
@@ -101,9 +103,9 @@ TEST_F(ExportControlTest, AFailureEndsTheCamerasThatFollow) {
     addStream("Cam 1", 10);
     addStream("Cam 2", 10);
     operations->startExport(request({1, 2}));
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_TRUE(operations->exportFailed());
-    EXPECT_THAT(announced, ElementsAre(started(1), stopped(1), stopped(0)));
+    EXPECT_THAT(operationChanges, ElementsAre(started(1), stopped(1), stopped(0)));
 }
 
 TEST_F(ExportControlTest, ACameraThatCannotStartCostsTheOthersNothing) {
@@ -114,20 +116,20 @@ TEST_F(ExportControlTest, ACameraThatCannotStartCostsTheOthersNothing) {
         if (isOneByOne)
             fakeExportFilter.results["capabilities"] = oneByOne;
         fakeExportFilter.frames.clear();
-        announced.clear();
+        operationChanges.clear();
         operations->startExport(request({1, 2, 3}));
-        ASSERT_TRUE(awaitEnd());
+        ASSERT_TRUE(waitForEnd());
         EXPECT_TRUE(operations->exportFailed());
         EXPECT_EQ(application.messages().last(),
                   "Unable to start export for camera \"Cam 1\". The existing file was kept.");
-        EXPECT_THAT(announced,
+        EXPECT_THAT(operationChanges,
                     UnorderedElementsAre(started(2), stopped(2), started(3), stopped(3), stopped(0)));
         // The second of three outputs is that of the second camera.
         EXPECT_EQ(exported(1).size(), isOneByOne ? 0u : 10u);
     }
-    announced.clear();
+    operationChanges.clear();
     operations->startExport(request({1}));
-    EXPECT_THAT(announced, ElementsAre(stopped(0)));
+    EXPECT_THAT(operationChanges, ElementsAre(stopped(0)));
     EXPECT_TRUE(operations->exportFailed());
     EXPECT_FALSE(operations->isExporting(0));
 }
@@ -138,10 +140,10 @@ TEST_F(ExportControlTest, DamagedFramesOfOneCameraCostTheOthersNothing) {
     addStream("Cam 2", 5);
     reader->firstMissing = 5;
     operations->startExport(request({1, 2}));
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_TRUE(operations->exportFailed());
     EXPECT_EQ(exported(0).size(), 10u);
-    EXPECT_EQ(announced.back(), stopped(0));
+    EXPECT_EQ(operationChanges.back(), stopped(0));
 }
 
 TEST_F(ExportControlTest, TheWindowGoesOnWhileASlowDriveTakesTheLastBytes) {
@@ -152,35 +154,35 @@ TEST_F(ExportControlTest, TheWindowGoesOnWhileASlowDriveTakesTheLastBytes) {
     };
     addStream("Cam 1", 10);
     operations->startExport(request({1}));
-    ASSERT_TRUE(waitFor([this] { return announced.back() == stopped(1); }));
+    ASSERT_TRUE(waitFor([this] { return operationChanges.back() == stopped(1); }));
     EXPECT_TRUE(operations->isExporting(0));
     EXPECT_EQ(raisedText([&] { operations->startExport(request({1})); }), "Export already in progress");
     isSlow = false;
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_FALSE(operations->isExporting(0));
     EXPECT_FALSE(operations->exportFailed());
 }
 
 TEST_F(ExportControlTest, WhatADriveNeverTakesIsLeftBehind) {
-    std::atomic<bool> isGone = true, isWriting = false;
+    std::atomic<bool> isUnresponsive = true, isWriting = false;
     fakeExportFilter.onCall = [&](const std::string& call) {
-        while ((isWriting = call.starts_with("writeFrame")) && isGone)
+        while ((isWriting = call.starts_with("writeFrame")) && isUnresponsive)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
     addStream("Cam 1", 10);
     operations->startExport(request({1}));
     ASSERT_TRUE(waitFor([&] { return isWriting.load(); }));
     operations->stopExport();
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_FALSE(operations->isExporting(0));
     EXPECT_THAT(application.messages(), ElementsAre("The last export to \"" + folder.path() +
                                                     "\" isn't complete yet: a drive doesn't answer."));
     // It still has the filter.
-    const boost::weak_ptr<ExportFilterWrapper> former = filter;
+    const boost::weak_ptr<ExportFilterWrapper> previousFilter = filter;
     filter = openFilter("fake export filter");
-    EXPECT_FALSE(former.expired());
-    isGone = false;
-    EXPECT_TRUE(waitFor([&] { return former.expired(); }));
+    EXPECT_FALSE(previousFilter.expired());
+    isUnresponsive = false;
+    EXPECT_TRUE(waitFor([&] { return previousFilter.expired(); }));
 }
 
 TEST_F(ExportControlTest, AsksBeforeTheNativeFormatReplacesARecording) {
@@ -189,8 +191,8 @@ TEST_F(ExportControlTest, AsksBeforeTheNativeFormatReplacesARecording) {
     const QString file = existing("");
     operations->startExport(request({1}));
     EXPECT_EQ(person->asked, QStringList(file));
-    EXPECT_THAT(announced, ElementsAre(stopped(0)));
-    EXPECT_TRUE(operations->exportCancelled());
+    EXPECT_THAT(operationChanges, ElementsAre(stopped(0)));
+    EXPECT_TRUE(operations->exportCanceled());
     EXPECT_FALSE(operations->exportFailed());
     EXPECT_THAT(outputs(), Not(Contains("Cam 1:10)")));
 
@@ -200,9 +202,9 @@ TEST_F(ExportControlTest, AsksBeforeTheNativeFormatReplacesARecording) {
         person->asked.clear();
         fakeExportFilter.frames.clear();
         operations->startExport(request({1}));
-        ASSERT_TRUE(awaitEnd());
+        ASSERT_TRUE(waitForEnd());
         EXPECT_EQ(person->asked, QStringList(file)) << "The last answer holds for its own export alone.";
-        EXPECT_FALSE(operations->exportCancelled());
+        EXPECT_FALSE(operations->exportCanceled());
         EXPECT_EQ(exported(0).size(), 10u);
     }
 
@@ -220,33 +222,35 @@ TEST_F(ExportControlTest, CancelAtAQuestionEndsTheRequest) {
     existing("_Cam_1_000005");
     person->answer = Questions::Overwrite::Cancel;
     operations->startExport(settings);
-    ASSERT_TRUE(awaitEnd());
-    EXPECT_TRUE(operations->exportCancelled());
+    ASSERT_TRUE(waitForEnd());
+    EXPECT_TRUE(operations->exportCanceled());
     EXPECT_FALSE(operations->exportFailed());
     EXPECT_EQ(exported(0).size(), 4u);
 }
 
 TEST_F(ExportControlTest, RefusesWhatCannotBeExported) {
-    const auto refusal = [this] { return raisedText([this] { operations->startExport(request({1, 2})); }); };
+    const auto startError = [this] {
+        return raisedText([this] { operations->startExport(request({1, 2})); });
+    };
     recordings->closeActiveRecording();
-    EXPECT_EQ(refusal(), "No recording is selected");
+    EXPECT_EQ(startError(), "No recording is selected");
     recordings->openRecording(recording->name);
-    EXPECT_EQ(refusal(), "The selected recording has no cameras");
+    EXPECT_EQ(startError(), "The selected recording has no cameras");
     addStream("Cam 1", 0);
-    EXPECT_EQ(refusal(), "The selected cameras have no frames");
+    EXPECT_EQ(startError(), "The selected cameras have no frames");
     addStream("Cam 2", 10);
     fakeExportFilter.results["createInstances"] = 0;
-    EXPECT_EQ(refusal(), "Export failed to start. Check the log for more details.");
+    EXPECT_EQ(startError(), "Export failed to start. Check the log for more details.");
     const ExportSettingsHandle reversed = request({2});
     reversed->startTime = RecordedFrames::timeOf(5);
     reversed->stopTime = RecordedFrames::timeOf(2);
     EXPECT_EQ(raisedText([&] { operations->startExport(reversed); }),
               "The start time is later than the stop time");
-    EXPECT_THAT(announced, IsEmpty());
+    EXPECT_THAT(operationChanges, IsEmpty());
 
     fakeExportFilter.results.clear();
-    EXPECT_EQ(refusal(), "");
-    ASSERT_TRUE(awaitEnd());
+    EXPECT_EQ(startError(), "");
+    ASSERT_TRUE(waitForEnd());
     EXPECT_FALSE(operations->exportFailed());
 }
 
@@ -282,7 +286,7 @@ TEST_F(ExportControlTest, TheEndOfTheProgramEndsTheExport) {
     addStream("Cam 1", 1'000'000);
     operations->startExport(request({1}));
     application->close();
-    EXPECT_EQ(announced.back(), stopped(0));
+    EXPECT_EQ(operationChanges.back(), stopped(0));
     EXPECT_THAT(outputs(), Contains("clearInstances()"));
 }
 

@@ -26,7 +26,7 @@ TEST_F(ExportFileNamesTest, NamesEachFrameAsAsked) {
     addStream("Cam 1", 1500);
     struct Case {
         bool addFrameNumber;
-        ExportSettings::Timestamps addTimestamp;
+        ExportSettings::FileNameTimestamp addTimestamp;
         std::uint64_t lastFrame, number;
         const char* end;
     };
@@ -43,7 +43,7 @@ TEST_F(ExportFileNamesTest, NamesEachFrameAsAsked) {
             [&](ExportSettings& request) {
                 request.oneFramePerFile = true;
                 request.addFrameNumber = c.addFrameNumber;
-                request.addTimestamp = c.addTimestamp;
+                request.fileNameTimestamp = c.addTimestamp;
             },
             c.lastFrame);
         EXPECT_EQ(shortened(files.nextFrame(c.number, RecordedFrames::timeOf(c.number))),
@@ -55,7 +55,7 @@ TEST_F(ExportFileNamesTest, NamesEachFrameAsAsked) {
     });
     ExportFileNames files = names(0, [](ExportSettings& request) {
         request.oneFramePerFile = true;
-        request.addTimestamp = ExportSettings::Automatic;
+        request.fileNameTimestamp = ExportSettings::Automatic;
     });
     EXPECT_THAT(files.nextFrame(0, RecordedFrames::firstTime).toStdString(),
                 testing::EndsWith("_Cam_1_Day_122_-_13-45-12.5.fake"));
@@ -67,7 +67,7 @@ TEST_F(ExportFileNamesTest, FramesOfOneTimeGetNamesOfTheirOwn) {
     addStream("Cam 1", 10);
     ExportFileNames files = names(0, [](ExportSettings& request) {
         request.oneFramePerFile = true;
-        request.addTimestamp = ExportSettings::MillisecondsSinceStartOfDay;
+        request.fileNameTimestamp = ExportSettings::MillisecondsSinceStartOfDay;
     });
     QStringList ends;
     const std::int64_t nextDay = 24 * 3600 * Common::Timestamp::ticksPerSecond;

@@ -11,14 +11,14 @@ namespace {
 
 /// Notes the numbers of the frames that it takes, and refuses as long as it is told to.
 struct Window : NotifyCameraFrame {
-    std::atomic<bool> refuses = false;
+    std::atomic<bool> rejectsFrames = false;
     std::atomic<int> offers = 0;
     std::vector<std::uint64_t> frames;
 
     bool notifyFrame(CameraFrame::Handle frame) override {
         EXPECT_EQ(frame->source(), CameraFrame::Export);
         ++offers;
-        if (refuses)
+        if (rejectsFrames)
             return false;
         frames.push_back(frame->frame()->getFrameNumber());
         return true;
@@ -43,7 +43,7 @@ protected:
                              running.reset();
                          });
     }
-    bool awaitEnd() {
+    bool waitForEnd() {
         return waitFor([this] { return finished > 0; });
     }
     /// What became of the output.
@@ -70,7 +70,7 @@ TEST_F(ExportTest, WritesTheFramesOfTheRange) {
     EXPECT_EQ(running->lastFrame(), 29u);
     running->addFrameListener(&window);
     running->start();
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_EQ(outcome, Export::Outcome::Complete);
     EXPECT_EQ(finished, 1);
     EXPECT_THAT(exported(0), ElementsAre(20, 21, 22, 23, 24, 25, 26, 27, 28, 29));
@@ -86,7 +86,7 @@ TEST_F(ExportTest, TheNativeFormatGetsFramesAsTheyWereRecorded) {
     settings->createCameraFolders = true;
     create(stream, settings);
     running->start();
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_EQ(fakeExportFilter.frames[0].at(2)->getBuffer()->getData()[0], 2);
     EXPECT_TRUE(QDir(folder.path()).isEmpty()) << "a folder that nothing goes into";
 }
@@ -101,7 +101,7 @@ TEST_F(ExportTest, TimesAloneNeedNoFrame) {
     create(stream, settings, true);
     running->addFrameListener(&window);
     running->start();
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_EQ(outcome, Export::Outcome::Complete);
     EXPECT_EQ(reader->readFrames, 0);
     EXPECT_EQ(window.offers, 0);
@@ -128,14 +128,14 @@ TEST_F(ExportTest, ASlowDiskKeepsTheReaderWaiting) {
 
     running->stop();
     busy.unlock();
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_EQ(outcome, Export::Outcome::Complete);
     EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 3));
 }
 
 TEST_F(ExportTest, BeginsWhereTheFirstPictureIsWhole) {
     reader->isH264 = true;
-    reader->gradualKeyFrames = 30;
+    reader->gradualRefreshInterval = 30;
     const auto stream = addStream("Cam 1", 100);
     for (const auto& [wanted, first] : std::initializer_list<std::pair<std::uint64_t, std::uint64_t>>{
              {95, 60}, {90, 60}, {31, 0}, {5, 0}}) {
@@ -146,7 +146,7 @@ TEST_F(ExportTest, BeginsWhereTheFirstPictureIsWhole) {
         settings->startTime = RecordedFrames::timeOf(wanted);
         create(stream, settings);
         running->start();
-        ASSERT_TRUE(awaitEnd());
+        ASSERT_TRUE(waitForEnd());
         EXPECT_EQ(exported(0).at(0), first) << wanted;
     }
 }
@@ -162,7 +162,7 @@ TEST_F(ExportTest, EndsWhileItLooksForAKeyFrame) {
     settings->startTime = RecordedFrames::timeOf(999);
     create(addStream("Cam 1", 1000), settings);
     running->start();
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_EQ(outcome, Export::Outcome::Complete);
     EXPECT_THAT(exported(0), IsEmpty());
     EXPECT_LT(reader->readFrames, 20);
@@ -193,7 +193,7 @@ TEST_F(ExportTest, TellsWhatFailed) {
         c.prepare();
         create(stream, request());
         running->start();
-        ASSERT_TRUE(awaitEnd()) << c.text;
+        ASSERT_TRUE(waitForEnd()) << c.text;
         EXPECT_EQ(outcome, Export::Outcome::Failed) << c.text;
         EXPECT_EQ(exported(0).size(), c.written) << c.text;
         EXPECT_EQ(application.messages().last(),
@@ -211,7 +211,7 @@ TEST_F(ExportTest, LeavesOutWhatCantBeRead) {
     };
     create(stream, request());
     running->start();
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_EQ(outcome, Export::Outcome::Incomplete);
     EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 5, 6, 7, 8));
     EXPECT_EQ(application.messages().last(), "Export of camera \"Cam 1\" is incomplete. 3 frames were left "
@@ -234,7 +234,7 @@ TEST_F(ExportTest, LeavesOutWhatAFileOfOneSizeCantHold) {
         settings->oneFramePerFile = settings->addFrameNumber = oneFramePerFile;
         create(stream, settings);
         running->start();
-        ASSERT_TRUE(awaitEnd());
+        ASSERT_TRUE(waitForEnd());
         EXPECT_EQ(exported(0).size(), written);
         EXPECT_EQ(outcome, written == 6 ? Export::Outcome::Incomplete : Export::Outcome::Complete);
     }
@@ -249,7 +249,7 @@ TEST_F(ExportTest, WithoutARangeGoesFromTheFirstFrameToTheLast) {
     stream->lastTime = RecordedFrames::timeOf(7);
     create(stream, request());
     running->start();
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_THAT(exported(0), SizeIs(10));
 }
 
@@ -262,7 +262,7 @@ TEST_F(ExportTest, ARangeAcrossAClockThatWasSetBackLosesNothing) {
     stream->lastTime = RecordedFrames::timeOf(9);
     create(stream, settings);
     running->start();
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_THAT(exported(0), SizeIs(10));
 }
 
@@ -270,22 +270,22 @@ TEST_F(ExportTest, TheLastFrameIsOfferedUntilItIsTaken) {
     Window windows[2];
     create(addStream("Cam 1", 2), request());
     for (Window& window : windows) {
-        window.refuses = true;
+        window.rejectsFrames = true;
         running->addFrameListener(&window);
     }
     running->start();
     ASSERT_TRUE(waitFor([&] { return windows[0].offers + windows[1].offers > 10; }));
     // One takes it, the other goes away.
-    windows[0].refuses = false;
+    windows[0].rejectsFrames = false;
     running->removeFrameListener(&windows[1]);
-    ASSERT_TRUE(awaitEnd());
+    ASSERT_TRUE(waitForEnd());
     EXPECT_THAT(windows[0].frames, ElementsAre(1));
 }
 
 TEST_F(ExportTest, EndsWhateverItWaitsFor) {
     const auto stream = addStream("Cam 1", 20);
     Window window;
-    window.refuses = true;
+    window.rejectsFrames = true;
     QFile existing(folder.filePath("Recording_2024-05-01_13_45_10_Cam_1_01.fake"));
     ASSERT_TRUE(existing.open(QIODevice::WriteOnly));
     // For a window that takes no frame, and for the user's answer about a file.

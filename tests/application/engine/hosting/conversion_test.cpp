@@ -105,13 +105,13 @@ TEST_F(ConversionTest, WhatIsEmptyHiddenOrIdleChangesNothing) {
 }
 
 TEST_F(ConversionTest, AStepFailsAloudOnceAndIsSkippedFromThenOn) {
-    const char* const refused = "Video format \"Monochrome 8-bit 4x2\" not supported.";
+    const char* const unsupported = "Video format \"Monochrome 8-bit 4x2\" not supported.";
     const std::tuple<const char*, const char*, std::string> cases[] = {
-        {"test filter", "Refuse", refused},
+        {"test filter", "Refuse", unsupported},
         {"test filter", "Raise", "This is on purpose."},
         {"test filter", "Throw", "Anything can happen."},
-        {"legacy filter", "Refuse the format", refused},
-        {"legacy filter", "Fail at the pixels", refused},
+        {"legacy filter", "Refuse the format", unsupported},
+        {"legacy filter", "Fail at the pixels", unsupported},
         {"legacy filter", "Raise", "This is on purpose."},
     };
     for (const auto& [filter, failure, message] : cases) {

@@ -151,13 +151,13 @@ TEST_F(ExportFilterWrapperTest, SavesSettingsWhenTheyChangeUnlessItServesNoOpera
 
 TEST_F(ExportFilterWrapperTest, StoresSettingsAtItsEndOnlyIfAFormHasShownThem) {
     for (const bool isShown : {false, true}) {
-        auto former = open(Operation::Record);
+        auto previousFilter = open(Operation::Record);
         if (isShown)
-            former->createSettingsWidget();
+            previousFilter->createSettingsWidget();
         fakeExportFilter.settings = "new";
         open(Operation::Record)->filter()->setSetting("Level", 3);
         fakeExportFilter.settings = "old";
-        former.reset();
+        previousFilter.reset();
         EXPECT_EQ(storedSetting("Record - fake export filter/Settings").toByteArray(),
                   isShown ? "old" : "new");
     }

@@ -12,7 +12,7 @@ struct FakeCameraServices : Ostrel::CameraServices {
 
     void updateDriverSettings(Ostrel::CameraKey camera) override { note("update", camera); }
     void recreateEmbeddedDialog(Ostrel::CameraKey camera) override { note("recreate", camera); }
-    std::shared_ptr<void> holdCamera(Ostrel::CameraKey camera) override {
+    std::shared_ptr<void> suspendAcquisition(Ostrel::CameraKey camera) override {
         note("hold", camera);
         return {nullptr, [this, camera](void*) { note("release", camera); }};
     }

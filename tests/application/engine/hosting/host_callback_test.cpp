@@ -85,14 +85,15 @@ TEST_F(HostCallback, KnowsNoOtherRequests) {
 
 TEST_F(HostCallback, ShowsAndLogsMessages) {
     Ostrel::theApplication = boost::make_shared<Ostrel::Application>();
-    std::vector<std::string> heard;
+    std::vector<std::string> received;
     QObject::connect(Ostrel::theApplication.get(), &Ostrel::Application::sigMessageLogged,
                      [&](Ostrel::Application::Status status, const QString& text) {
-                         heard.push_back("shown " + std::to_string(int(status)) + ' ' + text.toStdString());
+                         received.push_back("shown " + std::to_string(int(status)) + ' ' +
+                                            text.toStdString());
                      });
     const auto log = boost::make_shared<Common::Log>("");
     log->setListener([&](const Common::Log::Item& item) {
-        heard.push_back("logged " + std::to_string(item.level) + ' ' + item.message.c_str());
+        received.push_back("logged " + std::to_string(item.level) + ' ' + item.message.c_str());
     });
     Common::Log::setInstance(log);
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, u"Invalid format.", u"It can't be used."), 1);
@@ -105,7 +106,7 @@ TEST_F(HostCallback, ShowsAndLogsMessages) {
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, u"a"), 0);
     Common::Log::setInstance({});
     Ostrel::theApplication.reset();
-    EXPECT_THAT(heard,
+    EXPECT_THAT(received,
                 ElementsAre("logged 1 Invalid format. It can't be used.",
                             "shown 1 Invalid format. It can't be used.", "logged 2 a: b", "shown 2 a: b",
                             "logged 1 K\u00e4mera: Warning: b", "shown 1 K\u00e4mera: Warning: b",

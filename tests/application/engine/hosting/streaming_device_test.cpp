@@ -146,7 +146,7 @@ TEST(ADevice, PassesQuestionsOnToItsDriver) {
 TEST(RecordFrame, NumbersEveryCallAndRestartsWithTheRecording) {
     for (const char* module : {"fake_camera", "fake_frame_camera"}) {
         FakeCamera& fake = fakeCamera("numbers", module);
-        fake.answers = {{1, 10}, {0}, {1, 12, 1234}, {1, 13}, {1, 14}, {1, 15}};
+        fake.responses = {{1, 10}, {0}, {1, 12, 1234}, {1, 13}, {1, 14}, {1, 15}};
         const DeviceHandle device = open("numbers", module);
         EXPECT_EQ(device->deliversOwnFrames(), module == std::string("fake_frame_camera"));
         ASSERT_TRUE(device->prepareRecord(true));
@@ -179,10 +179,10 @@ TEST(RecordFrame, TakesOnlyWhatLiesInABuffer) {
     FakeCamera& fake = fakeCamera("indexes");
     for (const bool driverAllocates : {false, true}) {
         fake.pingPong.driverAllocates = driverAllocates;
-        using Answer = FakeCamera::Answer;
-        fake.answers = {Answer{1, 1, 0, 0ms, 0},    Answer{1, 2, 0, 0ms, 1},   Answer{1, 3, 0, 0ms, -1},
-                        Answer{1, 4, 0, 0ms, 2},    Answer{254, 5, 0, 0ms, 0}, Answer{-1, 6, 0, 0ms, 0},
-                        Answer{0x1FE, 7, 0, 0ms, 0}};
+        using Answer = FakeCamera::Response;
+        fake.responses = {Answer{1, 1, 0, 0ms, 0},    Answer{1, 2, 0, 0ms, 1},   Answer{1, 3, 0, 0ms, -1},
+                          Answer{1, 4, 0, 0ms, 2},    Answer{254, 5, 0, 0ms, 0}, Answer{-1, 6, 0, 0ms, 0},
+                          Answer{0x1FE, 7, 0, 0ms, 0}};
         const DeviceHandle device = open("indexes");
         ASSERT_TRUE(device->prepareRecord(false));
         EXPECT_EQ(value(device->recordFrame(false)), 1u);
@@ -208,7 +208,7 @@ TEST(PrepareRecord, SaysWhyItFails) {
         fake.arms = true;
         return device->errorString().toStdString();
     };
-    EXPECT_EQ(errorAfter([&] { fake.info.kind = 0; }),
+    EXPECT_EQ(errorAfter([&] { fake.info.dataKind = 0; }),
               "Unable to start streaming because the camera is not connected.");
     EXPECT_EQ(errorAfter([&] { fake.info.frameSize -= 1; }),
               unable + "The driver's frames of 3071 bytes are smaller than their images of 3072 bytes.");
@@ -234,7 +234,7 @@ TEST(ARunningStream, IsEndedBeforeTheDriverIsAskedForMore) {
             ASSERT_TRUE(device->prepareRecord(true));
             fake.calls.clear();
             auto waiting = std::async(std::launch::async, [&] { return device->recordFrame(true); });
-            fake.awaitFetching();
+            fake.waitUntilFetching();
             end();
             EXPECT_FALSE(waiting.get());
             ASSERT_GE(fake.calls.size(), 2u);
@@ -284,7 +284,7 @@ TEST(TheDriversDialog, ChangesTheDeviceAndRestartsTheCamera) {
     const StreamingDeviceInfo before = device->info();
 
     const StreamingDeviceInfo shown = fake.info;
-    fake.info.kind = 0;
+    fake.info.dataKind = 0;
     fake.info.width = 3;
     EXPECT_FALSE(device->showDialog());
     EXPECT_EQ(
@@ -329,33 +329,33 @@ TEST(FrameRateMeter, MeasuresTheLastSeconds) {
 
 TEST(FrameRateMeter, NoticesThatNothingComesAnyMore) {
     struct Case {
-        double rate, patience;
+        double rate, timeout;
     };
     for (const Case& c : {Case{200, 3000}, {0.5, 6000}}) {
         FrameRateMeter meter;
         double now = 1e9;
         meter.start(now);
-        meter.beginAsking(now);
+        meter.beginRequest(now);
         for (int i = 0; i < 10 * c.rate; ++i)
             meter.count(now += 1000 / c.rate);
-        EXPECT_NEAR(meter.framesPerSecond(now + 0.95 * c.patience), c.rate, c.rate / 10);
-        EXPECT_EQ(meter.framesPerSecond(now + 1.05 * c.patience), 0);
+        EXPECT_NEAR(meter.framesPerSecond(now + 0.95 * c.timeout), c.rate, c.rate / 10);
+        EXPECT_EQ(meter.framesPerSecond(now + 1.05 * c.timeout), 0);
         // Neither started anew nor delivering again is it silent at once.
-        now += 2 * c.patience;
+        now += 2 * c.timeout;
         meter.count(now);
         EXPECT_GT(meter.framesPerSecond(now), 0);
-        meter.start(now += 2 * c.patience);
-        EXPECT_FALSE(meter.isSilent(now + 2900));
+        meter.start(now += 2 * c.timeout);
+        EXPECT_FALSE(meter.isFrameOverdue(now + 2900));
         // Nobody wants its frames for a while.
         meter.count(now += 2000);
         const double rate = meter.framesPerSecond(now);
         EXPECT_GT(rate, 0);
-        meter.endAsking(now);
+        meter.endRequest(now);
         meter.stop();
         EXPECT_EQ(meter.framesPerSecond(now += 1e6), rate);
-        meter.beginAsking(now);
-        EXPECT_FALSE(meter.isSilent(now + 2900));
-        EXPECT_TRUE(meter.isSilent(now + 1e6));
+        meter.beginRequest(now);
+        EXPECT_FALSE(meter.isFrameOverdue(now + 2900));
+        EXPECT_TRUE(meter.isFrameOverdue(now + 1e6));
     }
 }
 

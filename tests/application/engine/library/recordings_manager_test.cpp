@@ -9,7 +9,7 @@
 #include "tests/application/engine/stored_setting.h"
 #include "tests/application/engine/test_person.h"
 #include "tests/print_qt.h"
-#include "tests/silent_drive/silent_drive.h"
+#include "tests/unresponsive_drive/unresponsive_drive.h"
 #include "tests/wait_for.h"
 
 #include <gmock/gmock.h>
@@ -163,7 +163,7 @@ TEST_F(RecordingsManagerTest, ASlowSearchUndoesNothing) {
     const auto reader = boost::make_shared<Searched>();
     opened->reader = reader;
 
-    std::optional<SilentDrive> drive;
+    std::optional<UnresponsiveDrive> drive;
     const auto beginSearch = [&] {
         drive.emplace(path("Library/slow/one").toStdString());
         // It has read the outer folder by then.
@@ -366,7 +366,7 @@ TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
     ASSERT_TRUE(recordings.openRecording("run"));
     person->aborts = true;
     {
-        const SilentDrive drive(folder.path().toStdString());
+        const UnresponsiveDrive drive(folder.path().toStdString());
         recordings.addEvent(at(10), true, "Event");
         EXPECT_THAT(recordings.activeRecordingInfo()->events, IsEmpty());
         for (const char* const name : {"rotate", "yuvcvt", "debayer"})
@@ -376,7 +376,7 @@ TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
         EXPECT_FALSE(recordings.renameRecording("other", "renamed"));
         EXPECT_FALSE(recordings.deleteRecordings({"unwanted"}));
         EXPECT_THAT(listed(), ElementsAre("other", "run", "unwanted"));
-        EXPECT_THAT(SilentDrive::callsOfMainThread(), IsEmpty());
+        EXPECT_THAT(UnresponsiveDrive::callsOfMainThread(), IsEmpty());
     }
     // What was given up has happened before the folder was searched.
     EXPECT_TRUE(waitFor([this] { return listed() == QStringList({"renamed", "run"}); }));
@@ -407,11 +407,11 @@ TEST_F(RecordingsManagerTest, RecordingInMemoryIsNeverDroppedUnasked) {
     EXPECT_FALSE(application->operationManager()->canClose(true));
     EXPECT_EQ(person->asked.size(), 2);
     person->agrees = true;
-    QStringList gone;
+    QStringList deleted;
     QObject::connect(&recordings, &RecordingsManager::sigRecordingsDeleted,
-                     [&](const RecordingKeySet& keys) { gone += *keys.begin(); });
+                     [&](const RecordingKeySet& keys) { deleted += *keys.begin(); });
     EXPECT_TRUE(recordings.closeMemoryRecording());
-    EXPECT_THAT(gone, ElementsAre(MEMORY_RECORDING_KEY));
+    EXPECT_THAT(deleted, ElementsAre(MEMORY_RECORDING_KEY));
     EXPECT_EQ(recordings.activeRecordingKey(), "run");
 }
 

@@ -136,13 +136,14 @@ TEST_F(FileSinkTest, TellsWhyItCannotRecord) {
     EXPECT_EQ(opening("fake export filter", ""),
               "A destination folder was not provided for format \"fake export filter\"");
 
-    const auto asking = [](const QString& destination) {
-        return DestinationCheck::await(destination, "fake export filter");
+    const auto checking = [](const QString& destination) {
+        return DestinationCheck::run(destination, "fake export filter");
     };
-    EXPECT_EQ(asking("/dev/null/x"),
+    EXPECT_EQ(checking("/dev/null/x"),
               "Failed to find or create recording folder \"/dev/null/x\" for format \"fake export filter\"");
-    EXPECT_EQ(asking("/proc"), "Access is denied to the record folder \"/proc\" Obtain administrator rights "
-                               "and try again.");
+    EXPECT_EQ(checking("/proc"),
+              "Access is denied to the record folder \"/proc\" Obtain administrator rights "
+              "and try again.");
 
     fakeExportFilter.results["createInstances"] = 0;
     EXPECT_EQ(raisedText([&] { openSink()->start(descriptions(), startTime); }),

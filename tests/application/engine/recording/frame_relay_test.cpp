@@ -1,7 +1,7 @@
 #include "application/engine/recording/frame_relay.h"
 
+#include "tests/application/engine/recording/key_frame_camera.h"
 #include "tests/application/engine/recording/recording_test.h"
-#include "tests/application/engine/recording/series_camera.h"
 
 #include <algorithm>
 #include <iterator>
@@ -17,20 +17,20 @@ struct Notes : NotifyCameraFrame {
         frames.push_back(frame);
         return true;
     }
-    std::vector<std::uint64_t> shown() const { return SeriesCamera::shown(frames); }
+    std::vector<std::uint64_t> shown() const { return KeyFrameCamera::shown(frames); }
 
     std::vector<CameraFrame::Handle> frames;
 };
 
 struct Relayed {
-    explicit Relayed(const SeriesCamera& camera) : camera(camera) { relay.follow(source); }
+    explicit Relayed(const KeyFrameCamera& camera) : camera(camera) { relay.setSource(source); }
 
     void deliverUntil(std::uint64_t end) {
         for (; next < end; ++next)
             source->deliver(camera.frame(next));
     }
 
-    const SeriesCamera camera;
+    const KeyFrameCamera camera;
     boost::shared_ptr<FakeFrameSource> source = boost::make_shared<FakeFrameSource>();
     std::uint64_t next = 0;
     FrameRelay relay;
@@ -39,7 +39,7 @@ struct Relayed {
 } // namespace
 
 TEST(FrameRelay, WhoBeginsAnywhereCanShowEachPicture) {
-    for (const SeriesCamera& camera : seriesCameras) {
+    for (const KeyFrameCamera& camera : keyFrameCameras) {
         SCOPED_TRACE(camera.name);
         Relayed relayed(camera);
         for (const std::uint64_t begin : {7, 60, 310}) {
@@ -49,8 +49,8 @@ TEST(FrameRelay, WhoBeginsAnywhereCanShowEachPicture) {
             EXPECT_TRUE(notes.frames.empty()) << "it may end before the next picture";
             relayed.deliverUntil(begin + 50);
             relayed.relay.removeFrameListener(&notes);
-            EXPECT_EQ(notes.shown(), SeriesCamera::range(begin, begin + 50));
-            const std::uint64_t rounds = camera.isGradual ? 2 : 1;
+            EXPECT_EQ(notes.shown(), KeyFrameCamera::range(begin, begin + 50));
+            const std::uint64_t rounds = camera.refreshesGradually ? 2 : 1;
             EXPECT_LE(notes.frames.size(), 50 + std::min(begin, rounds * camera.keyFrames));
         }
     }
@@ -70,7 +70,7 @@ TEST(FrameRelay, WhoTakesOverFromAnotherLosesNoFrameAndHasNoneTwice) {
     std::vector<std::uint64_t> shown;
     for (const Notes& part : parts)
         std::ranges::copy(part.shown(), std::back_inserter(shown));
-    EXPECT_EQ(shown, SeriesCamera::range(0, 200'000));
+    EXPECT_EQ(shown, KeyFrameCamera::range(0, 200'000));
 }
 
 TEST(FrameRelay, FollowsTheCamerasAcquisition) {
@@ -78,9 +78,9 @@ TEST(FrameRelay, FollowsTheCamerasAcquisition) {
     Notes notes;
     camera.relay.addFrameListener(&notes);
     camera.deliverUntil(2);
-    const auto former = std::exchange(camera.source, boost::make_shared<FakeFrameSource>());
-    camera.relay.follow(camera.source);
-    EXPECT_TRUE(former->receivers.empty());
+    const auto previousSource = std::exchange(camera.source, boost::make_shared<FakeFrameSource>());
+    camera.relay.setSource(camera.source);
+    EXPECT_TRUE(previousSource->receivers.empty());
     camera.next = 5;
     camera.deliverUntil(7);
     EXPECT_THAT(notes.shown(), ElementsAre(0, 1, 5, 6));

@@ -314,7 +314,7 @@ TEST_F(RecordTest, MemoryBeginsWithAPictureThatCanBeShown) {
     EXPECT_EQ(record->queuedFrames(), 5);
     EXPECT_EQ(record->frameCount(3), 0u);
     record->prepareForReading();
-    EXPECT_TRUE(CompressedFrame::standsAlone(*record->memoryFrame(5, 0)));
+    EXPECT_TRUE(CompressedFrame::isIndependentlyDecodable(*record->memoryFrame(5, 0)));
 }
 
 TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
@@ -363,7 +363,7 @@ TEST_F(RecordTest, TheUserMayGiveUpWritingOutMemory) {
 
 TEST_F(RecordTest, MemoryThatCannotBeWrittenOutIsKept) {
     recordInMemory(toDisk);
-    for (const std::string refused : {"createInstances", "writeFrame(", "closeInstance"}) {
+    for (const std::string failingCall : {"createInstances", "writeFrame(", "closeInstance"}) {
         fakeExportFilter.reset();
         finished = stopRequests = 0;
         const auto record = start();
@@ -371,14 +371,14 @@ TEST_F(RecordTest, MemoryThatCannotBeWrittenOutIsKept) {
             first->deliver(frame(3, i));
         std::atomic<int> calls = 0;
         fakeExportFilter.onCall = [&](const std::string& call) {
-            if (call.rfind(refused, 0) == 0 && (refused != "writeFrame(" || ++calls == 3))
+            if (call.rfind(failingCall, 0) == 0 && (failingCall != "writeFrame(" || ++calls == 3))
                 Common::raise("Drive is full.");
         };
         record->stop(false);
         ASSERT_TRUE(waitFor([&] { return finished > 0; }));
         record->close();
-        EXPECT_TRUE(record->keepsFrames()) << refused;
-        EXPECT_EQ(record->queuedFrames(), 5) << refused;
+        EXPECT_TRUE(record->keepsFrames()) << failingCall;
+        EXPECT_EQ(record->queuedFrames(), 5) << failingCall;
         record->prepareForReading();
         EXPECT_TRUE(record->memoryFrame(3, 4));
         EXPECT_THAT(shownMessage().toStdString(), testing::HasSubstr("Drive is full."));

@@ -26,7 +26,7 @@ struct RecordedFrames : Ostrel::FileSink {
     /// H.264 without any key frame.
     bool isH264 = false;
     /// Of H.264, their distance; each only begins to renew the picture.
-    std::uint64_t gradualKeyFrames = 0;
+    std::uint64_t gradualRefreshInterval = 0;
 
     static Common::Timestamp timeOf(std::uint64_t number) {
         return firstTime + distance * std::int64_t(number);
@@ -58,8 +58,9 @@ struct RecordedFrames : Ostrel::FileSink {
         if (number >= firstMissing)
             return {};
         if (isH264)
-            return h264Record(number, gradualKeyFrames != 0 && number % gradualKeyFrames == 0, timeOf(number),
-                              number % std::max<std::uint64_t>(gradualKeyFrames, 1) == 0);
+            return h264Record(number, gradualRefreshInterval != 0 && number % gradualRefreshInterval == 0,
+                              timeOf(number),
+                              number % std::max<std::uint64_t>(gradualRefreshInterval, 1) == 0);
         const Common::BufferHandle buffer = Common::Buffer::create(8);
         std::fill_n(buffer->getData(), 8, std::uint8_t(number));
         static const auto other = Common::VideoDataType::create(8, 2, 2, 4, Common::VideoFormat::Monochrome);

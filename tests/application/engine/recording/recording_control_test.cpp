@@ -1,11 +1,11 @@
-#include "application/engine/announce.h"
 #include "application/engine/configuration_file.h"
 #include "application/engine/recording/destination_check.h"
+#include "application/engine/status_messages.h"
 #include "common/system/raise.h"
 #include "interfaces/compressed_frame.h"
 #include "tests/application/engine/operations_test.h"
-#include "tests/dead_drive.h"
 #include "tests/raised_text.h"
+#include "tests/unresponsive_mount.h"
 
 #include <QDir>
 #include <QDirIterator>
@@ -33,8 +33,8 @@ protected:
         displays->show({3});
         operations->startRecording();
         // Those before the recording don't count, nor one that was under way when it began.
-        const std::size_t before = displays->displays[3].await(0).size();
-        displays->displays[3].await(before + 1 + frames);
+        const std::size_t before = displays->displays[3].waitForFrames(0).size();
+        displays->displays[3].waitForFrames(before + 1 + frames);
     }
     void changeRecordSettings(const std::function<void(Application::RecordSettings&)>& change) {
         changeSettings([&](Application::Settings& settings) { change(settings.Record); });
@@ -52,7 +52,7 @@ protected:
                 QThread::msleep(500);
         };
     }
-    bool awaitEnd() {
+    bool waitForEnd() {
         return waitFor([this] { return !operations->isRecording(0); });
     }
     /// Above the folder of its format.
@@ -71,7 +71,7 @@ TEST_F(RecordingControl, RecordsTheSelectedCameras) {
     displays->show({5, 7});
     EXPECT_FALSE(operations->isAcquiring(3));
 
-    announced.clear();
+    operationChanges.clear();
     operations->startRecording();
     EXPECT_TRUE(operations->isRecording(3) && operations->isRecording(5) && !operations->isRecording(7));
     EXPECT_EQ(raisedText([&] { operations->startRecording(); }), "Ostrel is already recording");
@@ -79,15 +79,15 @@ TEST_F(RecordingControl, RecordsTheSelectedCameras) {
     EXPECT_TRUE(waitFor([&] { return recorded(0).size() > 20 && recorded(1).size() > 20; }));
     EXPECT_TRUE(waitFor([&] { return displays->displays[5].recordedFrames > 20; }));
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
 
-    EXPECT_THAT(announced,
-                ElementsAre(Announcement{Operation::Live, 3, true}, Announcement{Operation::Record, 3, true},
-                            Announcement{Operation::Record, 5, true},
-                            Announcement{Operation::StoppingRecord, 0, false},
-                            Announcement{Operation::Record, 3, false},
-                            Announcement{Operation::Record, 5, false},
-                            Announcement{Operation::Live, 3, false}));
+    EXPECT_THAT(operationChanges, ElementsAre(OperationChange{Operation::Live, 3, true},
+                                              OperationChange{Operation::Record, 3, true},
+                                              OperationChange{Operation::Record, 5, true},
+                                              OperationChange{Operation::StoppingRecord, 0, false},
+                                              OperationChange{Operation::Record, 3, false},
+                                              OperationChange{Operation::Record, 5, false},
+                                              OperationChange{Operation::Live, 3, false}));
     EXPECT_EQ(recordedFolders.size(), 1);
     EXPECT_EQ(displays->displays[5].recordedFrames, recorded(1).size());
     expectConsecutive(recorded(0));
@@ -101,7 +101,7 @@ TEST_F(RecordingControl, TakesNothingOfALiveCameraBeforeThatDeliversEveryFrame) 
         if (operation != Operation::Record || early)
             return;
         auto& shown = displays->displays[5];
-        shown.await(shown.await(0).size() + 20);
+        shown.waitForFrames(shown.waitForFrames(0).size() + 20);
         early = recorded(1).size();
     });
     operations->startRecording();
@@ -120,7 +120,7 @@ TEST_F(RecordingControl, APausedCameraLeavesAGap) {
     EXPECT_FALSE(cameras.camera(3)->state().isPaused());
     recordFrames(20);
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
 
     expectConsecutive(recorded(1));
     const std::vector<std::uint32_t> words = recorded(0);
@@ -157,7 +157,7 @@ TEST_F(RecordingControl, PicturesGoOnWhenNoFormatCanRecord) {
 TEST_F(RecordingControl, GoesOnWhenACamerasAcquisitionIsMadeAnew) {
     operations->startRecording();
     recordFrames(10);
-    operations->holdCameras({3}).reset();
+    operations->suspendAcquisition({3}).reset();
     recordFrames(10);
     EXPECT_THAT(driver(3).calls, Not(Contains("sdPrepareRecord live")));
 }
@@ -181,28 +181,28 @@ TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
         startRecording(600);
         operations->stop(false);
         EXPECT_TRUE(operations->isRecording(0));
-        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitForEnd());
         EXPECT_LT(recorded(0).size(), 600u);
         EXPECT_EQ(recordedFolders.size(), recordings);
     }
 }
 
 TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
-    for (const bool isDriveLost : {false, true}) {
+    for (const bool isDriveUnavailable : {false, true}) {
         fakeExportFilter.onCall = [frames = 0](const std::string& call) mutable {
             if (call.rfind("writeFrame", 0) == 0 && ++frames > 10)
                 Common::raiseUnlogged("Drive is full.");
         };
-        if (isDriveLost)
+        if (isDriveUnavailable)
             fakeExportFilter.results["clearInstances"] = 0;
         recordings->closeActiveRecording();
         operations->startRecording();
-        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitForEnd());
         // The user reads what has happened, not what follows from it.
-        EXPECT_EQ(application.messages().size(), 1 + isDriveLost);
+        EXPECT_EQ(application.messages().size(), 1 + isDriveUnavailable);
         EXPECT_THAT(application.messages().back().toStdString(), HasSubstr("Drive is full."));
-        EXPECT_EQ(recordedFolders.size(), 1 + isDriveLost);
-        EXPECT_EQ(recordings->activeRecordingKey().isEmpty(), isDriveLost);
+        EXPECT_EQ(recordedFolders.size(), 1 + isDriveUnavailable);
+        EXPECT_EQ(recordings->activeRecordingKey().isEmpty(), isDriveUnavailable);
     }
 }
 
@@ -235,7 +235,7 @@ TEST_F(RecordingControl, MemoryIsKeptForReviewAndBeforeQuitting) {
     // The settings of the start hold.
     changeRecordSettings([](auto& record) { record.UseMemoryRecording = false; });
 
-    person->refuses = "close the memory recording";
+    person->declines = "close the memory recording";
     EXPECT_FALSE(operations->canClose(true));
     EXPECT_TRUE(application->isReviewPerspective());
     ASSERT_EQ(recordings->activeRecordingKey(), MEMORY_RECORDING_KEY);
@@ -243,7 +243,7 @@ TEST_F(RecordingControl, MemoryIsKeptForReviewAndBeforeQuitting) {
     EXPECT_THAT(recordedFolders, IsEmpty());
     EXPECT_THAT(person->asked.join('\n').toStdString(), HasSubstr("still recording!"));
     EXPECT_FALSE(operations->canClose(false));
-    person->refuses.clear();
+    person->declines.clear();
     EXPECT_TRUE(operations->canClose(true));
     EXPECT_EQ(recordings->recordingCount(), 0);
 }
@@ -265,7 +265,7 @@ TEST_F(RecordingControl, WarnsOfCompressionThatMemoryCannotUse) {
         EXPECT_EQ(message.contains("Memory recordings cannot use compression"), !compressesItself)
             << message.toStdString();
         operations->stop(true);
-        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitForEnd());
     }
 }
 
@@ -276,15 +276,15 @@ TEST_F(RecordingControl, MemoryThatIsWrittenNowhereIsOpenedForReview) {
         record.FileSinkSettings += format(formatName);
         record.FileSinkSettings.back().destination += "/other";
     });
-    for (const std::string refusing : {"/other/", "/"}) {
-        fakeExportFilter.onCall = [refusing](const std::string& call) {
-            if (call.rfind("writeFrame", 0) == 0 && call.find(refusing) != std::string::npos)
+    for (const std::string failingPath : {"/other/", "/"}) {
+        fakeExportFilter.onCall = [failingPath](const std::string& call) {
+            if (call.rfind("writeFrame", 0) == 0 && call.find(failingPath) != std::string::npos)
                 Common::raiseUnlogged("It takes no such pictures.");
         };
-        const bool isNowhere = refusing == "/";
+        const bool isNowhere = failingPath == "/";
         startRecording(30);
         operations->stop(false);
-        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitForEnd());
         EXPECT_EQ(recordings->activeRecordingKey() == MEMORY_RECORDING_KEY, isNowhere);
         EXPECT_EQ(application->isReviewPerspective(), isNowhere);
         EXPECT_EQ(application.messages().contains("The recording's frames stay in memory."), isNowhere);
@@ -306,7 +306,7 @@ TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
         operations->startRecording();
         recordFrames(1);
         operations->stop(false);
-        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitForEnd());
         const QString folder = recordingFolder(recordedFolders.size() - 1);
         EXPECT_THAT(folder.toStdString(), HasSubstr(name.isEmpty() ? "/Recording_" : name.toStdString()));
         EXPECT_TRUE(QFileInfo::exists(folder));
@@ -358,7 +358,7 @@ TEST_F(RecordingControl, WithoutAFrameNothingIsLeft) {
     operations->startRecording();
     EXPECT_FALSE(QDir(folder.path()).isEmpty());
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     EXPECT_TRUE(QDir(folder.path()).isEmpty());
     EXPECT_THAT(recordedFolders, IsEmpty());
     EXPECT_THAT(application.messages(), ElementsAre("Nothing has been recorded."));
@@ -369,19 +369,19 @@ TEST_F(RecordingControl, TellsWhichCameraSendsNothing) {
     FakeCamera& stopping = driver(3);
     stopping.period = std::chrono::microseconds(0);
     for (std::uint32_t i = 0; i < 600; ++i)
-        stopping.answers.push_back({1, i, 0, std::chrono::milliseconds(1)});
+        stopping.responses.push_back({1, i, 0, std::chrono::milliseconds(1)});
     operations->startRecording();
     EXPECT_TRUE(waitFor([this] { return recorded(0).size() == 600; }));
     EXPECT_TRUE(waitFor([this] { return !application.messages().isEmpty(); }));
     {
         const std::lock_guard lock(stopping.mutex);
-        stopping.answers = {{1, 600}};
+        stopping.responses = {{1, 600}};
         stopping.isStopped = true;
         stopping.changed.notify_all();
     }
     EXPECT_TRUE(waitFor([this] { return application.messages().size() == 2; }));
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     EXPECT_EQ(recorded(0).size(), 601u);
     EXPECT_THAT(application.messages(), ElementsAre("Camera Cam 3 is being recorded, but sends no frames.",
                                                     "Camera Cam 3 sends frames again."));
@@ -394,9 +394,9 @@ TEST_F(RecordingControl, OfASilentCameraItsDriversReasonIsEnough) {
     std::u16string title = u"Cam 3:", text = u"It waits.";
     waiting.callback(DeviceDriver::ShowMessage, waiting.host, Common::Log::Error, 0, 0, 0, nullptr,
                      title.data(), text.data(), 0);
-    EXPECT_TRUE(waitFor([] { return theApplication->cameraManager()->camera(3)->isSilent(); }));
+    EXPECT_TRUE(waitFor([] { return theApplication->cameraManager()->camera(3)->deliversNoFrames(); }));
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     EXPECT_THAT(application.messages(), ElementsAre("Cam 3: It waits."));
 }
 
@@ -418,9 +418,9 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
     recordFrames(100);
     EXPECT_EQ(recorded(2).size(), paused);
     // The cameras' drivers would be told that nothing is recorded.
-    EXPECT_THAT(announced, Not(Contains(Announcement{Operation::StoppingRecord, 0, false})));
+    EXPECT_THAT(operationChanges, Not(Contains(OperationChange{Operation::StoppingRecord, 0, false})));
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     EXPECT_EQ(QSet<QString>(recordedFolders.begin(), recordedFolders.end()).size(), 3);
     EXPECT_GE(std::ranges::count(driver(7).calls, "sdPrepareRecord"), 3) << "it is to know of each recording";
     // Two recordings are written at once for a moment.
@@ -466,7 +466,7 @@ TEST_F(RecordingControl, ARestartTellsAnewWhatIsMissing) {
         EXPECT_TRUE(waitFor([&] { return recordedFolders.size() >= before + 2; }));
         EXPECT_EQ(std::exchange(savedWithout, 0), 0) << reason;
         operations->stop(false);
-        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitForEnd());
     }
     fakeExportFilter.onCall = nullptr;
 
@@ -484,9 +484,9 @@ TEST_F(RecordingControl, TheNextOneBeginsWithItsFirstFrame) {
     });
     const auto trigger = [] {
         FakeCamera& camera = driver(3);
-        camera.awaitFetching();
+        camera.waitUntilFetching();
         const std::lock_guard lock(camera.mutex);
-        camera.answers = {{1, ++camera.nextValue}};
+        camera.responses = {{1, ++camera.nextValue}};
         camera.isStopped = true;
         camera.changed.notify_all();
     };
@@ -520,7 +520,7 @@ TEST_F(RecordingControl, TheNextOneBeginsWithItsFirstFrame) {
         c.act();
         operations->addEvent();
         operations->stop(false);
-        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitForEnd());
         EXPECT_TRUE(waitFor([&] { return folders().size() == before.size() + c.recorded; }));
         EXPECT_FALSE(recordings->activeRecordingKey().isEmpty());
     }
@@ -565,7 +565,7 @@ TEST_F(RecordingControl, ACameraThatIsAwayCostsTheOthersNothing) {
     const int before = recordedFolders.size();
     EXPECT_TRUE(waitFor([&] { return recordedFolders.size() >= before + 2; }));
     operations->stop(true);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     EXPECT_GE(recorded(0).size() + 10, streams[10].sent);
     // Their threads end before what they call.
     displays->show({});
@@ -603,28 +603,28 @@ TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
         EXPECT_TRUE(QFile(other).open(QFile::WriteOnly));
     };
     const auto plugIn = [&] { EXPECT_TRUE(QFile::remove(other) && QFile::rename(other + ".away", other)); };
-    const auto await = [this](const char* message) {
+    const auto waitForMessage = [this](const char* message) {
         EXPECT_TRUE(waitFor([&] { return application.messages().join('\n').contains(message); }));
     };
     operations->startRecording();
     recordFrames(1);
     unplug();
-    await("Unable to start recording");
+    waitForMessage("Unable to start recording");
     EXPECT_THAT(recordedFolders, IsEmpty()) << "it is in time for the next recording";
     plugIn();
     EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 2; }));
 
     // It goes while it is written to.
-    std::atomic<bool> isGone = false;
+    std::atomic<bool> isUnplugged = false;
     fakeExportFilter.onCall = [&](const std::string& call) {
-        if (isGone && call.rfind("writeFrame", 0) == 0 && call.find("/other/") != std::string::npos)
+        if (isUnplugged && call.rfind("writeFrame", 0) == 0 && call.find("/other/") != std::string::npos)
             Common::raiseUnlogged("Input/output error.");
     };
     unplug();
-    isGone = true;
-    await("Input/output error.");
-    EXPECT_TRUE(awaitEnd());
-    isGone = false;
+    isUnplugged = true;
+    waitForMessage("Input/output error.");
+    EXPECT_TRUE(waitForEnd());
+    isUnplugged = false;
     EXPECT_FALSE(application->isReviewPerspective());
     // A camera may go meanwhile, with its device.
     const boost::weak_ptr<Camera> deleted = application->cameraManager()->camera(3);
@@ -637,9 +637,9 @@ TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
 
     // Whoever turns to the review has ended it.
     unplug();
-    isGone = true;
-    EXPECT_TRUE(awaitEnd());
-    isGone = false;
+    isUnplugged = true;
+    EXPECT_TRUE(waitForEnd());
+    isUnplugged = false;
     application->setPerspective(Application::ReviewPerspective, false);
     QTest::qWait(200);
     plugIn();
@@ -651,9 +651,9 @@ TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
     operations->startRecording();
     recordFrames(100);
     unplug();
-    isGone = true;
-    EXPECT_TRUE(awaitEnd());
-    isGone = false;
+    isUnplugged = true;
+    EXPECT_TRUE(waitForEnd());
+    isUnplugged = false;
     EXPECT_TRUE(waitFor([this] { return operations->isRecording(5); }));
     fakeExportFilter.onCall = nullptr;
 }
@@ -666,7 +666,7 @@ TEST_F(RecordingControl, ADriveThatIsPulledIsntTakenForAnEmptyOne) {
         Common::raiseUnlogged("Input/output error.");
     };
     operations->startRecording();
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     EXPECT_TRUE(QFile::rename(folder.path() + ".away", folder.path()));
     EXPECT_THAT(application.messages(), Not(Contains("Nothing has been recorded.")));
 }
@@ -681,7 +681,7 @@ TEST_F(RecordingControl, AllFormatsEndWithTheSameFrame) {
     driver(3).period = driver(5).period = std::chrono::microseconds(20);
     startRecording(5000);
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     for (const int camera : {0, 1}) {
         std::map<std::uint32_t, int> copies;
         for (const std::uint32_t word : recorded(camera))
@@ -695,7 +695,7 @@ TEST_F(RecordingControl, NothingGoesIntoTheMountFolderOfADriveThatIsGone) {
     operations->startRecording();
     recordFrames(1);
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     const QString key = "Drives" + folder.path();
     EXPECT_FALSE(ConfigurationFile().value(key).toString().isEmpty());
     ConfigurationFile().setValue(key, folder.path());
@@ -723,7 +723,7 @@ TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
     EXPECT_TRUE(waitFor([this] { return !application.messages().isEmpty(); }));
     recordFrames(100);
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     EXPECT_EQ(recordedFolders.size(), 1);
     EXPECT_THAT(
         application.messages(),
@@ -733,8 +733,8 @@ TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
 TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     const QTemporaryDir other;
     {
-        const DeadDrive gone(other.path());
-        if (!gone.isMounted)
+        const UnresponsiveMount mount(other.path());
+        if (!mount.isMounted)
             GTEST_SKIP() << "Only root can mount a drive.";
         changeRecordSettings([&](auto& record) {
             record.FileSinkSettings += format(formatName);
@@ -743,7 +743,7 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
         operations->startRecording();
         recordFrames(100);
         operations->stop(false);
-        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitForEnd());
         EXPECT_EQ(recordedFolders.size(), 1);
         EXPECT_THAT(application.messages(),
                     Contains("Unable to start recording for format 'fake export filter'. The drive of \"" +
@@ -752,17 +752,17 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     }
 
     // It is back, and goes while it is written to.
-    ASSERT_TRUE(waitFor([&] { return DestinationCheck::await(other.path(), formatName).empty(); }));
-    std::atomic<bool> isGone = true;
-    fakeExportFilter.onCall = [&isGone, path = other.path().toStdString()](const std::string& call) {
+    ASSERT_TRUE(waitFor([&] { return DestinationCheck::run(other.path(), formatName).empty(); }));
+    std::atomic<bool> isUnresponsive = true;
+    fakeExportFilter.onCall = [&isUnresponsive, path = other.path().toStdString()](const std::string& call) {
         if (call.rfind("writeFrame", 0) == 0 && call.find(path) != std::string::npos)
-            isGone.wait(true);
+            isUnresponsive.wait(true);
     };
     operations->startRecording();
     recordFrames(100);
     person->aborts = true;
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     EXPECT_EQ(recordedFolders.size(), 2);
     EXPECT_THAT(application.messages().join('\n').toStdString(), HasSubstr("isn't complete yet"));
     person->aborts = false;
@@ -775,14 +775,14 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     recordFrames(1);
 
     // It was only slow, and has the copy that is left.
-    bool isSettled = false;
+    bool isDismissed = false;
     const QObject listener;
-    QObject::connect(theApplication.get(), &Application::sigSettled, &listener,
-                     [&](quint64 matter) { isSettled |= matter == endOfRecording; });
-    isGone = false;
-    isGone.notify_all();
+    QObject::connect(theApplication.get(), &Application::sigMessagesDismissed, &listener,
+                     [&](quint64 topic) { isDismissed |= topic == finishRecordingTopic; });
+    isUnresponsive = false;
+    isUnresponsive.notify_all();
     EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 3; }));
-    EXPECT_TRUE(isSettled) << "its message stays";
+    EXPECT_TRUE(isDismissed) << "its message stays";
 }
 
 TEST_F(RecordingControl, AWholeCopyIsListedBeforeOneThatBrokeOff) {
@@ -809,7 +809,7 @@ TEST_F(RecordingControl, AWholeCopyIsListedBeforeOneThatBrokeOff) {
         EXPECT_TRUE(waitFor([&] { return recordings->recordingCount() >= before + 2; }))
             << "a file for each camera";
         operations->stop(false);
-        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitForEnd());
     }
     for (const auto& [key, recording] : recordings->recordingMap())
         EXPECT_FALSE(recording->path.startsWith(full)) << recording->path.toStdString();
@@ -833,7 +833,7 @@ TEST_F(RecordingControl, AFormatThatWasGivenUpAndFinishesDisturbsNobody) {
     recordFrames(100);
     person->aborts = true;
     operations->stop(false);
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     const RecordingKey active = recordings->activeRecordingKey();
     EXPECT_FALSE(active.isEmpty());
 
@@ -853,15 +853,15 @@ TEST_F(RecordingControl, AStopWhileACameraRefusesIsForgotten) {
             operations->stop(false);
     };
     operations->startRecording();
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     driver(5).during = nullptr;
     driver(5).arms = true;
     operations->startRecording();
     recordFrames(1);
-    announced.clear();
+    operationChanges.clear();
     operations->stop(false);
-    EXPECT_THAT(announced, Contains(Announcement{Operation::StoppingRecord, 0, false}));
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_THAT(operationChanges, Contains(OperationChange{Operation::StoppingRecord, 0, false}));
+    EXPECT_TRUE(waitForEnd());
 }
 
 TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
@@ -879,7 +879,7 @@ TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
         EXPECT_TRUE(operations->isRecording(0));
     };
     operations->addEvent();
-    EXPECT_TRUE(awaitEnd());
+    EXPECT_TRUE(waitForEnd());
     const std::vector<std::string> calls = fakeExportFilter.takeCalls();
     const auto event =
         std::ranges::find_if(calls, [](const auto& call) { return call.ends_with(", Bang)"); });
@@ -892,9 +892,9 @@ TEST_F(RecordingControl, TheProgramsEndWaitsForNoEventsName) {
     recordFrames(10);
     // The dialog stays open: that is called within it.
     person->whileTyping = [this] {
-        operations->giveUpEventName();
+        operations->stopWaitingForEventName();
         operations->stop(true);
-        EXPECT_TRUE(awaitEnd());
+        EXPECT_TRUE(waitForEnd());
     };
     operations->addEvent();
     EXPECT_EQ(recordedFolders.size(), 1);

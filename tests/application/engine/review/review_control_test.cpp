@@ -30,7 +30,7 @@ protected:
     /// The numbers of the frames that a window has shown, once there are so many.
     std::vector<int> shown(CameraKey camera, std::size_t count) {
         std::vector<int> numbers;
-        for (const std::uint32_t word : displays->displays[camera].await(count))
+        for (const std::uint32_t word : displays->displays[camera].waitForFrames(count))
             numbers.push_back(int(word & 0xff));
         return numbers;
     }
@@ -63,10 +63,10 @@ TEST_F(ReviewControlTest, PlaysWhatItCanToTheWindowsThatShowIt) {
     operations->stop(false);
     EXPECT_TRUE(operations->isIdle(0));
     EXPECT_FALSE(timeLine->isReviewing);
-    EXPECT_THAT(announced, ElementsAre(Announcement{Operation::Review, 1, true},
-                                       Announcement{Operation::Review, 2, true},
-                                       Announcement{Operation::Review, 1, false},
-                                       Announcement{Operation::Review, 2, false}));
+    EXPECT_THAT(operationChanges, ElementsAre(OperationChange{Operation::Review, 1, true},
+                                              OperationChange{Operation::Review, 2, true},
+                                              OperationChange{Operation::Review, 1, false},
+                                              OperationChange{Operation::Review, 2, false}));
 }
 
 TEST_F(ReviewControlTest, EndsWithTheLastCameraThatSomebodyWatches) {
@@ -80,7 +80,7 @@ TEST_F(ReviewControlTest, EndsWithTheLastCameraThatSomebodyWatches) {
     EXPECT_TRUE(timeLine->isReviewing);
     ASSERT_TRUE(waitFor([this] { return !operations->isReviewing(0); }));
     EXPECT_FALSE(timeLine->isReviewing);
-    EXPECT_EQ(announced.back(), (Announcement{Operation::Review, 3, false}));
+    EXPECT_EQ(operationChanges.back(), (OperationChange{Operation::Review, 3, false}));
 }
 
 TEST_F(ReviewControlTest, BeginsWhereTheTimeLineStandsIfThereAreFramesToCome) {
@@ -108,30 +108,30 @@ TEST_F(ReviewControlTest, BeginsWhereTheTimeLineStandsIfThereAreFramesToCome) {
 }
 
 TEST_F(ReviewControlTest, RefusesWhileSomethingElseRuns) {
-    const auto refusal = [this] { return raisedText([this] { operations->startReview(false); }); };
+    const auto startError = [this] { return raisedText([this] { operations->startReview(false); }); };
     recordings->closeActiveRecording();
-    EXPECT_EQ(refusal(), "Cannot start review because no recording is selected.");
+    EXPECT_EQ(startError(), "Cannot start review because no recording is selected.");
     recordings->openRecording(recording->name);
     const auto streams = std::exchange(recording->cameraData, nullptr);
-    EXPECT_EQ(refusal(), "Cannot start review because the recording has no cameras.");
+    EXPECT_EQ(startError(), "Cannot start review because the recording has no cameras.");
     recording->cameraData = streams;
     addStream("Cam 1", 10);
 
     addCamera(7);
     displays->show(displays->selected);
-    EXPECT_EQ(refusal(), "Can't start review. The application is acquiring.");
+    EXPECT_EQ(startError(), "Can't start review. The application is acquiring.");
     operations->startRecording();
-    EXPECT_EQ(refusal(), "Can't start review. The application is recording.");
+    EXPECT_EQ(startError(), "Can't start review. The application is recording.");
     displays->show({});
     operations->stop(true);
     ASSERT_TRUE(waitFor([this] { return !operations->isRecording(0); }));
     application->setPerspective(Application::ReviewPerspective, false);
     ASSERT_TRUE(waitFor([this] { return operations->isIdle(0); }));
     operations->startExport(request({1}));
-    EXPECT_EQ(refusal(), "Can't start review. The application is exporting.");
+    EXPECT_EQ(startError(), "Can't start review. The application is exporting.");
     ASSERT_TRUE(waitFor([this] { return operations->isIdle(0); }));
     operations->startReview(false);
-    EXPECT_EQ(refusal(), "Can't start review. The application is already reviewing.");
+    EXPECT_EQ(startError(), "Can't start review. The application is already reviewing.");
 }
 
 } // namespace

@@ -96,7 +96,7 @@ struct Window : NotifyCameraFrame {
     explicit Window(Screen& itsScreen) : screen(itsScreen) {}
     Screen& screen;
     /// So many offers are refused before a frame is taken.
-    std::atomic<int> refusals = 0;
+    std::atomic<int> rejections = 0;
     std::atomic<int> offers = 0;
     /// For each frame.
     std::atomic<std::chrono::milliseconds> effort{};
@@ -106,7 +106,7 @@ struct Window : NotifyCameraFrame {
             return false;
         ++offers;
         std::this_thread::sleep_for(effort.load());
-        if (refusals > 0 && refusals-- > 0)
+        if (rejections > 0 && rejections-- > 0)
             return false;
         screen.add({frame->cameraKey(), millisecondsOf(frame->frame()->getTimestamp()),
                     std::chrono::steady_clock::now()});
@@ -198,7 +198,7 @@ TEST_F(ReviewTest, CamerasTakeTurns) {
     QObject::connect(review.clock.get(), &ReviewManager::sigReviewTimeChanged,
                      [&](Common::Timestamp time) { reviewTime = millisecondsOf(time); });
     // A slow window holds up the other camera too.
-    review.windows.at(2).refusals = 20;
+    review.windows.at(2).rejections = 20;
     review.watchAll();
     ASSERT_TRUE(review.waitForEnd());
     std::vector<int> times;

@@ -1,8 +1,8 @@
-#include "application/engine/announce.h"
+#include "application/engine/status_messages.h"
 #include "application/recordings/recordings_table.h"
 #include "application/recordings/recordings_widget.h"
 #include "tests/application/recordings/library/library_test.h"
-#include "tests/silent_drive/silent_drive.h"
+#include "tests/unresponsive_drive/unresponsive_drive.h"
 
 #include <QAction>
 #include <QComboBox>
@@ -141,20 +141,20 @@ TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
     touch("R1/Ostrel Video Library/R1.vl");
     load();
     const QStringList before = onDisk();
-    for (const char* refused : {"Run.1", "", "R1"}) {
-        table.item(0, 0)->setText(refused);
-        EXPECT_EQ(rows(), "R1") << refused;
+    for (const char* invalidName : {"Run.1", "", "R1"}) {
+        table.item(0, 0)->setText(invalidName);
+        EXPECT_EQ(rows(), "R1") << invalidName;
         EXPECT_EQ(onDisk(), before);
     }
     EXPECT_EQ(messages.size(), 2);
 
-    quint64 settled = 0;
+    quint64 dismissedTopic = 0;
     const QObject listener;
-    QObject::connect(theApplication.get(), &Application::sigSettled, &listener,
-                     [&](quint64 matter) { settled = matter; });
+    QObject::connect(theApplication.get(), &Application::sigMessagesDismissed, &listener,
+                     [&](quint64 topic) { dismissedTopic = topic; });
     table.item(0, 0)->setText("Run 1 ");
     QCoreApplication::processEvents();
-    EXPECT_EQ(settled, renaming);
+    EXPECT_EQ(dismissedTopic, renameTopic);
     EXPECT_THAT(table.selectedKeys(), ElementsAre("Run 1"));
     EXPECT_EQ(rows(), "Run 1");
     EXPECT_THAT(onDisk(), Contains("Run 1/Ostrel Video Library/Run 1.vl"));
@@ -215,7 +215,7 @@ TEST_F(RecordingsWidgetTest, ARenamedRecordingJoinsNoLaterSelection) {
     select({"a"});
     program.questions.text = "renamed";
     {
-        std::optional<SilentDrive> drive;
+        std::optional<UnresponsiveDrive> drive;
         const QObject listener;
         QObject::connect(&recordings, &RecordingsManager::sigRecordingAdded, &listener, [&] {
             drive.emplace(path("Library").toStdString());
@@ -239,7 +239,7 @@ TEST_F(RecordingsWidgetTest, DeleteAllSparesWhatTheFilterHides) {
     QCoreApplication::processEvents();
     program.questions.answer = true;
     action("Delete All").trigger();
-    EXPECT_THAT(program.questions.heard,
+    EXPECT_THAT(program.questions.shownTexts,
                 ElementsAre("Are you absolutely sure that you want to delete all 2 listed recordings?"));
     EXPECT_THAT(onDisk(), IsEmpty());
     EXPECT_TRUE(recordings.containsRecording("c"));
@@ -251,13 +251,13 @@ TEST_F(RecordingsWidgetTest, DeleteAllSparesWhatTheFilterHides) {
     QCoreApplication::processEvents();
     program.questions.answer = false;
     action("Delete All").trigger();
-    EXPECT_EQ(program.questions.heard.back(),
+    EXPECT_EQ(program.questions.shownTexts.back(),
               "Are you absolutely sure that you want to delete recording \"c\"?\n\n" + path("Other/c.vl"));
     // It has gone, and the list is filled in a moment.
     QFile::remove(path("Other/c.vl"));
     recordings.loadRecordings();
     action("Delete All").trigger();
-    EXPECT_EQ(program.questions.heard.back(),
+    EXPECT_EQ(program.questions.shownTexts.back(),
               "Are you absolutely sure that you want to delete recording \"[Recording Key: c]\"?");
 }
 
@@ -289,8 +289,9 @@ TEST_F(RecordingsWidgetTest, FolderThatIsGoneIsNotShown) {
     action("Open Recording Folder").trigger();
     QDir(path("Library/D")).removeRecursively();
     action("Open Recording Folder").trigger();
-    const QString gone = path("Library/D/E");
-    EXPECT_THAT(program.questions.heard, ElementsAre(gone, "Folder \"" + gone + "\" does not exist!"));
+    const QString missingFolder = path("Library/D/E");
+    EXPECT_THAT(program.questions.shownTexts,
+                ElementsAre(missingFolder, "Folder \"" + missingFolder + "\" does not exist!"));
 }
 
 TEST_F(RecordingsWidgetTest, DeletesWhatTheUserHasConfirmed) {
@@ -302,7 +303,7 @@ TEST_F(RecordingsWidgetTest, DeletesWhatTheUserHasConfirmed) {
     program.questions.answer = false;
     action("Delete").trigger();
     EXPECT_THAT(
-        program.questions.heard,
+        program.questions.shownTexts,
         ElementsAre(path("Library"), "Are you absolutely sure that you want to delete recording \"a\"?\n\n" +
                                          path("Library/a.vl")));
     EXPECT_THAT(onDisk(), SizeIs(3));

@@ -46,7 +46,7 @@ StreamingDeviceInfo describe(std::uint32_t model, std::uint32_t bytes, std::uint
     StreamingDeviceInfo info{};
     info.size = StreamingDeviceInfo::blockSize;
     info.frameSize = width * height * bytes;
-    info.kind = StreamingDeviceInfo::Video;
+    info.dataKind = StreamingDeviceInfo::Video;
     info.colorModel = model;
     info.width = width;
     info.height = height;
@@ -167,7 +167,7 @@ TEST(Waveletcodec, ReviewsReadWhatCamerasRecord) {
 TEST(Waveletcodec, RefusesImagesThatItCantRead) {
     const RunningApplication application;
     const std::function<void(StreamingDeviceInfo&)> changes[] = {
-        [](auto& info) { info.kind = StreamingDeviceInfo::PackedVideo; },
+        [](auto& info) { info.dataKind = StreamingDeviceInfo::PackedVideo; },
         [](auto& info) { info.rowPadding = 4; },
         [](auto& info) { info.frameSize = 64 * 64 * 3 / 2; },
         [](auto& info) { info.bitsPerPixel = 7; },

@@ -1,8 +1,8 @@
 #include "common/system/raise.h"
-#include "software/file_export_filters/mp4/room_for_index.h"
+#include "software/file_export_filters/mp4/space_for_index.h"
 #include "tests/raised_text.h"
 #include "tests/software/file_export_filters/export_filter_test.h"
-#include "tests/software/file_export_filters/mp4/film.h"
+#include "tests/software/file_export_filters/mp4/probed_video.h"
 #include "tests/software/file_export_filters/unreliable_drive.h"
 #include "tests/wait_for.h"
 
@@ -39,16 +39,16 @@ protected:
     }
 
     /// So many copies of a frame.
-    Film film(const Settings& settings, const FrameHandle& frame, int count = 1,
-              Lumetra::ExportFilter::FrameSpan span = {}) {
-        const QString name = path(QString("%1.mp4").arg(++m_films));
+    ProbedVideo exportVideo(const Settings& settings, const FrameHandle& frame, int count = 1,
+                            Lumetra::ExportFilter::FrameSpan span = {}) {
+        const QString name = path(QString("%1.mp4").arg(++m_videoCount));
         const Lumetra::ExportFilterHandle writer = filter(settings);
         writer->createInstances(name, {frame->getDataType()}, {{}}, {"Camera"}, {span});
         EXPECT_TRUE(writer->openInstance(name, false, frame->getDataType(), 0));
         for (int i = 0; i < count; ++i)
             EXPECT_TRUE(writer->writeFrame({}, frame, 0));
         EXPECT_TRUE(writer->closeInstance(0));
-        return Film(name);
+        return ProbedVideo(name);
     }
 
     static DataTypeHandle gray(unsigned width = 64, unsigned height = 48, unsigned depth = 8) {
@@ -64,7 +64,7 @@ protected:
     }
 
 private:
-    int m_films = 0;
+    int m_videoCount = 0;
 };
 
 TEST_F(Mp4Test, StoresItsSettings) {
@@ -92,13 +92,14 @@ TEST_F(Mp4Test, DescribesItsSettings) {
 }
 
 TEST_F(Mp4Test, BeginsAGroupOfPicturesAfter250) {
-    const Film groups = film({{"Compression Codec", h264}}, frame(gray(), 100), 600);
+    const ProbedVideo groups = exportVideo({{"Compression Codec", h264}}, frame(gray(), 100), 600);
     EXPECT_NEAR(groups.duration(), 20, 0.001);
     EXPECT_THAT(groups.keyFrames(), ElementsAre(1, 251, 501));
-    EXPECT_EQ(film({{"Compression Codec", h264}, {"Use Group of Pictures", false}}, frame(gray(), 100), 600)
-                  .keyFrames()
-                  .size(),
-              600);
+    EXPECT_EQ(
+        exportVideo({{"Compression Codec", h264}, {"Use Group of Pictures", false}}, frame(gray(), 100), 600)
+            .keyFrames()
+            .size(),
+        600);
 }
 
 /// As its form says: some players know no more than "baseline".
@@ -106,7 +107,8 @@ TEST_F(Mp4Test, HasTheProfileOfItsSpeed) {
     const std::pair<const char*, const char*> profiles[] = {{"ultrafast", "Constrained Baseline"},
                                                             {"veryfast", "High"}};
     for (const auto& [speed, profile] : profiles)
-        EXPECT_EQ(film({{"Compression Codec", h264}, {"Compression Speed", speed}}, frame(gray()))["profile"],
+        EXPECT_EQ(exportVideo({{"Compression Codec", h264}, {"Compression Speed", speed}},
+                              frame(gray()))["profile"],
                   profile);
 }
 
@@ -114,15 +116,15 @@ TEST_F(Mp4Test, LastsAsLongAsItsFrames) {
     using Span = Lumetra::ExportFilter::FrameSpan;
     const std::uint64_t second = 10'000'000;
     const FrameHandle picture = frame(gray());
-    EXPECT_NEAR(film({{"Frame Rate", 0}}, picture, 451, Span{time, time + 9 * second, 451}).duration(), 9,
-                0.001);
-    EXPECT_NEAR(film({{"Frame Rate", 97.313}}, picture, 300).duration(), 3.083, 0.001);
-    EXPECT_NEAR(film({{"Frame Rate", 97.313}, {"Compression Codec", h264}}, picture, 300).duration(), 3.083,
-                0.001);
-    EXPECT_NEAR(film({}, picture, 1).duration(), 1 / 30.0, 0.001);
+    EXPECT_NEAR(exportVideo({{"Frame Rate", 0}}, picture, 451, Span{time, time + 9 * second, 451}).duration(),
+                9, 0.001);
+    EXPECT_NEAR(exportVideo({{"Frame Rate", 97.313}}, picture, 300).duration(), 3.083, 0.001);
+    EXPECT_NEAR(exportVideo({{"Frame Rate", 97.313}, {"Compression Codec", h264}}, picture, 300).duration(),
+                3.083, 0.001);
+    EXPECT_NEAR(exportVideo({}, picture, 1).duration(), 1 / 30.0, 0.001);
     // The encoder refuses, or worse, what these say literally.
-    EXPECT_NEAR(film({{"Frame Rate", 0.01}}, picture, 2).duration(), 200, 0.001);
-    EXPECT_EQ(film({{"Target Bit Rate", 0}, {"Maximum Bit Rate", 0}}, picture, 20).frames(), 20);
+    EXPECT_NEAR(exportVideo({{"Frame Rate", 0.01}}, picture, 2).duration(), 200, 0.001);
+    EXPECT_EQ(exportVideo({{"Target Bit Rate", 0}, {"Maximum Bit Rate", 0}}, picture, 20).frames(), 20);
 }
 
 TEST_F(Mp4Test, FindsOutTheFrameRateOfARecording) {
@@ -133,8 +135,8 @@ TEST_F(Mp4Test, FindsOutTheFrameRateOfARecording) {
         for (int i = 0; i < count; ++i)
             filter->writeFrame({}, frame(gray(), char(i), time + i * 20'000), 0);
         filter->closeInstance(0);
-        EXPECT_EQ(Film(name).frames(), count);
-        EXPECT_NEAR(Film(name).duration(), count == 1 ? 1 : count / 500.0, 0.0001);
+        EXPECT_EQ(ProbedVideo(name).frames(), count);
+        EXPECT_NEAR(ProbedVideo(name).duration(), count == 1 ? 1 : count / 500.0, 0.0001);
     }
 }
 
@@ -162,17 +164,17 @@ TEST_F(Mp4Test, ShowsEachPictureWhenItWasTaken) {
             SCOPED_TRACE(each.name);
             const auto filter = this->filter(
                 {{"Frame Rate", 0}, {"Compression Codec", codec}, {"Compression Speed", "medium"}});
-            const Film film(path("times.mp4"));
+            const ProbedVideo video(path("times.mp4"));
             ASSERT_TRUE(start(*filter, path("times.mp4"), false, gray()));
             for (int i = 0; i < each.count; ++i)
                 filter->writeFrame({}, frame(gray(), char(i), time + std::llround(each.taken(i) * 1e7)), 0);
             filter->closeInstance(0);
-            const QVector<double> times = film.times();
+            const QVector<double> times = video.times();
             ASSERT_EQ(times.size(), each.count);
             for (int i = 0; i < each.count; ++i)
                 EXPECT_NEAR(times[i], (each.shown ? each.shown : each.taken)(i), 0.011) << i;
-            EXPECT_GT(film.duration(), times.back());
-            EXPECT_EQ(film.colors().size(), 3 * each.count * 64 * 48);
+            EXPECT_GT(video.duration(), times.back());
+            EXPECT_EQ(video.colors().size(), 3 * each.count * 64 * 48);
         }
 }
 
@@ -181,12 +183,12 @@ TEST_F(Mp4Test, WithoutARateTheQualityCounts) {
     QByteArray noise(640 * 480, 0);
     for (char& pixel : noise)
         pixel = char(rand());
-    const Film film = this->film({{"Compression Codec", h264},
-                                  {"Compression Quality", 5},
-                                  {"Use Bitrate to Set Quality", true},
-                                  {"Target Bit Rate", 0}},
-                                 frame(type, noise), 10);
-    const QByteArray shown = film.grays();
+    const ProbedVideo video = this->exportVideo({{"Compression Codec", h264},
+                                                 {"Compression Quality", 5},
+                                                 {"Use Bitrate to Set Quality", true},
+                                                 {"Target Bit Rate", 0}},
+                                                frame(type, noise), 10);
+    const QByteArray shown = video.grays();
     double error = 0;
     for (int i = 0; i < noise.size(); ++i)
         error += std::abs(std::uint8_t(shown[i]) - std::uint8_t(noise[i]));
@@ -195,10 +197,10 @@ TEST_F(Mp4Test, WithoutARateTheQualityCounts) {
 
 TEST_F(Mp4Test, TellsThatDevicesOfALowLevelMayRefuseIt) {
     const FrameHandle picture = frame(gray(640, 480));
-    film({{"Compression Codec", h264}, {"Encoder Level", "3.0"}}, picture);
+    exportVideo({{"Compression Codec", h264}, {"Encoder Level", "3.0"}}, picture);
     EXPECT_THAT(reports, testing::IsEmpty());
-    film({{"Compression Codec", h264}, {"Encoder Level", "3.0"}, {"Frame Rate", 60}}, picture);
-    film({{"Compression Codec", h264}, {"Encoder Level", "1.0"}, {"Frame Rate", 1}}, picture);
+    exportVideo({{"Compression Codec", h264}, {"Encoder Level", "3.0"}, {"Frame Rate", 60}}, picture);
+    exportVideo({{"Compression Codec", h264}, {"Encoder Level", "1.0"}, {"Frame Rate", 1}}, picture);
     EXPECT_EQ(reports.size(), 2);
 }
 
@@ -215,10 +217,11 @@ TEST_F(Mp4Test, KeepsTheLevelsOfColourCameras) {
         ASSERT_TRUE(start(*writer, name, false, type));
         writer->writeFrame({}, frame(type, pixels), 0);
         writer->closeInstance(0);
-        const QByteArray luma = Film(name).luma();
+        const QByteArray luma = ProbedVideo(name).luma();
         for (unsigned x = 0; x < width; ++x)
             EXPECT_NEAR(std::uint8_t(luma[int(8 * width + x)]), x, 2);
-        EXPECT_EQ(Film(name)["color_space"], format == VideoFormat::CbYCr422Bt709 ? "bt709" : "smpte170m");
+        EXPECT_EQ(ProbedVideo(name)["color_space"],
+                  format == VideoFormat::CbYCr422Bt709 ? "bt709" : "smpte170m");
     }
 }
 
@@ -227,24 +230,24 @@ TEST_F(Mp4Test, KeepsColours) {
     const DataTypeHandle type = VideoDataType::create(24, 1280, 3840, 720, VideoFormat::Rgb24);
     for (const QString& codec : {h264, mpeg4}) {
         const QByteArray shown =
-            film({{"Compression Codec", codec}}, frame(type, red.repeated(1280 * 720))).colors();
+            exportVideo({{"Compression Codec", codec}}, frame(type, red.repeated(1280 * 720))).colors();
         ASSERT_EQ(shown.size(), 3 * 1280 * 720);
         for (int i = 0; i < shown.size(); i += 999)
             EXPECT_NEAR(std::uint8_t(shown[i]), std::uint8_t(red[i % 3]), 4) << codec.toStdString() << i;
     }
     for (const int level : {0, 128, 255})
-        EXPECT_THAT(levels(film({{"Compression Codec", h264}}, frame(gray(), char(level))).grays()),
+        EXPECT_THAT(levels(exportVideo({{"Compression Codec", h264}}, frame(gray(), char(level))).grays()),
                     Each(AllOf(Ge(level - 1), Le(level + 1))));
 }
 
 TEST_F(Mp4Test, LeavesOutWhatTheCodecCantHold) {
     const FrameHandle odd = frame(gray(641, 481), 100);
-    const Film cropped = film({{"Compression Codec", h264}}, odd), whole = film({}, odd);
+    const ProbedVideo cropped = exportVideo({{"Compression Codec", h264}}, odd), whole = exportVideo({}, odd);
     EXPECT_EQ(cropped["width"] + "x" + cropped["height"], "640x480");
     EXPECT_EQ(whole["width"] + "x" + whole["height"], "641x481");
     EXPECT_THAT(reports, ElementsAre(testing::Property(&QString::toStdString, StartsWith("2 MPEG-4: "))));
-    for (const Film& film : {cropped, whole})
-        EXPECT_THAT(levels(film.grays()), Each(AllOf(Ge(99), Le(101))));
+    for (const ProbedVideo& video : {cropped, whole})
+        EXPECT_THAT(levels(video.grays()), Each(AllOf(Ge(99), Le(101))));
 }
 
 /// Each column one level brighter, in whatever way the samples lie.
@@ -276,12 +279,12 @@ TEST_F(Mp4Test, ShowsTheUpperBitsOfDeepFrames) {
             for (unsigned i = 0; i < width * samples; ++i)
                 for (int bit = 0; bit < depth; ++bit)
                     if (i / samples << (depth - 8) >> bit & 1) {
-                        const int place = int(i) * sampleBits + bit;
-                        pixels.data()[getStride(type) * y + place / 8] |= char(1 << place % 8);
+                        const int bitOffset = int(i) * sampleBits + bit;
+                        pixels.data()[getStride(type) * y + bitOffset / 8] |= char(1 << bitOffset % 8);
                     }
         const FrameHandle source = frame(type, pixels);
         const QByteArray shown =
-            film({{"Compression Codec", h264}, {"Compression Quality", 1}}, source).grays();
+            exportVideo({{"Compression Codec", h264}, {"Compression Quality", 1}}, source).grays();
         ASSERT_EQ(shown.size(), int(width * height)) << name;
         for (unsigned x = 0; x < width; ++x)
             EXPECT_NEAR(std::uint8_t(shown[int(width * 8 + x)]), x, 2) << name;
@@ -293,7 +296,7 @@ TEST_F(Mp4Test, ShowsTheUpperBitsOfDeepFrames) {
 TEST_F(Mp4Test, WeavesInterlacedFrames) {
     const DataTypeHandle type = gray(64, 482);
     type->getMutableAttribute(DataType::Attribute::Interlaced) = true;
-    EXPECT_EQ(film({}, frame(type))["height"], "480");
+    EXPECT_EQ(exportVideo({}, frame(type))["height"], "480");
 }
 
 TEST_F(Mp4Test, RefusesWhatCantBeExported) {
@@ -349,11 +352,11 @@ TEST_F(Mp4Test, RefusesWhatCantBeExported) {
         {"FFV1", gray(), "Export failed to start. Unable to write headers to file. Invalid argument"},
     };
     for (const auto& [codec, type, expected, frameRate] : cases) {
-        std::string told = failure({{"Frame Rate", frameRate}, {"Compression Codec", codec}}, type);
+        std::string error = failure({{"Frame Rate", frameRate}, {"Compression Codec", codec}}, type);
         const std::string name = text("\"", type->toString(), "\"");
-        if (const auto at = told.find(name); at != std::string::npos)
-            told.replace(at, name.size(), "\"*\"");
-        EXPECT_EQ(told, expected) << codec.toStdString() << ' ' << name;
+        if (const auto at = error.find(name); at != std::string::npos)
+            error.replace(at, name.size(), "\"*\"");
+        EXPECT_EQ(error, expected) << codec.toStdString() << ' ' << name;
         EXPECT_EQ(QFile::exists(path("refused.mp4")), expected.empty());
         QFile::remove(path("refused.mp4"));
     }
@@ -384,7 +387,7 @@ TEST_F(Mp4Test, RefusesFramesOfAnotherSizeButTakesOtherPixels) {
               "Failed to export frame. The pictures have changed from 64 x 48 to 32 x 24.");
     EXPECT_TRUE(filter->closeInstance(0));
     EXPECT_FALSE(filter->writeFrame({}, frame(gray()), 0)) << "the film is complete";
-    const QByteArray shown = Film(path("film.mp4")).grays();
+    const QByteArray shown = ProbedVideo(path("film.mp4")).grays();
     EXPECT_EQ(shown.size(), 2 * 64 * 48);
     EXPECT_THAT(levels(shown), Each(AllOf(Ge(98), Le(102))));
 }
@@ -410,9 +413,9 @@ protected:
         EXPECT_EQ(raisedText([&] { filter.closeInstance(0); }), "");
         return failure;
     }
-    static void expectWhole(const Film& film) {
-        EXPECT_GT(film.frames(), 5);
-        EXPECT_EQ(film.grays().size(), film.frames() * 640 * 480);
+    static void expectWhole(const ProbedVideo& video) {
+        EXPECT_GT(video.frames(), 5);
+        EXPECT_EQ(video.grays().size(), video.frames() * 640 * 480);
     }
 };
 
@@ -429,7 +432,7 @@ TEST_F(FailingMp4Test, KeepsWhatFitsIntoTheLargestFile) {
         const FullDisk disk(3 << 20);
         EXPECT_EQ(fill(path("film.mp4")), "Failed to export frame. The file can't grow any more.");
     }
-    expectWhole(Film(path("film.mp4")));
+    expectWhole(ProbedVideo(path("film.mp4")));
     {
         const FullDisk disk(100'000);
         EXPECT_EQ(fill(path("none.mp4")), "Failed to export frame. The file can't grow any more.");
@@ -442,14 +445,14 @@ TEST_F(FailingMp4Test, KeepsWhatFitsOntoTheDrive) {
     if (!drive.isMounted())
         GTEST_SKIP() << "Only root can mount a drive.";
     EXPECT_EQ(fill(drive.folder() + "/film.mp4"), "Failed to export frame. Drive is full.");
-    expectWhole(Film(drive.folder() + "/film.mp4"));
+    expectWhole(ProbedVideo(drive.folder() + "/film.mp4"));
 }
 
 /// Such drives, as many others, tell a limit that they don't have.
 TEST(AFilm, MayBeLargerThan4Gigabytes) {
-    QTemporaryFile film("/dev/shm/film");
-    ASSERT_TRUE(film.open());
-    EXPECT_EQ(raisedText([&] { Mp4::keepRoomForIndex(film.handle(), 5LL << 30, 1000, 1000); }), "");
+    QTemporaryFile file("/dev/shm/film");
+    ASSERT_TRUE(file.open());
+    EXPECT_EQ(raisedText([&] { Mp4::checkSpaceForIndex(file.handle(), 5LL << 30, 1000, 1000); }), "");
 }
 
 /// As if its program had been killed, or the computer had lost its power.
@@ -469,10 +472,10 @@ TEST_F(FailingMp4Test, PlaysWhatWasWrittenBeforeItsEnd) {
     const std::int64_t head = QFile(path("film.mp4")).size();
     EXPECT_TRUE(waitFor([&] { return write() && QFile(path("film.mp4")).size() > head; }));
     EXPECT_TRUE(QFile::copy(path("film.mp4"), path("cut off.mp4")));
-    expectWhole(Film(path("cut off.mp4")));
+    expectWhole(ProbedVideo(path("cut off.mp4")));
     EXPECT_TRUE(filter->closeInstance(0));
-    EXPECT_EQ(Film(path("film.mp4"))["nb_frames"].toInt(), written);
-    expectWhole(Film(path("film.mp4")));
+    EXPECT_EQ(ProbedVideo(path("film.mp4"))["nb_frames"].toInt(), written);
+    expectWhole(ProbedVideo(path("film.mp4")));
 }
 
 TEST_F(FailingMp4Test, CompletesFilmsThatNobodyCloses) {
@@ -491,7 +494,7 @@ TEST_F(FailingMp4Test, CompletesFilmsThatNobodyCloses) {
             camera.join();
     }
     for (const char* name : {"0", "1"})
-        EXPECT_EQ(Film(path(name)).frames(), 50);
+        EXPECT_EQ(ProbedVideo(path(name)).frames(), 50);
 }
 
 } // namespace

@@ -24,9 +24,9 @@ using std::uint64_t;
 constexpr uint64_t endOfData = 0x0C;
 
 /// Where the drive can't read a file; 0 for nowhere.
-std::atomic<uint64_t> unreadablePlace = 0;
+std::atomic<uint64_t> unreadableOffset = 0;
 /// Happens when that place is read.
-std::function<void()> atUnreadablePlace;
+std::function<void()> onUnreadableRead;
 
 } // namespace
 
@@ -34,9 +34,9 @@ std::function<void()> atUnreadablePlace;
 extern "C" __attribute__((visibility("default"))) ssize_t pread(int descriptor, void* data, size_t size,
                                                                 off_t position) {
     const uint64_t begin = uint64_t(position);
-    if (unreadablePlace != 0 && begin <= unreadablePlace && unreadablePlace < begin + size) {
-        if (atUnreadablePlace)
-            atUnreadablePlace();
+    if (unreadableOffset != 0 && begin <= unreadableOffset && unreadableOffset < begin + size) {
+        if (onUnreadableRead)
+            onUnreadableRead();
         errno = EIO;
         return -1;
     }
@@ -160,12 +160,12 @@ protected:
     void SetUp() override {
         ASSERT_TRUE(record(5000));
         makeUnclosed(file, framesBegin + 4000 * 8192 + 65536);
-        unreadablePlace = framesBegin + 3000 * 8192;
+        unreadableOffset = framesBegin + 3000 * 8192;
     }
     /// As far as frame 3000.
     bool search() {
         const bool isOpen = filter->openForReading(file);
-        unreadablePlace = 0;
+        unreadableOffset = 0;
         return isOpen;
     }
 };
@@ -180,9 +180,9 @@ TEST_F(InterruptedSearchTest, AHoleInTheListOfFramesCostsNone) {
 }
 
 TEST_F(InterruptedSearchTest, IsContinuedTheNextTimeWhenItWasCancelled) {
-    atUnreadablePlace = [this] { filter->closeReading(); };
+    onUnreadableRead = [this] { filter->closeReading(); };
     EXPECT_FALSE(search());
-    atUnreadablePlace = nullptr;
+    onUnreadableRead = nullptr;
     EXPECT_TRUE(reports.empty());
     overwrite(file, framesBegin + 50 * 8192, "damage");
     ASSERT_TRUE(filter->openForReading(file));
@@ -353,17 +353,17 @@ TEST_F(ReelfileTest, ADamagedIndexLosesNoFrame) {
     const QByteArray whole = read(file);
     const uint64_t master = valueAt<uint64_t>(whole, 0xA01C + 0x268);
     const uint64_t firstTable = framesBegin + 3274 * 8192;
-    for (const uint64_t place :
+    for (const uint64_t offset :
          {master, master + 8, master + 24 + 8, master + 24 + 8 + 20, firstTable,
           firstTable + tableHead + 20 * 1000 + 1, firstTable + tableHead + 20 * 1000 + 17}) {
         QByteArray damaged = whole;
-        damaged[int(place)] = char(damaged[int(place)] ^ 0x10);
+        damaged[int(offset)] = char(damaged[int(offset)] ^ 0x10);
         overwrite(file, 0, damaged);
         reports.clear();
-        ASSERT_TRUE(filter->openForReading(file)) << place;
+        ASSERT_TRUE(filter->openForReading(file)) << offset;
         EXPECT_EQ(reports, QStringList("1 Ostrel Video Library: Recording \"" + file +
                                        "\" is damaged. 7000 frames are whole and can be reviewed."))
-            << place;
+            << offset;
         expectFrames(frames);
         EXPECT_TRUE(filter->closeReading());
         EXPECT_TRUE(read(file) == damaged);
@@ -388,7 +388,7 @@ TEST_F(ReelfileTest, ADamagedTableAndAFrameCostOnlyThose) {
     constexpr uint64_t frames = 7000, tableHead = 44, frame = framesBegin + 100 * 8192;
     ASSERT_TRUE(record(frames));
     QByteArray damaged = read(file);
-    const auto flip = [&](uint64_t place) { damaged[int(place)] = char(damaged[int(place)] ^ 0x10); };
+    const auto flip = [&](uint64_t offset) { damaged[int(offset)] = char(damaged[int(offset)] ^ 0x10); };
     flip(framesBegin + 3274 * 8192 + tableHead + 20 * 1000 + 1);
     const auto expectWarning = [&] {
         reports.clear();
@@ -402,9 +402,9 @@ TEST_F(ReelfileTest, ADamagedTableAndAFrameCostOnlyThose) {
         EXPECT_TRUE(filter->closeReading());
     };
     overwrite(file, 0, damaged);
-    unreadablePlace = frame;
+    unreadableOffset = frame;
     expectWarning();
-    unreadablePlace = 0;
+    unreadableOffset = 0;
 
     flip(frame);
     overwrite(file, 0, damaged);
@@ -462,7 +462,7 @@ TEST_F(ReelfileTest, RandomBytesDoNoHarm) {
     const uint64_t master = valueAt<uint64_t>(whole, 0xA01C + 0x268);
 
     // Where the structure lies; elsewhere are only pixels.
-    const std::pair<uint64_t, uint64_t> places[] = {
+    const std::pair<uint64_t, uint64_t> regions[] = {
         {0, 0x300},
         {0x801C + 0x400, 64},
         {0xA01C + 0x200, 128},
@@ -480,7 +480,7 @@ TEST_F(ReelfileTest, RandomBytesDoNoHarm) {
         // Every third one unclosed.
         if (round % 3 == 0)
             damaged.replace(int(endOfData), 8, QByteArray(8, '\0'));
-        const auto& [begin, size] = places[random() % std::size(places)];
+        const auto& [begin, size] = regions[random() % std::size(regions)];
         for (unsigned i = random() % 8; i < 8; ++i) {
             const uint64_t offset = begin + random() % size;
             if (offset >= 8)

@@ -42,7 +42,7 @@ protected:
 
 TEST_F(OtherComputersTest, LoseNoFrameWhenSomebodyLooksAtTheirRecording) {
     ASSERT_TRUE(start() && filter->addEventMarker(firstTime + 1, "Event") && write(0, 2000));
-    ASSERT_TRUE(waitFor([&] { return QFile::exists(file + Lumetra::keptMarkersExtension); }));
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(file + Lumetra::markerJournalExtension); }));
     EXPECT_NE(valueAt<uint64_t>(read(file), 0x14), 0u);
     uint64_t frames = 2000;
     // An earlier version doesn't tell who it is.

@@ -63,14 +63,14 @@ TEST_F(PowerCutTest, EveryLostFrameIsCounted) {
     while (write(accepted, accepted + 1))
         ++accepted;
     ASSERT_EQ(reports.size(), 1);
-    const std::uint64_t lost = reports[0].section(": at most ", -1).section('.', 0, 0).toULongLong();
-    EXPECT_GT(lost, 0u);
+    const std::uint64_t lostFrames = reports[0].section(": at most ", -1).section('.', 0, 0).toULongLong();
+    EXPECT_GT(lostFrames, 0u);
     filter->clearInstances();
     ASSERT_TRUE(drive.restorePower());
     ASSERT_TRUE(filter->openForReading(file));
     // More only when the power went while they were being synced.
     const std::uint64_t frames = filter->cameraData()->front()->frameCount;
-    EXPECT_GE(frames, accepted - lost);
+    EXPECT_GE(frames, accepted - lostFrames);
     expectFrames(frames);
     filter->closeReading();
 }

@@ -1,7 +1,7 @@
 #include "tests/software/file_export_filters/reelfile/reelfile_test.h"
 
 #include "interfaces/native_format.h"
-#include "tests/dead_drive.h"
+#include "tests/unresponsive_mount.h"
 
 #include <boost/make_shared.hpp>
 
@@ -74,14 +74,15 @@ TEST_F(ReelfileTest, FindsAllFramesByTimeWhereTheClockWasSetBack) {
 
 TEST_F(ReelfileTest, OpensWhileTheDriveOfAnotherRecordingIsSilent) {
     ASSERT_TRUE(record(2));
-    const QTemporaryDir place;
+    const QTemporaryDir mountPoint;
     const auto other = open("Ostrel_Video_Library");
-    std::future<bool> answer;
-    const DeadDrive gone(place.path());
-    if (!gone.isMounted)
+    std::future<bool> isOpened;
+    const UnresponsiveMount drive(mountPoint.path());
+    if (!drive.isMounted)
         GTEST_SKIP() << "Only root can mount a drive.";
-    answer = std::async(std::launch::async, [&] { return other->openForReading(place.filePath("a.vl")); });
-    EXPECT_EQ(answer.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    isOpened =
+        std::async(std::launch::async, [&] { return other->openForReading(mountPoint.filePath("a.vl")); });
+    EXPECT_EQ(isOpened.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
     EXPECT_TRUE(filter->openForReading(file));
 }
 
@@ -229,10 +230,10 @@ TEST_F(ReelfileTest, MarkersOfAReviewSurviveACrash) {
 TEST_F(ReelfileTest, ACrashCostsNoMarkerOfAPause) {
     ASSERT_TRUE(record(3));
     {
-        QFile kept(file + Lumetra::keptMarkersExtension);
-        ASSERT_TRUE(kept.open(QIODevice::WriteOnly));
-        QDataStream(&kept) << quint64(firstTime + 1) << QString("a") << quint64(firstTime + 9 * interval)
-                           << QString("b");
+        QFile journal(file + Lumetra::markerJournalExtension);
+        ASSERT_TRUE(journal.open(QIODevice::WriteOnly));
+        QDataStream(&journal) << quint64(firstTime + 1) << QString("a") << quint64(firstTime + 9 * interval)
+                              << QString("b");
     }
     for (int time = 0; time < 2; ++time) {
         ASSERT_TRUE(filter->openForReading(file));
@@ -245,7 +246,8 @@ TEST_F(ReelfileTest, ACrashCostsNoMarkerOfAPause) {
 /// Of what has come with a recording nothing may keep it from opening.
 TEST_F(ReelfileTest, OpensBesideStrangeFiles) {
     ASSERT_TRUE(record(3));
-    for (const QString& name : {file + Lumetra::keptMarkersExtension, file + Lumetra::keptFramesExtension}) {
+    for (const QString& name :
+         {file + Lumetra::markerJournalExtension, file + Lumetra::frameJournalExtension}) {
         ASSERT_EQ(mkfifo(name.toLocal8Bit(), 0600), 0);
         ASSERT_TRUE(QFile::resize(file, framesBegin + 2 * 8192)); // it has to look for the frames
         ASSERT_TRUE(filter->openForReading(file));
@@ -253,9 +255,9 @@ TEST_F(ReelfileTest, OpensBesideStrangeFiles) {
         ASSERT_TRUE(QFile::remove(name));
     }
     {
-        QFile kept(file + Lumetra::keptMarkersExtension);
-        ASSERT_TRUE(kept.open(QIODevice::WriteOnly));
-        QDataStream stream(&kept);
+        QFile journal(file + Lumetra::markerJournalExtension);
+        ASSERT_TRUE(journal.open(QIODevice::WriteOnly));
+        QDataStream stream(&journal);
         for (uint64_t i = 0; i < 40'000; ++i)
             stream << quint64(firstTime + 9 * interval + i) << QString();
     }
@@ -266,11 +268,11 @@ TEST_F(ReelfileTest, OpensBesideStrangeFiles) {
 }
 
 /// Closes a recording as soon as it hears of it.
-class ImpatientTest : public ReelfileTest {
+class CloseWhileOpeningTest : public ReelfileTest {
     void reportMessage(const int&, QString, QString) override { filter->closeReading(); }
 };
 
-TEST_F(ImpatientTest, WhatIsClosedWhileItOpensStaysClosed) {
+TEST_F(CloseWhileOpeningTest, WhatIsClosedWhileItOpensStaysClosed) {
     ASSERT_TRUE(record(3));
     ASSERT_TRUE(QFile::resize(file, framesBegin + 2 * 8192 + 100));
     EXPECT_FALSE(filter->openForReading(file));

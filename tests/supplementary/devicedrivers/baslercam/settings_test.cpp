@@ -23,12 +23,12 @@ namespace {
 class PylonSettings : public PylonTest {
 protected:
     /// Deals with the box or dialog that opens next: the cameras are looked for before.
-    static void answerNext(std::function<void(QDialog&)> answer) {
+    static void handleNextDialog(std::function<void(QDialog&)> handle) {
         QTimer::singleShot(10, qApp, [=] {
             if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget()))
-                answer(*dialog);
+                handle(*dialog);
             else
-                answerNext(answer);
+                handleNextDialog(handle);
         });
     }
     static QStringList itemsOf(const QComboBox& box) {
@@ -43,7 +43,7 @@ TEST_F(PylonSettings, ANewCameraIsChosenAndStoredWithItsName) {
     GenicamCameraManager::registerCameraInUse("8", nullptr);
     const CameraPeer other({.key = 8, .address = QHostAddress("10.78.0.4")});
     QStringList listed;
-    answerNext([&](QDialog& dialog) {
+    handleNextDialog([&](QDialog& dialog) {
         listed = itemsOf(*dialog.findChild<QComboBox*>("cameras"));
         dialog.findChild<QPushButton*>("ok")->click();
     });
@@ -63,18 +63,18 @@ TEST_F(PylonSettings, ANewCameraIsChosenAndStoredWithItsName) {
 TEST_F(PylonSettings, WithoutCamerasSayWhy) {
     peer.reset();
     QString text;
-    answerNext([&](QDialog& dialog) {
+    handleNextDialog([&](QDialog& dialog) {
         text = dynamic_cast<QMessageBox&>(dialog).text();
         dialog.reject();
     });
     openNew();
     EXPECT_FALSE(driver);
     EXPECT_EQ(text, "No Basler Pylon supported cameras were detected!");
-    constexpr char told[] = "Camera not detected No Basler Pylon supported cameras were detected";
-    EXPECT_THAT(messages, Contains(told).Times(1));
+    constexpr char message[] = "Camera not detected No Basler Pylon supported cameras were detected";
+    EXPECT_THAT(messages, Contains(message).Times(1));
     open(configFor("7"));
     EXPECT_TRUE(driver);
-    EXPECT_THAT(messages, Contains(told).Times(2));
+    EXPECT_THAT(messages, Contains(message).Times(2));
 }
 
 TEST_F(PylonSettings, ACameraThatCantBeOpenedSaysWhyAndStaysFree) {

@@ -44,7 +44,7 @@ protected:
         return frame;
     }
     /// The image, or what a camera made of it that compresses.
-    static bool isWhole(const Common::Frame& frame, const StreamingDevice& device) {
+    static bool isComplete(const Common::Frame& frame, const StreamingDevice& device) {
         const std::span<const std::uint8_t> bytes(frame.getBuffer()->getData(), frame.getBuffer()->getSize());
         return bytes.size() >= device.dataType()->getSize(true) || CompressedFrame::read(bytes);
     }
@@ -61,7 +61,7 @@ TEST_P(ADriver, DeliversWholeFramesWithRisingNumbersAndTimes) {
         const Common::FrameHandle frame = nextFrame(*device);
         ASSERT_TRUE(frame);
         EXPECT_EQ(frame->getDataType()->toString().c_str(), format(*device));
-        EXPECT_TRUE(isWhole(*frame, *device));
+        EXPECT_TRUE(isComplete(*frame, *device));
         if (previous) {
             EXPECT_GT(frame->getFrameNumber(), previous->getFrameNumber());
             EXPECT_GT(frame->getTimestamp().ticks(), previous->getTimestamp().ticks());
@@ -81,7 +81,7 @@ TEST_P(ADriver, StopsAndStartsAgain) {
 }
 
 TEST_P(ADriver, StopsWhileItsCameraIsSilent) {
-    const DeviceHandle device = open(GetParam().silentCamera());
+    const DeviceHandle device = open(GetParam().idleCamera());
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
     auto frame = std::async(std::launch::async, [&] { return device->recordFrame(true); });
     EXPECT_EQ(frame.wait_for(100ms), std::future_status::timeout);
@@ -110,7 +110,7 @@ TEST_P(ADriver, ChangesItsFormatWhileItRuns) {
     const Common::FrameHandle frame = nextFrame(*device);
     ASSERT_TRUE(frame);
     EXPECT_EQ(frame->getDataType()->toString().c_str(), format(*device));
-    EXPECT_TRUE(isWhole(*frame, *device));
+    EXPECT_TRUE(isComplete(*frame, *device));
 }
 
 TEST_P(ADriver, RunsTwoCamerasAndClosesOneWhileItWaits) {

@@ -51,12 +51,12 @@ void chooseOtherPixels(StreamingDevice& device) {
     device.showDialog();
 }
 
-constexpr int silentSocket = 3;
+constexpr int idleSocket = 3;
 StoredCamera webcam(int number) {
     [[maybe_unused]] static const bool arePluggedIn = [] {
-        for (int socket = 0; socket <= silentSocket; ++socket) {
+        for (int socket = 0; socket <= idleSocket; ++socket) {
             const auto webcam = std::make_shared<SimulatedWebcam>("usb-" + std::to_string(socket));
-            webcam->setSilent(socket == silentSocket);
+            webcam->setDeliversNoFrames(socket == idleSocket);
             plug(socket, webcam);
         }
         return true;
@@ -67,8 +67,8 @@ StoredCamera webcam(int number) {
     config->settings.timeout = 600'000;
     return camera;
 }
-StoredCamera silentWebcam() {
-    return webcam(silentSocket);
+StoredCamera idleWebcam() {
+    return webcam(idleSocket);
 }
 void chooseMonochrome(StreamingDevice& device) {
     QTimer::singleShot(0, qApp, [] {
@@ -85,7 +85,7 @@ StoredCamera genicamCamera(int number) {
     setConfigText(config->cameraIdentifier, std::to_string(number + 1));
     return camera;
 }
-StoredCamera silentGenicamCamera() {
+StoredCamera idleGenicamCamera() {
     return genicamCamera(3);
 }
 void chooseLargerCamera(StreamingDevice& device) {
@@ -129,7 +129,7 @@ StoredCamera pylonCamera(int number) {
     config->timeout = 600'000;
     return camera;
 }
-StoredCamera silentPylonCamera() {
+StoredCamera idlePylonCamera() {
     return pylonCamera(3);
 }
 
@@ -144,7 +144,7 @@ StoredCamera networkCamera(int) {
     static const TestNetworkCamera camera;
     return networkCamera(camera.url());
 }
-StoredCamera silentNetworkCamera() {
+StoredCamera idleNetworkCamera() {
     static const ScriptedCamera camera;
     return networkCamera(camera.url());
 }
@@ -162,7 +162,7 @@ StoredCamera sampleCamera(int) {
     new (camera.config.data()) SampleConfig;
     return camera;
 }
-StoredCamera silentSample() {
+StoredCamera idleSampleCamera() {
     StoredCamera camera = sampleCamera(0);
     new (camera.config.data()) SampleConfig{.period = 3'600'000};
     return camera;
@@ -174,10 +174,10 @@ void halveFrames(StreamingDevice& device) {
 } // namespace
 
 const std::vector<TestedDriver> testedDrivers{
-    {"baslercam", pylonCamera, silentPylonCamera, chooseLargerCamera, networkProblem},
-    {"dshowcam", webcam, silentWebcam, chooseMonochrome},
-    {"genicam", genicamCamera, silentGenicamCamera, chooseLargerCamera},
-    {"rtspcam", networkCamera, silentNetworkCamera, raiseImageBufferSize},
-    {"sample_camera", sampleCamera, silentSample, halveFrames},
+    {"baslercam", pylonCamera, idlePylonCamera, chooseLargerCamera, networkProblem},
+    {"dshowcam", webcam, idleWebcam, chooseMonochrome},
+    {"genicam", genicamCamera, idleGenicamCamera, chooseLargerCamera},
+    {"rtspcam", networkCamera, idleNetworkCamera, raiseImageBufferSize},
+    {"sample_camera", sampleCamera, idleSampleCamera, halveFrames},
     {"virtcam", testClip, pictureEachHour, chooseOtherPixels},
 };

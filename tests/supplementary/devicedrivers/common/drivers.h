@@ -19,7 +19,7 @@ struct TestedDriver {
     /// One that delivers at least ten frames a second. Different numbers are different cameras.
     StoredCamera (*camera)(int number);
     /// One that sends nothing for minutes.
-    StoredCamera (*silentCamera)();
+    StoredCamera (*idleCamera)();
     /// As the user does it, in the main thread.
     void (*changeFormat)(StreamingDevice& device);
     /// Why this machine can't test it; empty: it can.

@@ -31,10 +31,10 @@ TEST(ADriversException, ReachesTheUserFromEveryFunction) {
     PingPongInfo pingPong;
     int index = 0;
     Common::FrameHandle frame;
-    enum Told { AsMessage, AsErrorText };
+    enum ReportedAs { AsMessage, AsErrorText };
     const struct {
         const char* function;
-        Told told;
+        ReportedAs reportedAs;
         std::function<bool(void*)> succeeds;
     } cases[] = {
         {"sdOpen", AsMessage, [](void* camera) { return camera; }},
@@ -75,7 +75,7 @@ TEST(ADriversException, ReachesTheUserFromEveryFunction) {
         void* camera = driver.sdOpen(0, 0, info.get(), block.data(), nullptr, noteMessage, nullptr, u"",
                                      nullptr, nullptr, nullptr);
         EXPECT_FALSE(each.succeeds(camera));
-        if (each.told == AsErrorText) {
+        if (each.reportedAs == AsErrorText) {
             char16_t text[256];
             driver.qvGetErrorString(camera, text);
             EXPECT_EQ(Common::toUtf8(text), each.function);

@@ -92,7 +92,7 @@ TEST_F(WebcamInProgram, AnotherSignalIsShown) {
 
 TEST_F(WebcamInProgram, ASilentOneIsHiddenAtOnce) {
     ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
-    webcam->setSilent(true);
+    webcam->setDeliversNoFrames(true);
     // Whatever has come already is shown.
     QTest::qWait(100);
     const auto start = std::chrono::steady_clock::now();

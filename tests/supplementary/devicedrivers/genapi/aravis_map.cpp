@@ -18,7 +18,7 @@ struct CameraClass {
 G_DEFINE_TYPE(Camera, camera, ARV_TYPE_DEVICE)
 
 template <typename Access>
-gboolean tried(GError** error, Access access) {
+gboolean runReportingErrors(GError** error, Access access) {
     try {
         access();
         return TRUE;
@@ -33,17 +33,19 @@ void camera_init(Camera*) {}
 void camera_class_init(CameraClass* type) {
     type->parent.read_memory = [](ArvDevice* device, guint64 address, guint32 size, void* buffer,
                                   GError** error) {
-        return tried(error, [&] { reinterpret_cast<Camera*>(device)->port->read(buffer, address, size); });
+        return runReportingErrors(
+            error, [&] { reinterpret_cast<Camera*>(device)->port->read(buffer, address, size); });
     };
     type->parent.write_memory = [](ArvDevice* device, guint64 address, guint32 size, auto* buffer,
                                    GError** error) {
-        return tried(error, [&] { reinterpret_cast<Camera*>(device)->port->write(buffer, address, size); });
+        return runReportingErrors(
+            error, [&] { reinterpret_cast<Camera*>(device)->port->write(buffer, address, size); });
     };
 }
 
 /// Of a call whose last argument takes the error.
 template <typename Call>
-auto answer(Call call) -> std::optional<decltype(call(nullptr))> {
+auto resultOf(Call call) -> std::optional<decltype(call(nullptr))> {
     GError* error = nullptr;
     const auto result = call(&error);
     if (!error)
@@ -53,7 +55,7 @@ auto answer(Call call) -> std::optional<decltype(call(nullptr))> {
 }
 template <typename Call>
 bool succeeds(Call call) {
-    return answer([&](GError** error) { return call(error), true; }).has_value();
+    return resultOf([&](GError** error) { return call(error), true; }).has_value();
 }
 
 } // namespace
@@ -84,7 +86,7 @@ AravisMap::~AravisMap() {
 
 std::optional<std::int64_t> AravisMap::integer(const std::string& feature) const {
     ArvGcNode* const node = m_impl->node(feature);
-    return answer([=](GError** error) -> std::int64_t {
+    return resultOf([=](GError** error) -> std::int64_t {
         return ARV_IS_GC_BOOLEAN(node) ? arv_gc_boolean_get_value(ARV_GC_BOOLEAN(node), error)
                : ARV_IS_GC_ENUMERATION(node)
                    ? arv_gc_enumeration_get_int_value(ARV_GC_ENUMERATION(node), error)
@@ -93,12 +95,12 @@ std::optional<std::int64_t> AravisMap::integer(const std::string& feature) const
 }
 
 std::optional<double> AravisMap::real(const std::string& feature) const {
-    return answer(
+    return resultOf(
         [&](GError** error) { return arv_gc_float_get_value(ARV_GC_FLOAT(m_impl->node(feature)), error); });
 }
 
 std::optional<std::string> AravisMap::text(const std::string& feature) const {
-    return answer([&](GError** error) {
+    return resultOf([&](GError** error) {
         const char* const text = arv_gc_string_get_value(ARV_GC_STRING(m_impl->node(feature)), error);
         return std::string(text ? text : "");
     });
@@ -106,25 +108,25 @@ std::optional<std::string> AravisMap::text(const std::string& feature) const {
 
 std::optional<std::vector<std::int64_t>> AravisMap::integerLimits(const std::string& feature) const {
     ArvGcInteger* const node = ARV_GC_INTEGER(m_impl->node(feature));
-    const auto least = answer([=](GError** error) { return arv_gc_integer_get_min(node, error); });
-    const auto most = answer([=](GError** error) { return arv_gc_integer_get_max(node, error); });
-    const auto step = answer([=](GError** error) { return arv_gc_integer_get_inc(node, error); });
-    if (!least || !most || !step)
+    const auto minimum = resultOf([=](GError** error) { return arv_gc_integer_get_min(node, error); });
+    const auto maximum = resultOf([=](GError** error) { return arv_gc_integer_get_max(node, error); });
+    const auto step = resultOf([=](GError** error) { return arv_gc_integer_get_inc(node, error); });
+    if (!minimum || !maximum || !step)
         return {};
-    return std::vector<std::int64_t>{*least, *most, *step};
+    return std::vector<std::int64_t>{*minimum, *maximum, *step};
 }
 
 std::optional<std::vector<double>> AravisMap::realLimits(const std::string& feature) const {
     ArvGcFloat* const node = ARV_GC_FLOAT(m_impl->node(feature));
-    const auto least = answer([=](GError** error) { return arv_gc_float_get_min(node, error); });
-    const auto most = answer([=](GError** error) { return arv_gc_float_get_max(node, error); });
-    if (!least || !most)
+    const auto minimum = resultOf([=](GError** error) { return arv_gc_float_get_min(node, error); });
+    const auto maximum = resultOf([=](GError** error) { return arv_gc_float_get_max(node, error); });
+    if (!minimum || !maximum)
         return {};
-    return std::vector<double>{*least, *most};
+    return std::vector<double>{*minimum, *maximum};
 }
 
 std::optional<std::vector<std::string>> AravisMap::symbolics(const std::string& feature) const {
-    return answer([&](GError** error) {
+    return resultOf([&](GError** error) {
         guint count = 0;
         const char** const names = arv_gc_enumeration_dup_available_string_values(
             ARV_GC_ENUMERATION(m_impl->node(feature)), &count, error);
@@ -169,7 +171,7 @@ auto calculated(const std::string& formula, Set set, Evaluate evaluate, Value x,
     ArvEvaluator* const evaluator = arv_evaluator_new(formula.c_str());
     set(evaluator, "X", x);
     set(evaluator, "Y", y);
-    const auto result = answer([&](GError** error) { return Value(evaluate(evaluator, error)); });
+    const auto result = resultOf([&](GError** error) { return Value(evaluate(evaluator, error)); });
     g_object_unref(evaluator);
     return result;
 }

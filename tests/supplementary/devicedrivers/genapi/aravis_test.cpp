@@ -92,7 +92,7 @@ private:
 
 struct Writable {
     const char* name;
-    std::int64_t least, most, step; ///< of a real number: eighths
+    std::int64_t minimum, maximum, step; ///< of a real number: eighths
 };
 
 } // namespace
@@ -161,8 +161,9 @@ TEST(Aravis, AgreesOnEveryKindOfFeature) {
           "ExposureInMicroseconds", "ExposureTime", "Gamma", "Offset", "Temperature"})
         pair.expectSameLimits(feature);
     for (int i = 0; i < 1000 && !HasFailure(); ++i) {
-        const auto& [name, least, most, step] = writables[random() % std::size(writables)];
-        pair.set(name, least + std::int64_t(random() % std::uint64_t((most - least) / step + 1)) * step);
+        const auto& [name, minimum, maximum, step] = writables[random() % std::size(writables)];
+        pair.set(name,
+                 minimum + std::int64_t(random() % std::uint64_t((maximum - minimum) / step + 1)) * step);
         pair.expectSameBytes();
         compare();
     }

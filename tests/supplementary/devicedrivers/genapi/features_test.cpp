@@ -69,7 +69,7 @@ TEST_F(EveryKind, WhatIsSetArrivesInTheCamera) {
 }
 
 TEST_F(EveryKind, TextsAndTreeNeedNoCamera) {
-    port->mood = MemoryPort::Silent;
+    port->behavior = MemoryPort::Unresponsive;
 
     const INode* const width = map.GetNode("Width");
     EXPECT_EQ(width->GetDisplayName(), "Image Width");
@@ -121,7 +121,7 @@ TEST_F(EveryKind, AccessFollowsTheCamera) {
 
 TEST_F(EveryKind, RefusalsAreSentences) {
     port->set(0x108, qToBigEndian(1u));
-    const auto refusal = [](const auto& access) -> std::string {
+    const auto errorOf = [](const auto& access) -> std::string {
         try {
             access();
             return "none";
@@ -132,30 +132,30 @@ TEST_F(EveryKind, RefusalsAreSentences) {
         }
     };
     const auto set = [&](const char* name, std::int64_t value) {
-        return refusal([&] { feature<IInteger>(name)->SetValue(value); });
+        return errorOf([&] { feature<IInteger>(name)->SetValue(value); });
     };
     EXPECT_EQ(set("Width", 4096), R"("Image Width" can't be 4096 px: the largest value is 2048 px.)");
     EXPECT_EQ(set("Width", 0), R"("Image Width" can't be 0 px: the smallest value is 16 px.)");
     EXPECT_EQ(set("Width", 100), R"("Image Width" can't be 100 px: it goes in steps of 16 from 16 px.)");
     EXPECT_EQ(set("MagicNumber", 1), R"("MagicNumber" can't be changed.)");
-    EXPECT_EQ(refusal([&] { feature<IFloat>("ExposureTime")->SetValue(9.5); }),
+    EXPECT_EQ(errorOf([&] { feature<IFloat>("ExposureTime")->SetValue(9.5); }),
               R"("Exposure Time" can't be 9.5 µs: the smallest value is 10 µs.)");
-    EXPECT_EQ(refusal([&] { feature<IEnumeration>("PixelFormat")->SetIntValue(7); }),
+    EXPECT_EQ(errorOf([&] { feature<IEnumeration>("PixelFormat")->SetIntValue(7); }),
               R"("Pixel Format" has no entry with the value 7.)");
-    EXPECT_EQ(refusal([&] { feature<IEnumeration>("PixelFormat")->SetIntValue(0x01080009); }),
+    EXPECT_EQ(errorOf([&] { feature<IEnumeration>("PixelFormat")->SetIntValue(0x01080009); }),
               R"("Pixel Format" can't be "BayerRG8" now.)");
-    EXPECT_EQ(refusal([&] { feature<IString>("DeviceUserID")->SetValue("seventeen letters"); }),
+    EXPECT_EQ(errorOf([&] { feature<IString>("DeviceUserID")->SetValue("seventeen letters"); }),
               R"("DeviceUserID" takes at most 16 characters, not 17.)");
-    EXPECT_EQ(refusal([&] { integer("EventExposureEndFrame"); }),
+    EXPECT_EQ(errorOf([&] { integer("EventExposureEndFrame"); }),
               R"("EventExposureEndFrame" isn't available now.)");
     port->set(0x400, 1u);
     EXPECT_EQ(set("Width", 64), R"("Image Width" is locked now.)");
     EXPECT_EQ(port->writes, 0);
 
-    port->mood = MemoryPort::Silent;
-    EXPECT_THROW(integer("Height"), GenICam_3_1::NoAnswerException);
-    port->mood = MemoryPort::Refusing;
-    EXPECT_THROW(integer("Height"), GenICam_3_1::RefusedException);
+    port->behavior = MemoryPort::Unresponsive;
+    EXPECT_THROW(integer("Height"), GenICam_3_1::NoResponseException);
+    port->behavior = MemoryPort::Rejecting;
+    EXPECT_THROW(integer("Height"), GenICam_3_1::RequestRejectedException);
 }
 
 TEST_F(EveryKind, KnownValuesAreReadOnce) {

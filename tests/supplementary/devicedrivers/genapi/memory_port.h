@@ -14,19 +14,19 @@
 /// can be slow, refuse everything or stay silent.
 class MemoryPort : public GenApi::Port {
 public:
-    enum Mood { Willing, Refusing, Silent };
+    enum Behavior { Normal, Rejecting, Unresponsive };
 
     explicit MemoryPort(std::size_t size) : m_bytes(size) {}
 
     void read(void* bytes, std::uint64_t address, std::size_t length) override {
         ++reads;
         const std::lock_guard lock(m_mutex);
-        std::memcpy(bytes, answer(address, length), length);
+        std::memcpy(bytes, access(address, length), length);
     }
     void write(const void* bytes, std::uint64_t address, std::size_t length) override {
         ++writes;
         const std::lock_guard lock(m_mutex);
-        std::memcpy(answer(address, length), bytes, length);
+        std::memcpy(access(address, length), bytes, length);
     }
 
     bool hasNetworkOrder() const override { return isNetwork; }
@@ -47,19 +47,19 @@ public:
 
     std::atomic<int> reads = 0;
     std::atomic<int> writes = 0;
-    std::atomic<Mood> mood = Willing;
+    std::atomic<Behavior> behavior = Normal;
     /// Reached over one that carries numbers in its own order.
     std::atomic<bool> isNetwork = false;
     /// For each access.
     std::atomic<std::chrono::microseconds> delay{};
 
 private:
-    std::uint8_t* answer(std::uint64_t address, std::size_t length) {
+    std::uint8_t* access(std::uint64_t address, std::size_t length) {
         std::this_thread::sleep_for(delay.load());
-        if (mood == Silent)
-            throw GenICam_3_1::NoAnswerException("The camera doesn't answer.");
-        if (mood == Refusing || address > m_bytes.size() || length > m_bytes.size() - address)
-            throw GenICam_3_1::RefusedException("The camera refuses the access.");
+        if (behavior == Unresponsive)
+            throw GenICam_3_1::NoResponseException("The camera doesn't answer.");
+        if (behavior == Rejecting || address > m_bytes.size() || length > m_bytes.size() - address)
+            throw GenICam_3_1::RequestRejectedException("The camera refuses the access.");
         return m_bytes.data() + address;
     }
 

@@ -23,7 +23,7 @@ struct World {
     /// What the computer's clock shows too much.
     double hostOffset = 0;
     /// By how much it is set forward between the next frame's arrival and its turn.
-    double setMeanwhile = 0;
+    double setBeforeTurn = 0;
     /// How long the computer slept.
     double slept = 0;
     double exposure = 0.001, jitter = 0.002;
@@ -32,7 +32,7 @@ struct World {
     std::mt19937 random{1};
     Timestamp last;
     /// In seconds; of the latest frame, and the largest since the last look.
-    double error = 0, largestError = 0;
+    double error = 0, maxError = 0;
     int datedBack = 0;
 
     Timestamp hostTime(double time) const {
@@ -47,10 +47,10 @@ struct World {
         constexpr double transfer = 0.005;
         const double late = std::uniform_real_distribution<>(0, jitter)(random);
         const Timestamp taken = hostTime(now), arrival = hostTime(now + exposure + transfer + late);
-        hostOffset += std::exchange(setMeanwhile, 0);
+        hostOffset += std::exchange(setBeforeTurn, 0);
         const Timestamp time = clock.timeOf(cameraTicks(now), arrival, computersStart());
         error = double(time - taken) / 1e7;
-        largestError = std::max(largestError, std::abs(error));
+        maxError = std::max(maxError, std::abs(error));
         datedBack += time <= last;
         last = time;
     }
@@ -60,16 +60,16 @@ struct World {
     }
     /// As time services do it.
     void correctHost(double correction) {
-        constexpr double fastest = 500e-6, step = 0.1;
-        for (double left = std::abs(correction); left > 0; left -= step * fastest)
-            hostOffset += std::copysign(step * fastest, correction), takeFor(step);
+        constexpr double maxRate = 500e-6, step = 0.1;
+        for (double left = std::abs(correction); left > 0; left -= step * maxRate)
+            hostOffset += std::copysign(step * maxRate, correction), takeFor(step);
     }
     /// Otherwise than it says. That shows after some seconds, and isn't forgotten.
-    void countAnew(double newTicksPerSecond) {
+    void changeTickRate(double newTicksPerSecond) {
         ticksPerSecond = newTicksPerSecond;
         compare();
         takeFor(4);
-        largestError = 0;
+        maxError = 0;
         takeFor(5 * minute);
         compare();
         takeFor(minute);
@@ -80,7 +80,7 @@ struct Case {
     const char* name;
     std::function<void(World&)> happens;
     /// In seconds.
-    double largestError = 0.015;
+    double maxError = 0.015;
     int datedBack = 0;
 };
 
@@ -103,7 +103,7 @@ TEST(ACamerasClock, TellsWhenFramesWereTakenWhateverHappens) {
              world.jitter = 0.08, world.take();
              // After a minute it is known which frame was late.
              world.now += 1, world.jitter = 0.002, world.takeFor(minute);
-             world.largestError = 0, world.takeFor(hour);
+             world.maxError = 0, world.takeFor(hour);
          }},
         {"a longer exposure, and the old one again",
          [](World& world) {
@@ -137,11 +137,11 @@ TEST(ACamerasClock, TellsWhenFramesWereTakenWhateverHappens) {
         {"the computer's clock is set forward by 20 s",
          [](World& world) { world.takeFor(5 * minute), world.hostOffset += 20, world.takeFor(5 * minute); }},
         {"the computer's clock is set forward by 2 s while a frame waits for its turn",
-         [](World& world) { world.takeFor(5 * minute), world.setMeanwhile = 2, world.takeFor(5 * minute); }},
+         [](World& world) { world.takeFor(5 * minute), world.setBeforeTurn = 2, world.takeFor(5 * minute); }},
         {"the computer's clock is set back by half a second",
          [](World& world) {
              world.takeFor(5 * minute), world.hostOffset -= 0.5, world.takeFor(1);
-             world.largestError = 0, world.takeFor(5 * minute);
+             world.maxError = 0, world.takeFor(5 * minute);
          }},
         {"the computer's clock is set forward by 50 ms",
          [](World& world) {
@@ -176,15 +176,15 @@ TEST(ACamerasClock, TellsWhenFramesWereTakenWhateverHappens) {
         {"a camera that doesn't tell its time beforehand",
          [](World& world) { world.clock = CameraClock(), world.takeFor(5 * minute); }},
         {"a camera that counts 100 million a second, not a billion",
-         [](World& world) { world.countAnew(1e8); }},
-        {"one that counts 700 million", [](World& world) { world.countAnew(7e8); }},
-        {"one that counts 10 billion", [](World& world) { world.countAnew(1e10); }},
+         [](World& world) { world.changeTickRate(1e8); }},
+        {"one that counts 700 million", [](World& world) { world.changeTickRate(7e8); }},
+        {"one that counts 10 billion", [](World& world) { world.changeTickRate(1e10); }},
     };
     for (const Case& one : cases) {
         World world;
         world.compare();
         one.happens(world);
-        EXPECT_LT(world.largestError, one.largestError) << one.name;
+        EXPECT_LT(world.maxError, one.maxError) << one.name;
         EXPECT_EQ(world.datedBack, one.datedBack) << one.name;
     }
 }

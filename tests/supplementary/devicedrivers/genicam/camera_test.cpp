@@ -27,11 +27,11 @@ TEST_F(Camera, NeverOverwritesItsDefaultUserSet) {
 }
 
 TEST_F(Camera, TellsWhyAFeatureCantBeSet) {
-    device->port->mood = MemoryPort::Refusing;
-    EXPECT_THROW(camera.getIntegerValue(node("ExposureTime")), GenICam_3_1::RefusedException);
+    device->port->behavior = MemoryPort::Rejecting;
+    EXPECT_THROW(camera.getIntegerValue(node("ExposureTime")), GenICam_3_1::RequestRejectedException);
     EXPECT_THROW(camera.getIntegerValue(node("Missing")), GenICam_3_1::AccessException);
-    EXPECT_THROW(camera.width(), GenICam_3_1::RefusedException);
-    EXPECT_THROW(camera.pixelFormat(), GenICam_3_1::RefusedException);
+    EXPECT_THROW(camera.width(), GenICam_3_1::RequestRejectedException);
+    EXPECT_THROW(camera.pixelFormat(), GenICam_3_1::RequestRejectedException);
 }
 
 TEST(CamerasInUse, AreTheFirstOnesThatWereNamed) {

@@ -22,11 +22,11 @@ public:
     void logVerbose(const QString&) override {}
     const GenicamSettings& settings() const override { return userSettings; }
     std::uint64_t hostTime() override { return 0; }
-    bool isMemoryAvailable() override { return true; }
+    bool hasMemoryForFrames() override { return true; }
     bool isDriverOpenFinished() const override { return true; }
     int streamingDeviceId() const override { return 5; }
     GenicamConfigBlock& config() override { return block; }
-    bool reportConfiguration(bool) override { return true; }
+    bool notifyConfigChanged(bool) override { return true; }
     GenICamOptionsWidget* optionsWidget() const override { return nullptr; }
 
     GenicamSettings userSettings;
@@ -152,15 +152,15 @@ TEST_F(Description, OfAGigeCameraCanBeTheUsersOwn) {
     store(folder + "gige.xml", description("Own"));
     services.userSettings.downloadXml = false;
     EXPECT_TRUE(gigeCameraHas("Own"));
-    services.userSettings.downloadXmlStreamingDeviceId = "3,5";
+    services.userSettings.localXmlDeviceIds = "3,5";
     EXPECT_TRUE(gigeCameraHas("Own"));
-    services.userSettings.downloadXmlStreamingDeviceId = "3,4";
+    services.userSettings.localXmlDeviceIds = "3,4";
     EXPECT_TRUE(gigeCameraHas("Downloaded"));
 }
 
 TEST_F(Description, OfASilentCameraIsAskedForOnce) {
-    port->mood = MemoryPort::Silent;
-    EXPECT_THROW(CameraDescription::loadGige(port, services), GenICam_3_1::NoAnswerException);
+    port->behavior = MemoryPort::Unresponsive;
+    EXPECT_THROW(CameraDescription::loadGige(port, services), GenICam_3_1::NoResponseException);
     EXPECT_EQ(port->reads, 1);
     EXPECT_FALSE(QFileInfo::exists(cache));
 }
@@ -181,7 +181,7 @@ TEST_F(Description, OfAUsb3CameraIsNamedAfterIt) {
     port->set(manifest + 8 + 16, std::uint64_t(1) << 40);
     EXPECT_THROW(CameraDescription::loadUsb3(port, services), GenICam_3_1::LogicalErrorException);
     port->set(manifest + 8 + 16, std::uint64_t(0x4000));
-    EXPECT_THROW(CameraDescription::loadUsb3(port, services), GenICam_3_1::RefusedException);
+    EXPECT_THROW(CameraDescription::loadUsb3(port, services), GenICam_3_1::RequestRejectedException);
 }
 
 } // namespace

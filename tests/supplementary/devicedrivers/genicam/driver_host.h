@@ -79,11 +79,11 @@ private:
     void openBlock(const void* config) {
         texts = {};
         driver = sdOpen(reinterpret_cast<DeviceDriver::HostHandle>(this), !config, &info, config, nullptr,
-                        answer, nullptr, u"GigE Vision", nullptr, texts[0].data(), texts[1].data());
+                        handleRequest, nullptr, u"GigE Vision", nullptr, texts[0].data(), texts[1].data());
     }
 
-    static int answer(int code, DeviceDriver::HostHandle handle, int, int, int, std::int64_t flag, void* p1,
-                      void* p2, void* p3, int) {
+    static int handleRequest(int code, DeviceDriver::HostHandle handle, int, int, int, std::int64_t flag,
+                             void* p1, void* p2, void* p3, int) {
         auto& test = *reinterpret_cast<DriverHost*>(handle);
         switch (code) {
         case DeviceDriver::CameraName:

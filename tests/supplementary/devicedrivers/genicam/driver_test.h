@@ -9,7 +9,7 @@ class DriverTest : public DriverHost<GenicamConfigBlock> {
 protected:
     DriverTest() {
         stubNetwork.devices = {{"1", std::make_shared<StubDevice>()}};
-        stubNetwork.searches = stubNetwork.largestTransfer = 0;
+        stubNetwork.searches = stubNetwork.maxTransferSize = 0;
     }
     ~DriverTest() override { close(); }
 

@@ -35,13 +35,15 @@ protected:
             handle = std::make_shared<MemoryCamera>(camera.connect());
         pages = std::make_unique<FeaturePages>(manager, handle, false, false);
         QObject::connect(pages.get(), &FeaturePages::refreshRequested, pages.get(), &FeaturePages::refresh);
-        QObject::connect(pages.get(), &FeaturePages::formatApplied, [this] { signalled += "format"; });
-        QObject::connect(pages.get(), &FeaturePages::userSetChanged, [this] { signalled += "user set"; });
-        QObject::connect(pages.get(), &FeaturePages::startupUserSetChanged, [this] { signalled += "start"; });
+        QObject::connect(pages.get(), &FeaturePages::formatApplied, [this] { emittedSignals += "format"; });
+        QObject::connect(pages.get(), &FeaturePages::userSetChanged,
+                         [this] { emittedSignals += "user set"; });
+        QObject::connect(pages.get(), &FeaturePages::startupUserSetChanged,
+                         [this] { emittedSignals += "start"; });
         pages->basicPage()->show();
     }
     /// Until all is read and told.
-    static void settle() { QTest::qWait(100); }
+    static void waitUntilUpdated() { QTest::qWait(100); }
 
     template <typename Input>
     Input* input(const QString& label, QWidget* page = nullptr) const {
@@ -55,7 +57,7 @@ protected:
     }
     void click(const QString& text) {
         button(text)->click();
-        settle();
+        waitUntilUpdated();
     }
     /// The red texts.
     static QStringList problems(const QWidget* page) {
@@ -65,14 +67,14 @@ protected:
                 texts += label->text();
         return texts;
     }
-    QStringList takeSignals() { return std::exchange(signalled, {}); }
+    QStringList takeSignals() { return std::exchange(emittedSignals, {}); }
 
     DescribedCamera camera;
     TestServices services;
     StubManager manager{services};
     GenicamCameraHandle handle;
     std::unique_ptr<FeaturePages> pages;
-    QStringList signalled;
+    QStringList emittedSignals;
 };
 
 const QString size = "<Min>16</Min><Max>2048</Max>";
@@ -95,7 +97,7 @@ TEST_F(TheFeaturePages, HoldTheFormatBackUntilItIsApplied) {
     input<QSpinBox>("Width")->setValue(640);
     EXPECT_TRUE(button("Apply")->isEnabled());
     input<QComboBox>("Acquisition Mode")->setCurrentIndex(1);
-    settle();
+    waitUntilUpdated();
     EXPECT_EQ(camera.port->writes, 1);
     EXPECT_EQ(camera.get("AcquisitionMode"), 1);
     EXPECT_TRUE(button("Apply")->isEnabled());
@@ -131,7 +133,7 @@ TEST_F(TheFeaturePages, DropAnUnsavedFormatWhenTheCameraGoesLive) {
     EXPECT_TRUE(input<QSpinBox>("Gain")->isEnabled());
     EXPECT_FALSE(button("Apply")->isEnabled());
     EXPECT_THAT(services.takeMessages(), ElementsAre(HasText("Settings have not been saved.")));
-    settle();
+    waitUntilUpdated();
     EXPECT_EQ(input<QSpinBox>("Width")->value(), 512);
     EXPECT_EQ(camera.port->writes, 0);
     pages->setCameraLive(false);
@@ -147,10 +149,10 @@ TEST_F(TheFeaturePages, LoadAndSaveUserSets) {
     open();
     auto* startup = input<QComboBox>("User Set Startup Selector");
     EXPECT_EQ(startup->currentText(), "UserSet1");
-    settle();
+    waitUntilUpdated();
     EXPECT_EQ(takeSignals(), QStringList()) << "opening the page changes nothing";
     startup->setCurrentIndex(0);
-    settle();
+    waitUntilUpdated();
     EXPECT_EQ(manager.startupUserSet(), -1);
     EXPECT_EQ(takeSignals(), QStringList("start"));
 
@@ -162,8 +164,8 @@ TEST_F(TheFeaturePages, LoadAndSaveUserSets) {
     EXPECT_EQ(takeSignals(), QStringList()) << "it isn't done yet";
     camera.set("Width", 320);
     camera.set("UserSetLoad", 0);
-    EXPECT_TRUE(QTest::qWaitFor([this] { return !signalled.isEmpty(); }));
-    settle();
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !emittedSignals.isEmpty(); }));
+    waitUntilUpdated();
     EXPECT_EQ(takeSignals(), QStringList("user set"));
     EXPECT_EQ(input<QSpinBox>("Width")->value(), 320);
     EXPECT_EQ(problems(pages->basicPage()), QStringList());
@@ -172,14 +174,14 @@ TEST_F(TheFeaturePages, LoadAndSaveUserSets) {
 TEST_F(TheFeaturePages, GiveUpOnASilentCameraAtOnce) {
     camera.integer("Width", 512, size).integer("Height", 512, size).integer("GainRaw", 16, size);
     open();
-    camera.port->mood = MemoryPort::Silent;
+    camera.port->behavior = MemoryPort::Unresponsive;
     int reads = camera.port->reads;
     click("Refresh");
     EXPECT_EQ(camera.port->reads, reads + 1);
     EXPECT_EQ(services.takeMessages().size(), 1);
     reads = camera.port->reads;
     open();
-    settle();
+    waitUntilUpdated();
     EXPECT_EQ(camera.port->reads, reads + 1);
     EXPECT_EQ(services.takeMessages().size(), 1);
     EXPECT_EQ(problems(pages->basicPage()).size(), 1);
@@ -200,27 +202,27 @@ TEST_F(TheFeaturePages, ShowWhatASlowCameraHasToldInTenSeconds) {
 }
 
 /// Answers so many reads and no more.
-class TiringPort : public MemoryPort {
+class FailingPort : public MemoryPort {
 public:
-    explicit TiringPort(int answers) : MemoryPort(1024), m_answers(answers) {}
+    explicit FailingPort(int successfulReads) : MemoryPort(1024), m_successfulReads(successfulReads) {}
     void read(void* bytes, std::uint64_t address, std::size_t length) override {
-        if (reads == m_answers)
-            mood = Silent;
+        if (reads == m_successfulReads)
+            behavior = Unresponsive;
         MemoryPort::read(bytes, address, length);
     }
 
 private:
-    const int m_answers;
+    const int m_successfulReads;
 };
 
 TEST_F(TheFeaturePages, SurviveACameraThatIsLostWhileTheyAreMade) {
     camera.integer("Width", 512, size + "<pIsImplemented>HasWidth</pIsImplemented>")
         .more(R"(<IntReg Name="HasWidth"><Address>512</Address><Length>4</Length><AccessMode>RO</AccessMode>
             <pPort>Device</pPort><Cachable>NoCache</Cachable><Endianess>LittleEndian</Endianess></IntReg>)");
-    constexpr int mostReads = 20;
-    for (int answers = 0; answers < mostReads; ++answers) {
-        SCOPED_TRACE(answers);
-        const auto port = std::make_shared<TiringPort>(answers);
+    constexpr int maxReads = 20;
+    for (int successfulReads = 0; successfulReads < maxReads; ++successfulReads) {
+        SCOPED_TRACE(successfulReads);
+        const auto port = std::make_shared<FailingPort>(successfulReads);
         port->set(0, std::int64_t(512));
         port->set(512, 1);
         std::unique_ptr<GenApi::NodeMap> nodes = camera.connect();
@@ -292,7 +294,7 @@ TEST_F(TheFeaturePages, ListAllFeaturesByNameAndFindThemByTyping) {
     tree->setCurrentItem(tree->findItems("Width", Qt::MatchRecursive)[0]);
     EXPECT_FALSE(input<QWidget>("PayloadSize", page));
     input<QSpinBox>("Width", page)->setValue(640);
-    settle();
+    waitUntilUpdated();
     EXPECT_EQ(camera.get("Width"), 640);
     EXPECT_EQ(takeSignals(), QStringList("format"));
 
@@ -311,7 +313,7 @@ TEST_F(TheFeaturePages, ListAllFeaturesByNameAndFindThemByTyping) {
     tree->setCurrentItem(tree->findItems("Table", Qt::MatchRecursive)[0]);
     EXPECT_FALSE(page->findChild<QPushButton*>()->isVisible());
     camera.set("UserSetLoad", 0);
-    settle();
+    waitUntilUpdated();
     EXPECT_EQ(takeSignals(), QStringList("user set"));
     EXPECT_FALSE(page->findChild<QPushButton*>());
 
@@ -334,7 +336,7 @@ TEST_F(TheFeaturePages, TellOfAFormatThatAnotherFeatureChanges) {
         tree->setCurrentItem(tree->findItems(name, Qt::MatchRecursive)[0]);
         EXPECT_EQ(takeSignals(), QStringList());
         input<QSpinBox>(name, page)->setValue(32);
-        settle();
+        waitUntilUpdated();
     }
     EXPECT_EQ(takeSignals(), QStringList("format"));
 }

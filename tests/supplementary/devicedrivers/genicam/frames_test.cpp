@@ -131,12 +131,12 @@ TEST_P(FramesAfter, AReturnKeepWhatTheUserHasSet) {
     bool isBack = false;
     onChange = [&](bool) { isBack = true; };
     if (expected.isConfused) {
-        device.port->mood = MemoryPort::Refusing;
+        device.port->behavior = MemoryPort::Rejecting;
         device.plugIn();
         const int searches = stubNetwork.searches;
         ASSERT_TRUE(waitFor([&] { return stubNetwork.searches >= searches + 2; }));
         EXPECT_FALSE(isBack);
-        device.port->mood = MemoryPort::Willing;
+        device.port->behavior = MemoryPort::Normal;
     }
     device.plugIn();
     ASSERT_TRUE(waitFor([&] { return isBack; }));
@@ -212,13 +212,13 @@ public:
     }
     void sendLogMessage(CameraServices::Severity severity, const QString& title, const QString&) override {
         EXPECT_EQ(severity, CameraServices::Error);
-        told = title.toStdString();
+        loggedTitle = title.toStdString();
     }
 
     bool canStart = true;
     bool startProblem = false;
     std::atomic<bool> isStopped = false;
-    std::string told;
+    std::string loggedTitle;
 };
 
 TEST(TheGrabberThread, TellsWhetherTheStreamCouldStart) {
@@ -235,7 +235,7 @@ TEST(TheGrabberThread, EndsWithAWordWhenReceivingFails) {
     GenicamGrabberThread thread(stream);
     ASSERT_TRUE(thread.begin());
     thread.wait();
-    EXPECT_EQ(stream->told, "Error reading image data. ");
+    EXPECT_EQ(stream->loggedTitle, "Error reading image data. ");
     EXPECT_TRUE(stream->isStopped);
 }
 

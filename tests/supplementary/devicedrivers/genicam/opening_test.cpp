@@ -49,12 +49,12 @@ TEST_F(Opening, NobodyIsTroubledWhoChoseNone) {
 }
 
 TEST_F(Opening, ACameraThatCantBeConnectedTellsWhy) {
-    stubNetwork.devices["1"]->refusesConnections = true;
+    stubNetwork.devices["1"]->rejectsConnections = true;
     open(configFor("1"));
     EXPECT_FALSE(arm());
     EXPECT_EQ(error(), "Another program uses the camera.");
     EXPECT_THAT(messages, ElementsAre("Failed to connect to camera Another program uses the camera."));
-    stubNetwork.devices["1"]->refusesConnections = false;
+    stubNetwork.devices["1"]->rejectsConnections = false;
     EXPECT_TRUE(waitFor([this] { return arm(); })) << error();
 }
 
@@ -70,14 +70,14 @@ TEST_F(Opening, OldSettingsGetAUsableTransferLimit) {
         SCOPED_TRACE(revision);
         GenicamConfigBlock stored = configFor("1");
         stored.revision = revision;
-        stored.usb3.transferLimitEnabled = 1;
-        stored.usb3.transferLimit = 7;
+        stored.usb3.maxQueuedTransfersEnabled = 1;
+        stored.usb3.maxQueuedTransfers = 7;
         stored.gige.packetSize = 9000;
         open(stored);
         const GenicamConfigBlock given = config();
         const bool isKnown = revision == 1 || revision == 2;
-        EXPECT_EQ(given.usb3.transferLimit, isKnown ? 7 : 32);
-        EXPECT_EQ(given.usb3.transferLimitEnabled, isKnown);
+        EXPECT_EQ(given.usb3.maxQueuedTransfers, isKnown ? 7 : 32);
+        EXPECT_EQ(given.usb3.maxQueuedTransfersEnabled, isKnown);
         EXPECT_EQ(given.revision, 2u);
         EXPECT_EQ(given.gige.packetSize, 9000u);
         close();
@@ -118,7 +118,7 @@ TEST_P(OpeningFormat, IsDescribedAsTheHostUnderstandsIt) {
     EXPECT_EQ(info.videoFormat, format.videoFormat);
     EXPECT_EQ(info.packType, format.packType);
     EXPECT_EQ(info.bytesPerPixel, format.bytesPerPixel);
-    EXPECT_EQ(info.kind, format.packType ? StreamingDeviceInfo::PackedVideo : StreamingDeviceInfo::Video);
+    EXPECT_EQ(info.dataKind, format.packType ? StreamingDeviceInfo::PackedVideo : StreamingDeviceInfo::Video);
     if (!*format.problem) {
         EXPECT_EQ(dataTypeFromInfo(info)->getSize(true), format.frameSize);
     }
@@ -148,12 +148,12 @@ TEST_F(Opening, LoadsTheUserSetOfAStoredCamera) {
 }
 
 /// Deals with the box or dialog that opens next.
-void answerNext(std::function<void(QDialog&)> answer) {
-    QTimer::singleShot(0, qApp, [=] { answer(*qobject_cast<QDialog*>(QApplication::activeModalWidget())); });
+void handleNextDialog(std::function<void(QDialog&)> handle) {
+    QTimer::singleShot(0, qApp, [=] { handle(*qobject_cast<QDialog*>(QApplication::activeModalWidget())); });
 }
 
 TEST_F(Opening, ANewCameraIsChosenFromTheList) {
-    answerNext([](QDialog& dialog) { dialog.findChild<QPushButton*>("ok")->click(); });
+    handleNextDialog([](QDialog& dialog) { dialog.findChild<QPushButton*>("ok")->click(); });
     openNew();
     ASSERT_TRUE(driver);
     EXPECT_STREQ(config().cameraIdentifier, "1");
@@ -164,7 +164,7 @@ TEST_F(Opening, ANewCameraIsChosenFromTheList) {
 
 TEST_F(Opening, AClosedListMakesNoCameraAndNoWords) {
     int boxes = 0;
-    answerNext([&](QDialog& dialog) {
+    handleNextDialog([&](QDialog& dialog) {
         ++boxes;
         dialog.reject();
     });
@@ -177,7 +177,7 @@ TEST_F(Opening, AClosedListMakesNoCameraAndNoWords) {
 TEST_F(Opening, AnEmptyListSaysSo) {
     stubNetwork.devices.clear();
     QString title, text;
-    answerNext([&](QDialog& dialog) {
+    handleNextDialog([&](QDialog& dialog) {
         title = dialog.windowTitle();
         text = dynamic_cast<QMessageBox&>(dialog).text();
         dialog.reject();
@@ -190,7 +190,7 @@ TEST_F(Opening, AnEmptyListSaysSo) {
 
 TEST_F(Opening, WithoutAUsb3CameraTheirSetupIsOffered) {
     stubNetwork.devices.clear();
-    stubNetwork.largestTransfer = 1;
+    stubNetwork.maxTransferSize = 1;
     const QTemporaryDir installation;
     QDir(installation.path()).mkdir("usb3");
     QFile program(installation.filePath("usb3/u3vsetup"));
@@ -215,7 +215,7 @@ TEST_F(Opening, WithoutAUsb3CameraTheirSetupIsOffered) {
 TEST_F(Opening, AnOlderHostIsToldHowToConvert) {
     isLegacyHost = true;
     stubNetwork.devices["1"] = std::make_shared<StubDevice>(64, 48, 0x010A0058); // BayerRG10p
-    answerNext([](QDialog& dialog) { dialog.accept(); });
+    handleNextDialog([](QDialog& dialog) { dialog.accept(); });
     openNew();
     EXPECT_EQ(Common::toUtf8(info.entry1Module), "/program/ConversionFilters/unpackx.dll");
     EXPECT_EQ(Common::toUtf8(texts[0].data()), "LSB");

@@ -28,7 +28,7 @@ QStringList itemsOf(const QComboBox& box) {
     return texts;
 }
 
-void serveEvents() {
+void processEvents() {
     constexpr int rounds = 20;
     for (int i = 0; i < rounds; ++i)
         QCoreApplication::processEvents();
@@ -47,7 +47,7 @@ QStringList boxesDuring(Action action) {
     });
     closing.start(0);
     action();
-    serveEvents();
+    processEvents();
     return texts;
 }
 
@@ -60,7 +60,7 @@ protected:
         delete page;
         page = static_cast<QWidget*>(sdEmbedDialog(driver, 0));
         page->show();
-        serveEvents();
+        processEvents();
     }
     template <typename Widget>
     Widget& control(const char* text) const {
@@ -85,7 +85,7 @@ protected:
     void choose(int index) const {
         cameras().setCurrentIndex(index);
         emit cameras().activated(index);
-        serveEvents();
+        processEvents();
     }
 
     QPointer<QWidget> page;
@@ -103,11 +103,11 @@ TEST_F(Options, ThePickerOpensTheFirstFreeCameraAndRefusesOthers) {
             const auto choose = [&](int index) {
                 list.setCurrentIndex(index);
                 emit list.activated(index);
-                serveEvents();
+                processEvents();
             };
             listed = itemsOf(list) << list.currentText();
-            for (const int refused : {0, 1}) {
-                choose(refused);
+            for (const int unavailable : {0, 1}) {
+                choose(unavailable);
                 boxes += boxesDuring([&] { ok.click(); });
             }
             choose(2);
@@ -162,7 +162,7 @@ TEST_F(Options, ThePageMayBeRenewedWhileABoxIsOpen) {
     page = static_cast<QWidget*>(sdEmbedDialog(driver, 0));
     page->setParent(&window);
     page->show();
-    serveEvents();
+    processEvents();
     bool isClosed = false;
     QTimer::singleShot(0, qApp, [&] {
         // `activated` has its turn first.
@@ -180,9 +180,9 @@ TEST_F(Options, ThePageMayBeRenewedWhileABoxIsOpen) {
 }
 
 TEST_F(Options, Usb3SettingsCountOnceTheyAreEntered) {
-    stubNetwork.largestTransfer = 131072;
+    stubNetwork.maxTransferSize = 131072;
     GenicamConfigBlock stored = configFor("1");
-    stored.usb3.transferLimitEnabled = 1;
+    stored.usb3.maxQueuedTransfersEnabled = 1;
     open(stored);
     openPage();
     control<QLabel>("[0, 131072] Bytes");
@@ -194,19 +194,19 @@ TEST_F(Options, Usb3SettingsCountOnceTheyAreEntered) {
         QTest::keyClicks(&line, text);
         QFocusEvent leaving(QEvent::FocusOut, Qt::TabFocusReason);
         QApplication::sendEvent(&line, &leaving);
-        serveEvents();
+        processEvents();
         return line.text();
     };
     const int& changes = StubManager::latest->settingsChanges;
     EXPECT_EQ(enter("Transfer limit", "64"), "64");
-    EXPECT_EQ(config().usb3.transferLimit, 64);
+    EXPECT_EQ(config().usb3.maxQueuedTransfers, 64);
     EXPECT_EQ(changes, 1);
     EXPECT_EQ(enter("Transfer limit", "64"), "64");
     EXPECT_EQ(enter("Transfer limit", "0"), "64");
     EXPECT_EQ(changes, 1);
     control<QCheckBox>("Set a transfer limit").click();
-    serveEvents();
-    EXPECT_EQ(config().usb3.transferLimit, 32);
+    processEvents();
+    EXPECT_EQ(config().usb3.maxQueuedTransfers, 32);
     EXPECT_EQ(field("Transfer limit").text(), "32");
     EXPECT_FALSE(field("Transfer limit").isEnabled());
 
@@ -218,7 +218,7 @@ TEST_F(Options, Usb3SettingsCountOnceTheyAreEntered) {
 }
 
 TEST_F(Options, AUsb3SettingCountsThoughItsKeyEndsThePage) {
-    stubNetwork.largestTransfer = 131072;
+    stubNetwork.maxTransferSize = 131072;
     open(configFor("1"));
     openPage();
     QLineEdit& line = field("Packet transfer timeout");

@@ -221,9 +221,9 @@ TEST_F(TheDriver, AsksARefusingCameraOnceForEachStart) {
 }
 
 /// An address where connections are neither made nor refused, as with a camera without power.
-class DeafCamera {
+class UnreachableCamera {
 public:
-    DeafCamera() {
+    UnreachableCamera() {
         m_server.setMaxPendingConnections(0);
         m_server.listen(QHostAddress::LocalHost);
         // Nobody takes those that wait: there is no room for more.
@@ -241,9 +241,9 @@ private:
 };
 
 TEST_F(TheDriver, WaitsOnceForACameraThatDoesNotAnswer) {
-    const ScriptedCamera silent([](const QByteArray&) { return QByteArray(); });
-    const DeafCamera deaf;
-    for (const QByteArray& url : {silent.url(), deaf.url()}) {
+    const ScriptedCamera unresponsive([](const QByteArray&) { return QByteArray(); });
+    const UnreachableCamera unreachable;
+    for (const QByteArray& url : {unresponsive.url(), unreachable.url()}) {
         DeviceHandle device = open(url);
         const auto timeOf = [](const auto& action) {
             const auto begin = Clock::now();
@@ -262,7 +262,7 @@ TEST_F(TheDriver, WaitsOnceForACameraThatDoesNotAnswer) {
         EXPECT_LT(timeOf(prepare), 1);
         EXPECT_LT(timeOf([&] { device.reset(); }), 5);
     }
-    EXPECT_EQ(silent.requests().size(), 1u);
+    EXPECT_EQ(unresponsive.requests().size(), 1u);
 }
 
 TEST_F(TheDriver, StartsAgainAfterAShortRecording) {
@@ -279,7 +279,7 @@ TEST_F(TheDriver, StartsAgainAfterAShortRecording) {
 
 TEST_F(TheDriver, GoesOnWhenItsCameraIsBack) {
     TestNetworkCamera camera({"--password", "pw"});
-    const QByteArray host = CameraUrl(camera.url()).hostPart();
+    const QByteArray host = CameraUrl(camera.url()).hostAndPort();
     PasswordStore().setPassword("viewer", host, "pw");
     const DeviceHandle device = open(camera.url("viewer"));
     ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
@@ -305,7 +305,7 @@ TEST_F(TheDriver, EndsALostStreamWhenItsCameraIsBack) {
     const ScriptedCamera camera([number = 0](const QByteArray& request) mutable {
         ++number;
         return number > 4 && number <= 10 ? QByteArray("RTSP/1.0 503 Service Unavailable\r\n\r\n")
-                                          : ScriptedCamera::answer(request);
+                                          : ScriptedCamera::defaultReply(request);
     });
     const DeviceHandle device = open(camera.url());
     ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
@@ -321,8 +321,8 @@ TEST_F(TheDriver, AsksOnlyOnceForWhatEndsTheConnection) {
     const ScriptedCamera camera([isSlow = true](const QByteArray& request) mutable {
         if (request.startsWith("GET_PARAMETER"))
             return std::exchange(isSlow, false) ? QByteArray() : QByteArray(ScriptedCamera::hangUp);
-        return request.startsWith("OPTIONS") ? ScriptedCamera::response("Public: GET_PARAMETER\r\n")
-                                             : ScriptedCamera::answer(request);
+        return request.startsWith("OPTIONS") ? ScriptedCamera::okReply("Public: GET_PARAMETER\r\n")
+                                             : ScriptedCamera::defaultReply(request);
     });
     const DeviceHandle device = open(camera.url());
     const auto count = [&](const char* method) {
@@ -346,17 +346,17 @@ TEST_F(TheDriver, AsksOnlyOnceForWhatEndsTheConnection) {
 TEST_F(TheDriver, AsksForItAgainWhenAnEarlierStreamLostIt) {
     const ScriptedCamera camera([number = 0](const QByteArray& request) mutable {
         if (request.startsWith("GET_PARAMETER"))
-            return ++number == 1 ? ScriptedCamera::response({}) : QByteArray(ScriptedCamera::hangUp);
-        return request.startsWith("OPTIONS") ? ScriptedCamera::response("Public: GET_PARAMETER\r\n")
-                                             : ScriptedCamera::answer(request);
+            return ++number == 1 ? ScriptedCamera::okReply({}) : QByteArray(ScriptedCamera::hangUp);
+        return request.startsWith("OPTIONS") ? ScriptedCamera::okReply("Public: GET_PARAMETER\r\n")
+                                             : ScriptedCamera::defaultReply(request);
     });
     const DeviceHandle device = open(camera.url());
-    for (const int asked : {3, 5}) {
+    for (const int expectedCount : {3, 5}) {
         ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
         EXPECT_TRUE(waitFor([&] {
             return std::ranges::count_if(camera.requests(), [](const auto& line) {
                        return line.starts_with("GET_PARAMETER");
-                   }) == asked;
+                   }) == expectedCount;
         }));
         device->endRecord();
     }
@@ -367,8 +367,9 @@ TEST_F(TheDriver, TellsThatNothingComesThroughTheFirewall) {
     const DeviceHandle device = open(camera.url());
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
     EXPECT_TRUE(waitFor([&] {
-        const std::vector<std::string> told = messages.take();
-        return std::ranges::any_of(told, [](const auto& line) { return line.find("firewall") != line.npos; });
+        const std::vector<std::string> lines = messages.take();
+        return std::ranges::any_of(lines,
+                                   [](const auto& line) { return line.find("firewall") != line.npos; });
     }));
 }
 
@@ -381,12 +382,12 @@ int streamPort(const QByteArray& request) {
 TEST_F(TheDriver, BlamesNoFirewallWhenThePicturesHaveEnded) {
     std::atomic<int> port = 0;
     const ScriptedCamera camera([&, number = 0](const QByteArray& request) mutable {
-        if (const int told = streamPort(request))
-            port = told;
+        if (const int requestedPort = streamPort(request))
+            port = requestedPort;
         // It has forgotten the stream, and is asked twice.
         ++number;
         return number == 5 || number == 6 ? QByteArray("RTSP/1.0 454 Session Not Found\r\n\r\n")
-                                          : ScriptedCamera::answer(request);
+                                          : ScriptedCamera::defaultReply(request);
     });
     const DeviceHandle device = open(camera.url());
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
@@ -409,7 +410,7 @@ TEST_F(TheDriver, SendsReportsWhilePicturesArrive) {
     const ScriptedCamera camera([&](const QByteArray& request) {
         if (const int told = streamPort(request))
             port = told;
-        return ScriptedCamera::answer(request).replace("server_port=5000", picturePort);
+        return ScriptedCamera::defaultReply(request).replace("server_port=5000", picturePort);
     });
     const DeviceHandle device = open(camera.url());
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
@@ -433,9 +434,9 @@ TEST_F(TheDriver, SendsReportsWhilePicturesArrive) {
 TEST_F(TheDriver, DeliversJpegPicturesThatComeAtOnce) {
     std::atomic<int> port = 0;
     const ScriptedCamera camera([&](const QByteArray& request) {
-        if (const int told = streamPort(request))
-            port = told;
-        return ScriptedCamera::answer(request).replace("RTP/AVP 96", "RTP/AVP 26");
+        if (const int requestedPort = streamPort(request))
+            port = requestedPort;
+        return ScriptedCamera::defaultReply(request).replace("RTP/AVP 96", "RTP/AVP 26");
     });
     const DeviceHandle device = open(camera.url());
     ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
@@ -453,9 +454,9 @@ TEST_F(TheDriver, DeliversJpegPicturesThatComeAtOnce) {
 TEST_F(TheDriver, TellsEachRecordingOfLostPackets) {
     std::atomic<int> port = 0;
     const ScriptedCamera camera([&](const QByteArray& request) {
-        if (const int told = streamPort(request))
-            port = told;
-        return ScriptedCamera::answer(request);
+        if (const int requestedPort = streamPort(request))
+            port = requestedPort;
+        return ScriptedCamera::defaultReply(request);
     });
     IpCameraConfig config = configFor(camera.url());
     config.frameTimeout = 300;
@@ -463,20 +464,20 @@ TEST_F(TheDriver, TellsEachRecordingOfLostPackets) {
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
     QUdpSocket network;
     SentPackets packets;
-    const auto tellsLoss = [&](bool liveOnly) {
+    const auto countLossWarnings = [&](bool liveOnly) {
         for (int i = 0; i < 3; ++i) {
             packets.packet("lost");
             network.writeDatagram(packets.packet("\x65key"), QHostAddress::LocalHost, std::uint16_t(port));
             device->recordFrame(liveOnly);
         }
-        const std::vector<std::string> told = messages.take();
-        return std::ranges::count_if(told,
+        const std::vector<std::string> lines = messages.take();
+        return std::ranges::count_if(lines,
                                      [](const auto& line) { return line.find("was missed") != line.npos; });
     };
-    EXPECT_EQ(tellsLoss(true), 1);
-    EXPECT_EQ(tellsLoss(true), 0);
-    EXPECT_EQ(tellsLoss(false), 1) << "of a recording that began behind it";
-    EXPECT_EQ(tellsLoss(false), 0);
+    EXPECT_EQ(countLossWarnings(true), 1);
+    EXPECT_EQ(countLossWarnings(true), 0);
+    EXPECT_EQ(countLossWarnings(false), 1) << "of a recording that began behind it";
+    EXPECT_EQ(countLossWarnings(false), 0);
 }
 
 TEST_F(TheDriver, TellsWhichPictureIsTooLarge) {
@@ -489,15 +490,15 @@ TEST_F(TheDriver, TellsWhichPictureIsTooLarge) {
     EXPECT_EQ(device->info().frameSize, 256u * 256 * 3);
     ASSERT_TRUE(device->prepareRecord(false));
     // On a busy machine the first pictures may not come whole, which is told too.
-    const auto isTold = AllOf(HasSubstr("Gate"), HasSubstr("\"Image Buffer Size\""));
+    const auto isSizeWarning = AllOf(HasSubstr("Gate"), HasSubstr("\"Image Buffer Size\""));
     const auto end = Clock::now() + 10s;
-    std::vector<std::string> told;
-    while (!Matches(Contains(isTold))(told) && Clock::now() < end) {
+    std::vector<std::string> lines;
+    while (!Matches(Contains(isSizeWarning))(lines) && Clock::now() < end) {
         EXPECT_FALSE(device->recordFrame(false));
         for (const std::string& message : messages.take())
-            told.push_back(message);
+            lines.push_back(message);
     }
-    EXPECT_THAT(told, Contains(isTold).Times(1));
+    EXPECT_THAT(lines, Contains(isSizeWarning).Times(1));
 }
 
 } // namespace

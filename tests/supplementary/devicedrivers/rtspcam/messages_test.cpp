@@ -27,29 +27,29 @@ TEST(ARequest, IsWrittenLineByLine) {
 }
 
 TEST(AnAnswer, IsReadWhateverItsHeadersLookLike) {
-    const RtspParser answer("RTSP/1.0 404 Not  Found here\r\n"
-                            "sEsSion: 4711 ;timeout=60\r\n"
-                            "Broken\r\n"
-                            "Folded: one\r\n"
-                            "   two\r\n"
-                            "Empty:\r\n"
-                            " of nothing\r\n"
-                            "Content-type: Application/SDP; charset=utf-8\r\n"
-                            "\r\n"
-                            "v=0\r\n"
-                            "what is this\r\n"
-                            "a=recvonly\r\n"
-                            "a=rtpmap:96 H264/90000\r\n"
-                            "\r\n"
-                            "a=control:after the end\r\n");
-    EXPECT_EQ(answer.statusCode(), 404);
-    EXPECT_EQ(answer.reasonPhrase(), "Not  Found here");
-    EXPECT_EQ(answer.session(), "4711");
-    EXPECT_EQ(answer.header("Folded"), "one two");
-    EXPECT_EQ(raisedText([&] { answer.header("Empty"); }), "Could not find header field \"Empty\"");
+    const RtspParser reply("RTSP/1.0 404 Not  Found here\r\n"
+                           "sEsSion: 4711 ;timeout=60\r\n"
+                           "Broken\r\n"
+                           "Folded: one\r\n"
+                           "   two\r\n"
+                           "Empty:\r\n"
+                           " of nothing\r\n"
+                           "Content-type: Application/SDP; charset=utf-8\r\n"
+                           "\r\n"
+                           "v=0\r\n"
+                           "what is this\r\n"
+                           "a=recvonly\r\n"
+                           "a=rtpmap:96 H264/90000\r\n"
+                           "\r\n"
+                           "a=control:after the end\r\n");
+    EXPECT_EQ(reply.statusCode(), 404);
+    EXPECT_EQ(reply.reasonPhrase(), "Not  Found here");
+    EXPECT_EQ(reply.session(), "4711");
+    EXPECT_EQ(reply.header("Folded"), "one two");
+    EXPECT_EQ(raisedText([&] { reply.header("Empty"); }), "Could not find header field \"Empty\"");
 
     std::vector<std::string> lines;
-    for (const RtspParser::SdpLine& line : answer.sdp())
+    for (const RtspParser::SdpLine& line : reply.sdp())
         lines.push_back(line.type + ("|" + line.attribute + "|" + line.value).toStdString());
     EXPECT_THAT(lines, ElementsAre("v||0", "a||recvonly", "a|rtpmap|96 H264/90000"));
 
@@ -67,7 +67,7 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
     };
     const std::string basic = "Basic dmlld2VyOnB3IDE=";
     const struct {
-        const char* refusal;
+        const char* headers;
         std::string authorization;
     } cases[] = {
         {"WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n", digest},
@@ -92,16 +92,16 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
         {"WWW-Authenticate: Bearer realm=\"Yard\"\r\n", ""},
         {"", ""},
     };
-    for (const auto& [refusal, authorization] : cases) {
+    for (const auto& [headers, authorization] : cases) {
         RtspRequest request{"DESCRIBE", "rtsp://127.0.0.1:8554/cam"};
         RtspCredentials credentials{"viewer", "pw 1"};
         addAuthorization(request, credentials,
-                         RtspParser(QByteArray("RTSP/1.0 401 Unauthorized\r\n") + refusal + "\r\n"));
+                         RtspParser(QByteArray("RTSP/1.0 401 Unauthorized\r\n") + headers + "\r\n"));
         std::string found;
         for (const auto& [name, value] : request.headers)
             if (name == "Authorization")
                 found = value.toStdString();
-        EXPECT_EQ(found, authorization) << refusal;
+        EXPECT_EQ(found, authorization) << headers;
     }
 
     RtspRequest play{"PLAY", "rtsp://127.0.0.1/cam"};
@@ -115,7 +115,7 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
 TEST(Authorization, ProvesThePasswordAnewWithEachUseOfAChallenge) {
     for (const auto& [name, algorithm] :
          {std::pair{"MD5", QCryptographicHash::Md5}, std::pair{"SHA-256", QCryptographicHash::Sha256}}) {
-        const RtspParser refusal(
+        const RtspParser reply(
             QByteArray("RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"a \\\"b\\\"\", "
                        "nonce=\"5f3a\", qop=\"auth, auth-int\", algorithm=") +
             name + "\r\n\r\n");
@@ -125,16 +125,16 @@ TEST(Authorization, ProvesThePasswordAnewWithEachUseOfAChallenge) {
         RtspCredentials credentials{"viewer", "pw 1"};
         for (const char* count : {"00000001", "00000002"}) {
             RtspRequest request{"PLAY", "rtsp://127.0.0.1/cam"};
-            addAuthorization(request, credentials, refusal);
+            addAuthorization(request, credentials, reply);
             const QByteArray header = request.headers.at(0).second;
-            const QByteArray ours = header.mid(header.indexOf("cnonce=\"") + 8).split('"').first();
-            EXPECT_GE(ours.size(), 8);
-            EXPECT_THAT(
-                header.toStdString(),
-                AllOf(HasSubstr("realm=\"a \\\"b\\\"\""), HasSubstr(std::string("nc=") + count),
-                      HasSubstr("response=\"" + hash(hash("viewer:a \"b\":pw 1") + ":5f3a:" + count + ':' +
-                                                     ours + ":auth:" + hash("PLAY:rtsp://127.0.0.1/cam"))
-                                                    .toStdString())));
+            const QByteArray clientNonce = header.mid(header.indexOf("cnonce=\"") + 8).split('"').first();
+            EXPECT_GE(clientNonce.size(), 8);
+            EXPECT_THAT(header.toStdString(),
+                        AllOf(HasSubstr("realm=\"a \\\"b\\\"\""), HasSubstr(std::string("nc=") + count),
+                              HasSubstr("response=\"" +
+                                        hash(hash("viewer:a \"b\":pw 1") + ":5f3a:" + count + ':' +
+                                             clientNonce + ":auth:" + hash("PLAY:rtsp://127.0.0.1/cam"))
+                                            .toStdString())));
         }
     }
 }
@@ -172,7 +172,7 @@ TEST(ACameraUrl, IsTakenApart) {
         EXPECT_EQ(url.url, c.url);
         EXPECT_EQ(url.user, c.user);
         EXPECT_EQ(url.password, c.password);
-        EXPECT_EQ(url.hostPart(), c.host);
+        EXPECT_EQ(url.hostAndPort(), c.host);
         EXPECT_EQ(url.withoutPort(), c.withoutPort);
     }
     EXPECT_EQ(CameraUrl("rtsp://me:pw@10.0.0.9/a").withoutPassword(), "rtsp://me@10.0.0.9/a");

@@ -15,8 +15,8 @@ struct Conversation {
     Conversation(const QByteArray& sdp, const QByteArray& transport, const QByteArray& headers = {})
         : camera([=](const QByteArray& request) {
               if (request.startsWith("DESCRIBE"))
-                  return ScriptedCamera::response("Content-Type: application/sdp\r\n" + headers, sdp);
-              return ScriptedCamera::response("Session: 42\r\nTransport: " + transport + "\r\n");
+                  return ScriptedCamera::okReply("Content-Type: application/sdp\r\n" + headers, sdp);
+              return ScriptedCamera::okReply("Session: 42\r\nTransport: " + transport + "\r\n");
           }),
           connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s, [] { return false; }),
           control(CameraUrl(camera.url()), connection) {}
@@ -49,7 +49,7 @@ TEST(ASession, IsRenewedAsTheCameraWantsIt) {
     const struct {
         QByteArray offer;
         /// By turns.
-        QList<QByteArray> answers;
+        QList<QByteArray> replies;
         int requests;
     } cases[] = {
         {offered, {taken}, 5},
@@ -64,8 +64,8 @@ TEST(ASession, IsRenewedAsTheCameraWantsIt) {
     };
     for (const auto& c : cases) {
         const ScriptedCamera camera([&, number = 0](const QByteArray& request) mutable {
-            return request.startsWith("GET_PARAMETER") ? c.answers[number++ % c.answers.size()]
-                                                       : ScriptedCamera::response(c.offer);
+            return request.startsWith("GET_PARAMETER") ? c.replies[number++ % c.replies.size()]
+                                                       : ScriptedCamera::okReply(c.offer);
         });
         Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 2s,
                                      [] { return false; });
@@ -76,7 +76,7 @@ TEST(ASession, IsRenewedAsTheCameraWantsIt) {
         EXPECT_EQ(std::ranges::count_if(camera.requests(),
                                         [](const auto& line) { return line.starts_with("GET_PARAMETER"); }),
                   c.requests)
-            << c.answers.back().data();
+            << c.replies.back().data();
     }
 }
 
@@ -88,7 +88,7 @@ TEST(ASession, KeepsItsConnectionIfTheCameraDoesNotReplyInTime) {
             lateReply = "RTSP/1.0 454 Session Not Found\r\n" + number + "\r\n";
             return QByteArray();
         }
-        return lateReply + ScriptedCamera::answer(request).replace("200 OK\r\n", "200 OK\r\n" + number);
+        return lateReply + ScriptedCamera::defaultReply(request).replace("200 OK\r\n", "200 OK\r\n" + number);
     });
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,
                                  [] { return false; });
@@ -102,7 +102,7 @@ TEST(ASession, KeepsItsConnectionIfTheCameraDoesNotReplyInTime) {
 }
 
 TEST(ASession, IsRenewedAfterMissingReplies) {
-    const QByteArray reply = ScriptedCamera::response({}), noReply;
+    const QByteArray reply = ScriptedCamera::okReply({}), noReply;
     const struct {
         const char* name;
         /// The reply to each keep-alive request.
@@ -111,7 +111,7 @@ TEST(ASession, IsRenewedAfterMissingReplies) {
     } cases[] = {
         {"the camera never replies", {noReply, noReply, noReply}, 1},
         {"the connection has died", {reply, noReply, noReply, reply}, 2},
-        {"all replies have the same number", {noReply, ScriptedCamera::response("CSeq: 1\r\n")}, 1},
+        {"all replies have the same number", {noReply, ScriptedCamera::okReply("CSeq: 1\r\n")}, 1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -155,7 +155,7 @@ TEST(ASession, GoesByTheNameThatTheCameraGivesItsStream) {
 
 TEST(ASession, IsAgreedWithoutTheDescriptionsType) {
     ScriptedCamera camera([](const QByteArray& request) {
-        return ScriptedCamera::answer(request).replace("Content-Type: application/sdp\r\n", "");
+        return ScriptedCamera::defaultReply(request).replace("Content-Type: application/sdp\r\n", "");
     });
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
                                  [] { return false; });
@@ -172,7 +172,7 @@ TEST(ASession, NamesTheDescriptionThatItWants) {
         if (!request.contains("Authorization"))
             return QByteArray("RTSP/1.0 401 Unauthorized\r\n"
                               "WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n\r\n");
-        return ScriptedCamera::answer(request);
+        return ScriptedCamera::defaultReply(request);
     });
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
                                  [] { return false; });
@@ -192,7 +192,7 @@ TEST(ASession, WaitsForTheAnswerWhateverElseTheCameraSays) {
         if (request.startsWith("RTSP/"))
             return QByteArray();
         return "RTSP/1.0 100 Continue\r\n\r\nGET_PARAMETER rtsp://10.0.0.1 RTSP/1.0\r\nCSeq: 7\r\n\r\n" +
-               ScriptedCamera::answer(request);
+               ScriptedCamera::defaultReply(request);
     });
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
                                  [] { return false; });
@@ -251,7 +251,7 @@ TEST(ASession, TakesTheCamerasPicture) {
 TEST(ASession, NeedsUdp) {
     const ScriptedCamera camera([](const QByteArray& request) {
         return request.startsWith("SETUP") ? "RTSP/1.0 461 Unsupported transport\r\n\r\n"
-                                           : ScriptedCamera::answer(request);
+                                           : ScriptedCamera::defaultReply(request);
     });
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
                                  [] { return false; });
@@ -265,18 +265,19 @@ TEST(ASession, FindsTheParameterSetsInTheDescription) {
         Conversation talk(usualSdp + "a=fmtp:96 sprop-parameter-sets=" + first + "," + second + end + "\r\n",
                           usualTransport);
         talk.control.describeAndSetup(57003);
-        EXPECT_EQ(talk.control.stream().partA, first + '\0');
-        EXPECT_EQ(talk.control.stream().partB, second + '\0');
+        EXPECT_EQ(talk.control.stream().sequenceParameters, first + '\0');
+        EXPECT_EQ(talk.control.stream().pictureParameters, second + '\0');
     }
     Conversation several(usualSdp + "a=fmtp:96 sprop-parameter-sets=" + first + "," + second + ",aEjjyA==",
                          usualTransport);
     several.control.describeAndSetup(57003);
-    EXPECT_EQ(QByteArray::fromBase64(several.control.stream().partB.chopped(1)).toHex(),
+    EXPECT_EQ(QByteArray::fromBase64(several.control.stream().pictureParameters.chopped(1)).toHex(),
               "68cb8cb2000000016848e3c8");
     for (const char* incomplete : {"Z0LA", "Z0LA,", ",Z0LA", "Z0LA;x=1,2"}) {
         Conversation talk(usualSdp + "a=fmtp:96 sprop-parameter-sets=" + incomplete, usualTransport);
         talk.control.describeAndSetup(57003);
-        EXPECT_TRUE(talk.control.stream().partA.isEmpty() && talk.control.stream().partB.isEmpty());
+        EXPECT_TRUE(talk.control.stream().sequenceParameters.isEmpty() &&
+                    talk.control.stream().pictureParameters.isEmpty());
     }
 }
 
@@ -288,7 +289,7 @@ TEST(ASession, LearnsWhereThePicturesGo) {
         int port = 0;
         QList<QHostAddress> senders = {};
         const char* group = "";
-        std::optional<std::uint32_t> source = {};
+        std::optional<std::uint32_t> ssrc = {};
     } cases[] = {
         {usualTransport, "", 57003, {camera}, "", 0xAB},
         {"RTP/AVP;unicast;destination=10.0.0.1;source=10.0.0.9;client_port=6000;server_port=5000",
@@ -316,14 +317,14 @@ TEST(ASession, LearnsWhereThePicturesGo) {
             continue;
         EXPECT_EQ(talk.control.transport().clientPort, c.port);
         EXPECT_EQ(talk.control.transport().senders, c.senders);
-        EXPECT_EQ(talk.control.transport().source, c.source);
+        EXPECT_EQ(talk.control.transport().ssrc, c.ssrc);
         EXPECT_EQ(talk.control.transport().group, QHostAddress(c.group));
     }
 }
 
 TEST(ASession, SurvivesWhateverComesBack) {
     const QByteArray noise = QByteArray::fromHex("00ff0d0a3a200a0d0a0d0a52545350");
-    const QByteArray answers[] = {
+    const QByteArray replies[] = {
         noise,
         "RTSP/1.0 200 OK\r\nContent-Length: -5\r\n\r\n",
         "RTSP/1.0 200 OK\r\nContent-Length: 4000000000\r\n\r\n",
@@ -333,28 +334,28 @@ TEST(ASession, SurvivesWhateverComesBack) {
         "RTSP/1.0 401 No\r\nWWW-Authenticate: " + QByteArray(60'000, 'x') + "\r\n\r\n",
         "RTSP/1.0 401 No\r\nWWW-Authenticate: " + QByteArray(1 << 20, 'x') + "\r\n\r\n",
         ""};
-    for (const QByteArray& answer : answers) {
-        ScriptedCamera camera([&](const QByteArray&) { return answer; });
+    for (const QByteArray& reply : replies) {
+        ScriptedCamera camera([&](const QByteArray&) { return reply; });
         Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,
                                      [] { return false; });
         SessionControl control(CameraUrl(camera.url()), connection);
-        EXPECT_NE(raisedText([&] { control.describeAndSetup(57003); }), "") << answer.left(60).data();
+        EXPECT_NE(raisedText([&] { control.describeAndSetup(57003); }), "") << reply.left(60).data();
     }
 }
 
 TEST(ASession, EndsWithinItsLastSecond) {
     ScriptedCamera camera([](const QByteArray& request) {
-        return request.startsWith("TEARDOWN") ? QByteArray() : ScriptedCamera::answer(request);
+        return request.startsWith("TEARDOWN") ? QByteArray() : ScriptedCamera::defaultReply(request);
     });
     // Cancelled by then.
-    bool isCancelled = false;
+    bool isCanceled = false;
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 10s,
-                                 [&] { return isCancelled; });
+                                 [&] { return isCanceled; });
     SessionControl control(CameraUrl(camera.url()), connection);
     control.describeAndSetup(57003);
-    isCancelled = true;
+    isCanceled = true;
     const auto begin = std::chrono::steady_clock::now();
-    connection.finishBy(begin + 300ms);
+    connection.setFinalDeadline(begin + 300ms);
     EXPECT_EQ(raisedText([&] { control.teardownStream(); }), "Timed out waiting for response from server");
     EXPECT_THAT(camera.requests().back(), StartsWith("TEARDOWN"));
     EXPECT_NE(raisedText([&] { control.teardownStream(); }), "") << "it connects once more";

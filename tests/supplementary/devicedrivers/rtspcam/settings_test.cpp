@@ -93,7 +93,7 @@ TEST(ANewCamera, IsRefusedWithItsReason) {
     };
     for (const auto& c : cases) {
         const Typist typist(c.url.c_str(), c.password);
-        EXPECT_THROW(openNew(), DeviceNotMade);
+        EXPECT_THROW(openNew(), DeviceNotCreated);
         EXPECT_THAT(typist.message, HasSubstr(c.reason));
     }
 }
@@ -121,7 +121,7 @@ TEST(AnUnchangedPassword, IsStoredForTheCamerasNewAddress) {
         EXPECT_TRUE(device.showDialog());
         EXPECT_EQ(typist.message, "");
         const CameraUrl url(c.url);
-        EXPECT_EQ(store.password(url.user, url.hostPart()), c.password) << c.url;
+        EXPECT_EQ(store.password(url.user, url.hostAndPort()), c.password) << c.url;
     }
 }
 
@@ -139,7 +139,7 @@ TEST(AnAnnouncedSize, HoldsTheImageBuffer) {
         config.imageBufferSize = c.size;
         config.width = c.width;
         config.height = c.height;
-        const AnnouncedSize size(config);
+        const DeclaredFrameSize size(config);
         EXPECT_EQ(size.width, c.expectedWidth);
         EXPECT_EQ(size.height, c.expectedHeight);
     }
@@ -157,7 +157,7 @@ std::vector<std::string> filesWith(const QByteArray& text) {
     return found;
 }
 
-void keepPasswords() {
+void checkPasswordStore() {
     const PasswordStore store;
     store.setPassword("anna", "10.0.0.9", "open sesame");
     store.setPassword("berta", "10.0.0.9", "\"quoted\" \xC3\xA4");
@@ -170,7 +170,7 @@ void keepPasswords() {
 TEST(Passwords, AreInAFileThatOnlyItsOwnerReads) {
     if (qEnvironmentVariableIsSet(insideDesktop))
         GTEST_SKIP() << "There is a place for secrets.";
-    keepPasswords();
+    checkPasswordStore();
     const std::vector<std::string> files = filesWith("changed");
     ASSERT_EQ(files.size(), 1u);
     struct stat status;
@@ -180,7 +180,7 @@ TEST(Passwords, AreInAFileThatOnlyItsOwnerReads) {
 
 TEST(Passwords, AreTheDesktopsWhereThereIsOne) {
     if (qEnvironmentVariableIsSet(insideDesktop)) {
-        keepPasswords();
+        checkPasswordStore();
         EXPECT_THAT(filesWith("changed"), IsEmpty());
 
         // Its service ends and begins again, in the home where it was first.
@@ -190,9 +190,9 @@ TEST(Passwords, AreTheDesktopsWhereThereIsOne) {
         EXPECT_EQ(PasswordStore().password("anna", "10.0.0.9"), "changed");
 
         // What is typed while it is away is newer than what it has.
-        PasswordStore away;
-        away.cancel();
-        away.setPassword("anna", "10.0.0.9", "newer");
+        PasswordStore unavailableStore;
+        unavailableStore.cancel();
+        unavailableStore.setPassword("anna", "10.0.0.9", "newer");
         EXPECT_EQ(PasswordStore().password("anna", "10.0.0.9"), "newer");
         PasswordStore().setPassword("anna", "10.0.0.9", "newest");
         EXPECT_EQ(PasswordStore().password("anna", "10.0.0.9"), "newest");

@@ -13,16 +13,16 @@ using namespace std::chrono_literals;
 TEST(AStreamPort, LeavesOutWhatCameBeforeItsStream) {
     StreamPort port(57100);
     QUdpSocket camera;
-    const QHostAddress place("127.0.0.1");
+    const QHostAddress address("127.0.0.1");
     const QByteArray packet = QByteArray::fromHex("80600001000000000000002a65");
     for (const QByteArray& old : {packet, QByteArray("short"), QByteArray()})
-        ASSERT_GE(camera.writeDatagram(old, place, std::uint16_t(port.number())), 0);
-    EXPECT_EQ(port.listenTo({.senders = {QHostAddress("127.0.0.9"), place}, .clientPort = port.number()}),
+        ASSERT_GE(camera.writeDatagram(old, address, std::uint16_t(port.number())), 0);
+    EXPECT_EQ(port.listenTo({.senders = {QHostAddress("127.0.0.9"), address}, .clientPort = port.number()}),
               std::set<std::uint32_t>{42});
 
     std::array<std::uint8_t, 100> datagram;
     EXPECT_FALSE(port.receive(datagram, 0ms));
-    camera.writeDatagram("new", place, std::uint16_t(port.number()));
+    camera.writeDatagram("new", address, std::uint16_t(port.number()));
     const auto received = port.receive(datagram, 5s);
     ASSERT_TRUE(received);
     EXPECT_EQ(received->size, 3u);

@@ -116,8 +116,8 @@ TEST_F(ACamera, SaysWhyItCannotPlayWhenItIsToStart) {
         messages.clear();
         const DeviceHandle device = open(config);
         EXPECT_THAT(messages, IsEmpty());
-        const CameraConfig kept = configOf(*device);
-        EXPECT_EQ(std::memcmp(&kept, &config, sizeof config), 0);
+        const CameraConfig deviceConfig = configOf(*device);
+        EXPECT_EQ(std::memcmp(&deviceConfig, &config, sizeof config), 0);
         EXPECT_FALSE(device->prepareRecord(false));
         EXPECT_THAT(device->errorString().toStdString(), HasSubstr(problem));
     }

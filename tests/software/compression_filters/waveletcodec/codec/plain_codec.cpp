@@ -77,9 +77,9 @@ struct Bits {
         return value;
     }
     /// Zeros up to a one, at most so many.
-    int takeZeros(int most) {
+    int takeZeros(int maxCount) {
         int zeros = 0;
-        while (zeros < most && take(1) == 0)
+        while (zeros < maxCount && take(1) == 0)
             ++zeros;
         return zeros;
     }

@@ -53,14 +53,14 @@ Bytes picture(const WaveletFormat& format, Content content) {
     Bytes frame(format.frameSize());
     const std::size_t sampleBytes = format.type == WaveletCodecType::Samples10 ? 2 : 1;
     const std::size_t samples = format.width * format.bytesPerPixel / sampleBytes;
-    const unsigned most = sampleBytes == 2 ? (1U << format.bitsPerPixel) - 1 : 255;
+    const unsigned maxValue = sampleBytes == 2 ? (1U << format.bitsPerPixel) - 1 : 255;
     for (std::size_t y = 0; y < format.height; ++y)
         for (std::size_t x = 0; x < samples; ++x) {
-            unsigned value = random() & most;
+            unsigned value = random() & maxValue;
             if (content == Content::Smooth)
-                value = unsigned(most * (0.5 + 0.4 * std::sin(double(x + y) / 30)) + value / 64);
+                value = unsigned(maxValue * (0.5 + 0.4 * std::sin(double(x + y) / 30)) + value / 64);
             else if (content == Content::Stripes)
-                value = (x / 3 + y / 5) % 2 ? most : 0;
+                value = (x / 3 + y / 5) % 2 ? maxValue : 0;
             frame[(y * samples + x) * sampleBytes] = std::uint8_t(value);
             if (sampleBytes == 2)
                 frame[(y * samples + x) * 2 + 1] = std::uint8_t(value >> 8);

@@ -4,9 +4,9 @@
 #include "interfaces/device_data_type.h"
 #include "supplementary/devicedrivers/common/device.h"
 #include "supplementary/devicedrivers/common/embedded_dialog.h"
+#include "supplementary/devicedrivers/common/frame_producer.h"
 #include "supplementary/devicedrivers/common/general_control.h"
-#include "supplementary/devicedrivers/common/host_frames.h"
-#include "supplementary/devicedrivers/common/own_frames.h"
+#include "supplementary/devicedrivers/common/host_buffer_filler.h"
 
 #include <chrono>
 #include <condition_variable>
@@ -18,8 +18,8 @@ namespace {
 
 /// Has all that the drivers' base offers.
 class SampleCamera : public Device,
-                     public HostFrames,
-                     public OwnFrames,
+                     public HostBufferFiller,
+                     public FrameProducer,
                      public EmbeddedDialog,
                      public GeneralControl {
 public:
@@ -73,12 +73,12 @@ public:
         return 1;
     }
     void prepareRecord(void* const*, bool) override { mayThrow("sdPrepareRecord"); }
-    std::optional<Filled> recordFrame(void* const* buffers, bool) override {
+    std::optional<FilledBuffer> recordFrame(void* const* buffers, bool) override {
         mayThrow("sdRecordFrame");
-        if (!awaitFrame())
+        if (!waitForFrame())
             return {};
         std::memset(buffers[0], 1, m_config.width * m_config.width);
-        return Filled{0};
+        return FilledBuffer{0};
     }
 
     void prepareRecord(const Common::DataTypeHandle& dataType, bool) override {
@@ -87,7 +87,7 @@ public:
     }
     Common::FrameHandle recordFrame(bool) override {
         mayThrow("sdRecordFrameEx");
-        if (!awaitFrame())
+        if (!waitForFrame())
             return {};
         return Common::Frame::create(m_dataType, Common::Buffer::create(m_dataType->getSize(true)),
                                      Common::Timestamp::now(), 0);
@@ -100,7 +100,7 @@ public:
     void endRecord() override { mayThrow("sdEndRecord"); }
 
 private:
-    bool awaitFrame() {
+    bool waitForFrame() {
         std::unique_lock lock(m_mutex);
         return !m_stopped.wait_for(lock, std::chrono::milliseconds(m_config.period),
                                    [this] { return isStopped().load(); });
@@ -116,7 +116,7 @@ private:
 
 const char* const DeviceDriver::label = "Sample camera";
 
-std::unique_ptr<Device> DeviceDriver::openDevice(const Host& host, const Opening& opening) {
+std::unique_ptr<Device> DeviceDriver::openDevice(const Host& host, const OpenParameters& opening) {
     auto camera = std::make_unique<SampleCamera>(host);
     // A new one is cancelled.
     if (!opening.config)

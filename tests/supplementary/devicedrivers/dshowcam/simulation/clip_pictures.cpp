@@ -8,8 +8,8 @@
 
 #include <linux/videodev2.h>
 
-using Common::avAllocated;
 using Common::AvPointer;
+using Common::checkAllocated;
 
 namespace {
 
@@ -21,7 +21,7 @@ void check(bool isFine) {
 }
 
 AvPointer<AVCodecContext> jpegCodec(const AVCodec* codec, int width, int height) {
-    AvPointer<AVCodecContext> context(avAllocated(avcodec_alloc_context3(codec)));
+    AvPointer<AVCodecContext> context(checkAllocated(avcodec_alloc_context3(codec)));
     context->width = width;
     context->height = height;
     context->pix_fmt = AV_PIX_FMT_YUVJ420P;
@@ -37,7 +37,7 @@ std::vector<Bytes> readClip() {
     AVFormatContext* context = nullptr;
     check(avformat_open_input(&context, path.c_str(), nullptr, nullptr) >= 0);
     const AvPointer<AVFormatContext> file(context);
-    const AvPointer<AVPacket> packet(avAllocated(av_packet_alloc()));
+    const AvPointer<AVPacket> packet(checkAllocated(av_packet_alloc()));
     std::vector<Bytes> pictures;
     for (; av_read_frame(file.get(), packet.get()) >= 0; av_packet_unref(packet.get()))
         pictures.emplace_back(packet->data, packet->data + packet->size);
@@ -49,10 +49,10 @@ AvPointer<AVFrame> decoded(const Bytes& jpeg) {
     static const auto decoder = jpegCodec(avcodec_find_decoder(AV_CODEC_ID_MJPEG), 640, 480);
     Bytes padded(jpeg);
     padded.resize(jpeg.size() + AV_INPUT_BUFFER_PADDING_SIZE);
-    const AvPointer<AVPacket> packet(avAllocated(av_packet_alloc()));
+    const AvPointer<AVPacket> packet(checkAllocated(av_packet_alloc()));
     packet->data = padded.data();
     packet->size = static_cast<int>(jpeg.size());
-    AvPointer<AVFrame> frame(avAllocated(av_frame_alloc()));
+    AvPointer<AVFrame> frame(checkAllocated(av_frame_alloc()));
     check(avcodec_send_packet(decoder.get(), packet.get()) >= 0 &&
           avcodec_receive_frame(decoder.get(), frame.get()) >= 0);
     return frame;
@@ -60,22 +60,22 @@ AvPointer<AVFrame> decoded(const Bytes& jpeg) {
 
 /// Its pixels have the full range of values, as before.
 AvPointer<AVFrame> scaled(const AVFrame& from, int width, int height) {
-    AvPointer<AVFrame> to(avAllocated(av_frame_alloc()));
+    AvPointer<AVFrame> to(checkAllocated(av_frame_alloc()));
     to->format = AV_PIX_FMT_YUVJ420P;
     to->color_range = AVCOL_RANGE_JPEG;
     to->width = width;
     to->height = height;
     check(av_frame_get_buffer(to.get(), 0) >= 0);
     const AvPointer<SwsContext> scaler(
-        avAllocated(sws_getContext(from.width, from.height, AV_PIX_FMT_YUV420P, width, height,
-                                   AV_PIX_FMT_YUV420P, SWS_BILINEAR, nullptr, nullptr, nullptr)));
+        checkAllocated(sws_getContext(from.width, from.height, AV_PIX_FMT_YUV420P, width, height,
+                                      AV_PIX_FMT_YUV420P, SWS_BILINEAR, nullptr, nullptr, nullptr)));
     check(sws_scale(scaler.get(), from.data, from.linesize, 0, from.height, to->data, to->linesize) >= 0);
     return to;
 }
 
 Bytes encoded(const AVFrame& frame) {
     const auto encoder = jpegCodec(avcodec_find_encoder(AV_CODEC_ID_MJPEG), frame.width, frame.height);
-    const AvPointer<AVPacket> packet(avAllocated(av_packet_alloc()));
+    const AvPointer<AVPacket> packet(checkAllocated(av_packet_alloc()));
     check(avcodec_send_frame(encoder.get(), &frame) >= 0 &&
           avcodec_receive_packet(encoder.get(), packet.get()) >= 0);
     return {packet->data, packet->data + packet->size};

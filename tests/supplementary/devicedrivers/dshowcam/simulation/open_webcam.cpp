@@ -61,29 +61,29 @@ OpenWebcam::~OpenWebcam() {
 int OpenWebcam::request(unsigned long code, void* argument) {
     std::unique_lock lock(mutex);
     makeUpForTime();
-    int error = m_webcam->m_isUnplugged ? ENODEV : answer(code, argument);
+    int error = m_webcam->m_isUnplugged ? ENODEV : handleRequest(code, argument);
     while (error == EAGAIN && m_waits) {
         lock.unlock();
         pollfd timer{m_timer, POLLIN, 0};
         poll(&timer, 1, -1);
         lock.lock();
         makeUpForTime();
-        error = m_webcam->m_isUnplugged ? ENODEV : answer(code, argument);
+        error = m_webcam->m_isUnplugged ? ENODEV : handleRequest(code, argument);
     }
     setTimer();
     return error;
 }
 
-int OpenWebcam::answer(unsigned long code, void* argument) {
+int OpenWebcam::handleRequest(unsigned long code, void* argument) {
     SimulatedWebcam& webcam = *m_webcam;
-    const bool isHeld = webcam.isBusy || m_bufferCount > 0;
+    const bool isInUse = webcam.isBusy || m_bufferCount > 0;
     switch (code) {
     case VIDIOC_QUERYCAP: {
         auto& capability = as<v4l2_capability>(argument);
         capability = {};
         setText(capability.driver, "simulated");
         setText(capability.card, webcam.name);
-        setText(capability.bus_info, webcam.socket);
+        setText(capability.bus_info, webcam.busInfo);
         capability.device_caps =
             webcam.modes.empty() ? V4L2_CAP_META_CAPTURE : V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
         if (webcam.usesMediaController)
@@ -105,7 +105,7 @@ int OpenWebcam::answer(unsigned long code, void* argument) {
         describe(nearestMode(as<v4l2_format>(argument)), as<v4l2_format>(argument));
         return 0;
     case VIDIOC_S_FMT:
-        if (isHeld)
+        if (isInUse)
             return EBUSY;
         webcam.m_mode = nearestMode(as<v4l2_format>(argument));
         describe(webcam.m_mode, as<v4l2_format>(argument));
@@ -181,18 +181,18 @@ int OpenWebcam::answer(unsigned long code, void* argument) {
         as<std::uint32_t>(argument) = webcam.m_input;
         return 0;
     case VIDIOC_S_INPUT:
-        if (isHeld)
+        if (isInUse)
             return EBUSY;
         if (as<std::uint32_t>(argument) >= webcam.inputs.size())
             return EINVAL;
         webcam.m_input = as<std::uint32_t>(argument);
         return 0;
     default:
-        return answerSignal(code, argument);
+        return handleSignalRequest(code, argument);
     }
 }
 
-int OpenWebcam::answerSignal(unsigned long code, void* argument) {
+int OpenWebcam::handleSignalRequest(unsigned long code, void* argument) {
     SimulatedWebcam& webcam = *m_webcam;
     const auto& standards = webcam.standards;
     if (!standards.empty() && code == VIDIOC_ENUMSTD) {
@@ -262,8 +262,9 @@ int OpenWebcam::listInterval(v4l2_frmivalenum& interval) const {
 
 const SimulatedWebcam::Mode& OpenWebcam::mode() const {
     const auto& modes = m_webcam->modes;
-    const bool isThere = std::find(modes.begin(), modes.end(), m_webcam->m_mode) != modes.end();
-    return isThere || (m_webcam->takesAnySize && m_webcam->m_mode.width) ? m_webcam->m_mode : modes.front();
+    const bool isAvailable = std::find(modes.begin(), modes.end(), m_webcam->m_mode) != modes.end();
+    return isAvailable || (m_webcam->takesAnySize && m_webcam->m_mode.width) ? m_webcam->m_mode
+                                                                             : modes.front();
 }
 
 SimulatedWebcam::Mode OpenWebcam::nearestMode(const v4l2_format& wanted) const {
@@ -437,7 +438,7 @@ bool OpenWebcam::isNextDue() const {
 void OpenWebcam::makeUpForTime() {
     // A picture without an empty buffer is lost.
     for (; m_isStreaming && isNextDue(); ++m_nextNumber) {
-        if (m_webcam->m_isSilent || m_webcam->m_isUnplugged || m_hasFailed || m_empty.empty())
+        if (m_webcam->m_deliversNoFrames || m_webcam->m_isUnplugged || m_hasFailed || m_empty.empty())
             continue;
         m_filled.push_back({m_empty.front(), m_nextNumber, timeOf(m_nextNumber)});
         m_empty.pop_front();
@@ -448,7 +449,7 @@ void OpenWebcam::setTimer() {
     itimerspec time{};
     if (m_webcam->m_isUnplugged || !m_filled.empty()) {
         time.it_value.tv_nsec = 1;
-    } else if (m_isStreaming && !m_webcam->m_isSilent && !m_hasFailed && !m_webcam->isOnDemand) {
+    } else if (m_isStreaming && !m_webcam->m_deliversNoFrames && !m_hasFailed && !m_webcam->isOnDemand) {
         const auto next = duration_cast<nanoseconds>(timeOf(m_nextNumber).time_since_epoch()).count();
         time.it_value = {next / 1'000'000'000, next % 1'000'000'000};
     }

@@ -42,14 +42,14 @@ private:
         bool isFaulty = false;
     };
 
-    int answer(unsigned long code, void* argument);
+    int handleRequest(unsigned long code, void* argument);
     int listFormat(v4l2_fmtdesc& format) const;
     int listSize(v4l2_frmsizeenum& size) const;
     int listInterval(v4l2_frmivalenum& interval) const;
     const SimulatedWebcam::Mode& mode() const;
     SimulatedWebcam::Mode nearestMode(const v4l2_format& wanted) const;
     void describe(const SimulatedWebcam::Mode& mode, v4l2_format& format) const;
-    int answerSignal(unsigned long code, void* argument);
+    int handleSignalRequest(unsigned long code, void* argument);
     int describeControl(v4l2_queryctrl& query) const;
     bool isLocked(const SimulatedWebcam::Control& control) const;
     int allocate(v4l2_requestbuffers& wanted);

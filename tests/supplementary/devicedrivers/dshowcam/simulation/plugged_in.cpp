@@ -22,17 +22,17 @@ namespace {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
     const auto first = std::make_shared<SimulatedWebcam>();
-    const bool isThere = std::atoi(count) > 0;
-    if (isThere)
+    const bool startsPluggedIn = std::atoi(count) > 0;
+    if (startsPluggedIn)
         plug(0, first);
     for (int i = 1; i < std::atoi(count); ++i)
         plug(i, std::make_shared<SimulatedWebcam>("usb-0000:00:14.0-" + std::to_string(i + 1)));
     std::thread([=] {
-        for (bool isPluggedIn = isThere, isSilent = false;;) {
+        for (bool isPluggedIn = startsPluggedIn, deliversNoFrames = false;;) {
             int signal;
             sigwait(&signals, &signal);
             if (signal == SIGUSR2)
-                first->setSilent(isSilent = !isSilent);
+                first->setDeliversNoFrames(deliversNoFrames = !deliversNoFrames);
             else if ((isPluggedIn = !isPluggedIn))
                 plug(0, first);
             else

@@ -90,9 +90,9 @@ std::vector<SimulatedWebcam::Control> SimulatedWebcam::usualControls() {
     };
 }
 
-void SimulatedWebcam::setSilent(bool isSilent) {
+void SimulatedWebcam::setDeliversNoFrames(bool deliversNoFrames) {
     const std::lock_guard lock(OpenWebcam::mutex);
-    m_isSilent = isSilent;
+    m_deliversNoFrames = deliversNoFrames;
     setTimersOf(*this);
 }
 

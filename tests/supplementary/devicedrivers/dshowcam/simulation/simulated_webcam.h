@@ -40,12 +40,12 @@ public:
         const char* name;
     };
 
-    explicit SimulatedWebcam(const std::string& socket = "usb-0000:00:14.0-1") : socket(socket) {}
+    explicit SimulatedWebcam(const std::string& busInfo = "usb-0000:00:14.0-1") : busInfo(busInfo) {}
 
     // Set before it is plugged in
 
     std::string name = "Simulated webcam";
-    const std::string socket;
+    const std::string busInfo;
     /// The first one is set at the beginning.
     std::vector<Mode> modes{{V4L2_PIX_FMT_YUYV, 640, 480, 30},
                             {V4L2_PIX_FMT_YUYV, 1920, 1080, 5},
@@ -86,7 +86,7 @@ public:
     std::atomic<bool> isBusy = false;
     /// The error's number that it answers instead of the next picture, once.
     std::atomic<int> fetchError = 0;
-    void setSilent(bool isSilent);
+    void setDeliversNoFrames(bool deliversNoFrames);
     /// A transfer fails: all buffers come back as faulty, and nothing more until it is started anew.
     void fail();
     /// It has only this one from now on, which ends all transfers.
@@ -108,7 +108,7 @@ private:
 
     // Guarded by the one lock of the simulation.
     std::vector<Control> m_presets;
-    bool m_isSilent = false;
+    bool m_deliversNoFrames = false;
     bool m_isUnplugged = false;
     std::uint64_t m_demanded = 0;
     /// As it was chosen, if it is there.

@@ -134,7 +134,7 @@ TEST_F(Editor, TellsWhatTheCameraRefusesAndShowsItsValue) {
     EXPECT_EQ(takeErrors(), QStringList("Step: Value must be a multiple of 32"));
     EXPECT_EQ(box->value(), 80);
 
-    camera.port->mood = MemoryPort::Refusing;
+    camera.port->behavior = MemoryPort::Rejecting;
     enter(box, "112");
     EXPECT_THAT(takeErrors(), Not(IsEmpty()));
     EXPECT_EQ(box->value(), 80);
@@ -207,7 +207,7 @@ TEST_F(Editor, AwaitsTheEndOfACommand) {
     camera.command("Load");
     auto& control = open<GenApiCommandControl>("Load");
     auto* button = input<QPushButton>(control);
-    int ends = 0, turns = 0;
+    int ends = 0, timeouts = 0;
     QObject::connect(&control, &GenApiWidget::written, [&] { ++ends; });
     button->click();
     EXPECT_FALSE(button->isEnabled());
@@ -219,27 +219,27 @@ TEST_F(Editor, AwaitsTheEndOfACommand) {
 
     // One that never ends holds nobody up.
     QTimer pictures;
-    QObject::connect(&pictures, &QTimer::timeout, [&] { ++turns; });
+    QObject::connect(&pictures, &QTimer::timeout, [&] { ++timeouts; });
     pictures.start(10);
     button->click();
     EXPECT_TRUE(QTest::qWaitFor([&] { return !errors.isEmpty(); }, 10'000));
     EXPECT_EQ(errors, QStringList("Command failed to terminate"));
-    EXPECT_GT(turns, 50);
+    EXPECT_GT(timeouts, 50);
     EXPECT_EQ(ends, 1);
 }
 
 TEST_F(Editor, AsksASilentCameraOnlyOnce) {
     camera.integer("Width", 512, limits("1", "2048")).choice("Trigger", {"Off", "On"});
     auto& width = open<GenApiIntControl>("Width");
-    camera.port->mood = MemoryPort::Silent;
+    camera.port->behavior = MemoryPort::Unresponsive;
     const int reads = camera.port->reads;
     width.refresh(false);
-    EXPECT_FALSE(width.isAnswered());
+    EXPECT_FALSE(width.hasCameraResponded());
     EXPECT_EQ(camera.port->reads, reads + 1);
     EXPECT_EQ(errors, QStringList("Could not read 'Width' from device. Device may be disconnected."));
     const auto& trigger = open<GenApiEnumerationControl>("Trigger");
     EXPECT_FALSE(trigger.isValid());
-    EXPECT_FALSE(trigger.isAnswered());
+    EXPECT_FALSE(trigger.hasCameraResponded());
     EXPECT_EQ(camera.port->reads, reads + 2);
 }
 

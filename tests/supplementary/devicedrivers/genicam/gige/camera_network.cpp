@@ -75,10 +75,10 @@ void CameraNetwork::make() {
         _exit(1);
     }
     char isDone = 0;
-    const bool isHeard = read(ready[0], &isDone, 1) == 1;
+    const bool hasReported = read(ready[0], &isDone, 1) == 1;
     close(ready[0]);
     close(ready[1]);
-    if (!isHeard || !isDone || !run("ip link set lo up") || !runAtCameraSide("ip link set lo up") ||
+    if (!hasReported || !isDone || !run("ip link set lo up") || !runAtCameraSide("ip link set lo up") ||
         !layCable()) {
         m_problem = "the network can't be made (is iproute2 installed?)";
         return;

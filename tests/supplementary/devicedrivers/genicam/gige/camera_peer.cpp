@@ -35,7 +35,7 @@ enum Command : std::uint16_t {
     WriteRegister = 0x0082,
     ReadMemory = 0x0084,
     WriteMemory = 0x0086,
-    PendingAnswer = 0x0089,
+    PendingAcknowledge = 0x0089,
 };
 enum Status : std::uint16_t {
     Done = 0,
@@ -78,11 +78,11 @@ int openSocket(const QHostAddress& address) {
     const int yes = 1;
     checked(setsockopt(handle, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes));
     checked(setsockopt(handle, SOL_SOCKET, SO_BROADCAST, &yes, sizeof yes));
-    sockaddr_in place{};
-    place.sin_family = AF_INET;
-    place.sin_port = qToBigEndian(cameraPort);
-    place.sin_addr.s_addr = qToBigEndian(address.toIPv4Address());
-    checked(bind(handle, reinterpret_cast<const sockaddr*>(&place), sizeof place));
+    sockaddr_in endpoint{};
+    endpoint.sin_family = AF_INET;
+    endpoint.sin_port = qToBigEndian(cameraPort);
+    endpoint.sin_addr.s_addr = qToBigEndian(address.toIPv4Address());
+    checked(bind(handle, reinterpret_cast<const sockaddr*>(&endpoint), sizeof endpoint));
     return handle;
 }
 
@@ -133,7 +133,7 @@ CameraPeer::CameraPeer(const Setup& setup) : m_setup(setup), m_memory(memorySize
         m_broadcasts = openSocket(QHostAddress::Broadcast);
         isReady = true;
         isReady.notify_all();
-        serve();
+        processCommands();
     });
     isReady.wait(false);
 }
@@ -193,7 +193,7 @@ void CameraPeer::end(std::uint32_t privilege) {
     m_isAcquiring = false;
 }
 
-void CameraPeer::forgetSilentController() {
+void CameraPeer::releaseUnresponsiveController() {
     const std::lock_guard lock(m_mutex);
     const std::chrono::milliseconds timeout(number(HeartbeatTimeout));
     if (m_controller != Caller{} && std::chrono::steady_clock::now() > m_lastCommand + timeout)
@@ -203,9 +203,9 @@ void CameraPeer::forgetSilentController() {
 // The network
 
 void CameraPeer::takeAddress(const QHostAddress& address) {
-    const auto change = [](const char* what, const QHostAddress& place) {
-        if (!place.isNull() && !place.isLoopback() &&
-            std::system(QByteArray("ip address ") + what + ' ' + place.toString().toLatin1() +
+    const auto change = [](const char* what, const QHostAddress& cameraAddress) {
+        if (!cameraAddress.isNull() && !cameraAddress.isLoopback() &&
+            std::system(QByteArray("ip address ") + what + ' ' + cameraAddress.toString().toLatin1() +
                         "/24 dev ve1") != 0)
             throw std::runtime_error("The tests' camera gets no address.");
     };
@@ -221,27 +221,27 @@ void CameraPeer::takeAddress(const QHostAddress& address) {
     set(CurrentAddress, address.toIPv4Address());
 }
 
-void CameraPeer::serve() {
+void CameraPeer::processCommands() {
     constexpr int pause = 20;
     while (!m_isEnding) {
         pollfd sockets[]{{m_broadcasts, POLLIN, 0}, {m_socket, POLLIN, 0}};
         poll(sockets, std::size(sockets), pause);
         for (const pollfd& socket : sockets)
             if (socket.revents & POLLIN)
-                hear(socket.fd);
-        forgetSilentController();
-        tellAcquisition();
+                receiveCommand(socket.fd);
+        releaseUnresponsiveController();
+        notifyAcquisition();
     }
 }
 
-void CameraPeer::hear(int socket) {
-    constexpr std::size_t largest = 1500;
-    QByteArray datagram(int(largest), 0);
+void CameraPeer::receiveCommand(int socket) {
+    constexpr std::size_t maxSize = 1500;
+    QByteArray datagram(int(maxSize), 0);
     sockaddr_in sender{};
     socklen_t senderSize = sizeof sender;
     const ssize_t size =
-        recvfrom(socket, datagram.data(), largest, 0, reinterpret_cast<sockaddr*>(&sender), &senderSize);
-    if (size < 8 || isSilent)
+        recvfrom(socket, datagram.data(), maxSize, 0, reinterpret_cast<sockaddr*>(&sender), &senderSize);
+    if (size < 8 || isUnresponsive)
         return;
     datagram.resize(int(size));
     std::uint16_t key = 0, command = 0, length = 0, id = 0;
@@ -252,24 +252,24 @@ void CameraPeer::hear(int socket) {
     if (sender.sin_addr.s_addr == 0)
         sender.sin_addr.s_addr = INADDR_BROADCAST;
 
-    const auto answer = [&](std::uint16_t status, std::uint16_t code, const QByteArray& payload) {
+    const auto sendAcknowledge = [&](std::uint16_t status, std::uint16_t code, const QByteArray& payload) {
         QByteArray reply;
         QDataStream(&reply, QIODevice::WriteOnly) << status << code << std::uint16_t(payload.size()) << id;
         reply += payload;
         sendto(socket, reply.constData(), std::size_t(reply.size()), 0,
                reinterpret_cast<const sockaddr*>(&sender), senderSize);
     };
-    std::this_thread::sleep_for(command == Discovery ? answersSearchAfter.load() : answersAfter.load());
-    const auto delay = answerAfter.exchange({});
-    if (announcesDelay.exchange(false))
-        answer(Done, PendingAnswer, bytes(std::uint32_t(delay.count())));
+    std::this_thread::sleep_for(command == Discovery ? discoveryDelay.load() : acknowledgeDelay.load());
+    const auto delay = nextDelay.exchange({});
+    if (sendsPendingAcknowledge.exchange(false))
+        sendAcknowledge(Done, PendingAcknowledge, bytes(std::uint32_t(delay.count())));
     std::this_thread::sleep_for(delay);
 
     std::unique_lock lock(m_mutex);
     m_commands.push_back(datagram);
     if (caller == m_controller)
         m_lastCommand = std::chrono::steady_clock::now();
-    std::uint16_t status = refuseWith.exchange(Done);
+    std::uint16_t status = nextErrorStatus.exchange(Done);
     QByteArray payload;
     if (status == Done)
         payload = execute(command, datagram.mid(8), caller, status);
@@ -279,15 +279,15 @@ void CameraPeer::hear(int socket) {
         if (payload.isEmpty())
             return;
         const QHostAddress address(qFromBigEndian<std::uint32_t>(payload.constData()));
-        answer(Done, ForceIp + 1, {});
+        sendAcknowledge(Done, ForceIp + 1, {});
         if (keepsItsAddress)
             return;
         return takeAddress(address.toIPv4Address() == 0 ? m_setup.address : address);
     }
-    answer(status, std::uint16_t(command + 1), payload);
-    for (int i = 1; command == Discovery && i < answersToSearch && !m_isEnding; ++i) {
+    sendAcknowledge(status, std::uint16_t(command + 1), payload);
+    for (int i = 1; command == Discovery && i < discoveryAcknowledges && !m_isEnding; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        answer(status, std::uint16_t(command + 1), payload);
+        sendAcknowledge(status, std::uint16_t(command + 1), payload);
     }
 }
 
@@ -371,12 +371,12 @@ void CameraPeer::takeEffect(std::uint32_t address, const Caller& caller) {
 
 // Its images
 
-void CameraPeer::tellAcquisition() {
+void CameraPeer::notifyAcquisition() {
     std::unique_lock lock(m_mutex);
     const bool isAcquiring = m_isAcquiring;
     const auto act = m_onAcquisition;
     lock.unlock();
-    if (std::exchange(m_isAcquisitionTold, isAcquiring) != isAcquiring)
+    if (std::exchange(m_notifiedAcquisition, isAcquiring) != isAcquiring)
         act(isAcquiring);
 }
 

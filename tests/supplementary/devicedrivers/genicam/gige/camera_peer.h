@@ -64,22 +64,22 @@ public:
 
     // Faults of the next answer; each counts once
 
-    std::atomic<std::uint16_t> refuseWith = 0;
-    std::atomic<std::chrono::milliseconds> answerAfter{};
+    std::atomic<std::uint16_t> nextErrorStatus = 0;
+    std::atomic<std::chrono::milliseconds> nextDelay{};
     /// Says before that it needs so long.
-    std::atomic<bool> announcesDelay = false;
-    std::atomic<bool> isSilent = false;
+    std::atomic<bool> sendsPendingAcknowledge = false;
+    std::atomic<bool> isUnresponsive = false;
 
     // Habits
 
     /// To each command.
-    std::atomic<std::chrono::milliseconds> answersAfter{};
+    std::atomic<std::chrono::milliseconds> acknowledgeDelay{};
     /// So that not all cameras answer at once, the standard gives each up to a second.
-    std::atomic<std::chrono::milliseconds> answersSearchAfter{};
+    std::atomic<std::chrono::milliseconds> discoveryDelay{};
     /// Whatever address it is given.
     std::atomic<bool> keepsItsAddress = false;
     /// To each search, every 50 ms.
-    std::atomic<int> answersToSearch = 1;
+    std::atomic<int> discoveryAcknowledges = 1;
 
     /// It starts or stops to send. In its own thread; instead of what it does otherwise.
     void onAcquisition(std::function<void(bool isStarted)> action);
@@ -91,16 +91,16 @@ private:
         bool operator==(const Caller&) const = default;
     };
 
-    void serve();
-    void hear(int socket);
+    void processCommands();
+    void receiveCommand(int socket);
     QByteArray execute(std::uint16_t command, const QByteArray& payload, const Caller& caller,
                        std::uint16_t& status);
     std::uint16_t checkAccess(std::uint16_t command, std::uint32_t address, std::uint32_t length,
                               const Caller& caller) const;
     void takeEffect(std::uint32_t address, const Caller& caller);
-    void forgetSilentController();
+    void releaseUnresponsiveController();
     void end(std::uint32_t privilege);
-    void tellAcquisition();
+    void notifyAcquisition();
     void startStream();
     void stopStream();
     void takeAddress(const QHostAddress& address);
@@ -125,7 +125,7 @@ private:
     };
 
     // The camera's own thread's
-    bool m_isAcquisitionTold = false;
+    bool m_notifiedAcquisition = false;
     std::atomic<bool> m_isStreamEnding = false;
     std::thread m_stream;
     std::atomic<bool> m_isEnding = false;

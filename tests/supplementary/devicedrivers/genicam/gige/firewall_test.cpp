@@ -21,7 +21,7 @@ namespace {
 class FirewallTest : public testing::Test {
 protected:
     void SetUp() override {
-        static const bool isPossible = CameraNetwork::instance()->problem().isEmpty() && makeFilterRoom() &&
+        static const bool isPossible = CameraNetwork::instance()->problem().isEmpty() && makeSocketFolder() &&
                                        closeFirewall() && openFirewall();
         if (!isPossible)
             GTEST_SKIP() << "Not tested: this machine allows no networks, folders or firewalls of one's own.";

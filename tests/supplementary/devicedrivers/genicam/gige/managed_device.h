@@ -10,13 +10,13 @@
 struct ManagedDevice {
     TestServices services;
     GigeCameraManager manager{services};
-    int losses = 0;
+    int disconnects = 0;
 
     ManagedDevice() {
-        QObject::connect(&manager, &GenicamCameraManager::sigCameraDisconnected, [this] { ++losses; });
+        QObject::connect(&manager, &GenicamCameraManager::sigCameraDisconnected, [this] { ++disconnects; });
     }
     std::uint32_t read(GigeRegister::Address address) {
-        GenicamCameraManager::Description description;
+        GenicamCameraManager::DeviceInformation description;
         manager.currentIdentifier(&description);
         GigePort port({QHostAddress(description[4]), QHostAddress(description[5]), "ve0", {}}, services);
         return GigeRegister::read(port, address);

@@ -42,7 +42,7 @@ constexpr std::uint64_t simulatedKey = 0x001b210a0b0c;
 
 TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     const SimulatedCamera simulated;
-    ASSERT_TRUE(simulated.awaitWithAddress(simulatedKey, services));
+    ASSERT_TRUE(simulated.waitAndSetMacAddress(simulatedKey, services));
     QStringList names;
     const QString identifier = "116518423308";
     EXPECT_EQ(manager.deviceList(&names), QStringList{identifier});
@@ -63,7 +63,7 @@ TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     EXPECT_TRUE(device.receivesPicture());
 
     CameraNetwork::instance()->setPlugged(false);
-    ASSERT_TRUE(waitFor([&] { return device.losses == 1; }));
+    ASSERT_TRUE(waitFor([&] { return device.disconnects == 1; }));
     EXPECT_FALSE(manager.canStartStreaming());
     manager.endRecord();
     EXPECT_THAT(manager.deviceList(), IsEmpty());
@@ -75,7 +75,7 @@ TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     EXPECT_TRUE(device.arm());
     EXPECT_TRUE(device.receivesPicture());
     EXPECT_EQ(device.read(GigeRegister::ControlPrivilege), 1u);
-    EXPECT_EQ(device.losses, 1);
+    EXPECT_EQ(device.disconnects, 1);
 }
 
 TEST_F(GigeManagerTest, ASearchEndsThoughStrangersKeepSending) {
@@ -101,7 +101,7 @@ TEST_F(GigeManagerTest, ASearchEndsThoughStrangersKeepSending) {
 
 TEST_F(GigeManagerTest, ASearchEndsThoughACameraKeepsAnswering) {
     CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
-    peer.answersToSearch = 40;
+    peer.discoveryAcknowledges = 40;
     const auto begin = std::chrono::steady_clock::now();
     EXPECT_THAT(manager.deviceList(), ElementsAre("1"));
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 1800ms);
@@ -110,17 +110,17 @@ TEST_F(GigeManagerTest, ASearchEndsThoughACameraKeepsAnswering) {
 /// Whoever looks for one camera needn't wait for others; nor does the program's start for any.
 TEST_F(GigeManagerTest, ACameraMayTakeASecondToAnswerASearch) {
     CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
-    const auto searchFor = [&](const GenicamCameraManager::Search& search) {
+    const auto searchFor = [&](const GenicamCameraManager::SearchOptions& search) {
         const auto begin = std::chrono::steady_clock::now();
         const bool isFound = manager.deviceList(nullptr, search).contains("1");
         return std::pair(isFound, std::chrono::steady_clock::now() - begin);
     };
     const auto quickly = Lt(800ms);
     EXPECT_THAT(searchFor({.wanted = "1"}), Pair(true, quickly));
-    peer.answersSearchAfter = 900ms;
+    peer.discoveryDelay = 900ms;
     EXPECT_THAT(searchFor({}), Pair(true, _));
     EXPECT_THAT(searchFor({.wanted = "1"}), Pair(true, _));
-    EXPECT_THAT(searchFor({.isHasty = true}), Pair(false, quickly));
+    EXPECT_THAT(searchFor({.skipsSlowCameras = true}), Pair(false, quickly));
 }
 
 TEST_F(GigeManagerTest, ACameraOnACableOfItsOwnIsFoundAndTheMissingAddressTold) {
@@ -152,11 +152,11 @@ TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
     const GenicamCameraHandle camera = manager.connectCamera(manager.deviceList().value(0), nullptr);
     ASSERT_TRUE(camera);
     EXPECT_EQ(camera->width(), 640);
-    peer.answerAfter = 400ms;
+    peer.nextDelay = 400ms;
     ASSERT_TRUE(device.arm());
     EXPECT_TRUE(device.receivesPicture());
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 1u);
-    peer.answerAfter = 400ms;
+    peer.nextDelay = 400ms;
     manager.endRecord();
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
 }
@@ -164,11 +164,11 @@ TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
 TEST_F(GigeManagerTest, ACameraThatAnswersSlowlyIsntTakenForASilentOne) {
     CameraPeer peer({});
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
-    peer.answersAfter = 250ms;
+    peer.acknowledgeDelay = 250ms;
     ASSERT_TRUE(device.arm());
     EXPECT_TRUE(device.receivesPicture());
     EXPECT_THAT(services.takeMessages().filter("The camera sends no pictures."), IsEmpty());
-    peer.answersAfter = 0ms;
+    peer.acknowledgeDelay = 0ms;
 }
 
 /// Else it would be taken for another program's until it forgets who controlled it.
@@ -176,7 +176,7 @@ TEST_F(GigeManagerTest, ACameraThatAnswersTooLateAtTheEndIsFreeAllTheSame) {
     CameraPeer peer({});
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
     ASSERT_TRUE(device.arm());
-    peer.answerAfter = 1200ms;
+    peer.nextDelay = 1200ms;
     manager.endRecord();
     manager.connectCamera({}, nullptr);
     const auto begin = std::chrono::steady_clock::now();
@@ -204,7 +204,7 @@ TEST_F(GigeManagerTest, ACameraComesBackWithItsAdapter) {
     ASSERT_TRUE(CameraNetwork::instance()->replaceAdapter());
     ASSERT_TRUE(CameraNetwork::instance()->runAtCameraSide(
         "ip address add " + setup.address.toString().toLatin1() + "/24 dev ve1"));
-    ASSERT_TRUE(waitFor([&] { return device.losses == 1; }));
+    ASSERT_TRUE(waitFor([&] { return device.disconnects == 1; }));
     ASSERT_TRUE(waitFor([&] { return manager.deviceList().contains(identifier); }));
     ASSERT_TRUE(waitFor([&] { return manager.connectCamera(identifier, nullptr) != nullptr; }));
     ASSERT_TRUE(device.arm());
@@ -235,14 +235,14 @@ TEST_F(GigeManagerTest, TheCameraKnowsANewHeartbeatAtOnce) {
     CameraPeer peer({});
     services.config().gige.heartbeatTimeout = 10000;
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
-    const auto isTold = [&](std::uint32_t timeout) {
+    const auto isTimeoutSet = [&](std::uint32_t timeout) {
         return waitFor([&] { return peer.get(GigeRegister::HeartbeatTimeout) == timeout; });
     };
-    EXPECT_TRUE(isTold(20000));
+    EXPECT_TRUE(isTimeoutSet(20000));
     manager.onHeartbeatTimeoutValueChanged(1000);
-    EXPECT_TRUE(isTold(5000));
+    EXPECT_TRUE(isTimeoutSet(5000));
     manager.onHeartbeatTimeoutValueChanged(4000);
-    EXPECT_TRUE(isTold(8000));
+    EXPECT_TRUE(isTimeoutSet(8000));
 }
 
 TEST_F(GigeManagerTest, ALongerHeartbeatOfTheCamerasOwnStays) {
@@ -267,7 +267,7 @@ TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
             "Not able to acquire Control access.|Ensure that the camera is connected and there is not "
             "another user connected with higher access privileges.");
     }));
-    EXPECT_THROW(device.arm(), GenICam_3_1::RefusedException);
+    EXPECT_THROW(device.arm(), GenICam_3_1::RequestRejectedException);
     EXPECT_FALSE(manager.currentCamera()->isGrabbing());
 
     peer.setForeignControl(0);
@@ -295,7 +295,7 @@ TEST_F(GigeManagerTest, ACameraThatForgetsUsWhileItStreamsIsLost) {
     ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
     ASSERT_TRUE(device.arm());
     peer.setForeignControl(0);
-    EXPECT_TRUE(waitFor([&] { return device.losses == 1; }));
+    EXPECT_TRUE(waitFor([&] { return device.disconnects == 1; }));
     EXPECT_FALSE(manager.canStartStreaming());
     // A lost camera is asked nothing.
     peer.takeCommands();
@@ -328,7 +328,7 @@ TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
     }
 
     manager.onApplyForceIP("10.78.0.9", "255.255.255.0", 1, true);
-    GenicamCameraManager::Description description;
+    GenicamCameraManager::DeviceInformation description;
     EXPECT_EQ(manager.currentIdentifier(&description), "1");
     EXPECT_THAT(description, ElementsAre("Ostrel", "Foreign", "1.0", "Mac Address: 0:0:0:0:0:1", "10.78.0.9",
                                          "10.78.0.1", "2.1"));
@@ -345,7 +345,7 @@ TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
 TEST_F(GigeManagerTest, AnAddressThatTheCameraDoesntTakeIsGivenItOnce) {
     CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
     peer.keepsItsAddress = true;
-    const auto timesGiven = [&] {
+    const auto forceIpCount = [&] {
         constexpr char forceIp = 4;
         const auto commands = peer.takeCommands();
         return std::count_if(commands.begin(), commands.end(),
@@ -353,12 +353,12 @@ TEST_F(GigeManagerTest, AnAddressThatTheCameraDoesntTakeIsGivenItOnce) {
     };
     manager.onApplyForceIP("10.78.0.9", "255.255.255.0", 1, true);
     EXPECT_TRUE(manager.canStartStreaming());
-    EXPECT_EQ(timesGiven(), 1);
+    EXPECT_EQ(forceIpCount(), 1);
     EXPECT_TRUE(manager.connectCamera("1", nullptr));
-    EXPECT_EQ(timesGiven(), 0);
+    EXPECT_EQ(forceIpCount(), 0);
     peer.keepsItsAddress = false;
     manager.onApplyForceIP("10.78.0.9", "255.255.255.0", 1, true);
-    EXPECT_EQ(timesGiven(), 1);
+    EXPECT_EQ(forceIpCount(), 1);
     EXPECT_EQ(peer.get(CameraPeer::CurrentAddress), QHostAddress("10.78.0.9").toIPv4Address());
 }
 
@@ -376,7 +376,7 @@ TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {
     EXPECT_EQ(settings.multicastPort, port);
     EXPECT_STREQ(settings.multicastAddress, QByteArray("239.255.0." + QByteArray::number(port - 60000)));
 
-    const auto refusal = [&](const char* address, const QString& port) {
+    const auto multicastError = [&](const char* address, const QString& port) {
         QString text;
         QTimer::singleShot(0, [&] {
             if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
@@ -388,13 +388,15 @@ TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {
         QCoreApplication::processEvents();
         return text;
     };
-    EXPECT_THAT(refusal("223.255.255.255", "60010").toStdString(), HasSubstr("is not a multicast address"));
-    EXPECT_THAT(refusal("240.0.0.0", "60010").toStdString(), HasSubstr("is not a multicast address"));
-    EXPECT_EQ(refusal(taken.multicastAddress, "60010"), "The multicast IP specified is already in use.");
-    EXPECT_EQ(refusal("239.255.255.255", QString::number(taken.multicastPort)),
+    EXPECT_THAT(multicastError("223.255.255.255", "60010").toStdString(),
+                HasSubstr("is not a multicast address"));
+    EXPECT_THAT(multicastError("240.0.0.0", "60010").toStdString(), HasSubstr("is not a multicast address"));
+    EXPECT_EQ(multicastError(taken.multicastAddress, "60010"),
+              "The multicast IP specified is already in use.");
+    EXPECT_EQ(multicastError("239.255.255.255", QString::number(taken.multicastPort)),
               "The port specified is already in use.");
     EXPECT_EQ(settings.multicastPort, port);
-    EXPECT_EQ(refusal("239.255.255.255", "60010"), "");
+    EXPECT_EQ(multicastError("239.255.255.255", "60010"), "");
     EXPECT_STREQ(settings.multicastAddress, "239.255.255.255");
     EXPECT_EQ(settings.multicastPort, 60010);
 }

@@ -105,7 +105,7 @@ TEST_F(GigeOptionsTest, AnAddressIsForcedOnceItIsComplete) {
     address.setText("10.78.0.9");
     apply.click();
     const auto currentAddress = [&] {
-        GenicamCameraManager::Description description;
+        GenicamCameraManager::DeviceInformation description;
         manager->currentIdentifier(&description);
         return description[4];
     };

@@ -26,7 +26,7 @@ PacketFilterPeer::~PacketFilterPeer() {
             shutdown(connection, SHUT_RDWR);
         m_changed.notify_all();
     }
-    goOn();
+    resume();
     for (std::thread& thread : m_threads)
         thread.join();
     for (const int connection : m_connections)
@@ -43,7 +43,7 @@ int PacketFilterPeer::ringsInUse() const {
     return int(std::ranges::count_if(m_rings, [](const auto& ring) { return ring.has_value(); }));
 }
 
-void PacketFilterPeer::hear(std::uint32_t ring, const Packets& packets) {
+void PacketFilterPeer::store(std::uint32_t ring, const Packets& packets) {
     const std::lock_guard lock(m_mutex);
     for (const QByteArray& packet : packets) {
         const auto size = std::uint32_t(packet.size());
@@ -56,18 +56,18 @@ void PacketFilterPeer::accept() {
     for (int connection; (connection = ::accept(m_socket, nullptr, nullptr)) >= 0;) {
         const std::lock_guard lock(m_mutex);
         m_connections.push_back(connection);
-        m_threads.emplace_back([this, connection] { serve(connection); });
+        m_threads.emplace_back([this, connection] { handleConnection(connection); });
     }
 }
 
-void PacketFilterPeer::serve(int connection) {
+void PacketFilterPeer::handleConnection(int connection) {
     std::uint32_t request[3];
     while (recv(connection, request, sizeof request, MSG_WAITALL) == sizeof request) {
         QByteArray input(int(request[1]), 0);
         if (!input.isEmpty() && recv(connection, input.data(), request[1], MSG_WAITALL) != input.size())
             return;
         m_isHanging.wait(true);
-        const std::optional<QByteArray> output = answer(request[0], input);
+        const std::optional<QByteArray> output = handleRequest(request[0], input);
         const std::uint32_t header[] = {output ? 0u : 1u, output ? std::uint32_t(output->size()) : 0u};
         QByteArray reply(reinterpret_cast<const char*>(header), sizeof header);
         reply += output.value_or(QByteArray()).left(int(request[2]));
@@ -85,7 +85,7 @@ QByteArray PacketFilterPeer::list(QByteArray Adapter::*field) const {
 }
 
 /// None: it is refused.
-std::optional<QByteArray> PacketFilterPeer::answer(std::uint32_t code, const QByteArray& input) {
+std::optional<QByteArray> PacketFilterPeer::handleRequest(std::uint32_t code, const QByteArray& input) {
     std::unique_lock lock(m_mutex);
     RingRequest request{};
     std::memcpy(&request, input.constData(),
@@ -115,7 +115,7 @@ std::optional<QByteArray> PacketFilterPeer::answer(std::uint32_t code, const QBy
         return QByteArray();
     case Read: {
         QByteArray& ring = *m_rings[request.ring];
-        const QByteArray output = ring.left(std::min(mostOfRead, int(request.value)));
+        const QByteArray output = ring.left(std::min(maxReadSize, int(request.value)));
         ring.remove(0, output.size());
         return output;
     }

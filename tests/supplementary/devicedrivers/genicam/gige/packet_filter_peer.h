@@ -32,22 +32,22 @@ public:
     };
     std::vector<Entry> entries() const;
     int ringsInUse() const;
-    void hear(std::uint32_t ring, const Packets& packets);
+    void store(std::uint32_t ring, const Packets& packets);
 
     /// From now on it answers nobody, until it goes on.
     void hang() { m_isHanging = true; }
-    void goOn() {
+    void resume() {
         m_isHanging = false;
         m_isHanging.notify_all();
     }
 
     /// An answer to a read has no more.
-    static constexpr int mostOfRead = 5000;
+    static constexpr int maxReadSize = 5000;
 
 private:
     void accept();
-    void serve(int connection);
-    std::optional<QByteArray> answer(std::uint32_t code, const QByteArray& input);
+    void handleConnection(int connection);
+    std::optional<QByteArray> handleRequest(std::uint32_t code, const QByteArray& input);
     QByteArray list(QByteArray Adapter::*field) const;
 
     const std::vector<Adapter> m_adapters;

@@ -19,14 +19,14 @@ constexpr int imageSize = 20'000;
 class PacketFilterTest : public StreamTest {
 protected:
     void SetUp() override {
-        static const bool hasRoom = makeFilterRoom();
-        if (!hasRoom)
+        static const bool hasFolder = makeSocketFolder();
+        if (!hasFolder)
             GTEST_SKIP() << "Not tested: this machine allows no folders of one's own.";
         const QByteArray address = QByteArray::fromHex("001b210a0b0c");
         filter.emplace(std::vector<PacketFilterPeer::Adapter>{
             {"other", QByteArray::fromHex("0000000000ff")}, {"virtual", address}, {ours, address}});
     }
-    bool isAsked() const {
+    bool isFilterUsed() const {
         return waitFor([this] { return !filter->entries().empty(); });
     }
     static Packets packets(std::uint64_t id) {
@@ -42,7 +42,7 @@ protected:
 TEST_F(PacketFilterTest, BringsWhatTheSocketDoesntHear) {
     setConfigText(services.config().displayName, "Peer");
     start(imageSize);
-    ASSERT_TRUE(isAsked());
+    ASSERT_TRUE(isFilterUsed());
     const PacketFilterPeer::Entry entry = filter->entries().front();
     EXPECT_EQ(entry.adapter, ours);
     EXPECT_EQ(qFromBigEndian(entry.sourceAddress), 0x7F000002u);
@@ -51,7 +51,7 @@ TEST_F(PacketFilterTest, BringsWhatTheSocketDoesntHear) {
 
     // Each is read in pieces that end anywhere.
     for (std::uint64_t id = 1; id <= 20; ++id)
-        filter->hear(entry.ring, packets(id));
+        filter->store(entry.ring, packets(id));
     for (std::uint64_t id = 1; id <= 20; ++id)
         ASSERT_EQ(takeImage(), testImage(imageSize, id)) << id;
     stop();
@@ -68,7 +68,7 @@ TEST_F(PacketFilterTest, BringsWhatTheSocketDoesntHear) {
 
 TEST_F(PacketFilterTest, IsLetGoWhenTheSocketHearsTheCameraFirst) {
     start(imageSize);
-    ASSERT_TRUE(isAsked());
+    ASSERT_TRUE(isFilterUsed());
     camera().send(packets(1));
     EXPECT_EQ(takeImage(), testImage(imageSize, 1));
     EXPECT_TRUE(waitFor([this] { return filter->ringsInUse() == 0; }));
@@ -76,18 +76,18 @@ TEST_F(PacketFilterTest, IsLetGoWhenTheSocketHearsTheCameraFirst) {
 
 TEST_F(PacketFilterTest, GetsItsRingBackEvenIfItIsSlow) {
     start(imageSize);
-    ASSERT_TRUE(isAsked());
+    ASSERT_TRUE(isFilterUsed());
     filter->hang();
     camera().send(packets(1));
     EXPECT_EQ(takeImage(), testImage(imageSize, 1));
-    filter->goOn();
+    filter->resume();
     EXPECT_TRUE(waitFor([this] { return filter->ringsInUse() == 0; }));
 }
 
 TEST_F(PacketFilterTest, MayEndWhileItIsNeeded) {
     start(imageSize);
-    ASSERT_TRUE(isAsked());
-    filter->hear(0, packets(1));
+    ASSERT_TRUE(isFilterUsed());
+    filter->store(0, packets(1));
     EXPECT_EQ(takeImage(), testImage(imageSize, 1));
     filter.reset();
     camera().send(packets(2));
@@ -97,9 +97,9 @@ TEST_F(PacketFilterTest, MayEndWhileItIsNeeded) {
 TEST_F(PacketFilterTest, HoldsUpNeitherPicturesNorAStopWhenItDoesntAnswer) {
     filter.reset();
     for (const bool hasPicture : {true, false}) {
-        const int silent = openFilterSocket();
+        const int unresponsiveSocket = openFilterSocket();
         start(imageSize);
-        pollfd call{silent, POLLIN, 0};
+        pollfd call{unresponsiveSocket, POLLIN, 0};
         ASSERT_EQ(poll(&call, 1, 20'000), 1);
         const auto begin = std::chrono::steady_clock::now();
         if (hasPicture) {
@@ -109,7 +109,7 @@ TEST_F(PacketFilterTest, HoldsUpNeitherPicturesNorAStopWhenItDoesntAnswer) {
         stop();
         EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
         EXPECT_TRUE(services.takeMessages().isEmpty());
-        close(silent);
+        close(unresponsiveSocket);
     }
     unlink(PacketFilter::socketPath);
 }
@@ -117,8 +117,8 @@ TEST_F(PacketFilterTest, HoldsUpNeitherPicturesNorAStopWhenItDoesntAnswer) {
 TEST_F(PacketFilterTest, MayHangWhileItIsNeeded) {
     for (const bool hasPicture : {true, false}) {
         start(imageSize);
-        ASSERT_TRUE(isAsked());
-        filter->hear(filter->entries().front().ring, packets(1));
+        ASSERT_TRUE(isFilterUsed());
+        filter->store(filter->entries().front().ring, packets(1));
         EXPECT_EQ(takeImage(), testImage(imageSize, 1));
         services.takeMessages();
         filter->hang();
@@ -140,15 +140,15 @@ TEST_F(PacketFilterTest, MayHangWhileItIsNeeded) {
 
 TEST_F(PacketFilterTest, TellsWhyItCantBeUsed) {
     using Status = GEVFilterInterfaceWrapper::Status;
-    const auto patiently = [](std::chrono::milliseconds) { return true; };
-    EXPECT_EQ(GEVFilterInterfaceWrapper("00:00:00:00:00:01", "lo", patiently).status(), Status::NoInstance);
+    const auto keepWaiting = [](std::chrono::milliseconds) { return true; };
+    EXPECT_EQ(GEVFilterInterfaceWrapper("00:00:00:00:00:01", "lo", keepWaiting).status(), Status::NoInstance);
     {
         std::deque<GEVFilterInterfaceWrapper> rings;
         for (std::uint32_t i = 0; i < PacketFilter::ringCount; ++i)
-            EXPECT_EQ(rings.emplace_back("00:1b:21:0a:0b:0c", "lo", patiently).status(), Status::Ready);
-        EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo", patiently).status(), Status::NoRing);
+            EXPECT_EQ(rings.emplace_back("00:1b:21:0a:0b:0c", "lo", keepWaiting).status(), Status::Ready);
+        EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo", keepWaiting).status(), Status::NoRing);
     }
     EXPECT_EQ(filter->ringsInUse(), 0);
     filter.reset();
-    EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo", patiently).status(), Status::NoService);
+    EXPECT_EQ(GEVFilterInterfaceWrapper("00:1b:21:0a:0b:0c", "lo", keepWaiting).status(), Status::NoService);
 }

@@ -40,7 +40,7 @@ QByteArray packet(const StreamBlock& block, Format format, std::uint32_t number,
     return result + content;
 }
 
-sockaddr_in place(const QHostAddress& address, std::uint16_t port) {
+sockaddr_in endpoint(const QHostAddress& address, std::uint16_t port) {
     sockaddr_in result{};
     result.sin_family = AF_INET;
     result.sin_port = qToBigEndian(port);
@@ -76,7 +76,7 @@ PacketSender::PacketSender(const QHostAddress& camera, const QHostAddress& recei
                            std::uint16_t ownPort)
     : m_socket(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
     check(m_socket);
-    const sockaddr_in from = place(camera, ownPort), to = place(receiver, port);
+    const sockaddr_in from = endpoint(camera, ownPort), to = endpoint(receiver, port);
     check(bind(m_socket, reinterpret_cast<const sockaddr*>(&from), sizeof from));
     check(connect(m_socket, reinterpret_cast<const sockaddr*>(&to), sizeof to));
 }
@@ -100,11 +100,11 @@ int PacketSender::takeGreetings() {
 }
 
 void PacketSender::send(const Packets& packets) {
-    constexpr std::size_t most = 64;
-    std::array<iovec, most> parts;
-    std::array<mmsghdr, most> messages{};
-    for (std::size_t first = 0; first < packets.size(); first += most) {
-        const std::size_t count = std::min(most, packets.size() - first);
+    constexpr std::size_t maxBatchSize = 64;
+    std::array<iovec, maxBatchSize> parts;
+    std::array<mmsghdr, maxBatchSize> messages{};
+    for (std::size_t first = 0; first < packets.size(); first += maxBatchSize) {
+        const std::size_t count = std::min(maxBatchSize, packets.size() - first);
         for (std::size_t i = 0; i < count; ++i) {
             const QByteArray& packet = packets[first + i];
             parts[i] = {const_cast<char*>(packet.constData()), std::size_t(packet.size())};
@@ -122,7 +122,7 @@ std::uint64_t PacketSender::stream(StreamBlock block, double gigabitsPerSecond, 
     using Clock = std::chrono::steady_clock;
     using namespace std::chrono_literals;
     constexpr std::size_t atOnce = 16;
-    constexpr auto mostLate = 1ms;
+    constexpr auto maxDelay = 1ms;
     constexpr std::uint64_t lastPlainId = 65535;
     // Otherwise each pause is 50 µs too long.
     prctl(PR_SET_TIMERSLACK, 1);
@@ -147,7 +147,7 @@ std::uint64_t PacketSender::stream(StreamBlock block, double gigabitsPerSecond, 
             send(portion);
             due =
                 std::max(due + std::chrono::nanoseconds(std::int64_t(double(bytes * 8) / gigabitsPerSecond)),
-                         Clock::now() - mostLate);
+                         Clock::now() - maxDelay);
         }
         block.id = block.id == lastPlainId && !block.isExtended ? 1 : block.id + 1;
     }

@@ -82,45 +82,45 @@ TEST_F(GigePortTest, LongPiecesArriveWhole) {
 }
 
 TEST_F(GigePortTest, AfterALateAnswerTheNextOnesAreRight) {
-    camera.answerAfter = 1200ms;
-    EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), GenICam_3_1::NoAnswerException);
-    EXPECT_GT(port.silence(), 0ms);
+    camera.nextDelay = 1200ms;
+    EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), GenICam_3_1::NoResponseException);
+    EXPECT_GT(port.unresponsiveTime(), 0ms);
     for (const std::uint32_t width : {100u, 200u, 300u}) {
         camera.set(CameraPeer::Width, width);
         std::uint32_t read = 0;
         port.read(&read, CameraPeer::Width, sizeof read);
         EXPECT_EQ(qFromBigEndian(read), width);
     }
-    EXPECT_EQ(port.silence(), 0ms);
+    EXPECT_EQ(port.unresponsiveTime(), 0ms);
 }
 
 TEST_F(GigePortTest, ACameraThatTellsHowSlowItIsIsWaitedFor) {
     camera.set(GigeRegister::PendingTimeout, 1500);
-    port.learnAnswerTime();
-    camera.answerAfter = 1300ms;
+    port.readPendingTimeout();
+    camera.nextDelay = 1300ms;
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
 }
 
 TEST_F(GigePortTest, ACameraThatAnnouncesADelayIsWaitedFor) {
-    camera.answerAfter = 400ms;
-    camera.announcesDelay = true;
+    camera.nextDelay = 400ms;
+    camera.sendsPendingAcknowledge = true;
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
 }
 
 TEST_F(GigePortTest, WhoeverStopsTheCameraWaitsForNoDelay) {
     using Action = void (*)(GigePort&);
     for (const Action action : {Action([](GigePort& port) { port.endWait(); }),
-                                Action([](GigePort& port) { port.setPatient(false); }),
+                                Action([](GigePort& port) { port.setWaitForAcknowledge(false); }),
                                 Action([](GigePort& port) { port.close(); })}) {
-        camera.answerAfter = 2000ms;
-        camera.announcesDelay = true;
+        camera.nextDelay = 2000ms;
+        camera.sendsPendingAcknowledge = true;
         std::thread host([&] {
             std::this_thread::sleep_for(200ms);
             action(port);
         });
         const auto begin = std::chrono::steady_clock::now();
         EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout),
-                     GenICam_3_1::NoAnswerException);
+                     GenICam_3_1::NoResponseException);
         EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
         host.join();
         std::this_thread::sleep_for(2s);
@@ -128,83 +128,85 @@ TEST_F(GigePortTest, WhoeverStopsTheCameraWaitsForNoDelay) {
 }
 
 TEST_F(GigePortTest, AnImpatientPortWaitsForNoLaterDelayEither) {
-    port.setPatient(false);
-    camera.answerAfter = 700ms;
-    camera.announcesDelay = true;
+    port.setWaitForAcknowledge(false);
+    camera.nextDelay = 700ms;
+    camera.sendsPendingAcknowledge = true;
     EXPECT_THROW(GigeRegister::write(port, GigeRegister::HeartbeatTimeout, 5000),
-                 GenICam_3_1::NoAnswerException);
+                 GenICam_3_1::NoResponseException);
     // It has answered: it is neither lost nor asked in vain.
-    EXPECT_EQ(port.silence(), 0ms);
-    port.setPatient(true);
+    EXPECT_EQ(port.unresponsiveTime(), 0ms);
+    port.setWaitForAcknowledge(true);
     std::this_thread::sleep_for(700ms);
-    camera.answerAfter = 700ms;
-    camera.announcesDelay = true;
+    camera.nextDelay = 700ms;
+    camera.sendsPendingAcknowledge = true;
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 5000u);
 }
 
 /// One that allows itself long answers is waited for otherwise.
 TEST_F(GigePortTest, InHasteTheRunningCommandEndsSoonToo) {
     camera.set(GigeRegister::PendingTimeout, 5000);
-    port.learnAnswerTime();
-    camera.isSilent = true;
+    port.readPendingTimeout();
+    camera.isUnresponsive = true;
     const auto begin = std::chrono::steady_clock::now();
     std::thread heartbeat([&] {
         EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout),
-                     GenICam_3_1::NoAnswerException);
+                     GenICam_3_1::NoResponseException);
     });
     std::this_thread::sleep_for(100ms);
     {
-        const GigePort::Haste haste(port);
+        const GigePort::FailFast failFast(port);
         heartbeat.join();
     }
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
 }
 
 TEST_F(GigePortTest, InHasteASlowCameraHasTheLaterCommandsAllTheSame) {
-    camera.answerAfter = 1200ms;
+    camera.nextDelay = 1200ms;
     {
-        const GigePort::Haste haste(port);
+        const GigePort::FailFast failFast(port);
         for (const std::uint32_t timeout : {4000u, 5000u})
             EXPECT_THROW(GigeRegister::write(port, GigeRegister::HeartbeatTimeout, timeout),
-                         GenICam_3_1::NoAnswerException);
+                         GenICam_3_1::NoResponseException);
     }
     EXPECT_TRUE(waitFor([&] { return camera.get(GigeRegister::HeartbeatTimeout) == 5000; }));
 }
 
 TEST_F(GigePortTest, InHasteASilentCameraIsWaitedForOnce) {
-    camera.isSilent = true;
-    const auto ask = [&] {
+    camera.isUnresponsive = true;
+    const auto timeFailedRead = [&] {
         const auto begin = std::chrono::steady_clock::now();
         EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout),
-                     GenICam_3_1::NoAnswerException);
+                     GenICam_3_1::NoResponseException);
         return std::chrono::steady_clock::now() - begin;
     };
     {
-        const GigePort::Haste haste(port);
-        EXPECT_GT(ask(), 400ms);
-        EXPECT_LT(ask(), 400ms);
+        const GigePort::FailFast failFast(port);
+        EXPECT_GT(timeFailedRead(), 400ms);
+        EXPECT_LT(timeFailedRead(), 400ms);
     }
-    camera.isSilent = false;
+    camera.isUnresponsive = false;
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
 }
 
 TEST_F(GigePortTest, RefusalsAreToldFromSilence) {
     services.beVerbose();
-    camera.refuseWith = 0x8001;
-    EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), GenICam_3_1::RefusedException);
+    camera.nextErrorStatus = 0x8001;
+    EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout),
+                 GenICam_3_1::RequestRejectedException);
     EXPECT_EQ(services.takeMessages(), QStringList{"Acknowledge Failed|Command: 81  Status: 8001"});
-    EXPECT_EQ(port.silence(), 0ms);
+    EXPECT_EQ(port.unresponsiveTime(), 0ms);
 
     camera.setForeignControl(2);
-    EXPECT_THROW(GigeRegister::write(port, GigeRegister::HeartbeatTimeout, 1), GenICam_3_1::RefusedException);
+    EXPECT_THROW(GigeRegister::write(port, GigeRegister::HeartbeatTimeout, 1),
+                 GenICam_3_1::RequestRejectedException);
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
 
     std::uint32_t value = 0;
-    EXPECT_THROW(port.read(&value, 0x1'0000'0000, 4), GenICam_3_1::RefusedException);
+    EXPECT_THROW(port.read(&value, 0x1'0000'0000, 4), GenICam_3_1::RequestRejectedException);
 
     camera.takeCommands();
     port.close();
-    EXPECT_THROW(port.read(&value, CameraPeer::Width, 4), GenICam_3_1::NoAnswerException);
+    EXPECT_THROW(port.read(&value, CameraPeer::Width, 4), GenICam_3_1::NoResponseException);
     EXPECT_THAT(camera.takeCommands(), IsEmpty());
     port.reopen();
     port.read(&value, CameraPeer::Width, 4);

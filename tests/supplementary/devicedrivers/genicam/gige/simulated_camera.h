@@ -39,14 +39,14 @@ public:
     }
 
     /// Once it answers it has the hardware address `key`. False: it doesn't.
-    bool awaitWithAddress(std::uint64_t key, CameraServices& services) const {
+    bool waitAndSetMacAddress(std::uint64_t key, CameraServices& services) const {
         GigePort port({QHostAddress("10.78.0.2"), QHostAddress("10.78.0.1"), "ve0", {}}, services);
         return waitFor([&] {
             try {
                 GigeRegister::write(port, GigeRegister::MacHigh, std::uint32_t(key >> 32));
                 GigeRegister::write(port, GigeRegister::MacLow, std::uint32_t(key));
                 return true;
-            } catch (const GenICam_3_1::NoAnswerException&) {
+            } catch (const GenICam_3_1::NoResponseException&) {
                 return false;
             }
         });

@@ -34,7 +34,7 @@ TEST(TheSimulatedCamera, HasItsFeaturesOnThePages) {
         GTEST_SKIP() << "Not tested: " << problem.constData();
     TestServices services;
     const SimulatedCamera simulated;
-    ASSERT_TRUE(simulated.awaitWithAddress(1234, services));
+    ASSERT_TRUE(simulated.waitAndSetMacAddress(1234, services));
     GigeCameraManager manager(services);
     ASSERT_EQ(manager.deviceList(), QStringList("1234"));
     const GenicamCameraHandle camera = manager.connectCamera("1234", nullptr);

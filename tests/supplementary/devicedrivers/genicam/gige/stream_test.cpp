@@ -259,15 +259,15 @@ TEST_F(StreamTest, TellsTheCameraWhereToSendAndHearsNobodyElse) {
     EXPECT_EQ(get(GigeRegister::StreamPacketSize), 1400u);
     const std::uint32_t port = get(GigeRegister::StreamPort);
 
-    const auto neighbour = std::make_shared<GigeStream>(registers, connection, services);
-    neighbour->setDataType(stream->dataType());
-    GenicamGrabberThread other(neighbour);
+    const auto otherStream = std::make_shared<GigeStream>(registers, connection, services);
+    otherStream->setDataType(stream->dataType());
+    GenicamGrabberThread other(otherStream);
     ASSERT_TRUE(other.begin());
-    ASSERT_TRUE(neighbour->startStreaming());
+    ASSERT_TRUE(otherStream->startStreaming());
     EXPECT_EQ(get(GigeRegister::StreamPort), port + 1);
     camera("127.0.0.3").send(packetsOf(block(1)));
     camera().send(packetsOf(block(2)));
-    const auto received = neighbour->takeHandedOver();
+    const auto received = otherStream->takeHandedOver();
     ASSERT_TRUE(received.frame);
     EXPECT_EQ(received.cameraTicks, 1002u);
 
@@ -297,7 +297,7 @@ TEST_F(StreamTest, HearsWhatACameraSendsToAGroup) {
 /// Also when the computer comes to it late.
 TEST_F(StreamTest, AFramesTimeIsItsTrailersArrival) {
     start(imageSize);
-    services.answerTime = 50ms;
+    services.responseTime = 50ms;
     camera().send(packetsOf(block(1)));
     const auto before = Common::Timestamp::now();
     camera().send(packetsOf(block(2)));
@@ -325,7 +325,7 @@ TEST_F(StreamTest, NoTwoFramesShareATimeWhenTheClockIsSetBackALittle) {
 }
 
 TEST_F(StreamTest, KeepsTheLatestFramesOfADriverThatWantsNoMore) {
-    stream->setHandOver({.mostWaiting = 10});
+    stream->setHandOverOptions({.maxWaitingFrames = 10});
     start(imageSize);
     PacketSender camera = this->camera();
     for (std::uint64_t id = 1; id <= 12; ++id)
@@ -379,9 +379,9 @@ TEST_F(StreamTest, RowsComeWithoutTheCamerasPadding) {
     stop();
 
     QByteArray buffers[3]{image, image, image};
-    void* places[3]{buffers[0].data(), buffers[1].data(), buffers[2].data()};
+    void* hostBuffers[3]{buffers[0].data(), buffers[1].data(), buffers[2].data()};
     buffers[0].fill(0);
-    stream->setHostBuffers(places, 3, rows * row, rows * row);
+    stream->setHostBuffers(hostBuffers, 3, rows * row, rows * row);
     startGrabber();
     camera().send(packets);
     std::uint64_t time = 0;
@@ -453,16 +453,16 @@ TEST_F(StreamTest, DeliversImagesThatTheCameraEndsEarly) {
 
 /// Its padding may change between two pictures: what is cleared of the first one ends with it.
 TEST(AnIncompleteImage, KeepsToItsRoom) {
-    struct Room : ImageAssembler::Receiver {
+    struct BufferReceiver : ImageAssembler::Receiver {
         QByteArray bytes = QByteArray(2 * imageSize, 'x');
         std::uint8_t* beginImage(const RowPadding&) override {
             return reinterpret_cast<std::uint8_t*>(bytes.data());
         }
         void endImage(ImageAssembler::Time, std::uint64_t, bool) override {}
         void loseImages(std::uint64_t) override {}
-    } room;
+    } receiver;
     const std::atomic<std::size_t> packetSize = 0;
-    ImageAssembler images(room, imageSize, packetSize, true);
+    ImageAssembler images(receiver, imageSize, packetSize, true);
     const auto take = [&](const StreamBlock& block, std::size_t count) {
         const Packets packets = packetsOf(block);
         for (std::size_t i = 0; i < count; ++i) {
@@ -473,7 +473,7 @@ TEST(AnIncompleteImage, KeepsToItsRoom) {
     };
     take({.id = 1, .image = testImage(imageSize), .cameraTicks = 1}, 3);
     take({.id = 2, .image = testImage(imageSize), .cameraTicks = 2, .rows = 4, .rowPadding = 50}, 1);
-    EXPECT_EQ(room.bytes,
+    EXPECT_EQ(receiver.bytes,
               testImage(imageSize).left(2 * payload) + QByteArray(300, 0) + QByteArray(imageSize, 'x'));
 }
 
@@ -538,7 +538,7 @@ TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
 
 TEST_F(StreamTest, ALostCameraCanBeStopped) {
     start(imageSize);
-    registers->mood = MemoryPort::Silent;
+    registers->behavior = MemoryPort::Unresponsive;
     stop();
-    EXPECT_THROW(stream->startStreaming(), GenICam_3_1::NoAnswerException);
+    EXPECT_THROW(stream->startStreaming(), GenICam_3_1::NoResponseException);
 }

@@ -21,8 +21,8 @@ protected:
             return std::uint64_t(Common::Timestamp::now().ticks()) - setBackBy;
         }
         /// Asked by the thread that receives, for each image.
-        bool isMemoryAvailable() override {
-            std::this_thread::sleep_for(answerTime.load());
+        bool hasMemoryForFrames() override {
+            std::this_thread::sleep_for(responseTime.load());
             return hasMemory;
         }
 
@@ -35,7 +35,7 @@ protected:
         }
 
         std::atomic<bool> hasMemory = true;
-        std::atomic<std::chrono::milliseconds> answerTime{};
+        std::atomic<std::chrono::milliseconds> responseTime{};
         std::atomic<std::uint64_t> setBackBy = 0;
         std::atomic<int> messageCount = 0;
     };

@@ -18,11 +18,11 @@ public:
     void logVerbose(const QString& text) override { logToHost(Warning, "verbose", text); }
     const GenicamSettings& settings() const override { return m_settings; }
     std::uint64_t hostTime() override { return 1; }
-    bool isMemoryAvailable() override { return true; }
+    bool hasMemoryForFrames() override { return true; }
     bool isDriverOpenFinished() const override { return true; }
     int streamingDeviceId() const override { return 0; }
     GenicamConfigBlock& config() override { return m_config; }
-    bool reportConfiguration(bool) override {
+    bool notifyConfigChanged(bool) override {
         ++reports;
         return true;
     }

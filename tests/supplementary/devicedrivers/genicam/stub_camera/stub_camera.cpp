@@ -61,7 +61,7 @@ std::shared_ptr<StubDevice> findDevice(const QString& identifier) {
     return found == stubNetwork.devices.end() || !found->second->isPluggedIn ? nullptr : found->second;
 }
 
-std::shared_ptr<StubDevice> silentDevice() {
+std::shared_ptr<StubDevice> idleDevice() {
     auto device = std::make_shared<StubDevice>();
     device->isSending = false;
     return device;
@@ -72,7 +72,7 @@ std::shared_ptr<StubDevice> silentDevice() {
 StubNetwork stubNetwork{{{"1", std::make_shared<StubDevice>()},
                          {"2", std::make_shared<StubDevice>()},
                          {"3", std::make_shared<StubDevice>(128, 96)},
-                         {"4", silentDevice()}}};
+                         {"4", idleDevice()}}};
 
 StubDevice::StubDevice(std::uint32_t width, std::uint32_t height, std::uint32_t pixelFormat) {
     port->set<std::uint32_t>(Width, width);
@@ -175,7 +175,7 @@ StubManager::~StubManager() {
     release();
 }
 
-QStringList StubManager::deviceList(QStringList* displayNames, const Search&) {
+QStringList StubManager::deviceList(QStringList* displayNames, const SearchOptions&) {
     ++stubNetwork.searches;
     QStringList identifiers;
     for (const auto& [identifier, device] : stubNetwork.devices)
@@ -188,10 +188,10 @@ QStringList StubManager::deviceList(QStringList* displayNames, const Search&) {
 
 GenicamCameraHandle StubManager::makeCamera(const QString& identifier) {
     const auto device = findDevice(identifier);
-    if (!device || device->refusesConnections)
+    if (!device || device->rejectsConnections)
         throw GenICam_3_1::RuntimeException("Another program uses the camera.");
     ++device->connections;
-    m_lossesBefore = device->losses.load();
+    m_disconnectsBefore = device->disconnects.load();
     return std::make_shared<StubCamera>(device);
 }
 
@@ -203,11 +203,11 @@ void StubManager::settingsDialogCreated(bool) {
                     services().config().usb3 = *static_cast<const U3VConfig*>(settings);
                 setConfigText(services().config().cameraIdentifier, identifier.toStdString());
                 connectCamera(identifier, nullptr);
-                services().reportConfiguration(restarts || isOther);
+                services().notifyConfigChanged(restarts || isOther);
             });
 }
 
 bool StubManager::canStartStreaming() const {
     const auto camera = std::static_pointer_cast<StubCamera>(currentCamera());
-    return camera && camera->device().isPluggedIn && camera->device().losses == m_lossesBefore;
+    return camera && camera->device().isPluggedIn && camera->device().disconnects == m_disconnectsBefore;
 }

@@ -31,15 +31,15 @@ struct StubDevice {
     const std::shared_ptr<MemoryPort> port = std::make_shared<MemoryPort>(64);
     void plugOut() {
         isPluggedIn = false;
-        ++losses;
+        ++disconnects;
     }
     void plugIn() { isPluggedIn = true; }
 
     std::atomic<bool> isPluggedIn = true;
     /// Whoever connected it before one of them has to do so again.
-    std::atomic<int> losses = 0;
+    std::atomic<int> disconnects = 0;
     std::atomic<bool> isSending = true;
-    std::atomic<bool> refusesConnections = false;
+    std::atomic<bool> rejectsConnections = false;
     std::atomic<int> connections = 0;
 };
 
@@ -49,7 +49,7 @@ struct StubNetwork {
     std::map<QString, std::shared_ptr<StubDevice>> devices;
     std::atomic<int> searches = 0;
     /// Not 0: they are USB3 Vision cameras.
-    int largestTransfer = 0;
+    int maxTransferSize = 0;
 };
 extern StubNetwork stubNetwork;
 
@@ -103,19 +103,19 @@ public:
     /// The one made last.
     inline static StubManager* latest = nullptr;
 
-    QStringList deviceList(QStringList* displayNames, const Search& search) override;
+    QStringList deviceList(QStringList* displayNames, const SearchOptions& options) override;
     Identity identity(const QString& identifier) override { return {{}, {}, identifier}; }
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override {
         return connectCamera(identifier, settings);
     }
-    QString currentIdentifier(Description*) const override { return wantedCamera(); }
+    QString currentIdentifier(DeviceInformation*) const override { return wantedCamera(); }
     void forceIP(const QString&, const QString&, std::uint64_t) override {}
     void multicast(const QString&, const QString&) override {}
     void forceReconnection(const QString&) override {}
     void settingsDialogCreated(bool) override;
     bool isGigeVision() const override { return !isUsb3Vision(); }
-    bool isUsb3Vision() const override { return stubNetwork.largestTransfer != 0; }
-    int cameraBufferSize() const override { return stubNetwork.largestTransfer; }
+    bool isUsb3Vision() const override { return stubNetwork.maxTransferSize != 0; }
+    int cameraBufferSize() const override { return stubNetwork.maxTransferSize; }
     bool canStartStreaming() const override;
     void onStartReconnectThread(QString, bool) override { emit sigCameraDisconnected(); }
 
@@ -126,5 +126,5 @@ private:
     GenicamCameraHandle makeCamera(const QString& identifier) override;
     GigeConfig* takeSettings(const void*) override { return nullptr; }
 
-    std::atomic<int> m_lossesBefore = 0;
+    std::atomic<int> m_disconnectsBefore = 0;
 };

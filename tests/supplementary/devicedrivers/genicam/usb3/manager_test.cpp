@@ -26,8 +26,8 @@ TEST_F(Usb3Test, ListsAndConnectsCamerasByTheirSerialNumber) {
     U3VCameraManager second(services);
     second.deviceList();
     EXPECT_FALSE(second.connectCamera("U3V02", nullptr));
-    EXPECT_EQ(second.failure(), "Another camera of this program uses it already.");
-    GenicamCameraManager::Description description;
+    EXPECT_EQ(second.connectError(), "Another camera of this program uses it already.");
+    GenicamCameraManager::DeviceInformation description;
     second.currentIdentifier(&description);
     EXPECT_EQ(description[3], "Serial: U3V02");
     manager->connectCamera({}, nullptr);
@@ -39,7 +39,7 @@ TEST_F(Usb3Test, NamesTheCameraThatWasChosenThoughItCantBeConnected) {
     bus().plug(other);
     manager->deviceList();
     ASSERT_TRUE(connect());
-    other->refusesCommands = true;
+    other->rejectsCommands = true;
     EXPECT_FALSE(manager->connectCamera("U3V02", nullptr));
     EXPECT_STREQ(services.config().cameraIdentifier, "U3V02");
     EXPECT_STREQ(services.config().displayName, "Test Camera U3V02");
@@ -49,10 +49,10 @@ TEST_F(Usb3Test, ReturnsUnderAnotherAddress) {
     ASSERT_TRUE(connect());
     ASSERT_TRUE(arm());
     EXPECT_EQ(nextBlock(), 0);
-    int losses = 0;
-    QObject::connect(manager.get(), &U3VCameraManager::sigCameraDisconnected, [&] { ++losses; });
+    int disconnects = 0;
+    QObject::connect(manager.get(), &U3VCameraManager::sigCameraDisconnected, [&] { ++disconnects; });
     bus().unplug(device);
-    ASSERT_TRUE(waitFor([&] { return losses != 0; }));
+    ASSERT_TRUE(waitFor([&] { return disconnects != 0; }));
     EXPECT_FALSE(manager->canStartStreaming());
     EXPECT_EQ(manager->deviceList(), QStringList());
     EXPECT_FALSE(connect());
@@ -65,7 +65,7 @@ TEST_F(Usb3Test, ReturnsUnderAnotherAddress) {
     EXPECT_TRUE(manager->canStartStreaming());
     ASSERT_TRUE(arm());
     EXPECT_EQ(nextBlock(), 0);
-    EXPECT_EQ(losses, 1);
+    EXPECT_EQ(disconnects, 1);
 }
 
 TEST_F(Usb3Test, ReplacesTheDeviceOfACameraThatWasPluggedInAnewBetweenTwoLooks) {
@@ -126,7 +126,7 @@ TEST_F(Usb3Test, EndsWhatAVanishedProgramHasLeft) {
     EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::AcquisitionStart), 1);
     EXPECT_THROW(second.prepareRecordEx(
                      Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome)),
-                 GenICam_3_1::RefusedException);
+                 GenICam_3_1::RequestRejectedException);
     for (int block = 0; block < 5; ++block)
         EXPECT_EQ(nextBlock(), block);
 }
@@ -194,17 +194,17 @@ TEST_F(Usb3Test, ExposesLongerWhileTheStreamStarts) {
 TEST_F(Usb3Test, AppliesSettingsAndTellsTheHost) {
     ASSERT_TRUE(connect());
     U3VConfig wanted;
-    wanted.transferLimit = 5;
+    wanted.maxQueuedTransfers = 5;
     manager->onCameraSettingsChanged("U3V01", true, false, &wanted);
     EXPECT_TRUE(manager->currentCamera());
-    EXPECT_EQ(settings.transferLimit, 5);
+    EXPECT_EQ(settings.maxQueuedTransfers, 5);
     EXPECT_EQ(services.reports, 1);
     bus().unplug(device);
     EXPECT_FALSE(manager->reconnectCamera("U3V01", &wanted) && manager->canStartStreaming());
     EXPECT_THAT(takeMessages(), ElementsAre(HasSubstr("No USB devices are connected.")));
-    wanted.transferLimit = 6;
+    wanted.maxQueuedTransfers = 6;
     manager->onCameraSettingsChanged("U3V01", false, false, &wanted);
-    EXPECT_EQ(settings.transferLimit, 5);
+    EXPECT_EQ(settings.maxQueuedTransfers, 5);
 }
 
 TEST_F(Usb3Test, ShowsAndClearsTheHaltOfTheStream) {

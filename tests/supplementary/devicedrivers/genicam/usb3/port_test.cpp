@@ -6,8 +6,8 @@
 
 #include <numeric>
 
-using GenICam_3_1::NoAnswerException;
-using GenICam_3_1::RefusedException;
+using GenICam_3_1::NoResponseException;
+using GenICam_3_1::RequestRejectedException;
 using testing::ElementsAre;
 using testing::FieldsAre;
 
@@ -46,32 +46,32 @@ TEST_F(Usb3PortTest, MovesMemoryInPiecesThatFitIntoTheCamerasCommands) {
 TEST_F(Usb3PortTest, AsksForNoMoreThanACommandCanSay) {
     constexpr std::uint32_t mebibyte = 1 << 20;
     device->set(SimulatedCamera::Technology + 0x14, mebibyte);
-    U3VPort roomy(port->device());
+    U3VPort largeTransferPort(port->device());
     std::vector<std::uint8_t> found(0x10000);
-    roomy.read(found.data(), SimulatedCamera::Description, found.size());
+    largeTransferPort.read(found.data(), SimulatedCamera::Description, found.size());
     EXPECT_EQ(found[0], '<');
 }
 
 TEST_F(Usb3PortTest, WaitsForACameraThatNeedsTimeAndPassesOverLateAnswers) {
-    device->delaysOfAnswer = 12;
-    device->lateAnswers = 2;
+    device->pendingAcknowledges = 12;
+    device->lateAcknowledges = 2;
     EXPECT_EQ(readWord(), width);
-    device->lateAnswers = 8;
-    EXPECT_THROW(readWord(), NoAnswerException);
+    device->lateAcknowledges = 8;
+    EXPECT_THROW(readWord(), NoResponseException);
     // What came too late then is none to this.
     EXPECT_EQ(readWord(), width);
 }
 
 TEST_F(Usb3PortTest, TellsRefusalFromLoss) {
-    device->refusesCommands = true;
-    EXPECT_THROW(readWord(), RefusedException);
-    EXPECT_THROW(port->write("abcd", SimulatedCamera::Memory, 4), RefusedException);
-    device->refusesCommands = false;
+    device->rejectsCommands = true;
+    EXPECT_THROW(readWord(), RequestRejectedException);
+    EXPECT_THROW(port->write("abcd", SimulatedCamera::Memory, 4), RequestRejectedException);
+    device->rejectsCommands = false;
     EXPECT_EQ(readWord(), width);
     bus().unplug(device);
-    EXPECT_THROW(readWord(), NoAnswerException);
+    EXPECT_THROW(readWord(), NoResponseException);
     bus().plug(device);
-    EXPECT_THROW(readWord(), NoAnswerException);
+    EXPECT_THROW(readWord(), NoResponseException);
 }
 
 TEST_F(Usb3PortTest, SharesTheCameraWithOtherPrograms) {
@@ -94,8 +94,8 @@ TEST(TransferLayoutTest, CutsThePayload) {
     EXPECT_EQ(layout.finalSize1, 17408);
     EXPECT_EQ(layout.finalSize2, 0);
     // All in one: nobody chose a size, or the payload is smaller.
-    for (std::uint32_t largest : {0u, 2'000'000u}) {
-        const auto one = U3VTransferLayout::forPayload(1'000'000, largest, 512);
+    for (std::uint32_t maxTransferSize : {0u, 2'000'000u}) {
+        const auto one = U3VTransferLayout::forPayload(1'000'000, maxTransferSize, 512);
         EXPECT_EQ(one.transferCount, 0);
         EXPECT_EQ(one.finalSize1, 1'000'448);
     }

@@ -98,7 +98,7 @@ TEST_F(Usb3StreamTest, CutsPicturesIntoTransfersOfTheChosenSize) {
     settings.maxTransferSizeEnabled = true;
     settings.transferSize = 262'144;
     // Only the last transfer of a picture may be.
-    settings.shortPacketTransfer = false;
+    settings.allowShortTransfers = false;
     start();
     for (int block = 0; block < 5; ++block)
         ASSERT_EQ(nextBlock(), block);
@@ -171,7 +171,7 @@ TEST_F(Usb3StreamTest, LivesWithTheHabitsOfSoldCameras) {
                                                      {Habit::StaysDarkAfterAStop},
                                                      {Habit::AnnouncesTwice},
                                                      {Habit::AnnouncesTwice, Habit::EndsWithAnEmptyPacket},
-                                                     {Habit::NeedsNoRoomAtFirst}};
+                                                     {Habit::ReportsNoSizesAtFirst}};
     for (std::size_t index = 0; index < cameras.size(); ++index) {
         SCOPED_TRACE(index);
         other = std::make_shared<SimulatedCamera>("U3V02", columns, rows);
@@ -213,28 +213,28 @@ TEST_F(Usb3StreamTest, StopsWhileItStartsAnew) {
 }
 
 TEST_F(Usb3StreamTest, MakesDoWithTheSystemsRoomForTransfers) {
-    bus().roomForTransfers = 5 << 20;
+    bus().transferMemoryLimit = 5 << 20;
     start();
     for (int block = 0; block < 20; ++block)
         ASSERT_EQ(nextBlock(), block);
     EXPECT_THAT(stopAndTakeMessages(), ElementsAre());
-    bus().roomForTransfers = 1 << 20;
+    bus().transferMemoryLimit = 1 << 20;
     ASSERT_TRUE(arm());
     EXPECT_FALSE(nextFrame().frame);
     EXPECT_THAT(stopAndTakeMessages(), Contains(HasSubstr("usbfs_memory_mb")).Times(1));
-    bus().roomForTransfers = 16 << 20;
+    bus().transferMemoryLimit = 16 << 20;
 }
 
 TEST_F(Usb3StreamTest, StartsNoCameraThatWouldSendLessThanAPicture) {
     ASSERT_TRUE(connect());
-    device->largestTransfer = pictureSize / 2;
+    device->maxTransferSize = pictureSize / 2;
     try {
         arm();
         ADD_FAILURE();
     } catch (const std::exception& problem) {
         EXPECT_THAT(problem.what(), HasSubstr("only 1000000 of the 2000000 bytes"));
     }
-    device->largestTransfer = 1u << 31;
+    device->maxTransferSize = 1u << 31;
     constexpr std::uint64_t beyond32Bits = (1ull << 32) + pictureSize;
     device->set(SimulatedCamera::Stream + requiredPayload, beyond32Bits);
     EXPECT_THROW(arm(), std::exception);
@@ -254,24 +254,24 @@ TEST_F(Usb3StreamTest, StopsWhenMemoryWasRefused) {
 }
 
 TEST_F(Usb3StreamTest, LeavesOtherCamerasSomeOfTheRoomForTransfers) {
-    constexpr std::size_t before = 16 << 20, most = 128 << 20;
-    bus().roomForTransfers = 1 << 30;
-    settings.transferLimit = 1'000'000;
+    constexpr std::size_t before = 16 << 20, maxBytesInFlight = 128 << 20;
+    bus().transferMemoryLimit = 1 << 30;
+    settings.maxQueuedTransfers = 1'000'000;
     device->framePause = std::chrono::seconds(10);
     start();
     const auto inFlight = [] {
         const std::lock_guard lock(bus().mutex);
         return bus().bytesInFlight;
     };
-    EXPECT_TRUE(waitFor([&] { return inFlight() >= most - pictureSize; }));
+    EXPECT_TRUE(waitFor([&] { return inFlight() >= maxBytesInFlight - pictureSize; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    EXPECT_LT(inFlight(), most + 2 * pictureSize);
+    EXPECT_LT(inFlight(), maxBytesInFlight + 2 * pictureSize);
     manager->endRecord();
-    bus().roomForTransfers = before;
+    bus().transferMemoryLimit = before;
 }
 
 TEST_F(Usb3StreamTest, TakesTheCamerasTimeWhereThatIsWanted) {
-    settings.cameraTimestamp = true;
+    settings.useCameraTimestamp = true;
     start();
     constexpr std::int64_t ticksOfBlock = SimulatedCamera::nanosecondsOfBlock / 100;
     for (int block = 0; block < 3; ++block)
@@ -282,11 +282,11 @@ TEST_F(Usb3StreamTest, TakesTheCamerasTimeWhereThatIsWanted) {
 TEST_F(Usb3StreamTest, FillsTheHostsBuffersInTurn) {
     constexpr int count = 10, written = count - 2;
     std::vector<std::vector<std::uint8_t>> buffers(count, std::vector<std::uint8_t>(pictureSize));
-    std::array<void*, count> places;
+    std::array<void*, count> hostBuffers;
     for (int index = 0; index < count; ++index)
-        places[std::size_t(index)] = buffers[std::size_t(index)].data();
+        hostBuffers[std::size_t(index)] = buffers[std::size_t(index)].data();
     ASSERT_TRUE(connect());
-    ASSERT_TRUE(manager->prepareRecord(places.data(), count, int(pictureSize)));
+    ASSERT_TRUE(manager->prepareRecord(hostBuffers.data(), count, int(pictureSize)));
     const auto stream = manager->currentCamera()->stream();
     for (int picture = 0; picture < 30; ++picture) {
         std::uint64_t time = 0;

@@ -14,7 +14,7 @@ const QByteArray keySlice = "\x65key", slice = "\x41picture", otherSlice = "\x41
 const QByteArray sequenceSet = "\x67"
                                "A",
                  pictureSet = QByteArray::fromHex("68cb8cb2");
-const Rtp::Stream described{96, "c2V0IEE=", "c2V0IEI="};
+const Rtp::StreamDescription described{96, "c2V0IEE=", "c2V0IEI="};
 
 /// The packet of several small units.
 QByteArray aggregate(std::initializer_list<QByteArray> units) {
@@ -166,15 +166,16 @@ TEST(H264Reception, BeginsWithAKeyFrameThatCanBeDecoded) {
     const auto frames = framesOf(withSets, {send(slice), send(keySlice), send(slice)});
     ASSERT_THAT(payloads(frames), ElementsAre(startCode + keySlice, startCode + slice));
     EXPECT_TRUE(frames[0].isKeyFrame && !frames[1].isKeyFrame);
-    EXPECT_EQ(frames[0].partA + frames[0].partB, described.partA + described.partB);
-    EXPECT_EQ(frames[1].partA + frames[1].partB, "");
+    EXPECT_EQ(frames[0].sequenceParameters + frames[0].pictureParameters,
+              described.sequenceParameters + described.pictureParameters);
+    EXPECT_EQ(frames[1].sequenceParameters + frames[1].pictureParameters, "");
 
     Depacketizer withoutSets({96});
     EXPECT_THAT(payloads(framesOf(withoutSets, {send(keySlice), send(pictureSet), send(sequenceSet),
                                                 send(slice), send(keySlice)})),
                 ElementsAre(startCode + keySlice));
 
-    Depacketizer allKeyFrames({96, described.partA, described.partB, true});
+    Depacketizer allKeyFrames({96, described.sequenceParameters, described.pictureParameters, true});
     EXPECT_TRUE(framesOf(allKeyFrames, {send(slice)}).at(0).isKeyFrame);
 }
 
@@ -185,11 +186,11 @@ TEST(H264Reception, PrefersTheParameterSetsOfTheStreamOnceBothHaveCome) {
         camera.timestamp += 3600;
         return framesOf(depacketizer, {camera.packet(payload), camera.packet(keySlice, true)}).at(0);
     };
-    EXPECT_EQ(keyFrameAfter(pictureSet).partB, described.partB);
+    EXPECT_EQ(keyFrameAfter(pictureSet).pictureParameters, described.pictureParameters);
     const Frame frame = keyFrameAfter(aggregate({sequenceSet}));
     EXPECT_EQ(frame.payload, startCode + keySlice);
-    EXPECT_EQ(QByteArray::fromBase64(frame.partA), startCode + sequenceSet + startCode);
-    EXPECT_EQ(frame.partB, "AAAAAWjLjLIAAAAB");
+    EXPECT_EQ(QByteArray::fromBase64(frame.sequenceParameters), startCode + sequenceSet + startCode);
+    EXPECT_EQ(frame.pictureParameters, "AAAAAWjLjLIAAAAB");
 }
 
 TEST(H264Reception, KeepsOnePictureSetOfEachNumber) {
@@ -200,7 +201,8 @@ TEST(H264Reception, KeepsOnePictureSetOfEachNumber) {
         framesOf(depacketizer, {camera.packet(sequenceSet), camera.packet(pictureSet), camera.packet(another),
                                 camera.packet(newer), camera.packet(keySlice, true)});
     ASSERT_EQ(frames.size(), 1u);
-    EXPECT_EQ(QByteArray::fromBase64(frames[0].partB), startCode + newer + startCode + another + startCode);
+    EXPECT_EQ(QByteArray::fromBase64(frames[0].pictureParameters),
+              startCode + newer + startCode + another + startCode);
 }
 
 /// With start codes in it, be it in one packet or in several.
@@ -220,8 +222,10 @@ TEST(H264Reception, TakesAKeyFrameApartThatComesAsOneUnitWithItsParameterSets) {
                                                     : std::vector{camera.packet(unit, true)});
             ASSERT_THAT(payloads(frames), ElementsAre(startCode + keySlice));
             EXPECT_TRUE(frames[0].isKeyFrame);
-            EXPECT_EQ(QByteArray::fromBase64(frames[0].partA), startCode + sequenceSet + startCode);
-            EXPECT_EQ(QByteArray::fromBase64(frames[0].partB), startCode + pictureSet + startCode);
+            EXPECT_EQ(QByteArray::fromBase64(frames[0].sequenceParameters),
+                      startCode + sequenceSet + startCode);
+            EXPECT_EQ(QByteArray::fromBase64(frames[0].pictureParameters),
+                      startCode + pictureSet + startCode);
         }
 }
 
@@ -249,7 +253,7 @@ TEST(H264Reception, LeavesOutWhatLacksItsStart) {
 
 TEST(H264Reception, SkipsWhatIsNotOfTheStream) {
     Depacketizer depacketizer(described);
-    SentPackets camera{.nextNumber = 65534}, sound{.payloadType = 97};
+    SentPackets camera{.nextSequenceNumber = 65534}, sound{.payloadType = 97};
     begin(depacketizer, camera);
     const QByteArray report = QByteArray::fromHex("80c800060102030400000000000000000000000000000000");
     const QByteArray first = camera.packet(fragment(slice, 0, 4));
@@ -299,7 +303,7 @@ TEST(H264Reception, BeginsWhereTheCameraSaysThatItCan) {
         ASSERT_EQ(frames.size(), 1u);
         EXPECT_TRUE(frames[0].isKeyFrame);
         EXPECT_EQ(frames[0].payload, startCode + recovery + startCode + slice);
-        EXPECT_FALSE(frames[0].partA.isEmpty());
+        EXPECT_FALSE(frames[0].sequenceParameters.isEmpty());
     }
     camera.timestamp += 3600;
     EXPECT_FALSE(framesOf(depacketizer, {camera.packet(slice, true)}).at(0).isKeyFrame);

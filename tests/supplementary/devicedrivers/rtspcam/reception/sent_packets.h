@@ -8,14 +8,14 @@
 /// The packets of one camera, each in one piece for a `Depacketizer`.
 struct SentPackets {
     int payloadType = 96;
-    std::uint16_t nextNumber = 100;
+    std::uint16_t nextSequenceNumber = 100;
     std::uint32_t timestamp = 9000;
 
     QByteArray packet(const QByteArray& payload, bool marker = false) {
-        QByteArray result =
-            bytes({0x80, marker << 7 | payloadType, nextNumber >> 8, nextNumber, int(timestamp >> 24),
-                   int(timestamp >> 16), int(timestamp >> 8), int(timestamp), 1, 2, 3, 4});
-        ++nextNumber;
+        QByteArray result = bytes({0x80, marker << 7 | payloadType, nextSequenceNumber >> 8,
+                                   nextSequenceNumber, int(timestamp >> 24), int(timestamp >> 16),
+                                   int(timestamp >> 8), int(timestamp), 1, 2, 3, 4});
+        ++nextSequenceNumber;
         return result + payload;
     }
 

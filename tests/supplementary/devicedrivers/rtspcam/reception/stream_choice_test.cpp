@@ -14,7 +14,7 @@ TEST(AStream, IsToldFromAnOlderOneToTheSamePort) {
     const struct {
         const char* what;
         std::optional<std::uint32_t> named;
-        std::set<std::uint32_t> former;
+        std::set<std::uint32_t> previousSsrcs;
         StreamChoice::Sender oursSender, olderSender;
     } cases[] = {
         {"by its number", ours, {}, {ours, agreed}, {older, agreed}},
@@ -25,12 +25,12 @@ TEST(AStream, IsToldFromAnOlderOneToTheSamePort) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        StreamChoice choice(c.named, agreed, c.former);
+        StreamChoice choice(c.named, agreed, c.previousSsrcs);
         const auto now = StreamChoice::Clock::now();
-        choice.includes(c.olderSender, now); // nobody knows yet that a better one will come
+        choice.accepts(c.olderSender, now); // nobody knows yet that a better one will come
         for (int i = 0; i < 100; ++i) {
-            EXPECT_TRUE(choice.includes(c.oursSender, now + i * 40ms));
-            EXPECT_FALSE(choice.includes(c.olderSender, now + i * 40ms));
+            EXPECT_TRUE(choice.accepts(c.oursSender, now + i * 40ms));
+            EXPECT_FALSE(choice.accepts(c.olderSender, now + i * 40ms));
         }
     }
 }
@@ -38,11 +38,11 @@ TEST(AStream, IsToldFromAnOlderOneToTheSamePort) {
 TEST(AStream, MayComeOtherwiseThanItsCameraSays) {
     StreamChoice choice(ours, agreed, {older});
     const auto now = StreamChoice::Clock::now();
-    EXPECT_FALSE(choice.includes({older, other}, now));
-    EXPECT_TRUE(choice.includes({older, other}, now + 2s));
-    EXPECT_TRUE(choice.includes({older, other}, now + 2s));
-    EXPECT_TRUE(choice.includes({ours, agreed}, now + 2s));
-    EXPECT_FALSE(choice.includes({older, other}, now + 2s));
+    EXPECT_FALSE(choice.accepts({older, other}, now));
+    EXPECT_TRUE(choice.accepts({older, other}, now + 2s));
+    EXPECT_TRUE(choice.accepts({older, other}, now + 2s));
+    EXPECT_TRUE(choice.accepts({ours, agreed}, now + 2s));
+    EXPECT_FALSE(choice.accepts({older, other}, now + 2s));
 }
 
 } // namespace

@@ -121,7 +121,7 @@ TEST_F(CameraInProgram, APackedPictureArrivesAsItWasSent) {
         ASSERT_EQ(bytes[at], std::uint8_t(at)) << at;
 
     // Its window hides at once, though no picture comes any more.
-    camera.isSilent = true;
+    camera.isUnresponsive = true;
     device.notify(DeviceDriver::Stop);
     EXPECT_FALSE(device.recordFrame(true));
 }

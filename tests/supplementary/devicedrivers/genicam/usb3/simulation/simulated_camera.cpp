@@ -90,7 +90,7 @@ void SimulatedCamera::putText(std::uint64_t address, const std::string& text) {
 void SimulatedCamera::learn(Habit habit) {
     const Lock lock(bus().mutex);
     m_habits.insert(habit);
-    if (habit == Habit::NeedsNoRoomAtFirst)
+    if (habit == Habit::ReportsNoSizesAtFirst)
         for (int size : {requiredLeader, requiredTrailer})
             put<std::uint32_t>(Stream + size, 0);
     if (habit == Habit::AnnouncesTwice) {
@@ -113,8 +113,8 @@ std::vector<SimulatedCamera::Command> SimulatedCamera::takeCommands() {
 
 int SimulatedCamera::takeCommand(const std::uint8_t* bytes, int length) {
     constexpr std::uint16_t readMemory = 0x0800, writeMemory = 0x0802, invalidAddress = 0x8003;
-    constexpr int headerSize = 20, largest = 1024;
-    if (length < headerSize || length > largest || field<std::uint32_t>(bytes, 0) != controlMagic)
+    constexpr int headerSize = 20, maxSize = 1024;
+    if (length < headerSize || length > maxSize || field<std::uint32_t>(bytes, 0) != controlMagic)
         return LIBUSB_ERROR_PIPE;
     const auto code = field<std::uint16_t>(bytes, 6), id = field<std::uint16_t>(bytes, 10);
     const auto address = field<std::uint64_t>(bytes, 12);
@@ -123,49 +123,49 @@ int SimulatedCamera::takeCommand(const std::uint8_t* bytes, int length) {
 
     // Registers of 8 bytes are read whole.
     constexpr std::uint64_t longOnes[] = {Technology + 0x04, Technology + 0x20, Technology + 0x2C};
-    const bool isHalf = size < 8 && std::ranges::any_of(longOnes, [&](std::uint64_t place) {
-                            return address + size > place && address < place + 8;
+    const bool isHalf = size < 8 && std::ranges::any_of(longOnes, [&](std::uint64_t registerAddress) {
+                            return address + size > registerAddress && address < registerAddress + 8;
                         });
-    const bool isRefused = refusesCommands || isHalf || address + size > End;
-    const auto answer = [&](std::uint16_t status, std::uint16_t answerCode, std::uint16_t answeredId,
-                            const Bytes& rest) {
-        constexpr int answerHeader = 12;
-        Bytes packet(answerHeader + rest.size());
+    const bool isRejected = rejectsCommands || isHalf || address + size > End;
+    const auto addAcknowledge = [&](std::uint16_t status, std::uint16_t acknowledgeCode,
+                                    std::uint16_t acknowledgedId, const Bytes& rest) {
+        constexpr int acknowledgeHeader = 12;
+        Bytes packet(acknowledgeHeader + rest.size());
         setField(packet, 0, controlMagic);
         setField(packet, 4, status);
-        setField(packet, 6, answerCode);
+        setField(packet, 6, acknowledgeCode);
         setField(packet, 8, std::uint16_t(rest.size()));
-        setField(packet, 10, answeredId);
-        std::copy(rest.begin(), rest.end(), packet.begin() + answerHeader);
-        m_answers.push_back(packet);
+        setField(packet, 10, acknowledgedId);
+        std::copy(rest.begin(), rest.end(), packet.begin() + acknowledgeHeader);
+        m_acknowledges.push_back(packet);
     };
-    for (; lateAnswers > 0; --lateAnswers)
-        answer(0, code + 1, std::uint16_t(id - 1), Bytes(4));
-    for (int delay = 0; delay < delaysOfAnswer; ++delay)
-        answer(0, 0x0805, id, {0, 0, 10, 0});
-    delaysOfAnswer = 0;
-    if (isRefused) {
-        answer(invalidAddress, code + 1, id, {});
+    for (; lateAcknowledges > 0; --lateAcknowledges)
+        addAcknowledge(0, code + 1, std::uint16_t(id - 1), Bytes(4));
+    for (int delay = 0; delay < pendingAcknowledges; ++delay)
+        addAcknowledge(0, 0x0805, id, {0, 0, 10, 0});
+    pendingAcknowledges = 0;
+    if (isRejected) {
+        addAcknowledge(invalidAddress, code + 1, id, {});
     } else if (code == writeMemory) {
         std::copy_n(bytes + headerSize, size, m_memory.begin() + std::ptrdiff_t(address));
         written(address);
-        answer(0, code + 1, id, {0, 0, std::uint8_t(size), std::uint8_t(size >> 8)});
+        addAcknowledge(0, code + 1, id, {0, 0, std::uint8_t(size), std::uint8_t(size >> 8)});
     } else {
         const auto first = m_memory.begin() + std::ptrdiff_t(address);
-        answer(0, code + 1, id, Bytes(first, first + size));
+        addAcknowledge(0, code + 1, id, Bytes(first, first + size));
     }
     return length;
 }
 
-int SimulatedCamera::giveAnswer(std::uint8_t* bytes, int length) {
-    if (m_answers.empty())
+int SimulatedCamera::readResponse(std::uint8_t* bytes, int length) {
+    if (m_acknowledges.empty())
         return LIBUSB_ERROR_TIMEOUT;
-    const Bytes answer = m_answers.front();
-    m_answers.pop_front();
-    if (int(answer.size()) > length)
+    const Bytes acknowledge = m_acknowledges.front();
+    m_acknowledges.pop_front();
+    if (int(acknowledge.size()) > length)
         return LIBUSB_ERROR_OVERFLOW;
-    std::copy(answer.begin(), answer.end(), bytes);
-    return int(answer.size());
+    std::copy(acknowledge.begin(), acknowledge.end(), bytes);
+    return int(acknowledge.size());
 }
 
 void SimulatedCamera::written(std::uint64_t address) {
@@ -173,7 +173,7 @@ void SimulatedCamera::written(std::uint64_t address) {
     if (address == timestampLatch)
         put<std::uint64_t>(0x01F0, firstTimestamp);
     if (address == Stream + finalSize1)
-        put(address, std::min(value<std::uint32_t>(address), largestTransfer));
+        put(address, std::min(value<std::uint32_t>(address), maxTransferSize));
     if (address == ExposureTime)
         highestExposure = std::max(highestExposure, value<std::uint32_t>(ExposureTime));
     if (address == AcquisitionStart) {
@@ -195,7 +195,7 @@ void SimulatedCamera::haltCleared() {
 void SimulatedCamera::unplugged() {
     put<std::uint32_t>(AcquisitionStart, 0);
     put<std::uint32_t>(Stream + control, 0);
-    m_answers.clear();
+    m_acknowledges.clear();
     isHalted = false;
     bus().changed.notify_all();
 }
@@ -233,7 +233,7 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
         bus().changed.wait(lock, [this] { return !isHalted || !isStreaming(); });
         return;
     }
-    m_rooms.clear();
+    m_transferSizes.clear();
     m_filled = 0;
     m_runOfBlock = m_run;
     Bytes leader(leaderSize);
@@ -263,14 +263,14 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
     setField(trailer, 28, value<std::uint32_t>(Height) / divisor);
     trailer.resize(std::min<std::size_t>(trailer.size(), value<std::uint32_t>(Stream + maximumTrailer)));
     if (send(lock, trailer.data(), trailer.size()))
-        streamTransfers = m_rooms;
+        streamTransfers = m_transferSizes;
 }
 
 /// In packets, into the transfers that were queued first; waits for them. A transfer ends when it is full, or
 /// with a packet that isn't.
 bool SimulatedCamera::send(Lock& lock, const std::uint8_t* bytes, std::size_t length) {
     for (std::size_t sent = 0; sent < length;) {
-        libusb_transfer* const transfer = awaitTransfer(lock);
+        libusb_transfer* const transfer = waitForTransfer(lock);
         if (!transfer)
             return false;
         const std::size_t size = std::min(length - sent, std::size_t(transfer->length) - m_filled);
@@ -295,13 +295,13 @@ bool SimulatedCamera::endPayload(Lock& lock, std::size_t sentSize) {
         sentSize >= size(transferSize) * size(transferCount) + size(finalSize1) + size(finalSize2);
     if (isFull ? !has(Habit::EndsWithAnEmptyPacket) : has(Habit::AnnouncesTwice))
         return true;
-    if (!awaitTransfer(lock))
+    if (!waitForTransfer(lock))
         return false;
     endTransfer();
     return true;
 }
 
-libusb_transfer* SimulatedCamera::awaitTransfer(Lock& lock) {
+libusb_transfer* SimulatedCamera::waitForTransfer(Lock& lock) {
     const auto isOver = [this] { return !isStreaming() || m_run != m_runOfBlock; };
     bus().changed.wait(lock, [&] { return !streamQueue.empty() || isOver(); });
     return isOver() ? nullptr : streamQueue.front();
@@ -310,7 +310,7 @@ libusb_transfer* SimulatedCamera::awaitTransfer(Lock& lock) {
 void SimulatedCamera::endTransfer() {
     libusb_transfer* const transfer = streamQueue.front();
     streamQueue.pop_front();
-    m_rooms.push_back(transfer->length);
+    m_transferSizes.push_back(transfer->length);
     const auto size = int(std::exchange(m_filled, 0));
     const bool isShort = size < transfer->length && transfer->flags & LIBUSB_TRANSFER_SHORT_NOT_OK;
     bus().complete(transfer, isShort ? LIBUSB_TRANSFER_ERROR : LIBUSB_TRANSFER_COMPLETED, size);

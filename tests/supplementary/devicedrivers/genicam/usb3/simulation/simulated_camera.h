@@ -57,7 +57,7 @@ public:
         StaysDarkAfterAStop,
         /// Twice the room that it needs; and it doesn't end its payload.
         AnnouncesTwice,
-        NeedsNoRoomAtFirst,
+        ReportsNoSizesAtFirst,
     };
     struct Command {
         std::uint16_t code;
@@ -97,11 +97,11 @@ public:
 
     std::map<std::uint64_t, Fault> faults;
     /// The next answers: so many say "later" first, or come too late.
-    int delaysOfAnswer = 0;
-    int lateAnswers = 0;
-    bool refusesCommands = false;
+    int pendingAcknowledges = 0;
+    int lateAcknowledges = 0;
+    bool rejectsCommands = false;
     /// More than so many bytes in one transfer it doesn't agree to.
-    std::uint32_t largestTransfer = 1u << 31;
+    std::uint32_t maxTransferSize = 1u << 31;
     std::chrono::microseconds framePause{2000};
     /// So many pixels of each row are none, it says.
     std::uint16_t rowPadding = 0;
@@ -125,7 +125,7 @@ private:
     void putText(std::uint64_t address, const std::string& text);
 
     int takeCommand(const std::uint8_t* bytes, int length) override;
-    int giveAnswer(std::uint8_t* bytes, int length) override;
+    int readResponse(std::uint8_t* bytes, int length) override;
     void haltCleared() override;
     void unplugged() override;
     void written(std::uint64_t address);
@@ -136,7 +136,7 @@ private:
     bool send(std::unique_lock<std::mutex>& lock, const std::uint8_t* bytes, std::size_t length);
     bool endPayload(std::unique_lock<std::mutex>& lock, std::size_t sentSize);
     /// Null: nobody wants the block any more.
-    libusb_transfer* awaitTransfer(std::unique_lock<std::mutex>& lock);
+    libusb_transfer* waitForTransfer(std::unique_lock<std::mutex>& lock);
     void endTransfer();
     bool has(Habit habit) const { return m_habits.contains(habit); }
 
@@ -145,9 +145,9 @@ private:
     std::set<Habit> m_habits;
     Bytes m_memory = Bytes(End);
     std::vector<Command> m_commands;
-    std::deque<Bytes> m_answers;
+    std::deque<Bytes> m_acknowledges;
     Bytes m_pattern;
-    std::vector<int> m_rooms;
+    std::vector<int> m_transferSizes;
     /// Bytes in the transfer that was queued first.
     std::size_t m_filled = 0;
     bool m_isDark = false;

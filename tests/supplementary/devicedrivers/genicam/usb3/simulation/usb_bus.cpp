@@ -122,10 +122,10 @@ const char* libusb_error_name(int code) {
 ssize_t libusb_get_device_list(libusb_context* context, libusb_device*** list) {
     const Lock lock(bus().mutex);
     std::erase_if(context->devices, [](const auto& known) {
-        const bool isGone = !isPresent(known.second->socket);
-        if (isGone)
+        const bool isUnplugged = !isPresent(known.second->socket);
+        if (isUnplugged)
             release(known.second);
-        return isGone;
+        return isUnplugged;
     });
     const std::size_t count = bus().sockets.size();
     *list = static_cast<libusb_device**>(std::calloc(count + 1, sizeof(libusb_device*)));
@@ -249,7 +249,7 @@ int libusb_bulk_transfer(libusb_device_handle* handle, unsigned char endpoint, u
     if (!isPresent(socket))
         return LIBUSB_ERROR_NO_DEVICE;
     const int result = endpoint == UsbFunction::controlOut ? socket->function->takeCommand(data, length)
-                                                           : socket->function->giveAnswer(data, length);
+                                                           : socket->function->readResponse(data, length);
     *transferred = std::max(result, 0);
     return std::min(result, 0);
 }
@@ -293,7 +293,7 @@ int libusb_submit_transfer(libusb_transfer* transfer) {
     const Lock lock(bus().mutex);
     if (!isPresent(transfer->dev_handle->device->socket))
         return LIBUSB_ERROR_NO_DEVICE;
-    if (bus().bytesInFlight + std::size_t(transfer->length) > bus().roomForTransfers)
+    if (bus().bytesInFlight + std::size_t(transfer->length) > bus().transferMemoryLimit)
         return LIBUSB_ERROR_NO_MEM;
     bus().bytesInFlight += std::size_t(transfer->length);
     queueOf(transfer).push_back(transfer);
@@ -315,10 +315,9 @@ void libusb_interrupt_event_handler(libusb_context* context) {
     bus().changed.notify_all();
 }
 
-int libusb_handle_events_timeout_completed(libusb_context* context, timeval* longestWait, int*) {
+int libusb_handle_events_timeout_completed(libusb_context* context, timeval* timeout, int*) {
     Lock lock(bus().mutex);
-    const auto wait =
-        std::chrono::seconds(longestWait->tv_sec) + std::chrono::microseconds(longestWait->tv_usec);
+    const auto wait = std::chrono::seconds(timeout->tv_sec) + std::chrono::microseconds(timeout->tv_usec);
     bus().changed.wait_for(lock, wait, [&] { return context->isInterrupted || !context->ended.empty(); });
     context->isInterrupted = false;
     while (!context->ended.empty()) {

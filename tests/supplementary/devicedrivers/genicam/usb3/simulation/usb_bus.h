@@ -19,7 +19,7 @@ public:
 
     // Called by the bus, which holds its mutex. Both return bytes or a `libusb_error`.
     virtual int takeCommand(const std::uint8_t* bytes, int length) = 0;
-    virtual int giveAnswer(std::uint8_t* bytes, int length) = 0;
+    virtual int readResponse(std::uint8_t* bytes, int length) = 0;
     /// Of the stream's endpoint, after it was halted.
     virtual void haltCleared() = 0;
     virtual void unplugged() = 0;
@@ -56,7 +56,7 @@ public:
     // Guarded by `mutex`.
     std::vector<std::shared_ptr<Socket>> sockets;
     /// Bytes that may be in flight, as the system's limit has it.
-    std::size_t roomForTransfers = 16 << 20;
+    std::size_t transferMemoryLimit = 16 << 20;
     std::size_t bytesInFlight = 0;
 
 private:

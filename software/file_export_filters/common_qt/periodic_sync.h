@@ -1,0 +1,28 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <string>
+#include <thread>
+
+/// Brings a growing file to the drive once a second, on a thread of its own: a power cut costs no
+/// more than that, and no frame waits for it.
+class PeriodicSync {
+public:
+    /// The file must stay open as long as this lives.
+    explicit PeriodicSync(int file);
+
+    /// Why the drive lacks something. The system tells that once; empty while all is well.
+    std::string error() const;
+    /// Ends it, after a sync that is under way, and tells the same for the last time.
+    std::string stop();
+
+private:
+    void run(int file, const std::stop_token& stop);
+
+    mutable std::mutex m_mutex;
+    std::condition_variable_any m_stopped;
+    /// Guarded by the mutex.
+    std::string m_error;
+    std::jthread m_thread;
+};

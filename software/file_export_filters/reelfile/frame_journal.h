@@ -1,0 +1,46 @@
+#pragma once
+
+#include "software/file_export_filters/reelfile/recording_structure.h"
+
+#include <QFile>
+
+#include <deque>
+#include <mutex>
+
+/// Where the frames of a recording lie that has no whole index, in a small file beside it: whoever
+/// needs them has to search only what follows. While it is written, one thread adds frames and
+/// another keeps them.
+class FrameJournal {
+public:
+    explicit FrameJournal(const QString& recording);
+
+    /// The frame that begins at the offset.
+    void add(std::uint64_t offset, const FileLayout::FrameBlock& frame);
+    /// Writes the frames that the drive has, up to this end. No recording suffers when that fails.
+    void writeUpTo(std::uint64_t syncedEnd);
+    /// The frames that `keep` must not write yet.
+    std::size_t countFramesAfter(std::uint64_t syncedEnd) const;
+
+    /// Tells a new structure of the kept frames, as far as the recording has them. Those that are
+    /// added now follow them.
+    void recoverFrames(const VideoLibraryFile& recording, RecordingStructure& structure);
+    void remove();
+
+private:
+    struct FrameLocation {
+        std::uint64_t offset;
+        std::uint64_t timestamp;
+        std::uint32_t stream;
+        std::uint32_t payloadSize;
+
+        std::uint64_t end() const { return offset + FileLayout::frameBlockSize(payloadSize); }
+        bool isIn(const VideoLibraryFile& recording) const;
+    };
+
+    QFile m_file;
+    qint64 m_writtenSize = 0;
+
+    mutable std::mutex m_mutex;
+    /// Guarded by the mutex.
+    std::deque<FrameLocation> m_unwritten;
+};

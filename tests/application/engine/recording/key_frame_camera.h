@@ -1,0 +1,64 @@
+#pragma once
+
+#include "application/engine/cameras/camera_frame.h"
+#include "tests/h264_record.h"
+
+#include <boost/make_shared.hpp>
+
+#include <optional>
+#include <vector>
+
+/// A camera whose pictures may need those before them. Its first frame has number 0.
+struct KeyFrameCamera {
+    const char* name;
+    /// From one key frame to the next; 0: it sends plain pictures.
+    std::uint64_t keyFrames;
+    /// All but the first key frame only begin to renew the picture.
+    bool refreshesGradually = false;
+
+    Ostrel::CameraFrame::Handle frame(std::uint64_t number, Ostrel::CameraKey key = 3) const {
+        using namespace Common;
+        const Timestamp time{std::int64_t(number)};
+        return boost::make_shared<Ostrel::CameraFrame>(
+            Ostrel::CameraFrame::Live,
+            keyFrames == 0 ? Frame::create(VideoDataType::create(8, 4, 4, 2, VideoFormat::Monochrome),
+                                           Buffer::create(8), time, number)
+                           : h264Record(number, number % keyFrames == 0, time,
+                                        refreshesGradually && number % keyFrames == 0 && number > 0),
+            key);
+    }
+
+    /// Of these frames, one behind the other, those whose picture is whole and that aren't earlier ones.
+    template <typename Frames>
+    static std::vector<std::uint64_t> shown(const Frames& frames) {
+        std::vector<std::uint64_t> numbers;
+        std::optional<std::uint64_t> last;
+        bool isBegun = false, isPictureComplete = false;
+        for (const Ostrel::CameraFrame::Handle& frame : frames) {
+            const std::uint64_t number = frame->frame()->getFrameNumber();
+            const auto record = CompressedFrame::read(*frame->frame());
+            if (record && last && number != *last + 1)
+                isBegun = isPictureComplete = false;
+            if (!record || record->isKeyFrame) {
+                isPictureComplete = isBegun || !record || !record->startsGradualRefresh();
+                isBegun = true;
+            }
+            last = number;
+            if (isPictureComplete && frame->source() != Ostrel::CameraFrame::Preroll)
+                numbers.push_back(number);
+        }
+        return numbers;
+    }
+
+    /// Those from one number up to, but without, another.
+    static std::vector<std::uint64_t> range(std::uint64_t first, std::uint64_t end) {
+        std::vector<std::uint64_t> numbers;
+        for (; first < end; ++first)
+            numbers.push_back(first);
+        return numbers;
+    }
+};
+
+/// Key frames 0.5, 5 and 16 s apart at 25 frames a second, and other habits.
+constexpr KeyFrameCamera keyFrameCameras[] = {{"plain", 0},  {"0.5 s", 12},         {"5 s", 125},
+                                              {"16 s", 400}, {"gradual", 30, true}, {"single", 1'000'000}};

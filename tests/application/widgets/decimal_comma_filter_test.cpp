@@ -1,0 +1,68 @@
+#include "application/widgets/decimal_comma_filter.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QClipboard>
+#include <QDoubleSpinBox>
+#include <QDoubleValidator>
+#include <QLineEdit>
+#include <QTest>
+
+using namespace Ostrel;
+
+namespace {
+
+/// What a field makes of a text that takes the place of its own, typed and pasted.
+void expectNumber(const QString& text, double number) {
+    for (const bool pasted : {false, true}) {
+        QDoubleSpinBox box;
+        box.setRange(0, 100000);
+        box.setSuffix(" fps");
+        box.show();
+        box.selectAll();
+        if (pasted) {
+            QApplication::clipboard()->setText(text);
+            QTest::keyClick(&box, Qt::Key_V, Qt::ControlModifier);
+        } else {
+            QTest::keyClicks(&box, text);
+        }
+        QTest::keyClick(&box, Qt::Key_Return);
+        EXPECT_EQ(box.value(), number) << text.toStdString() << (pasted ? ", pasted" : ", typed");
+    }
+}
+
+} // namespace
+
+TEST(DecimalComma, IsThePoint) {
+    const DecimalCommaFilter filter;
+    expectNumber("16,7", 16.7);
+    expectNumber("16.7", 16.7);
+}
+
+TEST(DecimalComma, DoesNotJoinTheDigitsOfWholeNumbers) {
+    const DecimalCommaFilter filter;
+    QSpinBox box;
+    box.setRange(0, 100000);
+    box.show();
+    // Some read their text only when it is whole.
+    for (const bool tracksKeys : {true, false})
+        for (const char* text : {"29,97", "29.97"}) {
+            box.setKeyboardTracking(tracksKeys);
+            box.setValue(5);
+            box.selectAll();
+            QTest::keyClicks(&box, text);
+            QTest::keyClick(&box, Qt::Key_Return);
+            EXPECT_EQ(box.value(), 29) << text;
+            EXPECT_EQ(box.text(), "29");
+        }
+}
+
+TEST(DecimalComma, CountsInFieldsWithLimits) {
+    const DecimalCommaFilter filter;
+    QLineEdit field;
+    field.setValidator(new QDoubleValidator(0, 1000, 4, &field));
+    field.show();
+    QTest::keyClicks(&field, "33,3333");
+    EXPECT_EQ(field.text(), "33.3333");
+}
