@@ -16,7 +16,7 @@ void copyFormat(const StreamingDeviceInfo& from, StreamingDeviceInfo& to);
 
 /// Clears the block and describes the data type in it; false when its format can't be
 /// described. `newForm` stores the conversion sequence as `writeConversionEntries` does, with
-/// `text1` as the path and `leftOut` as its answer; else the texts receive the settings of the
+/// `text1` as the path and `omittedSteps` as its answer; else the texts receive the settings of the
 /// older, fixed conversion modules. Texts hold 8192 bytes, or are null.
 bool fillDeviceInfo(Common::DataTypeHandle dataType, StreamingDeviceInfo* info,
                     const Common::Conversion::Sequence* conversion, Common::CompressionInfoHandle compression,

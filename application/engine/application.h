@@ -140,7 +140,7 @@ public:
     enum class Status : int { Information = 0, Warning = 1, Error = 2 };
 
     // From any thread.
-    /// Announces a message to the windows, with what it is about (`announce.h`). The gravest one since
+    /// Announces a message to the windows, with what it is about (`status_messages.h`). The gravest one since
     /// `clearStatus` is the status.
     void logMessage(Status status, const QString& text, quint64 topic = 0);
     void clearStatus();

@@ -14,13 +14,13 @@
 // `this` or a reference.
 //
 //   who waits                                         takes
-//   the user has clicked, and needs the answer        awaitDrive
-//   nobody has clicked, but the next step needs it    awaitDriveUnseen
-//   the answer may come late                          askInBackground, and a timer that looks for it
-//   nobody: an object ends                            leaveToItself
+//   the user has clicked, and needs the answer        runWithProgress
+//   nobody has clicked, but the next step needs it    runWithTimeout
+//   the answer may come late                          runInBackground, and a timer that looks for it
+//   nobody: an object ends                            destroyInBackground
 //   a recording that begins                           DestinationCheck, FileSink::tryConversions
 //   a conversion filter                               FileContent
-//   files that are being written                      a thread of their own, left behind by WriteOut
+//   files that are being written                      a thread of their own, left behind by RecordingFinisher
 //                                                     or ExportControl
 //
 // Events are served meanwhile. Whoever waits looks afterwards whether all is still as it was, and guards

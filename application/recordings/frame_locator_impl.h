@@ -80,7 +80,7 @@ struct FrameLocator::Impl {
     QString timeText(Common::Timestamp time) const;
     QString durationText(const TimeRange& shown) const;
 
-    /// Without `tell` the pictures stay as they are.
+    /// Without `notify` the pictures stay as they are.
     bool moveTo(Common::Timestamp time, bool notify);
     void show(const TimeRange& shown, Common::Timestamp time);
     /// The time becomes the current one. Not while something runs.

@@ -7,7 +7,7 @@
 namespace Ostrel {
 
 /// A stretch of time, as a strip of pixels shows it, and the stretches that zooming and panning
-/// show next: parts of `whole`, the recording.
+/// show next: parts of `recording`, the recording.
 struct TimeRange {
     Common::Timestamp start;
     Common::Timestamp stop;

@@ -132,7 +132,7 @@ public:
     Common::FrameHandle nextFrame();
     /// Ends that wait. From any thread. The driver gives no frame until it is prepared again.
     void abortDriverWait();
-    /// See `StreamingDevice::isLost`.
+    /// See `StreamingDevice::isHung`.
     bool isDriverHung() const;
     /// Once the acquisition thread has ended.
     void endAcquisition();

@@ -13,7 +13,7 @@ namespace Ostrel {
 class CameraFrame {
 public:
     using Handle = boost::shared_ptr<const CameraFrame>;
-    /// `Earlier` are live ones from before their receiver began, which only serve to show those after them.
+    /// `Preroll` are live ones from before their receiver began, which only serve to show those after them.
     enum Source : int { Live = 0, Review = 1, Export = 2, Preroll = 3 };
 
     CameraFrame(Source source, Common::FrameHandle frame, CameraKey camera)

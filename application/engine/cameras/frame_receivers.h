@@ -21,7 +21,7 @@ public:
     /// As `remove` for all of them.
     void removeAll();
     /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again. Who has just
-    /// begun and `wantsEarlierFrames` gets those first.
+    /// begun and `wantsPrerollFrames` gets those first.
     void deliver(const CameraFrame::Handle& frame, bool untilTaken,
                  const PrerollFrames::Frames& prerollFrames = {});
     /// On the source's thread: until there is somebody to receive; false once they are closed.

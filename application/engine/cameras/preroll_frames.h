@@ -8,7 +8,7 @@
 namespace Ostrel {
 
 /// One camera's frames since the last key frame, for whoever begins or goes on with it: a picture of H.264
-/// needs those before it. They are marked as `CameraFrame::Earlier`. Of cameras that renew their pictures
+/// needs those before it. They are marked as `CameraFrame::Preroll`. Of cameras that renew their pictures
 /// bit by bit it has those of one round more, so that the next picture is whole.
 ///
 /// Others than H.264 need none. It has no lock.

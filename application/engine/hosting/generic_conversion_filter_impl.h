@@ -10,7 +10,7 @@ class GenericConversionFilterImpl final : public Common::GenericConversionFilter
 public:
     /// The key of the camera whose frames are converted, or null. Filters hand the same
     /// value back with each call that needs it. Frames are taken for live ones while the program
-    /// shows live cameras; `alwaysLive` is for a recorder, which may write for longer.
+    /// shows live cameras; `isForRecording` is for a recorder, which may write for longer.
     explicit GenericConversionFilterImpl(void* camera, bool isForRecording = false);
 
     Common::BufferAllocator bufferAllocator() override;

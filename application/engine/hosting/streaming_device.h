@@ -37,7 +37,7 @@ public:
     /// How long the driver may take to return once it is told to stop.
     static constexpr std::chrono::seconds stopTimeout{10};
 
-    /// Raises when the module can't be found or the device not opened: `DeviceNotMade` for a new
+    /// Raises when the module can't be found or the device not opened: `DeviceNotCreated` for a new
     /// one without an error. `created` tells whether the driver set up a new device, `configuration`
     /// is the camera's own and may be null, and `savedInfo` is used for devices that aren't new. The
     /// wizard's device has no camera key.

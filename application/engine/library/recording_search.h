@@ -51,8 +51,8 @@ public:
     /// What has been found by then; the rest comes late.
     Results found(std::chrono::milliseconds timeout);
 
-    /// Does something with files below a folder, as `awaitDrive`. What was given up may still happen: whoever
-    /// searches the folder then finds what has become of them.
+    /// Does something with files below a folder, as `runWithProgress`. What was given up may still happen:
+    /// whoever searches the folder then finds what has become of them.
     template <typename Change>
     [[nodiscard]] auto changeFiles(const QString& what, const QString& folder, Change change) {
         const auto end = std::make_shared<std::promise<void>>();

@@ -12,7 +12,7 @@ namespace Ostrel {
 /// The frames of a recording on their way to the drive, or the store of the latest ones when it
 /// runs in memory. It decides which frames are taken: by the memory, by pauses, and by what can be
 /// shown later. What the first frame behind a pause, or the first one of a store, needs of those
-/// before it comes along as `CameraFrame::Earlier`.
+/// before it comes along as `CameraFrame::Preroll`.
 ///
 /// It has no lock. What leaves it goes to the caller, who releases it without his.
 class RecordQueue {

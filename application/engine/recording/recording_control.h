@@ -22,10 +22,10 @@ class OperationManager;
 /// The operation manager's part that records: while a recording runs, a `Record` with a recorder of
 /// its own for each chosen format. The main thread's own.
 ///
-/// A recording ends so: `stop` gives its `Record`s to the `WriteOut`, from which they come back for the
-/// registry. With automatic restart `renew` gives the cameras to the next recording. That is the running one
-/// from its first frame on, which may come hours later, as some cameras wait for a trigger. When a drive has
-/// failed, the next one begins as soon as it is back.
+/// A recording ends so: `stop` gives its `Record`s to the `RecordingFinisher`, from which they come back for
+/// the registry. With automatic restart `createNextRecording` gives the cameras to the next recording. That
+/// is the running one from its first frame on, which may come hours later, as some cameras wait for a
+/// trigger. When a drive has failed, the next one begins as soon as it is back.
 class RecordingControl {
 public:
     RecordingControl(OperationManager& manager, LiveCameras& live);
@@ -98,9 +98,9 @@ private:
     // What is in use in each state; `m_tick` runs in all but the first:
     //   nothing                 -
     //   recording               m_records, m_cameras, m_relays, m_frameCounts
-    //   the next one prepared   these, m_next and m_nextCounts; before that m_asked
-    //   writing out             m_cameras, m_relays, m_frameCounts; m_writeOut is awaited
-    //   waiting for a drive     m_isDriveAway, m_cameras; by turns m_asked
+    //   the next one prepared   these, m_next and m_nextCounts; before that m_nextDestinations
+    //   writing out             m_cameras, m_relays, m_frameCounts; m_finisher is awaited
+    //   waiting for a drive     m_isDriveUnavailable, m_cameras; by turns m_nextDestinations
 
     /// One for each format; none: no recording takes frames.
     Records m_records;

@@ -28,7 +28,7 @@ public:
     /// Nobody waits for it, as the next recording runs.
     void add(const Records& stopped);
     /// The user waits for it and for all that were added before, sees how far they are, and can give them up.
-    /// `backlog` tells why frames are still to be written.
+    /// `reason` tells why frames are still to be written.
     void addLast(const Records& stopped, const QString& reason);
     bool isFinishingLast() const { return m_tick.isActive(); }
     /// Drops what isn't written yet.

@@ -13,8 +13,8 @@ namespace DeviceDriver {
 /// its log and status bar, or a box opens, as the user has just asked for something.
 enum class ReportStyle { ErrorText, LogMessage, Dialog };
 
-/// One opened camera. A driver's camera derives from it and from what else it has: `HostFrames`,
-/// `OwnFrames`, `EmbeddedDialog`, `GeneralControl`. The module exports the functions of just these.
+/// One opened camera. A driver's camera derives from it and from what else it has: `HostBufferFiller`,
+/// `FrameProducer`, `EmbeddedDialog`, `GeneralControl`. The module exports the functions of just these.
 ///
 /// The host's main thread opens, changes, prepares and closes the camera; its acquisition thread
 /// waits for frames. Every function may throw, the destructor too: the user reads why.

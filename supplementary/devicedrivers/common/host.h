@@ -11,7 +11,7 @@ class QWidget;
 
 namespace DeviceDriver {
 
-/// The program, as one camera's driver asks it: from any thread, but for `tellChange`.
+/// The program, as one camera's driver asks it: from any thread, but for `notifyConfigChanged`.
 class Host {
 public:
     Host(HostHandle handle, HostCallback callback) : m_handle(handle), m_callback(callback) {}

@@ -11,7 +11,7 @@ public:
     explicit PictureConverter(const FrameFormat& format)
         : m_format(format), m_converter(format.type->pixels) {}
 
-    /// Of a picture as large as the frame, into rows that are `rowDistance` bytes apart. False when there
+    /// Of a picture as large as the frame, into rows that are `bytesPerLine` bytes apart. False when there
     /// is no way.
     bool convert(const AVFrame& picture, bool flips, std::uint8_t* frame, std::size_t bytesPerLine);
 

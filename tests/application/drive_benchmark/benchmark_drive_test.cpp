@@ -20,7 +20,7 @@ constexpr std::uint64_t megabyte = 1 << 20;
 
 class BenchmarkDriveTest : public Test {
 protected:
-    /// Until it ends by itself, or until `enough` of the reports.
+    /// Until it ends by itself, or until `maxReports` of the reports.
     void run(std::uint64_t blockSize, std::function<BenchmarkDrive::Space(const QString&)> querySpace,
              int maxReports = 1 << 30) {
         std::atomic<bool> isComplete = false;

@@ -19,7 +19,7 @@ public:
 
     explicit BitWriter(std::uint8_t* destination) : m_next(destination) {}
 
-    /// `bits` holds nothing above its `count` bits, at most `mostBits`.
+    /// `bits` holds nothing above its `count` bits, at most `maxBits`.
     void put(std::uint64_t bits, unsigned count) {
         m_pending |= bits << m_count;
         m_count += count;
@@ -68,7 +68,7 @@ class BitReader {
 public:
     explicit BitReader(std::span<const std::uint8_t> source) : m_source(source) {}
 
-    /// From here on `skip` may take `BitWriter::mostBits` in all.
+    /// From here on `skip` may take `BitWriter::maxBits` in all.
     void refill() {
         std::uint64_t word = 0;
         if (m_position + sizeof word <= m_source.size()) [[likely]]

@@ -24,7 +24,7 @@ public:
     /// For the first time: lists the features.
     void onShown();
     void refresh();
-    /// After `state` has changed.
+    /// After `context` has changed.
     void onCameraLiveChanged();
 
 signals:

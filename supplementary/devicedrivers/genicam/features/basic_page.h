@@ -21,7 +21,7 @@ public:
     ~BasicPage() override;
 
     void refresh();
-    /// After `state` has changed.
+    /// After `context` has changed.
     void onCameraLiveChanged();
 
 signals:

@@ -26,7 +26,7 @@ namespace {
 
 constexpr std::uint32_t mebibytesOfRing = 16;
 constexpr std::uint32_t maxListSize = 65536;
-/// Between two calls of `Meanwhile`
+/// Between two calls of `WaitCallback`
 constexpr auto callInterval = 20ms;
 
 struct RequestHeader {

@@ -177,7 +177,7 @@ void GigeCameraManager::forceIP(const QString& address, const QString& subnet, s
     connectCamera(QString::number(key), nullptr);
 }
 
-void GigeCameraManager::onApplyForceIP(QString address, QString subnet, quint64 key, bool /*isAsked*/) {
+void GigeCameraManager::onApplyForceIP(QString address, QString subnet, quint64 key, bool /*isApplied*/) {
     forceIP(address, subnet, key);
     services().notifyConfigChanged(true);
 }

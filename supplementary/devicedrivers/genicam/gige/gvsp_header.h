@@ -22,7 +22,7 @@ struct GvspHeader {
     std::uint16_t status = 0;
     Kind kind = Other;
     bool isExtended = false;
-    /// Counts from 1 on, and again from 1 after `largestBlock`.
+    /// Counts from 1 on, and again from 1 after `maxBlock`.
     std::uint32_t block = 0;
     /// The leader's is 0, the first payload's 1.
     std::uint32_t packet = 0;

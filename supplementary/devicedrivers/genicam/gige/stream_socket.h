@@ -35,11 +35,11 @@ public:
     void greet(const QHostAddress& camera, std::uint16_t cameraPort);
 
     static constexpr int maxBatchSize = 64;
-    /// Hands on what waits, at most `largestBatch` packets: returns how many.
+    /// Hands on what waits, at most `maxBatchSize` packets: returns how many.
     int receive(ImageAssembler& images);
 
 private:
-    /// One datagram and where it goes: its header and what has no place yet to `whole`.
+    /// One datagram and where it goes: its header and what has no place yet to `datagram`.
     struct Message {
         std::uint8_t* datagram;
         ImageAssembler::Slot slot;

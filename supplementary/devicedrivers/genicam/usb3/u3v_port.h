@@ -30,6 +30,6 @@ private:
     /// Of a command, in bytes.
     std::uint32_t m_maxTransferSize = 1024;
     std::chrono::milliseconds m_timeout = CameraTimeout::acknowledge;
-    /// Guarded by the device's `exchangeMutex`.
+    /// Guarded by the device's `commandMutex`.
     std::uint16_t m_nextId = 0;
 };

@@ -13,7 +13,7 @@ struct U3VTransferLayout {
     static std::uint64_t roundUp(std::uint64_t size, std::uint32_t alignment) {
         return (size + alignment - 1) / alignment * alignment;
     }
-    /// `largestTransfer` 0: one transfer for all.
+    /// `maxTransferSize` 0: one transfer for all.
     static U3VTransferLayout forPayload(std::uint64_t payload, std::uint32_t maxTransferSize,
                                         std::uint32_t alignment) {
         U3VTransferLayout layout;

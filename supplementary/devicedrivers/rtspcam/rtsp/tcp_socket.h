@@ -15,7 +15,7 @@ class TcpSocket {
 public:
     using Clock = std::chrono::steady_clock;
 
-    /// Waits also end soon after `isCancelled` is true.
+    /// Waits also end soon after `isCanceled` is true.
     TcpSocket(const QHostAddress& address, std::uint16_t port, std::chrono::milliseconds timeout,
               std::function<bool()> isCanceled);
     TcpSocket(const TcpSocket&) = delete;

@@ -2,7 +2,7 @@
 
 #include <sys/types.h>
 
-/// The packet filter's program, started as systemd does, in this process's network. `makeFilterRoom` comes
+/// The packet filter's program, started as systemd does, in this process's network. `makeSocketFolder` comes
 /// before it.
 class FilterService {
 public:

@@ -22,7 +22,7 @@ public:
         QByteArray hardwareAddress;
     };
 
-    /// `makeFilterRoom` comes before it.
+    /// `makeSocketFolder` comes before it.
     explicit PacketFilterPeer(std::vector<Adapter> adapters);
     /// Ends with all its connections.
     ~PacketFilterPeer();
