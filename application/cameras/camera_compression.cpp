@@ -101,7 +101,7 @@ void CameraCompression::Impl::chooseFilter() {
         return;
     {
         // The camera starts anew, for a filter may refuse its pictures, and the last one may have.
-        const std::shared_ptr<void> hold =
+        const std::shared_ptr<void> suspension =
             theApplication->operationManager()->suspendAcquisition({camera->key()});
         if (module.isEmpty())
             camera->clearCompressionFilter();

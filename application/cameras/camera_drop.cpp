@@ -2,7 +2,7 @@
 
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_manager.h"
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 #include "application/widgets/window_cameras.h"
 
 #include <QDataStream>
@@ -38,7 +38,7 @@ void startCameraDrag(WindowCameras* cameras, CameraKey camera, std::optional<std
             return;
         auto* drag = new QDrag(cameras);
         drag->setMimeData(cameraDragData(camera, group));
-        drag->setPixmap(namedIcon("camera.ico").pixmap(32));
+        drag->setPixmap(loadIcon("camera.ico").pixmap(32));
         drag->exec(Qt::MoveAction);
     };
     QMetaObject::invokeMethod(cameras, drag, Qt::QueuedConnection);

@@ -1,6 +1,6 @@
 #include "application/cameras/camera_list_header.h"
 
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 
 #include <QHBoxLayout>
 
@@ -19,7 +19,7 @@ CameraListHeader::CameraListHeader(int height, int iconSize)
 }
 
 void CameraListHeader::setExpanded(bool expanded) {
-    m_toggle->setIcon(namedIcon(expanded ? "up_arrow.ico" : "down_arrow.ico"));
+    m_toggle->setIcon(loadIcon(expanded ? "up_arrow.ico" : "down_arrow.ico"));
     m_toggle->setToolTip((expanded ? "Hide " : "Show ") + m_list);
 }
 

@@ -1,7 +1,7 @@
 #include "application/cameras/camera_settings_menu.h"
 
 #include "application/cameras/camera_view.h"
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 
 #include <QActionGroup>
 
@@ -65,7 +65,7 @@ void addAttributes(QMenu& menu, CameraView& view) {
         {"Frame count", &Settings::frameCount},
         {"Frame position", &Settings::framePosition},
     };
-    QMenu* const submenu = menu.addMenu(namedIcon("field.ico"), "Attributes / Buttons");
+    QMenu* const submenu = menu.addMenu(loadIcon("field.ico"), "Attributes / Buttons");
     for (const auto& [text, field] : switches) {
         if (text)
             addSwitch(*submenu, text, view, field);
@@ -91,7 +91,7 @@ CameraSettingsMenu::CameraSettingsMenu(CameraView& view) {
         addChoices(*this, "Cursor Mode", view, &Settings::cursorMode,
                    {{Settings::Scroll, "Scroll Mode\tCtrl+U", "graphics/openhand.png"},
                     {Settings::ZoomSelect, "Zoom select mode\tCtrl+I", "graphics/arrow.png"}});
-        addAction(namedIcon("background_color.ico"), "Image Background Color\tCtrl+B", this,
+        addAction(loadIcon("background_color.ico"), "Image Background Color\tCtrl+B", this,
                   &CameraSettingsMenu::sigBackgroundColor);
     } else if (view.settings().displayMode == Settings::PixelValues) {
         addChoices(*this, "Base", view, &Settings::pixelBase,
@@ -105,7 +105,7 @@ CameraSettingsMenu::CameraSettingsMenu(CameraView& view) {
         addSwitch(*this, "Draw image under pixel values", view, &Settings::imageUnderlay);
     }
     addSeparator();
-    addAction(namedIcon("apply_all.ico"), "Apply to All", this, &CameraSettingsMenu::sigApplyToAll);
+    addAction(loadIcon("apply_all.ico"), "Apply to All", this, &CameraSettingsMenu::sigApplyToAll);
 }
 
 } // namespace Ostrel

@@ -7,8 +7,7 @@ QString cameraStateIcon(const Camera& camera) {
     const auto file = [](const char* name) { return QString(":/images/icons/%1.ico").arg(name); };
     if (state.isPaused())
         return file("pause");
-    if (((state.isRecording() || state.isLive()) && camera.deliversNoFrames()) ||
-        camera.isSkippedByRecording())
+    if (((state.isRecording() || state.isLive()) && camera.deliversNoFrames()) || camera.isOmittedByFormat())
         return file("silent");
     if (state.isRecording())
         return file("record");

@@ -10,7 +10,7 @@
 #include "application/engine/cameras/camera_manager.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 #include "application/widgets/tool_bar.h"
 #include "application/widgets/window_cameras.h"
 #include "application/widgets/window_configuration.h"
@@ -152,7 +152,7 @@ void CameraWidget::Impl::setPanelVisible(bool visible) {
     }
     if (panel)
         panelScroll->setVisible(visible);
-    showPanel->setIcon(namedIcon(visible ? "up_arrow.ico" : "down_arrow.ico"));
+    showPanel->setIcon(loadIcon(visible ? "up_arrow.ico" : "down_arrow.ico"));
     showPanel->setToolTip(visible ? "Hide Camera Details" : "Show Camera Details");
     if (visible == std::exchange(isPanelVisible, visible))
         return;
@@ -181,7 +181,7 @@ void CameraWidget::Impl::refresh() {
         toolTip += "\nStatus: Exporting";
     if ((state.isRecording() || state.isLive()) && camera->deliversNoFrames())
         toolTip += ", but no frames come";
-    else if (camera->isSkippedByRecording())
+    else if (camera->isOmittedByFormat())
         toolTip += ", but left out: the size or format of its frames has changed";
     infoBar->setToolTip(CommonQt::plainToolTip(toolTip));
 }
@@ -191,7 +191,7 @@ void CameraWidget::Impl::refreshWindowButton() {
         return;
     const bool isVisible = cameras.isCameraVisible(key);
     showWindow->setChecked(isVisible);
-    showWindow->setIcon(namedIcon(isVisible ? "hide_camera.ico" : "show_camera.ico"));
+    showWindow->setIcon(loadIcon(isVisible ? "hide_camera.ico" : "show_camera.ico"));
 }
 
 void CameraWidget::setSelected(bool selected) {

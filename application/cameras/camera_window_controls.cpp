@@ -6,7 +6,7 @@
 #include "application/engine/operation_manager.h"
 #include "application/engine/questions.h"
 #include "application/engine/status_messages.h"
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 #include "common/data/video_data_type.h"
 #include "common/system/time_span.h"
 
@@ -299,7 +299,7 @@ void CameraWindow::Impl::showActionsMenu() {
     menu->addAction(QIcon(":/images/graphics/fullscreen.png"), "Full screen (Double click to exit)", &window,
                     [this] { toggleFullScreen(); });
     if (view->settings().displayMode == CameraViewSettings::Image)
-        menu->addAction(namedIcon("copy.ico"), "Copy frame to clipboard", view, &CameraView::copyToClipboard);
+        menu->addAction(loadIcon("copy.ico"), "Copy frame to clipboard", view, &CameraView::copyToClipboard);
     menu->popup(QCursor::pos());
 }
 

@@ -5,13 +5,13 @@
 namespace Ostrel {
 
 Common::DataTypeHandle convertedDataType(const Camera& camera, const Common::Conversion::Sequence& steps,
-                                         std::string* missing) {
+                                         std::string* loadErrors) {
     const Common::DataTypeHandle type = camera.dataType(false);
     if (!type)
         return {};
     CameraConversion conversion(camera.key(), CameraConversion::enabledSteps(steps));
-    if (missing)
-        *missing = conversion.loadErrors();
+    if (loadErrors)
+        *loadErrors = conversion.loadErrors();
     return conversion.outputDataType(type);
 }
 

@@ -8,6 +8,6 @@ namespace Ostrel {
 /// unknown what they are. Raises, telling why, when a step refuses them. Steps without their
 /// filter are left out, as they are everywhere; `missing` tells which.
 Common::DataTypeHandle convertedDataType(const Camera& camera, const Common::Conversion::Sequence& steps,
-                                         std::string* missing = nullptr);
+                                         std::string* loadErrors = nullptr);
 
 } // namespace Ostrel

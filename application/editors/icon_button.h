@@ -1,12 +1,12 @@
 #pragma once
 
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 #include <QPushButton>
 
 namespace Ostrel {
 
 inline void setButtonIcon(QPushButton* button, const QString& icon, const QString& toolTip) {
-    button->setIcon(namedIcon(icon + ".ico"));
+    button->setIcon(loadIcon(icon + ".ico"));
     button->setToolTip(toolTip);
     button->setAccessibleName(toolTip);
 }

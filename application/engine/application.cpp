@@ -18,7 +18,7 @@ boost::shared_ptr<Application> theApplication;
 
 Application::Application() : m_impl(new Impl) {
     registerMetaTypes();
-    ConfigurationFile::clearCache();
+    ConfigurationFile::reload();
 }
 
 Application::~Application() {

@@ -153,7 +153,7 @@ public:
         m_wake.notify_all();
     }
 
-    void clearCache() {
+    void reload() {
         wait();
         const std::lock_guard lock(m_mutex);
         m_values.clear();
@@ -309,8 +309,8 @@ void ConfigurationFile::waitUntilStored() {
     Store::instance().wait();
 }
 
-void ConfigurationFile::clearCache() {
-    Store::instance().clearCache();
+void ConfigurationFile::reload() {
+    Store::instance().reload();
 }
 
 } // namespace Ostrel

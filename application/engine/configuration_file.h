@@ -40,7 +40,7 @@ public:
     /// Returns when all that has changed is on the drive, or couldn't be stored.
     static void waitUntilStored();
     /// For the start of a program: the file is read anew.
-    static void clearCache();
+    static void reload();
 
     struct Change {
         QString key;

@@ -2,19 +2,19 @@
 
 namespace Ostrel {
 
-QString fileNameComponent(const QString& name) {
+QString toFileName(const QString& name) {
     if (name.isEmpty() || name == "." || name == "..")
         return "_";
     QString component = name;
     return component.replace('/', '_').replace('\\', '_').replace(QChar::Null, '_');
 }
 
-QStringList fileNameComponents(const QStringList& names) {
+QStringList uniqueFileNames(const QStringList& names) {
     // In bytes. Drives take 255 for the name of a file, which tells more than the camera.
     constexpr int maxLength = 120;
     QStringList taken;
     for (const QString& name : names) {
-        QString component = fileNameComponent(name);
+        QString component = toFileName(name);
         while (component.toUtf8().size() > maxLength)
             component.chop(component.at(component.size() - 1).isLowSurrogate() ? 2 : 1);
         QString free = component;

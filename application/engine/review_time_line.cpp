@@ -20,7 +20,7 @@ void ReviewTimeLine::install(std::unique_ptr<ReviewTimeLine> timeLine) {
 ReviewManager::Span ReviewTimeLine::span() {
     Common::raiseUnlogged("Cannot start review without a window");
 }
-void ReviewTimeLine::reviewStarts(ReviewManager&) {}
+void ReviewTimeLine::attachClock(ReviewManager&) {}
 void ReviewTimeLine::detachClock(ReviewManager&) {}
 void ReviewTimeLine::reviewStopped() {}
 

@@ -20,7 +20,7 @@ public:
     /// The selection, or the range that is shown, and the current time in it. Raises when there is none.
     virtual ReviewManager::Span span();
     /// From now on the time line moves with this clock, and the clock with it.
-    virtual void reviewStarts(ReviewManager& clock);
+    virtual void attachClock(ReviewManager& clock);
     /// The clock ends on another thread: nothing is tied to it any more.
     virtual void detachClock(ReviewManager& clock);
     virtual void reviewStopped();

@@ -14,7 +14,7 @@
 
 namespace Ostrel {
 
-using Timestamps = ExportSettings::FileNameTimestamp;
+using FileNameTimestamp = ExportSettings::FileNameTimestamp;
 
 ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& settings)
     : QGroupBox("Format and Options"),
@@ -36,10 +36,10 @@ ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& sett
         "  Automatic: Use the application 'Format' setting found in the 'Time Display' settings\n"
         "  Raw: A 64-bit raw base 10 number\n"
         "  Ms Since Start of Day: Milliseconds from the start of the day");
-    m_timestamp->addItem("None", Timestamps::None);
-    m_timestamp->addItem("Automatic", Timestamps::Automatic);
-    m_timestamp->addItem("Raw", Timestamps::Raw);
-    m_timestamp->addItem("Ms Since Start of Day", Timestamps::MillisecondsSinceStartOfDay);
+    m_timestamp->addItem("None", FileNameTimestamp::None);
+    m_timestamp->addItem("Automatic", FileNameTimestamp::Automatic);
+    m_timestamp->addItem("Raw", FileNameTimestamp::Raw);
+    m_timestamp->addItem("Ms Since Start of Day", FileNameTimestamp::MillisecondsSinceStartOfDay);
 
     m_formats->addItem(settings.Format);
     refreshFormats();
@@ -74,12 +74,12 @@ ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& sett
         emit sigChanged();
     });
     connect(m_frameNumber, &QCheckBox::toggled, this, [this](bool isChecked) {
-        if (!isChecked && m_timestamp->currentData() == Timestamps::None)
-            m_timestamp->setCurrentIndex(m_timestamp->findData(Timestamps::Automatic));
+        if (!isChecked && m_timestamp->currentData() == FileNameTimestamp::None)
+            m_timestamp->setCurrentIndex(m_timestamp->findData(FileNameTimestamp::Automatic));
         emit sigChanged();
     });
     connect(m_timestamp, qOverload<int>(&QComboBox::activated), this, [this] {
-        if (m_timestamp->currentData() == Timestamps::None)
+        if (m_timestamp->currentData() == FileNameTimestamp::None)
             m_frameNumber->setChecked(true);
         emit sigChanged();
     });
@@ -133,7 +133,7 @@ void ExportFormatOptions::addTo(ExportSettings& request) const {
     request.filter = m_filter;
     request.oneFramePerFile = m_oneFramePerFile->isChecked();
     request.addFrameNumber = m_frameNumber->isChecked();
-    request.fileNameTimestamp = Timestamps(m_timestamp->currentData().toInt());
+    request.fileNameTimestamp = FileNameTimestamp(m_timestamp->currentData().toInt());
 }
 
 void ExportFormatOptions::addTo(Application::ExportSettings& settings) const {
@@ -157,7 +157,7 @@ bool ExportFormatOptions::configure() {
 
 /// A file for each frame needs the frame's number or its time in the name.
 void ExportFormatOptions::ensureDifferentNames() {
-    if (m_oneFramePerFile->isChecked() && m_timestamp->currentData() == Timestamps::None)
+    if (m_oneFramePerFile->isChecked() && m_timestamp->currentData() == FileNameTimestamp::None)
         m_frameNumber->setChecked(true);
 }
 

@@ -7,7 +7,7 @@
 #include "application/engine/hosting/export_filter_manager.h"
 #include "application/engine/library/recordings_manager.h"
 #include "application/export/space_required_updater.h"
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 #include "common/common_qt/qt_helper.h"
 #include "common/system/raise.h"
 #include "common/system/run_in_background.h"
@@ -202,7 +202,7 @@ void ExportSpace::showStatus() {
 }
 
 void ExportSpace::showIcon(const QString& name) {
-    m_status->setPixmap(namedIcon(name).pixmap(20, 20));
+    m_status->setPixmap(loadIcon(name).pixmap(20, 20));
 }
 
 } // namespace Ostrel

@@ -184,7 +184,7 @@ bool FrameLocator::Impl::moveTo(Common::Timestamp time, bool notify) {
     QString text;
     if (event)
         text = (event->isEmpty() ? QString("Event") : "Event \"" + *event + '"') + " at " + timeText(time);
-    emit locator.sigCurrentEventChanged(text);
+    emit locator.sigStatusMessage(text);
     return true;
 }
 

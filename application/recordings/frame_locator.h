@@ -63,7 +63,7 @@ signals:
     void sigSelectionChanged(Common::OptTimestamp first, Common::OptTimestamp second);
     void sigRangeChanged(Common::Timestamp start, Common::Timestamp stop);
     /// What lies at the current time, in words; empty: nothing.
-    void sigCurrentEventChanged(const QString& text);
+    void sigStatusMessage(const QString& text);
 
 private:
     struct Impl;

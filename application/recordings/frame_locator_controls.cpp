@@ -5,7 +5,7 @@
 #include "application/recordings/date_time_dialog.h"
 #include "application/recordings/recording_line.h"
 #include "application/recordings/time_line.h"
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 #include "application/widgets/status_bar_label.h"
 #include "application/widgets/window_keys.h"
 
@@ -22,7 +22,7 @@ namespace Ostrel {
 void FrameLocator::Impl::build() {
     locator.setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     const auto button = [this](const QString& icon, const QString& toolTip, auto clicked) {
-        auto* created = new QPushButton(namedIcon(icon), {});
+        auto* created = new QPushButton(loadIcon(icon), {});
         created->setToolTip(toolTip);
         created->setAccessibleName(toolTip);
         created->setFocusPolicy(Qt::NoFocus);

@@ -32,7 +32,7 @@ QString RecordingsTable::sizeText(quint64 bytes) {
     return QString("%1 Bytes").arg(bytes);
 }
 
-RecordingsTable::RecordingsTable() : VerticalAutoScroll(0, 3) {
+RecordingsTable::RecordingsTable() : HorizontalScrollKeeper(0, 3) {
     setHorizontalHeaderLabels({"Name", "Size", "Location"});
     verticalHeader()->hide();
     setSelectionBehavior(SelectRows);

@@ -1,14 +1,14 @@
 #pragma once
 
 #include "application/engine/library/recordings_manager.h"
-#include "common/common_qt/vertical_auto_scroll.h"
+#include "common/common_qt/horizontal_scroll_keeper.h"
 
 #include <QTableWidget>
 
 namespace Ostrel {
 
 /// A row for each recording on the disk. Its name can be edited.
-class RecordingsTable : public CommonQt::VerticalAutoScroll<QTableWidget> {
+class RecordingsTable : public CommonQt::HorizontalScrollKeeper<QTableWidget> {
     Q_OBJECT
 
 public:

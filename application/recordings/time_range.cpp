@@ -23,37 +23,37 @@ double TimeRange::positionOf(Common::Timestamp time, int width) const {
     return length() == 0 ? width / 2.0 : width * (double(time - start) / double(length()));
 }
 
-TimeRange TimeRange::zoomedIn(const TimeRange& recording, Common::Timestamp current) const {
+TimeRange TimeRange::zoomedIn(const TimeRange& recordingRange, Common::Timestamp current) const {
     const std::int64_t half = std::max(length() / 2, minLength);
-    return startingAt(recording, current - half / 10, half);
+    return startingAt(recordingRange, current - half / 10, half);
 }
 
-TimeRange TimeRange::zoomedOut(const TimeRange& recording, Common::Timestamp current) const {
+TimeRange TimeRange::zoomedOut(const TimeRange& recordingRange, Common::Timestamp current) const {
     const std::int64_t twice = std::max(length(), minLength) * 2;
-    return double(recording.length()) < 1.99 * double(twice)
-               ? recording
-               : startingAt(recording, current - twice / 10, twice);
+    return double(recordingRange.length()) < 1.99 * double(twice)
+               ? recordingRange
+               : startingAt(recordingRange, current - twice / 10, twice);
 }
 
-TimeRange TimeRange::pannedBack(const TimeRange& recording) const {
-    return startingAt(recording, start - length(), length());
+TimeRange TimeRange::pannedBack(const TimeRange& recordingRange) const {
+    return startingAt(recordingRange, start - length(), length());
 }
 
-TimeRange TimeRange::pannedForward(const TimeRange& recording) const {
-    return startingAt(recording, stop, length());
+TimeRange TimeRange::pannedForward(const TimeRange& recordingRange) const {
+    return startingAt(recordingRange, stop, length());
 }
 
-TimeRange TimeRange::pannedTo(const TimeRange& recording, Common::Timestamp time) const {
+TimeRange TimeRange::pannedTo(const TimeRange& recordingRange, Common::Timestamp time) const {
     if (contains(time))
         return *this;
-    return startingAt(recording, time > stop ? time : time - length(), length());
+    return startingAt(recordingRange, time > stop ? time : time - length(), length());
 }
 
 /// Moved, or cut, to lie within the whole.
-TimeRange TimeRange::startingAt(const TimeRange& recording, Common::Timestamp first,
+TimeRange TimeRange::startingAt(const TimeRange& recordingRange, Common::Timestamp first,
                                 std::int64_t length) const {
-    length = std::min(length, recording.length());
-    first = std::clamp(first, recording.start, recording.stop - length);
+    length = std::min(length, recordingRange.length());
+    first = std::clamp(first, recordingRange.start, recordingRange.stop - length);
     return {first, first + length};
 }
 

@@ -25,17 +25,17 @@ struct TimeRange {
 
     // With the current time a tenth from the left
 
-    TimeRange zoomedIn(const TimeRange& recording, Common::Timestamp current) const;
-    TimeRange zoomedOut(const TimeRange& recording, Common::Timestamp current) const;
+    TimeRange zoomedIn(const TimeRange& recordingRange, Common::Timestamp current) const;
+    TimeRange zoomedOut(const TimeRange& recordingRange, Common::Timestamp current) const;
 
     /// By its own length.
-    TimeRange pannedBack(const TimeRange& recording) const;
-    TimeRange pannedForward(const TimeRange& recording) const;
+    TimeRange pannedBack(const TimeRange& recordingRange) const;
+    TimeRange pannedForward(const TimeRange& recordingRange) const;
     /// As long as this one, with the time in it: turns the page when it isn't.
-    TimeRange pannedTo(const TimeRange& recording, Common::Timestamp time) const;
+    TimeRange pannedTo(const TimeRange& recordingRange, Common::Timestamp time) const;
 
 private:
-    TimeRange startingAt(const TimeRange& recording, Common::Timestamp first, std::int64_t length) const;
+    TimeRange startingAt(const TimeRange& recordingRange, Common::Timestamp first, std::int64_t length) const;
 };
 
 } // namespace Ostrel

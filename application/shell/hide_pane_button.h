@@ -1,7 +1,7 @@
 #pragma once
 
 #include "application/shell/video_window.h"
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 
 #include <QPushButton>
 
@@ -10,7 +10,7 @@ namespace Ostrel {
 /// Both pages of the bottom pane have one.
 class HidePaneButton : public QPushButton {
 public:
-    explicit HidePaneButton(VideoWindow* window) : QPushButton(namedIcon("down_arrow.ico"), {}) {
+    explicit HidePaneButton(VideoWindow* window) : QPushButton(loadIcon("down_arrow.ico"), {}) {
         setFocusPolicy(Qt::NoFocus);
         setToolTip("Hide the Pellix tools");
         setAccessibleName(toolTip());

@@ -16,7 +16,7 @@
 #include "application/shell/window_settings_page.h"
 #include "application/widgets/connections.h"
 #include "application/widgets/help_filter.h"
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 #include "application/widgets/tool_bar.h"
 #include "application/widgets/window_keys.h"
 #include "common/system/raise.h"
@@ -110,7 +110,7 @@ void LeftPane::Impl::buildPerspectives() {
     auto* group = new QButtonGroup(&pane);
     const auto add = [&](const QString& text, const QString& icon, const QString& toolTip,
                          const QString& keys, Application::Perspective perspective) {
-        auto* button = new QPushButton(namedIcon(icon), text);
+        auto* button = new QPushButton(loadIcon(icon), text);
         QFont font = pane.font();
         font.setPointSize(16);
         button->setFont(font);
@@ -314,7 +314,7 @@ void LeftPane::Impl::addDisplayWindow() {
 
 void LeftPane::Impl::addCamera() {
     // All: the wizard may look for the new one among them.
-    const std::shared_ptr<void> hold = theApplication->operationManager()->suspendAcquisition({0});
+    const std::shared_ptr<void> suspension = theApplication->operationManager()->suspendAcquisition({0});
     if (NewCameraWizard(false).exec() != 0)
         showPage(Cameras);
 }
@@ -334,7 +334,7 @@ void LeftPane::Impl::deleteCameras() {
     if (!questions.ask(QCoreApplication::applicationName(),
                        "Are you sure you want to delete all selected cameras?", false))
         return;
-    const std::shared_ptr<void> hold = theApplication->operationManager()->suspendAcquisition(cameras);
+    const std::shared_ptr<void> suspension = theApplication->operationManager()->suspendAcquisition(cameras);
     for (const CameraKey camera : cameras)
         window.cameras()->setCameraVisible(camera, false);
     theApplication->cameraManager()->deleteCameras(cameras);

@@ -1,7 +1,7 @@
 #include "application/shell/pellix_button.h"
 
 #include "application/widgets/double_click_filter.h"
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 
 #include <QIcon>
 
@@ -9,7 +9,7 @@ namespace Ostrel {
 
 PellixButton::PellixButton(const QString& iconFile, const QString& toolTip, int size, bool checkable) {
     const int iconSize = int(size * 0.95);
-    setIcon(namedIcon(iconFile));
+    setIcon(loadIcon(iconFile));
     setIconSize({iconSize, iconSize});
     setToolTip(toolTip);
     setAccessibleName(toolTip);

@@ -6,7 +6,7 @@
 #include "application/shell/hide_pane_button.h"
 #include "application/shell/status_icon.h"
 #include "application/shell/storage_meter.h"
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 #include "common/system/file.h"
 #include "common/system/run_in_background.h"
 #include "interfaces/native_format.h"
@@ -46,7 +46,7 @@ RecordPage::RecordPage(VideoWindow* window) {
     column->setAlignment(Qt::AlignTop);
     column->addWidget(new HidePaneButton(window), 0, 0);
     column->addWidget(m_status = new StatusIcon, 2, 0, Qt::AlignHCenter);
-    m_addEvent = new QPushButton(namedIcon("add_event.ico"), {});
+    m_addEvent = new QPushButton(loadIcon("add_event.ico"), {});
     m_addEvent->setToolTip("Mark an event (Ctrl+E)");
     m_addEvent->setAccessibleName(m_addEvent->toolTip());
     m_addEvent->setFocusPolicy(Qt::NoFocus);

@@ -21,7 +21,7 @@ public:
     void addSample(std::uint64_t available, std::uint64_t minFreeSpace, Clock::time_point now,
                    std::uint64_t maxFileSize = std::numeric_limits<std::int64_t>::max()) {
         available -= std::min(available, minFreeSpace);
-        m_maxFileSize = double(maxFileSize - std::min(maxFileSize, minFreeSpace));
+        m_usableFileSize = double(maxFileSize - std::min(maxFileSize, minFreeSpace));
         if (m_time != Clock::time_point() && now > m_time) {
             // It grows when another program makes room.
             m_consumed += double(m_available) - double(available);
@@ -35,13 +35,14 @@ public:
     std::optional<std::uint64_t> seconds() const {
         if (m_consumed <= 0 || m_seconds <= 0)
             return {};
-        const double freeSpace = std::min(double(m_available), std::max(m_maxFileSize - m_consumed, 0.0));
-        return std::uint64_t(freeSpace / (m_consumed / m_seconds));
+        const double recordableBytes =
+            std::min(double(m_available), std::max(m_usableFileSize - m_consumed, 0.0));
+        return std::uint64_t(recordableBytes / (m_consumed / m_seconds));
     }
 
 private:
     std::uint64_t m_available = 0;
-    double m_maxFileSize = 0;
+    double m_usableFileSize = 0;
     Clock::time_point m_time;
     double m_consumed = 0;
     double m_seconds = 0;

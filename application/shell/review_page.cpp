@@ -50,7 +50,7 @@ ReviewPage::ReviewPage(VideoWindow* window)
     m_settings =
         m_toolBar->add("Settings", "config.ico", "Manage review settings", this, [this] { showSettings(); });
     applySettings(theApplication->reviewSettings());
-    connect(m_frameLocator, &FrameLocator::sigCurrentEventChanged, window, &VideoWindow::showStatusMessage);
+    connect(m_frameLocator, &FrameLocator::sigStatusMessage, window, &VideoWindow::showStatusMessage);
 
     auto* row = new QHBoxLayout;
     row->setSpacing(2);

@@ -1,6 +1,6 @@
 #include "application/shell/status_tool_bar.h"
 
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 #include "common/common_qt/qt_helper.h"
 
 #include <QMouseEvent>
@@ -10,7 +10,7 @@ namespace Ostrel {
 using Status = Application::Status;
 
 StatusToolBar::StatusToolBar()
-    : m_icons{namedIcon("log.ico"), namedIcon("log_warning.ico"), namedIcon("log_error.ico")} {
+    : m_icons{loadIcon("log.ico"), loadIcon("log_warning.ico"), loadIcon("log_error.ico")} {
     m_blinking.setInterval(500);
     connect(&m_blinking, &QTimer::timeout, this, &StatusToolBar::onTimeout);
 }

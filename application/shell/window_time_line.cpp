@@ -34,7 +34,7 @@ ReviewManager::Span WindowTimeLine::span() {
     return {start, stop, current && *current >= start && *current <= stop ? *current : start};
 }
 
-void WindowTimeLine::reviewStarts(ReviewManager& clock) {
+void WindowTimeLine::attachClock(ReviewManager& clock) {
     FrameLocator* const locator = frameLocator();
     if (!locator)
         return;

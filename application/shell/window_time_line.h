@@ -8,7 +8,7 @@ namespace Ostrel {
 class WindowTimeLine : public ReviewTimeLine {
 public:
     ReviewManager::Span span() override;
-    void reviewStarts(ReviewManager& clock) override;
+    void attachClock(ReviewManager& clock) override;
     void detachClock(ReviewManager& clock) override;
     void reviewStopped() override;
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 #include <QToolBar>
 
 namespace Ostrel {
@@ -16,7 +16,7 @@ public:
     template <typename Slot>
     QAction* add(const QString& text, const QString& icon, const QString& toolTip, const QObject* context,
                  Slot slot) {
-        QAction* action = addAction(namedIcon(icon), text);
+        QAction* action = addAction(loadIcon(icon), text);
         action->setToolTip(toolTip);
         // Nine fit into the left pane.
         QWidget* button = widgetForAction(action);

@@ -1,8 +1,8 @@
 #include "common/common_qt/log_viewer.h"
 
+#include "common/common_qt/horizontal_scroll_keeper.h"
 #include "common/common_qt/log_find_dialog.h"
 #include "common/common_qt/qt_helper.h"
-#include "common/common_qt/vertical_auto_scroll.h"
 #include "common/system/raise.h"
 
 #include <QAction>
@@ -118,7 +118,7 @@ void LogViewer::Impl::build() {
     tools->addWidget(sourceFilter)->setVisible(logFiles.size() > 1);
     QObject::connect(sourceFilter, qOverload<int>(&QComboBox::activated), owner, [this] { load(); });
 
-    table = new VerticalAutoScroll<QTreeWidget>;
+    table = new HorizontalScrollKeeper<QTreeWidget>;
     table->setUniformRowHeights(true);
     table->setIndentation(0);
     table->setRootIsDecorated(false);

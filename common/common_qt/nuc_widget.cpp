@@ -24,7 +24,7 @@ namespace CommonQt {
 
 namespace {
 
-using Common::Nuc::FrameSet;
+using Common::Nuc::CalibrationFrames;
 
 struct FileKind {
     const char* name;
@@ -139,10 +139,10 @@ struct NUCWidget::Impl {
     void calibrate();
     /// False, here and below, when the user gives up.
     bool askToCapture(const QString& text);
-    bool capture(FrameSet& set);
+    bool capture(CalibrationFrames& set);
     bool chooseFiles();
-    void calculate(const FrameSet& dark, const FrameSet& light);
-    void writeDefects(const FrameSet& dark, const FrameSet& light);
+    void calculate(const CalibrationFrames& dark, const CalibrationFrames& light);
+    void writeDefects(const CalibrationFrames& dark, const CalibrationFrames& light);
 
     NUCWidget& dialog;
     QFormLayout* const form;
@@ -195,7 +195,7 @@ void NUCWidget::Impl::calibrate() {
     if (!Common::Nuc::isSupportedDataType(type))
         Common::raise(Common::text("Video format \"", type->toString(), "\" not supported."));
 
-    FrameSet light, dark;
+    CalibrationFrames light, dark;
     if ((gain.isWanted() || defect.isWanted()) &&
         !(askToCapture(
               "Focus the camera on a uniformly lit single color surface (an 18% gray card is "
@@ -219,7 +219,7 @@ bool NUCWidget::Impl::askToCapture(const QString& text) {
     return box.clickedButton() == capture;
 }
 
-bool NUCWidget::Impl::capture(FrameSet& set) {
+bool NUCWidget::Impl::capture(CalibrationFrames& set) {
     WorkBox box("Please wait while the frames are being captured", &dialog);
     box.addButton("Cancel", QMessageBox::RejectRole);
     auto* progress = new QProgressBar;
@@ -268,7 +268,7 @@ bool NUCWidget::Impl::chooseFiles() {
     return true;
 }
 
-void NUCWidget::Impl::calculate(const FrameSet& dark, const FrameSet& light) {
+void NUCWidget::Impl::calculate(const CalibrationFrames& dark, const CalibrationFrames& light) {
     WorkBox box("Please wait while the NUC is being calculated", &dialog);
     std::future<void> result = std::async(
         std::launch::async, [&dark, &light, hasGain = gain.isWanted(), hasOffset = offset.isWanted(),
@@ -287,7 +287,7 @@ void NUCWidget::Impl::calculate(const FrameSet& dark, const FrameSet& light) {
     result.get(); // raises what went wrong
 }
 
-void NUCWidget::Impl::writeDefects(const FrameSet& dark, const FrameSet& light) {
+void NUCWidget::Impl::writeDefects(const CalibrationFrames& dark, const CalibrationFrames& light) {
     constexpr int maxDefects = 500;
     const auto defects = Common::Nuc::findSensorDefects(dark.first(), light.first(), maxDefects + 1);
     if (defects->defects.size() <= maxDefects)

@@ -41,7 +41,7 @@ void release(std::uint8_t* storage, std::uint64_t) noexcept {
     std::free(storage);
 }
 
-void giveBackUnused() noexcept {}
+void freeUnused() noexcept {}
 
 #else
 

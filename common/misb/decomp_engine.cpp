@@ -85,8 +85,8 @@ bool DecompEngine::decode(const std::uint8_t* data, int length, const std::uint8
 bool DecompEngine::copyPicture() {
     const AVFrame& from = *m_picture;
     // Callers get sizes of 16 bits, rounded up to whole macroblocks.
-    constexpr int maxSize = 0xFFFF / 16 * 16;
-    if (from.width > maxSize || from.height > maxSize)
+    constexpr int maxSide = 0xFFFF / 16 * 16;
+    if (from.width > maxSide || from.height > maxSide)
         return false;
     const int width = codedWidth(), height = codedHeight();
     const int columns = (from.width + 1) / 2, rows = (from.height + 1) / 2;

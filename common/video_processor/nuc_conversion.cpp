@@ -161,7 +161,7 @@ bool isSupportedDataType(DataTypeHandle type) {
            bitDepth % 2 == 0;
 }
 
-void FrameSet::add(const FrameHandle& frame) {
+void CalibrationFrames::add(const FrameHandle& frame) {
     const DataTypeHandle type = frame->getDataType();
     if (!isSupportedDataType(type))
         raiseUnsupported("Video format", type);
@@ -181,7 +181,7 @@ void FrameSet::add(const FrameHandle& frame) {
     ++m_count;
 }
 
-void calibrate(const FrameSet& darkSet, const FrameSet& lightSet, bool gain, bool offset,
+void calibrate(const CalibrationFrames& darkSet, const CalibrationFrames& lightSet, bool gain, bool offset,
                const std::string& gainPath, const std::string& offsetPath) {
     if (darkSet.count() != frameCount)
         raise("Empty dark frame.");

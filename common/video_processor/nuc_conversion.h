@@ -46,11 +46,11 @@ using SensorDefectInfoHandle = boost::shared_ptr<SensorDefectInfo>;
 bool isSupportedDataType(DataTypeHandle type);
 
 /// Frames of one kind and size, added up as they come.
-class FrameSet {
+class CalibrationFrames {
 public:
     /// Raises when the frame isn't like the first one, or of no supported kind.
     void add(const FrameHandle& frame);
-    void clear() { *this = FrameSet(); }
+    void clear() { *this = CalibrationFrames(); }
 
     unsigned count() const { return m_count; }
     /// Empty when there is none.
@@ -66,7 +66,7 @@ private:
 
 /// Writes the files asked for. Both sets have `frameCount` frames, all of one kind and size; the
 /// light ones are needed for the gain alone.
-void calibrate(const FrameSet& dark, const FrameSet& light, bool gain, bool offset,
+void calibrate(const CalibrationFrames& dark, const CalibrationFrames& light, bool gain, bool offset,
                const std::string& gainPath, const std::string& offsetPath);
 
 /// Bright pixels of the dark frame, then dark pixels of the light frame; one that is both

@@ -332,7 +332,7 @@ void exchangeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t group
     HWY_DYNAMIC_DISPATCH(exchangeHalves)(in, out, groups, groupBytes);
 }
 
-void takeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes,
+void copyHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes,
                 bool upper) {
     HWY_DYNAMIC_DISPATCH(takeHalves)(in, out, groups, groupBytes, upper);
 }

@@ -22,7 +22,7 @@ void widen8To16(const std::uint8_t* in, std::uint8_t* out, std::size_t samples, 
 void exchangeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes);
 
 /// The lower or the upper half of each group of two or four bytes.
-void takeHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes,
+void copyHalves(const std::uint8_t* in, std::uint8_t* out, std::size_t groups, std::size_t groupBytes,
                 bool upper);
 
 /// The least and the greatest value; the other way round when there is none.

@@ -70,7 +70,7 @@ public:
             if (m_packType == PackType::Rgb24ToRgb32)
                 dropFourthByte(m_in.row(y), m_out.row(y), m_row.samples);
             else if (m_packType == PackType::TwoPixelsPerDword)
-                takeHalves(m_in.row(y), m_out.row(y), m_row.samples, 2 * m_row.sampleBytes, false);
+                copyHalves(m_in.row(y), m_out.row(y), m_row.samples, 2 * m_row.sampleBytes, false);
             else
                 unpackBits(m_in.row(y), m_inBytes - y * m_in.stride, m_out.row(y), m_row.samples, m_row.bits);
         }

@@ -123,7 +123,7 @@ FrameHandle convertYuvToMonochrome(FrameHandle frame, BufferAllocator allocator)
                                              frame->getTimestamp(), frame->getFrameNumber());
     const PixelRows out = pixelRows(result, 1);
     forEachRow(height, width,
-               [&](std::size_t y) { takeHalves(in.row(y), out.row(y), width, 2, chromaFirst); });
+               [&](std::size_t y) { copyHalves(in.row(y), out.row(y), width, 2, chromaFirst); });
     return result;
 }
 

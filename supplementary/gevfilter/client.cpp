@@ -42,7 +42,7 @@ Client::~Client() {
         m_ring->isBeingRead = false;
 }
 
-short Client::pollEvents() const {
+short Client::eventsToPoll() const {
     if (!m_output.empty() || m_ring)
         return POLLRDHUP | POLLOUT;
     return m_isWaiting ? POLLRDHUP : POLLRDHUP | POLLIN;
@@ -125,7 +125,7 @@ void Client::send() {
 
 // Waits
 
-void Client::waitForData(const std::shared_ptr<Ring>& ring, std::uint32_t size) {
+void Client::beginWait(const std::shared_ptr<Ring>& ring, std::uint32_t size) {
     m_isWaiting = true;
     m_waitRing = ring;
     m_waitSize = std::min(size, ring->capacity() / 2);

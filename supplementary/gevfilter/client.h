@@ -28,7 +28,7 @@ public:
     const ucred& process() const { return m_process; }
 
     /// What to poll the connection for.
-    short pollEvents() const;
+    short eventsToPoll() const;
     /// None: it isn't complete, or the one before isn't answered.
     std::optional<Request> takeRequest();
     bool isDisconnected() const { return m_isDisconnected; }
@@ -42,7 +42,7 @@ public:
     void send();
 
     /// Answers once the ring holds so much, or is gone.
-    void waitForData(const std::shared_ptr<Ring>& ring, std::uint32_t size);
+    void beginWait(const std::shared_ptr<Ring>& ring, std::uint32_t size);
     bool isWaitingFor(const std::shared_ptr<Ring>& ring) const {
         return m_isWaiting && m_waitRing.lock() == ring;
     }

@@ -55,7 +55,7 @@ void Service::run() {
         for (const auto& [name, adapter] : m_adapters)
             polls.push_back({adapter.handle(), POLLIN, 0});
         for (const Client& client : m_clients)
-            polls.push_back({client.handle(), client.pollEvents(), 0});
+            polls.push_back({client.handle(), client.eventsToPoll(), 0});
         const int timeout = isPreparing ? 0 : m_clients.empty() ? int(idleTimeout.count()) : -1;
         if (poll(polls.data(), polls.size(), timeout) == 0 && !isPreparing)
             return;
@@ -211,7 +211,7 @@ void Service::handleRingRequest(Client& client, const Client::Request& request) 
             return client.respond(InvalidParameter);
         if (std::ranges::any_of(m_clients, [&](const Client& each) { return each.isWaitingFor(ring); }))
             return client.respond(Success);
-        return client.waitForData(ring, record.value);
+        return client.beginWait(ring, record.value);
     case ReleaseWait:
         for (Client& each : m_clients)
             if (ring && each.isWaitingFor(ring))

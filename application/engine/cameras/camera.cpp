@@ -108,8 +108,8 @@ bool Camera::deliversNoFrames() const {
     return m_impl->deliversNoFrames;
 }
 
-bool Camera::isSkippedByRecording() const {
-    return m_impl->isRecording && m_impl->skippingFormatCount > 0;
+bool Camera::isOmittedByFormat() const {
+    return m_impl->isRecording && m_impl->omittingFormatCount > 0;
 }
 
 QString Camera::startError() const {
@@ -135,10 +135,10 @@ void Camera::Impl::checkInput() {
         deliversNoFrames = sendsNothing;
         emit camera.sigStatusChanged(camera.status(), camera.statusText(), rate != 0, rate);
     }
-    reportOutage();
+    reportOutageIfChanged();
 }
 
-void Camera::Impl::reportOutage() {
+void Camera::Impl::reportOutageIfChanged() {
     const bool isRecorded = isRecording && !isStoppingRecord;
     const bool hasOutage = isRecorded && deliversNoFrames;
     if (std::exchange(isOutageReported, hasOutage) == hasOutage || !isRecorded)
@@ -178,7 +178,7 @@ void Camera::onStartOperation(Operation operation, CameraKey camera) {
         m_impl->isRecording = true;
         // What was told of the one before is gone from the status line.
         m_impl->isOutageReported = false;
-        if (std::exchange(m_impl->skippingFormatCount, 0) > 0)
+        if (std::exchange(m_impl->omittingFormatCount, 0) > 0)
             emit sigStateChanged(m_impl->state);
         // Until now perhaps nobody has asked it for frames.
         if (m_impl->device) {
@@ -244,8 +244,8 @@ void Camera::setFrameSkip(int frames) {
     m_impl->emitChanged();
 }
 
-void Camera::setSkippedByRecording(bool isSkipped) {
-    m_impl->skippingFormatCount += isSkipped ? 1 : -1;
+void Camera::onOmittedByFormat(bool isOmitted) {
+    m_impl->omittingFormatCount += isOmitted ? 1 : -1;
     emit sigStateChanged(m_impl->state);
 }
 

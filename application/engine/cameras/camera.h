@@ -63,7 +63,7 @@ public:
     /// Frames are wanted of it, but for some seconds none has come.
     bool deliversNoFrames() const;
     /// Its images have changed during the recording: a format leaves them out.
-    bool isSkippedByRecording() const;
+    bool isOmittedByFormat() const;
     /// Why its acquisition didn't start the last time; empty when it did.
     QString startError() const;
     int maxDisplayFrameRate() const;
@@ -98,7 +98,7 @@ public:
     void setFrameSkip(int frames);
     void setSelected(bool selected);
     /// One more format of the running recording leaves its images out, or takes them again.
-    void setSkippedByRecording(bool isSkipped);
+    void onOmittedByFormat(bool isOmitted);
     /// In the review perspective also stored in the recording.
     void setConversion(const Common::Conversion::Sequence& conversion);
     void setExportConversion(const Common::Conversion::Sequence& conversion);

@@ -103,11 +103,11 @@ Common::FrameHandle Camera::nextFrame() {
     try {
         frame = m_impl->device->recordFrame(!m_impl->deliversForRecording());
     } catch (...) {
-        m_impl->pauseAcquisition();
+        m_impl->waitBeforeNextRequest();
         throw;
     }
     if (!frame) {
-        m_impl->pauseAcquisition();
+        m_impl->waitBeforeNextRequest();
         return {};
     }
     m_impl->sinceLastFrame.restart();
@@ -119,7 +119,7 @@ Common::FrameHandle Camera::nextFrame() {
     return frame;
 }
 
-void Camera::Impl::pauseAcquisition() const {
+void Camera::Impl::waitBeforeNextRequest() const {
     // Some drivers don't wait for a frame: asking them goes on at a small part of its distance.
     const std::chrono::duration<double, std::milli> idle(sinceLastFrame.elapsedMilliseconds());
     std::this_thread::sleep_for(std::min(idle / 8, decltype(idle)(1)));

@@ -69,10 +69,10 @@ struct Camera::Impl {
     void checkInput();
     bool deliversNoFrames = false;
     /// Tells when a camera that is being recorded sends nothing any more, and when it does again.
-    void reportOutage();
+    void reportOutageIfChanged();
     bool isOutageReported = false;
     /// Of the recording that runs.
-    int skippingFormatCount = 0;
+    int omittingFormatCount = 0;
     void updateState();
 
     CameraCompressor compression;
@@ -116,7 +116,7 @@ struct Camera::Impl {
     /// As the user's "Frame skip" asks for.
     bool isSkipped(const Common::Frame& frame);
     /// After a call that brought no frame.
-    void pauseAcquisition() const;
+    void waitBeforeNextRequest() const;
 };
 
 } // namespace Ostrel

@@ -123,7 +123,7 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool
     return notStarted.empty();
 }
 
-void LiveCameras::runWhenIdle(std::function<void()> action) {
+void LiveCameras::postponeAction(std::function<void()> action) {
     if (!m_isClosed)
         m_postponedActions.push_back(std::move(action));
 }
@@ -175,7 +175,7 @@ void LiveCameras::updateAcquisitions(bool quiet) {
     if (!theApplication || m_isClosed)
         return;
     if (isBusy()) {
-        runWhenIdle([this, quiet] { updateAcquisitions(quiet); });
+        postponeAction([this, quiet] { updateAcquisitions(quiet); });
         return;
     }
     std::set<CameraKey> shown, wanted, unwanted = acquiring();

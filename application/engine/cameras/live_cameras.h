@@ -67,7 +67,7 @@ public:
     /// Events are served while some drivers start, and while one takes its time to stop.
     bool isBusy() const { return m_stoppedDuringStart || m_isStopping; }
     /// What such an event wants to start: it follows when all cameras are started or stopped.
-    void runWhenIdle(std::function<void()> action);
+    void postponeAction(std::function<void()> action);
 
     /// Has those cameras acquire that a window shows, but none in the review perspective, and those that are
     /// being recorded.

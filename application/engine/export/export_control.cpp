@@ -250,12 +250,12 @@ void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
     const bool isLast = m_exports.empty();
     emit m_manager.sigStopOperation(Operation::Export, camera);
     if (isLast)
-        closeOutputs();
+        startCompletingFiles();
 }
 
 /// Completes the files that several cameras share. What a memory stick still has to write then takes its
 /// time, and until it has done so a power cut takes the pictures away.
-void ExportControl::closeOutputs() {
+void ExportControl::startCompletingFiles() {
     m_closing = Common::runInBackground([filter = m_request->filter,
                                          isWaitedFor = m_request->oneFramePerFile && !m_isCanceled,
                                          folder = m_request->folder.toStdString()]() -> std::string {

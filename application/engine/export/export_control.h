@@ -52,7 +52,7 @@ private:
     void create(const Lumetra::ExportFilter::CameraDataHandle& stream, int instance);
     void onFinished(CameraKey camera, Export::Outcome outcome);
     void closeUnusedOutputs();
-    void closeOutputs();
+    void startCompletingFiles();
     void onClosed();
     void abandonExports();
     void finish();

@@ -21,7 +21,7 @@ QString startSuffix(Common::Timestamp start) {
 } // namespace
 
 QString nativeExportPath(const ExportSettings& request, const RecordingInfo& recording) {
-    QString name = fileNameComponent(recording.name);
+    QString name = toFileName(recording.name);
     const Common::Timestamp start = std::max(request.startTime, recording.start);
     // Recordings are known by their names up to the first dot.
     if (start > recording.start || (request.stopTime.ticks() && request.stopTime < recording.stop))
@@ -33,12 +33,12 @@ ExportFileNames::ExportFileNames(const ExportSettings& request, const RecordingI
                                  const Lumetra::ExportFilter::CameraData& stream, std::uint64_t lastFrame)
     : m_oneFramePerFile(request.oneFramePerFile),
       m_addFrameNumber(request.addFrameNumber),
-      m_addTimestamp(request.fileNameTimestamp),
+      m_fileNameTimestamp(request.fileNameTimestamp),
       m_extension(request.filter->fileExtension()),
       m_width(QString::number(lastFrame).size()),
       m_settings(theApplication->settings()),
       m_folder(QDir::cleanPath(request.folder)) {
-    if (m_oneFramePerFile && !m_addFrameNumber && m_addTimestamp == ExportSettings::None)
+    if (m_oneFramePerFile && !m_addFrameNumber && m_fileNameTimestamp == ExportSettings::None)
         Common::raiseUnlogged(
             "Can't export because both the frame number and timestamp file naming option is not selected");
 
@@ -52,9 +52,9 @@ ExportFileNames::ExportFileNames(const ExportSettings& request, const RecordingI
         names += withoutSpaces(camera->name);
     }
     if (request.createCameraFolders && !ExportFilterManager::isNativeFormat(request.filter->label()))
-        m_folder += '/' + fileNameComponents(folders)[index];
-    m_prefix = m_folder + '/' + withoutSpaces(fileNameComponent(recording.name)) + '_' +
-               fileNameComponents(names)[index];
+        m_folder += '/' + uniqueFileNames(folders)[index];
+    m_prefix =
+        m_folder + '/' + withoutSpaces(toFileName(recording.name)) + '_' + uniqueFileNames(names)[index];
 
     if (!m_oneFramePerFile &&
         (request.startTime != stream.firstTime || request.stopTime != stream.lastTime)) {
@@ -73,7 +73,7 @@ QString ExportFileNames::nextFrame(std::uint64_t number, Common::Timestamp time)
     QString name = m_prefix;
     if (m_addFrameNumber)
         name += QStringLiteral("_%1").arg(number + 1, m_width, 10, QChar('0'));
-    if (m_addTimestamp != ExportSettings::None)
+    if (m_fileNameTimestamp != ExportSettings::None)
         name += '_' + timestampText(time);
     // Several frames may share a time of that precision, and times come again on the next day.
     if (!m_addFrameNumber)
@@ -83,16 +83,15 @@ QString ExportFileNames::nextFrame(std::uint64_t number, Common::Timestamp time)
 }
 
 QString ExportFileNames::timestampText(Common::Timestamp time) const {
-    if (m_addTimestamp == ExportSettings::Raw)
+    if (m_fileNameTimestamp == ExportSettings::Raw)
         return QString::number(std::uint64_t(time.ticks()));
-    if (m_addTimestamp == ExportSettings::MillisecondsSinceStartOfDay) {
+    if (m_fileNameTimestamp == ExportSettings::MillisecondsSinceStartOfDay) {
         Common::DateTime local = time.toLocalDateTime();
         local.roundToMilliseconds();
         return QString::number(((local.hour * 60 + local.minute) * 60 + local.second) * 1000 +
                                local.milliseconds);
     }
-    return withoutSpaces(
-        fileNameComponent(Application::timestampToString(time, m_settings)).replace(':', '-'));
+    return withoutSpaces(toFileName(Application::timestampToString(time, m_settings)).replace(':', '-'));
 }
 
 } // namespace Ostrel

@@ -30,7 +30,7 @@ private:
 
     const bool m_oneFramePerFile;
     const bool m_addFrameNumber;
-    const ExportSettings::FileNameTimestamp m_addTimestamp;
+    const ExportSettings::FileNameTimestamp m_fileNameTimestamp;
     const QString m_extension;
     /// Digits of a frame's number.
     int m_width;

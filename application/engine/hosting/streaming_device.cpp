@@ -287,7 +287,7 @@ bool StreamingDevice::prepareRecord(bool liveOnly) {
         return fail(" because the camera is not connected.");
     try {
         stream.imageSize = stream.dataType->getSize(true);
-        if (!deliversOwnFrames())
+        if (!isFrameProducer())
             stream.buffers = makeBuffers(stream.imageSize);
         if (!arm(stream, liveOnly))
             return fail(": " + driverError());
@@ -389,7 +389,7 @@ Common::FrameHandle StreamingDevice::recordFrame(bool liveOnly) {
     const int mode = liveOnly ? DeviceDriver::LiveOnly : DeviceDriver::Recording;
     bool hasTimestamp = false;
     const Common::FrameHandle frame =
-        deliversOwnFrames() ? ownFrame(mode, hasTimestamp) : copiedFrame(mode, hasTimestamp);
+        isFrameProducer() ? ownFrame(mode, hasTimestamp) : copiedFrame(mode, hasTimestamp);
     if (!frame)
         return {};
     if (!hasTimestamp)

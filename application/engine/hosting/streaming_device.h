@@ -63,7 +63,7 @@ public:
     /// Live acquisition of this camera must end before any recording starts.
     bool hasFlag() const;
     /// The driver hands over frames of its own: they may go on without a copy.
-    bool deliversOwnFrames() const { return m_driver.sdRecordFrameEx; }
+    bool isFrameProducer() const { return m_driver.sdRecordFrameEx; }
 
     /// True when the driver's dialog changed the device.
     bool showDialog();

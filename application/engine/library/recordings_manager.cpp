@@ -210,7 +210,7 @@ RecordingKey RecordingsManager::previousRecording(const RecordingKey& key) const
                                                                                     : std::prev(found)->first;
 }
 
-boost::shared_ptr<FileSink> RecordingsManager::readerOf(const FileSink::Settings& format) {
+boost::shared_ptr<FileSink> RecordingsManager::readerFor(const FileSink::Settings& format) {
     if (m_impl->nativeReader && m_impl->nativeReader->format() == format.format)
         return m_impl->nativeReader;
     auto& reader = m_impl->otherReaders[format.format];
@@ -249,7 +249,7 @@ void RecordingsManager::Impl::search(const QString& directory) {
 
 /// In place of what was listed of the same files, but for the one that is kept.
 void RecordingsManager::Impl::listFound(const RecordingSearch::Results& results, const RecordingKey& kept) {
-    const RecordingMap previousRecordings = recordings;
+    const RecordingMap recordingsBefore = recordings;
     RecordingSearch::Recordings found;
     for (const RecordingSearch::Result& result : results) {
         const int index = folders.indexOf(result.directory);
@@ -272,9 +272,9 @@ void RecordingsManager::Impl::listFound(const RecordingSearch::Results& results,
     // The first one of a name keeps it: a recording before what was exported of it, and one that was listed
     // before others.
     std::ranges::stable_sort(found, {}, [&](const auto& recording) {
-        const auto known = previousRecordings.find(recording->name);
+        const auto known = recordingsBefore.find(recording->name);
         return std::pair(folders.isForExports(recording->directoryIndex),
-                         known == previousRecordings.end() || known->second->path != recording->path);
+                         known == recordingsBefore.end() || known->second->path != recording->path);
     });
     for (const auto& recording : found)
         manager.addRecording(recording->name, recording);
@@ -290,7 +290,7 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
         return RecordingSearch::recordingsAt(path, reader);
     });
     if (!found) {
-        addLater(path, reader, reviewDirectoryPath(directoryIndex));
+        addWhenDriveResponds(path, reader, reviewDirectoryPath(directoryIndex));
         return;
     }
     m_impl->searches.markKnown(path);
@@ -307,8 +307,8 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
         openRecording(found->front()->name);
 }
 
-void RecordingsManager::addLater(const QString& path, const boost::shared_ptr<FileSink>& reader,
-                                 const QString& directory) {
+void RecordingsManager::addWhenDriveResponds(const QString& path, const boost::shared_ptr<FileSink>& reader,
+                                             const QString& directory) {
     if (!path.isEmpty() && reader->supportsReview())
         m_impl->searches.start(directory, path, reader);
 }
@@ -316,7 +316,7 @@ void RecordingsManager::addLater(const QString& path, const boost::shared_ptr<Fi
 void RecordingsManager::addExport(const QString& path) {
     const QString directory = QFileInfo(path).path();
     if (reviewDirectoryIndex(directory) >= 0 && m_impl->nativeReader)
-        addLater(path, m_impl->nativeReader, directory);
+        addWhenDriveResponds(path, m_impl->nativeReader, directory);
 }
 
 /// The file stays.

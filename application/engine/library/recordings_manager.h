@@ -85,7 +85,7 @@ public:
     // New ones
 
     /// The one reader of a format.
-    boost::shared_ptr<FileSink> readerOf(const FileSink::Settings& format);
+    boost::shared_ptr<FileSink> readerFor(const FileSink::Settings& format);
     /// The first one of a name keeps it: false when there is one already.
     bool addRecording(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
     /// What was just recorded, a file or all of a folder, takes the place of others of its name. A copy of it
@@ -94,7 +94,8 @@ public:
                       int directoryIndex, bool isCopy = false);
     /// The same for one that nobody waits for: it is listed when its drive tells of it, unless its name is
     /// taken. The directory is the one that it was recorded to.
-    void addLater(const QString& path, const boost::shared_ptr<FileSink>& reader, const QString& directory);
+    void addWhenDriveResponds(const QString& path, const boost::shared_ptr<FileSink>& reader,
+                              const QString& directory);
     /// A file in the native format; only in a review directory.
     void addExport(const QString& path);
     void addMemoryRecording(const boost::shared_ptr<MemoryFileSink>& recording, Common::Timestamp start,

@@ -154,7 +154,7 @@ void FileSink::openOutputs(const CameraDescriptions& cameras, Common::Timestamp 
                            compressors.count(key) > 0 ? camera.compression : nullptr});
         fileNames += camera.name;
     }
-    fileNames = fileNameComponents(fileNames);
+    fileNames = uniqueFileNames(fileNames);
 
     ExportFilterWrapper& filter = *m_impl->filter;
     std::map<CameraKey, CameraOutput>& outputs = m_impl->outputs;
@@ -167,7 +167,7 @@ void FileSink::openOutputs(const CameraDescriptions& cameras, Common::Timestamp 
             key, camera, startTime, std::move(compressors[key]), wanted,
             RecordedStream::Output{
                 [this, key = key](const Common::FrameHandle& image) { return writeImage(key, image); },
-                [this, key = key](bool isSkipped) { emit sigCameraSkipped(key, isSkipped); }});
+                [this, key = key](bool isOmitted) { emit sigCameraOmitted(key, isOmitted); }});
     }
 
     const QString path = m_impl->folder.path() + '/' + m_impl->folder.name();

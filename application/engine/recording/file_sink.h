@@ -117,7 +117,7 @@ signals:
     void sigRecordStatus(Ostrel::CameraKey camera, std::uint64_t frames);
     /// The camera's images don't fit what is being written any more, or fit again. Emitted on the thread
     /// that writes.
-    void sigCameraSkipped(Ostrel::CameraKey camera, bool isSkipped);
+    void sigCameraOmitted(Ostrel::CameraKey camera, bool isOmitted);
 
 private:
     void openOutputs(const CameraDescriptions& cameras, Common::Timestamp startTime,

@@ -51,7 +51,8 @@ bool isComplete(const Part& part) {
 void listLater(FileSink& recorder, const QString& path) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
     if (recorder.supportsReview())
-        recordings.addLater(path, recordings.readerOf(recorder.settings()), recorder.settings().destination);
+        recordings.addWhenDriveResponds(path, recordings.readerFor(recorder.settings()),
+                                        recorder.settings().destination);
 }
 
 /// False when the user doesn't wait for a drive: nobody knows what it is called then.
@@ -117,9 +118,9 @@ RegisteredRecording registerRecording(const Records& records, bool isLast,
             listLater(*record->sink(), record->recordingPath());
     const boost::shared_ptr<Record> kept = keptInMemory(records);
     // What has failed was told, and may lie on a drive that is away.
-    const bool areSound = std::ranges::none_of(
+    const bool areComplete = std::ranges::none_of(
         records, [](const auto& record) { return record->hasFailed() || record->isIncomplete(); });
-    if (isLast && parts.empty() && !kept && !records.empty() && areSound)
+    if (isLast && parts.empty() && !kept && !records.empty() && areComplete)
         showMessage(Common::Log::Warning, "Nothing has been recorded.");
     if (kept && (kept->hasFailed() || kept->isIncomplete()))
         showMessage(Common::Log::Warning, "The recording's frames stay in memory.");
@@ -149,7 +150,7 @@ RegisteredRecording registerRecording(const Records& records, bool isLast,
             const bool isCopy = !std::exchange(isFirst, false);
             const bool isOpened = !isCopy && !kept && !part.record->isIncomplete();
             if (isLast)
-                recordings.addRecording(part.path, recordings.readerOf(recorder.settings()), isOpened,
+                recordings.addRecording(part.path, recordings.readerFor(recorder.settings()), isOpened,
                                         recordings.reviewDirectoryIndex(recorder.settings().destination),
                                         isCopy);
             // A search may have listed any whole copy while it grew.

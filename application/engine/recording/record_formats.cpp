@@ -31,19 +31,19 @@ void RecordDestination::check() const {
     if (const std::string problem = DestinationCheck::problem(folderCheck, format->settings().destination);
         !problem.empty())
         Common::raiseUnlogged(problem);
-    if (!conversions.valid())
+    if (!conversionCheck.valid())
         return;
-    if (conversions.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+    if (conversionCheck.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
         Common::raiseUnlogged("The drive with files of a conversion doesn't answer.");
-    conversions.get();
+    conversionCheck.get();
 }
 
-bool areChecksFinished(const RecordDestinations& destinations, std::chrono::seconds timeout) {
+bool waitForChecks(const RecordDestinations& destinations, std::chrono::seconds timeout) {
     const auto isFinished = [end = std::chrono::steady_clock::now() + timeout](const auto& result) {
         return !result.valid() || result.wait_until(end) == std::future_status::ready;
     };
     return std::ranges::all_of(destinations, [&](const RecordDestination& destination) {
-        return isFinished(destination.folderCheck) && isFinished(destination.conversions);
+        return isFinished(destination.folderCheck) && isFinished(destination.conversionCheck);
     });
 }
 
@@ -72,7 +72,8 @@ bool RecordFormats::choose(const QVector<FileSink::Settings>& formats) {
     return true;
 }
 
-RecordDestinations RecordFormats::checkDrives(const std::map<CameraKey, CameraHandle>& cameras) const {
+RecordDestinations
+RecordFormats::startDestinationChecks(const std::map<CameraKey, CameraHandle>& cameras) const {
     CameraDescriptions descriptions;
     for (const auto& [key, camera] : cameras)
         descriptions[key] = camera->description();

@@ -20,14 +20,14 @@ namespace Ostrel {
 struct RecordDestination {
     boost::shared_ptr<FileSink> format;
     DestinationCheck::PendingResult folderCheck;
-    std::shared_future<void> conversions;
+    std::shared_future<void> conversionCheck;
 
     /// Raises what is known to be wrong.
     void check() const;
 };
 using RecordDestinations = std::vector<RecordDestination>;
 /// Waits so long at most.
-bool areChecksFinished(const RecordDestinations& destinations, std::chrono::seconds timeout = {});
+bool waitForChecks(const RecordDestinations& destinations, std::chrono::seconds timeout = {});
 bool isOneFull(const RecordDestinations& destinations);
 
 /// The chosen recording formats. Those that can be used are open for their settings; they record nothing.
@@ -39,7 +39,7 @@ public:
     const QVector<boost::shared_ptr<FileSink>>& open() const { return m_open; }
     void close() { m_open.clear(); }
 
-    RecordDestinations checkDrives(const std::map<CameraKey, CameraHandle>& cameras) const;
+    RecordDestinations startDestinationChecks(const std::map<CameraKey, CameraHandle>& cameras) const;
 
 private:
     QVector<FileSink::Settings> m_chosen;

@@ -99,8 +99,8 @@ bool RecordedStream::writeImage(Common::FrameHandle image) {
         m_conversion->process(image);
     if (m_format.holdsOneSize && !fits(image->getDataType())) {
         // The status line cuts such a text in its middle.
-        if (!std::exchange(m_isSkipped, true)) {
-            m_output.notifySkipped(true);
+        if (!std::exchange(m_isOmitted, true)) {
+            m_output.notifyOmitted(true);
             showMessage(Common::Log::Error,
                         Common::text("Camera \"", m_name.toStdString(), "\" is not recorded as \"",
                                      m_format.name.toStdString(), "\" until its images are \"",
@@ -110,8 +110,8 @@ bool RecordedStream::writeImage(Common::FrameHandle image) {
         }
         return true;
     }
-    if (std::exchange(m_isSkipped, false))
-        m_output.notifySkipped(false);
+    if (std::exchange(m_isOmitted, false))
+        m_output.notifyOmitted(false);
     return m_output.write(m_compressor ? m_compressor->compress(image, false, nullptr) : image);
 }
 

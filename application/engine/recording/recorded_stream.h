@@ -30,7 +30,7 @@ public:
     struct Output {
         /// False when the format refuses the image.
         std::function<bool(const Common::FrameHandle& image)> write;
-        std::function<void(bool isLeftOut)> notifySkipped;
+        std::function<void(bool isOmitted)> notifyOmitted;
     };
 
     /// Raises what the conversion can't do with the camera's images: the first one that fails ends the
@@ -62,7 +62,7 @@ private:
     const std::unique_ptr<CompressionFilter> m_compressor;
     /// That of the compressor, else of the first image.
     Common::DataTypeHandle m_dataType;
-    bool m_isSkipped = false;
+    bool m_isOmitted = false;
     /// A camera may send its pictures in another order than they are to be shown in: each then comes out of
     /// the decoder with a later frame, and belongs to the recording that has that one.
     std::deque<CameraFrame::Handle> m_waiting;

@@ -26,7 +26,7 @@ constexpr std::chrono::milliseconds tickInterval(100);
 constexpr int retryDelayMs = 1000;
 /// A format waits so long for its drive: while a recording runs, and while none does.
 constexpr int driveTimeoutMs = 60'000;
-constexpr int idleDriveTimeoutMs = 2000;
+constexpr int driveTimeoutWhileNotRecordingMs = 2000;
 
 Application::RecordSettings currentSettings() {
     return theApplication ? theApplication->recordSettings() : Application::RecordSettings();
@@ -86,38 +86,38 @@ void RecordingControl::start() {
         Common::raiseUnlogged("Recording cannot start because no recording formats have been selected");
     if (isRecording(0))
         Common::raiseUnlogged("Ostrel is already recording");
-    const RecordDestinations destinations = m_formats.checkDrives(selectedCameras());
+    const RecordDestinations destinations = m_formats.startDestinationChecks(selectedCameras());
     const bool isWanted = runWithProgress("Preparing the recording", [destinations] {
         // A recording in memory may have been closed just now.
         if (!Record::checkMemoryLimit(true, nullptr))
             releaseUnusedMemory();
-        areChecksFinished(destinations, driveWakeUpTimeout);
+        waitForChecks(destinations, driveWakeUpTimeout);
     });
     if (!isWanted)
         return;
     if (!Record::checkMemoryLimit(true, nullptr))
         Common::raiseUnlogged("Recording cannot start because the memory limit has been surpassed");
     if (m_live.isBusy()) {
-        m_live.runWhenIdle([this] { startPostponed(); });
+        m_live.postponeAction([this] { runPostponedStart(); });
         return;
     }
     // By another click.
     if (isRecording(0))
         return;
 
-    stopWaitingForDrive();
+    resetToIdle();
     m_cameras = selectedCameras();
     const Application::RecordSettings settings = currentSettings();
     if (settings.UseMemoryRecording &&
         settings.MemoryOnRecordStop == Application::RecordSettings::KeepForReview)
         warnOfCompression(m_cameras);
 
-    QStringList unsupportedFormats;
+    QStringList singleCameraFormats;
     for (const auto& format : m_formats.open())
         if (m_cameras.size() > 1 && !format->recordsSeveralCameras())
-            unsupportedFormats += format->format();
-    const bool isUnsupported = !unsupportedFormats.isEmpty();
-    const Start start = isUnsupported ? Start() : createRecords(destinations);
+            singleCameraFormats += format->format();
+    const bool hasSingleCameraFormat = !singleCameraFormats.isEmpty();
+    const Start start = hasSingleCameraFormat ? Start() : createRecords(destinations);
     const bool areLive = begin(start);
     // Somebody may have stopped it before the drivers were done: it ends as any other.
     if (m_finisher.isFinishingLast())
@@ -127,11 +127,11 @@ void RecordingControl::start() {
         abortStart();
         return;
     }
-    if (isUnsupported)
+    if (hasSingleCameraFormat)
         showMessage(Common::Log::Warning,
                     Common::text("The record format does not support recording with multiple cameras",
                                  m_formats.open().size() > 1
-                                     ? ": " + unsupportedFormats.join(", ").toStdString()
+                                     ? ": " + singleCameraFormats.join(", ").toStdString()
                                      : ""));
     if (m_records.empty()) {
         reportErrors(start);
@@ -167,7 +167,7 @@ std::set<CameraKey> RecordingControl::armedForEach() const {
 
 /// Its cameras are live.
 void RecordingControl::completeStart(const Start& start) {
-    notifyRecordingStarted();
+    onRecordingStarted();
     attach(keysOf(m_cameras));
     // Not before: a start clears what the status line tells.
     reportErrors(start);
@@ -175,7 +175,7 @@ void RecordingControl::completeStart(const Start& start) {
     m_live.updateAcquisitions(true);
 }
 
-void RecordingControl::startPostponed() {
+void RecordingControl::runPostponedStart() {
     try {
         start();
     } catch (...) {
@@ -223,11 +223,11 @@ boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr
         [this, created = boost::weak_ptr<Record>(record)] { onFailure(created.lock()); },
         Qt::QueuedConnection);
     QObject::connect(
-        record->sink().get(), &FileSink::sigCameraSkipped, &m_manager,
-        [this, created = boost::weak_ptr<Record>(record)](CameraKey camera, bool isSkipped) {
-            switchToNextRecording();
+        record->sink().get(), &FileSink::sigCameraOmitted, &m_manager,
+        [this, created = boost::weak_ptr<Record>(record)](CameraKey camera, bool isOmitted) {
+            switchIfNextHasBegun();
             if (std::ranges::find(m_records, created.lock()) != m_records.end() && m_cameras.count(camera))
-                m_cameras.at(camera)->setSkippedByRecording(isSkipped);
+                m_cameras.at(camera)->onOmittedByFormat(isOmitted);
         },
         Qt::QueuedConnection);
     return record;
@@ -251,7 +251,7 @@ std::optional<Common::Timestamp> RecordingControl::startTime() const {
     return m_records.empty() ? std::nullopt : std::optional(m_records.front()->startTime());
 }
 
-void RecordingControl::notifyRecordingStarted() {
+void RecordingControl::onRecordingStarted() {
     m_eventCount = 0;
     // Before it is attached, for only then do those cameras deliver every frame that were live already.
     for (const auto& [key, camera] : m_cameras)
@@ -301,7 +301,7 @@ void RecordingControl::togglePause(const std::set<CameraKey>& cameras) {
 
 void RecordingControl::addEvent() {
     const Common::Timestamp time = Common::Timestamp::now();
-    switchToNextRecording();
+    switchIfNextHasBegun();
     // It belongs to these, whatever ends or begins while its name is typed.
     const Records records = m_records;
     if (records.empty())
@@ -331,18 +331,17 @@ void RecordingControl::addEvent(const Records& records, Common::Timestamp time, 
 }
 
 void RecordingControl::onTick() {
-    switchToNextRecording();
+    switchIfNextHasBegun();
     showFrameCounts();
     if (m_finisher.isFinishingLast())
         return;
     const bool goesOn = restartsAutomatically();
-    if (m_isDriveUnavailable) {
+    if (m_isWaitingForDrive) {
         // Who has deleted a camera meanwhile may want it for something else.
         std::erase_if(m_cameras, [known = theApplication->cameraManager()->cameras(false)](
                                      const auto& entry) { return !known.count(entry.first); });
         // Who reviews something isn't to be disturbed.
-        goesOn && !m_cameras.empty() && theApplication->isRecordPerspective() ? prepareNext()
-                                                                              : stopWaitingForDrive();
+        goesOn && !m_cameras.empty() && theApplication->isRecordPerspective() ? prepareNext() : resetToIdle();
         return;
     }
     const quint64 duration = currentSettings().RecordDurationSeconds;
@@ -360,18 +359,18 @@ void RecordingControl::prepareNext() {
     if (m_nextDestinations.empty()) {
         if (m_sinceNextFailed.isValid() && !m_sinceDriveCheck.hasExpired(retryDelayMs))
             return;
-        m_nextDestinations = m_formats.checkDrives(m_cameras);
+        m_nextDestinations = m_formats.startDestinationChecks(m_cameras);
         m_sinceDriveCheck.start();
     }
-    if (areChecksFinished(m_nextDestinations) ||
+    if (waitForChecks(m_nextDestinations) ||
         m_sinceDriveCheck.hasExpired(std::chrono::milliseconds(driveWakeUpTimeout).count()))
         createNextRecording(std::exchange(m_nextDestinations, {}));
 }
 
 void RecordingControl::createNextRecording(const RecordDestinations& destinations) {
     // An empty recording would begin each second.
-    if (m_isDriveUnavailable && isOneFull(destinations)) {
-        stopWaitingForDrive();
+    if (m_isWaitingForDrive && isOneFull(destinations)) {
+        resetToIdle();
         return;
     }
     const Start next = Record::checkMemoryLimit(true, nullptr)
@@ -381,7 +380,7 @@ void RecordingControl::createNextRecording(const RecordDestinations& destination
         discardRecords(next.records);
         return;
     }
-    if (std::exchange(m_isDriveUnavailable, false)) {
+    if (std::exchange(m_isWaitingForDrive, false)) {
         // Cameras that are away join later.
         begin(next);
         if (!m_records.empty())
@@ -395,7 +394,7 @@ void RecordingControl::createNextRecording(const RecordDestinations& destination
     auto nextCounts = std::make_unique<RecordedFrameCounts>(*next.records.front());
     if (isRunning)
         transferCameras(m_next.records.empty() ? m_records : m_next.records, next.records);
-    switchToNextRecording();
+    switchIfNextHasBegun();
     // One that has waited for its first frame until now bears the time at which it was made.
     discardRecords(std::exchange(m_next, {}).records);
     if (!isRunning) {
@@ -410,13 +409,13 @@ void RecordingControl::createNextRecording(const RecordDestinations& destination
 /// A drive that is away for a moment isn't to cost its format the whole next recording.
 bool RecordingControl::isPostponed(const Start& next) {
     const bool isFormatMissing = std::ranges::any_of(next.errors, [this](const auto& error) {
-        return m_isDriveUnavailable || std::ranges::any_of(m_records, [&](const auto& record) {
+        return m_isWaitingForDrive || std::ranges::any_of(m_records, [&](const auto& record) {
                    return !record->hasFailed() && record->sink()->settings() == error.first;
                });
     });
     const bool isWithinTimeout =
         !m_sinceNextFailed.isValid() ||
-        !m_sinceNextFailed.hasExpired(m_isDriveUnavailable ? idleDriveTimeoutMs : driveTimeoutMs);
+        !m_sinceNextFailed.hasExpired(m_isWaitingForDrive ? driveTimeoutWhileNotRecordingMs : driveTimeoutMs);
     if (!next.records.empty() && !(isFormatMissing && isWithinTimeout)) {
         m_sinceNextFailed.invalidate();
         return false;
@@ -428,8 +427,8 @@ bool RecordingControl::isPostponed(const Start& next) {
     return true;
 }
 
-void RecordingControl::stopWaitingForDrive() {
-    m_isDriveUnavailable = false;
+void RecordingControl::resetToIdle() {
+    m_isWaitingForDrive = false;
     m_tick.stop();
     m_cameras.clear();
     m_nextDestinations.clear();
@@ -453,7 +452,7 @@ void RecordingControl::restartStreams() {
 }
 
 /// The next recording is the running one from its first frame on.
-void RecordingControl::switchToNextRecording() {
+void RecordingControl::switchIfNextHasBegun() {
     if (std::ranges::none_of(m_next.records, [](const auto& record) { return record->hasBegun(); }))
         return;
     showFrameCounts();
@@ -463,7 +462,7 @@ void RecordingControl::switchToNextRecording() {
     for (const auto& record : previous)
         record->stop(false);
     m_finisher.add(previous);
-    notifyRecordingStarted();
+    onRecordingStarted();
     reportErrors(next);
 }
 
@@ -484,14 +483,14 @@ void RecordingControl::showFrameCounts() {
 
 void RecordingControl::stop(bool abort) {
     if (!isRecording(0)) {
-        stopWaitingForDrive();
+        resetToIdle();
         return;
     }
-    m_isDriveUnavailable = false;
+    m_isWaitingForDrive = false;
     if (!m_records.empty()) {
         // From now on no frame comes any more that would make it the running one.
         transferCameras(m_next.records, {});
-        switchToNextRecording();
+        switchIfNextHasBegun();
         discardRecords(std::exchange(m_next, {}).records);
         // All formats end with the same frame.
         transferCameras(m_records, {});
@@ -522,7 +521,7 @@ QString RecordingControl::backlogReason() const {
 /// what the user relies on.
 void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
     // It may have refused its first frame.
-    switchToNextRecording();
+    switchIfNextHasBegun();
     if (std::find(m_records.begin(), m_records.end(), record) == m_records.end())
         return;
     const bool goesOn =
@@ -531,7 +530,7 @@ void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
     if (!goesOn) {
         m_manager.stop(true);
         // What a format has refused at once it would refuse again.
-        m_isDriveUnavailable = !record->failedToBegin() && restartsAutomatically();
+        m_isWaitingForDrive = !record->failedToBegin() && restartsAutomatically();
     } else if (record == m_records.front())
         for (const auto& other : m_records)
             if (!other->hasFailed()) {
@@ -552,11 +551,11 @@ void RecordingControl::finish(const Records& records) {
     m_relays.clear();
     showFrameCounts();
     m_frameCounts.reset();
-    if (!m_isDriveUnavailable)
-        stopWaitingForDrive();
+    if (!m_isWaitingForDrive)
+        resetToIdle();
     for (const CameraKey key : cameras)
         emit m_manager.sigStopOperation(Operation::Record, key);
-    if (m_isDriveUnavailable) {
+    if (m_isWaitingForDrive) {
         m_live.updateAcquisitions(false);
         onWritten(records, false);
         return;
@@ -566,9 +565,9 @@ void RecordingControl::finish(const Records& records) {
     if (!isKept)
         m_live.updateAcquisitions(false);
     const RegisteredRecording result = registerRecording(records, true, m_finisher.abandoned());
-    const bool isComplete =
+    const bool areFilesComplete =
         std::ranges::none_of(records, [](const auto& record) { return record->isIncomplete(); });
-    const bool wantsReview = isKept || (isComplete && currentSettings().OpenForReview);
+    const bool wantsReview = isKept || (areFilesComplete && currentSettings().OpenForReview);
     if (wantsReview && !result.canBeReviewed && !result.folder.isEmpty())
         showMessage(Common::Log::Warning,
                     Common::text("The recording isn't opened for review: only \"",

@@ -69,9 +69,9 @@ private:
     bool begin(const Start& start);
     std::set<CameraKey> armedForEach() const;
     void completeStart(const Start& start);
-    void notifyRecordingStarted();
+    void onRecordingStarted();
     void abortStart();
-    void startPostponed();
+    void runPostponedStart();
 
     void addEvent(const Records& records, Common::Timestamp time, const QString& name);
 
@@ -79,8 +79,8 @@ private:
     void createNextRecording(const RecordDestinations& destinations);
     bool isPostponed(const Start& next);
     void restartStreams();
-    void stopWaitingForDrive();
-    void switchToNextRecording();
+    void resetToIdle();
+    void switchIfNextHasBegun();
     void discardRecords(const Records& records);
 
     void onFailure(const boost::shared_ptr<Record>& record);
@@ -119,7 +119,7 @@ private:
     /// Since the next recording couldn't begin; invalid when it could.
     QElapsedTimer m_sinceNextFailed;
     /// A drive has failed, and with it the recording. The next one begins when that is back.
-    bool m_isDriveUnavailable = false;
+    bool m_isWaitingForDrive = false;
     /// Runs as long as the recording, or as it is to go on.
     QTimer m_tick;
     std::unique_ptr<RecordedFrameCounts> m_frameCounts, m_nextCounts;

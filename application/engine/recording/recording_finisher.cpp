@@ -43,7 +43,7 @@ void RecordingFinisher::add(const Recording& recording) {
             Qt::QueuedConnection);
     // Some have finished before they came here.
     QMetaObject::invokeMethod(
-        &m_tick, [this] { notifyWritten(); }, Qt::QueuedConnection);
+        &m_tick, [this] { closeWrittenRecordings(); }, Qt::QueuedConnection);
 }
 
 void RecordingFinisher::keepOpenForEventName(const Records& records) {
@@ -55,7 +55,7 @@ void RecordingFinisher::keepOpenForEventName(const Records& records) {
 void RecordingFinisher::stopWaitingForEventName() {
     for (const auto& record : std::exchange(m_keptOpen, {}))
         record->keepOpen(false);
-    notifyWritten();
+    closeWrittenRecordings();
 }
 
 bool RecordingFinisher::isDone(const boost::shared_ptr<Record>& record) const {
@@ -70,7 +70,7 @@ Records RecordingFinisher::unwritten() const {
     return records;
 }
 
-void RecordingFinisher::notifyWritten() {
+void RecordingFinisher::closeWrittenRecordings() {
     const auto isWritten = [this](const Recording& recording) {
         return (!recording.isLast || m_recordings.size() == 1) &&
                std::ranges::all_of(recording.records, [this](const auto& record) { return isDone(record); });
@@ -89,7 +89,7 @@ void RecordingFinisher::notifyWritten() {
     for (const auto& record : written.records)
         record->close();
     m_onWritten(written.records, written.isLast);
-    notifyWritten();
+    closeWrittenRecordings();
 }
 
 void RecordingFinisher::onFinished(const boost::shared_ptr<Record>& record) {
@@ -99,7 +99,7 @@ void RecordingFinisher::onFinished(const boost::shared_ptr<Record>& record) {
             dismissMessages(finishRecordingTopic);
         m_onWritten({record}, false);
     }
-    notifyWritten();
+    closeWrittenRecordings();
 }
 
 void RecordingFinisher::abort() {
@@ -108,7 +108,7 @@ void RecordingFinisher::abort() {
     m_sinceAbort.start();
     for (const auto& record : unwritten())
         record->stop(true);
-    notifyWritten();
+    closeWrittenRecordings();
 }
 
 void RecordingFinisher::abandonUnwritten() {
@@ -125,7 +125,7 @@ void RecordingFinisher::abandonUnwritten() {
         record->abandon();
         m_abandoned.insert(record);
     }
-    notifyWritten();
+    closeWrittenRecordings();
 }
 
 void RecordingFinisher::onTick() {

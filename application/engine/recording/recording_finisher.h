@@ -51,7 +51,7 @@ private:
     void add(const Recording& recording);
     bool isDone(const boost::shared_ptr<Record>& record) const;
     Records unwritten() const;
-    void notifyWritten();
+    void closeWrittenRecordings();
     void onFinished(const boost::shared_ptr<Record>& record);
     void abandonUnwritten();
     void onTick();

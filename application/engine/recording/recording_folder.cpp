@@ -45,7 +45,7 @@ void RecordingFolder::removeEmpty() const {
 }
 
 void RecordingFolder::rename(const QString& newName, const QString& extension) {
-    const QString name = fileNameComponent(newName);
+    const QString name = toFileName(newName);
     if (name != m_name && renameFolder(name) && renameFiles(name, extension))
         m_name = name;
 }

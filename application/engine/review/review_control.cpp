@@ -78,7 +78,7 @@ void ReviewControl::start(bool applyStartFromBeginning) {
     if (m_clock || theApplication->recordingsManager()->activeRecordingInfo() != recording)
         return;
     m_clock = boost::make_shared<ReviewManager>(span);
-    timeLine.reviewStarts(*m_clock);
+    timeLine.attachClock(*m_clock);
     // Whoever hears of one may serve events, and with them the end of all.
     for (const auto& stream : *streams)
         if (m_clock)

@@ -15,7 +15,7 @@ constexpr char sizeName[] = "Size";
 constexpr std::uint8_t white[] = {255, 255, 255};
 constexpr int defaultThickness = 2;
 constexpr int defaultSize = 3;
-constexpr int minSize = 1, maxSize = 100;
+constexpr int minValue = 1, maxSize = 100;
 
 } // namespace
 
@@ -37,8 +37,8 @@ private:
                         const PlainPixels& pixels) override {
         const FrameHandle result = in->clone(allocator());
         const std::uint64_t width = getWidth(type), height = getHeight(type);
-        const std::uint64_t length = std::clamp(m_size, minSize, maxSize) * std::min(width, height) / 100;
-        const std::uint64_t thickness = std::min<std::uint64_t>(length, std::max(m_thickness, minSize));
+        const std::uint64_t length = std::clamp(m_size, minValue, maxSize) * std::min(width, height) / 100;
+        const std::uint64_t thickness = std::min<std::uint64_t>(length, std::max(m_thickness, minValue));
 
         const auto samples = colorSamples(pixels, m_color);
         const std::size_t drawnSamples = std::min<std::size_t>(pixels.samples, samples.size());
@@ -68,9 +68,9 @@ using namespace Common::ConversionFilter;
 extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* info) {
     info->addColor(colorName, white);
     info->addInteger(thicknessName, &defaultThickness);
-    info->setIntegerMinimum(thicknessName, &minSize);
+    info->setIntegerMinimum(thicknessName, &minValue);
     info->addInteger(sizeName, &defaultSize);
-    info->setIntegerMinimum(sizeName, &minSize);
+    info->setIntegerMinimum(sizeName, &minValue);
     info->setIntegerMaximum(sizeName, &maxSize);
 }
 

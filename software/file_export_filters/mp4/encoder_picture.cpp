@@ -44,9 +44,9 @@ BufferHandle semiPlanar(const FrameHandle& frame) {
     std::uint8_t* const luma = planes->getData();
     std::uint8_t* const chroma = luma + width * height;
     forEachRow(height, 2 * width, [&](std::size_t y) {
-        takeHalves(in.row(y), luma + y * width, width, 2, chromaFirst);
+        copyHalves(in.row(y), luma + y * width, width, 2, chromaFirst);
         if (y % 2 == 0)
-            takeHalves(in.row(y), chroma + y / 2 * width, width, 2, !chromaFirst);
+            copyHalves(in.row(y), chroma + y / 2 * width, width, 2, !chromaFirst);
     });
     return planes;
 }
@@ -72,7 +72,7 @@ void splitChroma(const std::uint8_t* in, AVFrame& picture) {
         std::fill_n(out, planeSize, 128); // stays for a picture of one column or row
         for (int y = 0; y < allRows && rows > 0 && pairs > 0; ++y) {
             std::uint8_t* const row = out + std::size_t(y) * columns;
-            takeHalves(in + std::size_t(std::min(y, rows - 1)) * picture.width, row, pairs, 2, plane == 2);
+            copyHalves(in + std::size_t(std::min(y, rows - 1)) * picture.width, row, pairs, 2, plane == 2);
             row[columns - 1] = row[pairs - 1];
         }
     }

@@ -36,7 +36,7 @@ void FrameJournal::writeUpTo(std::uint64_t syncedEnd) {
     m_writtenSize = isWritten ? m_writtenSize + size : -1;
 }
 
-std::size_t FrameJournal::countFramesAfter(std::uint64_t syncedEnd) const {
+std::size_t FrameJournal::countUnwrittenAfter(std::uint64_t syncedEnd) const {
     std::lock_guard lock(m_mutex);
     return std::size_t(std::ranges::count_if(
         m_unwritten, [=](const FrameLocation& location) { return location.end() > syncedEnd; }));

@@ -19,7 +19,7 @@ public:
     /// Writes the frames that the drive has, up to this end. No recording suffers when that fails.
     void writeUpTo(std::uint64_t syncedEnd);
     /// The frames that `writeUpTo` must not write yet.
-    std::size_t countFramesAfter(std::uint64_t syncedEnd) const;
+    std::size_t countUnwrittenAfter(std::uint64_t syncedEnd) const;
 
     /// Tells a new structure of the kept frames, as far as the recording has them. Those that are
     /// added now follow them.

@@ -119,7 +119,7 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure,
 void addWholeFrames(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables) {
     FrameJournal journal(file.path());
     const auto writeJournal = [&] {
-        if (journal.countFramesAfter(0) > fewFrames)
+        if (journal.countUnwrittenAfter(0) > fewFrames)
             journal.writeUpTo(structure.position());
     };
     journal.recoverFrames(file, structure);
@@ -148,7 +148,7 @@ std::unique_ptr<RecordingStructure> findFramesWithoutIndex(VideoLibraryFile& fil
     try {
         addWholeFrames(file, *structure, false);
     } catch (const Common::GeneralException&) {
-        if (file.isCancelled())
+        if (file.isCanceled())
             throw;
         // What lies before the place that the drive can't read is whole.
     }

@@ -93,7 +93,7 @@ bool VideoLibraryFile::hasJustChanged() const {
 }
 
 bool VideoLibraryFile::read(std::uint64_t position, void* data, std::uint64_t size) const {
-    if (m_isCancelled) {
+    if (m_isCanceled) {
         errno = ECANCELED;
         return false;
     }

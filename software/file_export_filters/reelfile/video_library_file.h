@@ -38,8 +38,8 @@ public:
     std::uint64_t availableSpace() const { return Common::File::availableSpace(m_descriptor); }
 
     /// From any thread: from now on all reading fails, so that a long search ends.
-    void cancelReading() { m_isCancelled = true; }
-    bool isCancelled() const { return m_isCancelled; }
+    void cancelReading() { m_isCanceled = true; }
+    bool isCanceled() const { return m_isCanceled; }
 
     /// False when the file ends before, or can't be read there.
     bool read(std::uint64_t position, void* data, std::uint64_t size) const;
@@ -86,7 +86,7 @@ private:
     int m_descriptor = -1;
     bool m_isWritable = false;
     std::atomic<bool> m_isDirect = false;
-    std::atomic<bool> m_isCancelled = false;
+    std::atomic<bool> m_isCanceled = false;
     /// Where in the file was read last.
     mutable std::atomic<std::uint64_t> m_lastStretch = 0;
 };

@@ -189,7 +189,7 @@ bool VL_FileExportFilter::openForReading(QString path) {
     try {
         isOpen = reader->open();
     } catch (...) {
-        if (!reader->isCancelled())
+        if (!reader->isCanceled())
             report(Severity::Error, Common::currentExceptionText());
     }
     if (isOpen)
@@ -197,7 +197,7 @@ bool VL_FileExportFilter::openForReading(QString path) {
     std::lock_guard lock(m_mutex);
     m_openingReader.reset();
     // It may have been closed at the last moment.
-    isOpen = isOpen && !reader->isCancelled();
+    isOpen = isOpen && !reader->isCanceled();
     if (isOpen)
         m_reader = reader;
     return isOpen;

@@ -41,7 +41,7 @@ bool WholeVLFileReader::open() {
                 throw;
         }
         // Then all reads have failed, which says nothing of the recording.
-        if (m_file.isCancelled())
+        if (m_file.isCanceled())
             return false;
         recoverMarkers();
         return true;

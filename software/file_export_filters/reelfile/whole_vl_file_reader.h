@@ -25,7 +25,7 @@ public:
     bool open();
     /// Ends that from another thread. What it has found by then is kept for the next time.
     void cancelOpening() { m_file.cancelReading(); }
-    bool isCancelled() const { return m_file.isCancelled(); }
+    bool isCanceled() const { return m_file.isCanceled(); }
     /// What the user should know about the opened recording, or nothing.
     const std::string& warning() const { return m_warning; }
     /// Writes changed event markers into the file.

@@ -87,7 +87,7 @@ bool WholeVLFileWriter::writeFrame(std::uint32_t stream, std::uint64_t timestamp
 void WholeVLFileWriter::fail(const std::string& error) {
     if (std::exchange(m_hasFailed, true))
         return;
-    const std::size_t lostFrames = m_cache ? m_frameJournal.countFramesAfter(m_cache->syncedEnd()) : 0;
+    const std::size_t lostFrames = m_cache ? m_frameJournal.countUnwrittenAfter(m_cache->syncedEnd()) : 0;
     m_error = error;
     // The reason comes last, where a status line without much room shows it.
     if (lostFrames > 0 && !m_file.isDeleted())

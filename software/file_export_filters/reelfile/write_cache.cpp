@@ -156,7 +156,7 @@ WriteCache::Piece WriteCache::beginningOfChunk(std::uint64_t size) const {
 
 void WriteCache::begin(const Piece& piece) {
     m_pieces.push_back(piece);
-    if (reserveSpaceAfter(piece.end) &&
+    if (tryReserveSpaceAfter(piece.end) &&
         m_writes.start(m_file.descriptor(), piece.position, piece.data, piece.size()))
         return;
     // One after another, a crash leaves no gap.
@@ -165,7 +165,7 @@ void WriteCache::begin(const Piece& piece) {
     finish(m_pieces.back());
 }
 
-bool WriteCache::reserveSpaceAfter(std::uint64_t end) {
+bool WriteCache::tryReserveSpaceAfter(std::uint64_t end) {
     if (end >= m_reservedEnd && m_canReserve) {
         // No more than the next seconds need: by the drive's room the program tells how long one can
         // record. Slow cameras do with one write at a time.

@@ -73,7 +73,7 @@ private:
     Piece beginningOfChunk(std::uint64_t size) const;
     void begin(const Piece& piece);
     /// Whether the file has reserved room beyond this place.
-    bool reserveSpaceAfter(std::uint64_t end);
+    bool tryReserveSpaceAfter(std::uint64_t end);
     void waitForPiece();
     void finish(Piece& piece);
     void writeRest(Piece& piece);

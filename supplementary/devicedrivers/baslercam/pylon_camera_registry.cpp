@@ -105,10 +105,11 @@ GenicamCameraHandle PylonCameraRegistry::currentCamera() const {
     return current ? current->camera() : nullptr;
 }
 
-QString PylonCameraRegistry::currentIdentifier(DeviceInformation* description) const {
+QString PylonCameraRegistry::currentIdentifier(DeviceInformation* deviceInformation) const {
     const Device current = device();
-    if (description && current)
-        *description = {current->GetDeviceInfo().GetVendorName(), current->GetDeviceInfo().GetModelName()};
+    if (deviceInformation && current)
+        *deviceInformation = {current->GetDeviceInfo().GetVendorName(),
+                              current->GetDeviceInfo().GetModelName()};
     return current ? current->GetDeviceInfo().GetSerialNumber()
                    : QString(services().config().cameraIdentifier);
 }

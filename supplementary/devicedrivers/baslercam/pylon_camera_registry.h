@@ -26,7 +26,7 @@ public:
     GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle currentCamera() const override;
-    QString currentIdentifier(DeviceInformation* description = nullptr) const override;
+    QString currentIdentifier(DeviceInformation* deviceInformation = nullptr) const override;
     /// Why the configured camera isn't there. In the main thread.
     DeviceDriver::Problem problem() const;
 

@@ -130,10 +130,10 @@ Common::FrameHandle PylonDriverDevice::recordFrame(bool /*liveOnly*/) {
     const auto end = Clock::now() + milliseconds(m_timeout);
     do {
         const auto left = std::chrono::ceil<milliseconds>(end - Clock::now());
-        const GenicamStream::Received received =
+        const GenicamStream::ReceivedFrame received =
             waitForFrame(std::clamp(left, milliseconds(0), GenicamStream::frameTimeout));
         if (received) {
-            reportDroppedFrames(received.lostFrames);
+            reportLostFrames(received.lostFrames);
             received.frame->setTimestamp(
                 m_clock.timeOf(received.cameraTicks, received.frame->getTimestamp()));
             return received.frame;
@@ -162,7 +162,7 @@ PylonDriverDevice::recordFrame(void* const* buffers, bool liveOnly) {
     return FilledBuffer{index, std::uint64_t(frame->getTimestamp().ticks())};
 }
 
-void PylonDriverDevice::reportDroppedFrames(std::uint64_t lostFrames) {
+void PylonDriverDevice::reportLostFrames(std::uint64_t lostFrames) {
     constexpr std::chrono::seconds pause{1};
     if (m_logging != PylonDriverConfig::Detailed || lostFrames <= m_reportedLostFrames ||
         Clock::now() < m_lastReportTime + pause)

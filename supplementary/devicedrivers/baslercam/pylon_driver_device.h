@@ -32,7 +32,7 @@ private:
 
     bool checkForNewCameras() override;
     DeviceDriver::Problem missingCameraProblem() const override;
-    void reportDroppedFrames(std::uint64_t lostFrames);
+    void reportLostFrames(std::uint64_t lostFrames);
 
     // The page changes them while frames are waited for.
     std::atomic<int> m_timeout = PylonDriverConfig().timeout;

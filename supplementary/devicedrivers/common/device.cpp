@@ -15,7 +15,7 @@ Device::~Device() noexcept(false) = default;
 void Device::restoreConfig(const void* block) noexcept {
     try {
         setConfig(block);
-        clearReportedProblem();
+        clearProblem();
     } catch (...) {
         // No box: at the program's start there may be many such cameras, and no window yet.
         reportException(ReportStyle::LogMessage);
@@ -32,14 +32,14 @@ void Device::setError(const std::string& text) {
     m_error = text;
 }
 
-void Device::clearReportedProblem() {
+void Device::clearProblem() {
     const std::lock_guard lock(m_mutex);
     m_error.clear();
     m_reportedProblem.clear();
 }
 
 void Device::beginPreparing() {
-    clearReportedProblem();
+    clearProblem();
     m_isStopped = false;
 }
 
@@ -140,7 +140,7 @@ Q_DECL_EXPORT int sdSetConfig(void* driver, const void* block) {
 
 Q_DECL_EXPORT int sdShowDialog(void* driver, void* parentWindow, StreamingDeviceInfo* info) {
     return callDevice<Device>(driver, ReportStyle::Dialog, [&](Device& device) {
-        device.clearReportedProblem();
+        device.clearProblem();
         // Without a window of its own, a dialog may lie behind those of the host.
         QWidget* const parent =
             parentWindow ? static_cast<QWidget*>(parentWindow) : QApplication::activeWindow();
@@ -149,7 +149,7 @@ Q_DECL_EXPORT int sdShowDialog(void* driver, void* parentWindow, StreamingDevice
 }
 Q_DECL_EXPORT int sdShowSceneSettingsDialog(void* driver, void* parentWindow) {
     return callDevice<Device>(driver, ReportStyle::Dialog, [&](Device& device) {
-        device.clearReportedProblem();
+        device.clearProblem();
         return device.showSceneSettingsDialog(static_cast<QWidget*>(parentWindow));
     });
 }

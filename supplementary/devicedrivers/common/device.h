@@ -56,7 +56,7 @@ public:
 
     /// The exception being handled; the same problem is told once, until it is forgotten.
     void reportException(ReportStyle style) noexcept;
-    void clearReportedProblem();
+    void clearProblem();
     void beginPreparing();
     void requestStop();
 

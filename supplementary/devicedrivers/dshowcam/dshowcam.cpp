@@ -4,11 +4,11 @@ namespace DeviceDriver {
 
 const char* const label = "Video Devices supported by Microsoft DirectShow";
 
-std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& opening) {
+std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& parameters) {
     auto device = std::make_unique<DirectShow::DirectShowDevice>(host);
-    if (!device->open(opening.config, opening.parent))
+    if (!device->open(parameters.config, parameters.parent))
         return {};
-    device->describe(opening.info);
+    device->describe(parameters.info);
     return device;
 }
 

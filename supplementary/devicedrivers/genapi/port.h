@@ -15,7 +15,7 @@ public:
     virtual void read(void* bytes, std::uint64_t address, std::size_t length) = 0;
     virtual void write(const void* bytes, std::uint64_t address, std::size_t length) = 0;
     /// Numbers of 4 bytes are big-endian here, whatever the camera's own are.
-    virtual bool hasNetworkOrder() const { return false; }
+    virtual bool isBigEndian() const { return false; }
 };
 
 } // namespace GenApi

@@ -19,8 +19,8 @@ struct GenicamSettings {
     bool isLocalXmlUnzipped = true;
     bool verboseLogging = false;
     bool streamingDebug = false;
-    bool overrideLeaderSize = false;
-    bool overrideTrailerSize = false;
+    bool isLeaderSizeSet = false;
+    bool isTrailerSizeSet = false;
     int leaderSize = 0;
     int trailerSize = 0;
 };

@@ -60,7 +60,7 @@ public:
     virtual GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) = 0;
     /// Null: none. From any thread.
     virtual GenicamCameraHandle currentCamera() const = 0;
-    virtual QString currentIdentifier(DeviceInformation* description = nullptr) const = 0;
+    virtual QString currentIdentifier(DeviceInformation* deviceInformation = nullptr) const = 0;
     /// Stores a name that isn't empty, and returns what is stored.
     const QString& displayName(const QString& name);
 

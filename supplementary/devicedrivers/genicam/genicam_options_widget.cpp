@@ -415,11 +415,11 @@ void GenICamOptionsWidget::Impl::showCameras() {
 }
 
 void GenICamOptionsWidget::Impl::showInformation() {
-    GenicamCameraManager::DeviceInformation description;
+    GenicamCameraManager::DeviceInformation deviceInformation;
     const GenicamCameraHandle camera = manager->currentCamera();
     // A camera that can't be connected, too: its address tells why.
-    manager->currentIdentifier(&description);
-    const auto& [manufacturer, model, version, more, address, hostAddress, standard] = description;
+    manager->currentIdentifier(&deviceInformation);
+    const auto& [manufacturer, model, version, more, address, hostAddress, standard] = deviceInformation;
     QStringList lines{"Manufacturer: " + manufacturer, "Model: " + model};
     const auto add = [&lines](const char* label, const QString& text) {
         if (!text.isEmpty())

@@ -75,7 +75,7 @@ void GenicamStream::setHandOverOptions(const HandOverOptions& options) {
     m_handOverOptions = options;
 }
 
-bool GenicamStream::pushHandedOver(Received received, bool hasMemory) {
+bool GenicamStream::pushHandedOver(ReceivedFrame received, bool hasMemory) {
     constexpr std::size_t usual = 3;
     const std::lock_guard lock(m_mutex);
     const bool isOneTooMuch = !hasMemory && m_handedOver.size() > usual;
@@ -95,12 +95,12 @@ bool GenicamStream::handedOverEmpty() const {
     return m_handedOver.empty();
 }
 
-GenicamStream::Received GenicamStream::takeHandedOver(std::chrono::milliseconds timeout) {
+GenicamStream::ReceivedFrame GenicamStream::takeFrame(std::chrono::milliseconds timeout) {
     std::unique_lock lock(m_mutex);
     m_changed.wait_for(lock, timeout, [this] { return m_isStopped || !m_handedOver.empty(); });
     if (m_isStopped || m_handedOver.empty())
         return {};
-    Received received = std::move(m_handedOver.front());
+    ReceivedFrame received = std::move(m_handedOver.front());
     m_handedOver.pop_front();
     received.lostFrames = m_lostFrames;
     return received;

@@ -22,7 +22,7 @@ public:
     static constexpr std::chrono::milliseconds frameTimeout{2000};
 
     /// A frame with what the camera says of it.
-    struct Received {
+    struct ReceivedFrame {
         Common::FrameHandle frame;
         /// The camera's own clock; 0: it told none.
         std::uint64_t cameraTicks = 0;
@@ -84,10 +84,10 @@ public:
     const HandOverOptions& handOverOptions() const { return m_handOverOptions; }
     const Common::DataTypeHandle& dataType() const;
     /// Without memory the oldest frame goes, if more than three wait: false, and it is the caller's to count.
-    bool pushHandedOver(Received received, bool hasMemory = true);
+    bool pushHandedOver(ReceivedFrame received, bool hasMemory = true);
     bool handedOverEmpty() const;
     /// Without a frame: none came in time.
-    Received takeHandedOver(std::chrono::milliseconds timeout = frameTimeout);
+    ReceivedFrame takeFrame(std::chrono::milliseconds timeout = frameTimeout);
 
     // Both
 
@@ -118,7 +118,7 @@ private:
     std::deque<FilledBuffer> m_filled;
     /// The host may read the buffer that it took last until it takes another.
     bool m_isOneLent = false;
-    std::deque<Received> m_handedOver;
+    std::deque<ReceivedFrame> m_handedOver;
 
     std::atomic<std::uint64_t> m_lostFrames = 0;
 

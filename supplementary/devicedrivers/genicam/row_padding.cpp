@@ -4,9 +4,9 @@
 
 #include <cstring>
 
-RowPadding RowPadding::ofLeader(std::span<const std::uint8_t> leader, std::endian order,
-                                std::size_t imageSize) {
-    constexpr std::size_t typeOffset = 2, rowsOffset = 20, paddingOffset = 32, largest = 1 << 20;
+RowPadding RowPadding::fromLeader(std::span<const std::uint8_t> leader, std::endian order,
+                                  std::size_t imageSize) {
+    constexpr std::size_t typeOffset = 2, rowsOffset = 20, paddingOffset = 32, maxExcess = 1 << 20;
     constexpr std::uint16_t image = 1, typeBits = 0x3FFF;
     const auto read = [&]<typename Number>(Number, std::size_t offset) {
         return order == std::endian::big ? qFromBigEndian<Number>(&leader[offset])
@@ -17,7 +17,7 @@ RowPadding RowPadding::ofLeader(std::span<const std::uint8_t> leader, std::endia
         return {};
     const RowPadding padding{read(std::uint32_t(), rowsOffset), read(std::uint16_t(), paddingOffset)};
     const bool isSensible =
-        padding.rows != 0 && imageSize % padding.rows == 0 && padding.size() <= imageSize + largest;
+        padding.rows != 0 && imageSize % padding.rows == 0 && padding.size() <= imageSize + maxExcess;
     return isSensible ? padding : RowPadding();
 }
 

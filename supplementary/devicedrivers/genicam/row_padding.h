@@ -15,8 +15,8 @@ struct RowPadding {
 
     /// Reads a GigE Vision leader. A USB3 Vision leader has the same fields after its own header, in the
     /// other byte order. `imageSize` is the expected size of the image without padding, in bytes.
-    static RowPadding ofLeader(std::span<const std::uint8_t> leader, std::endian order,
-                               std::size_t imageSize);
+    static RowPadding fromLeader(std::span<const std::uint8_t> leader, std::endian order,
+                                 std::size_t imageSize);
 
     /// All of an image's. What stands behind the last row nobody needs.
     std::size_t size() const { return rows != 0 ? std::size_t(rows - 1) * bytes : 0; }

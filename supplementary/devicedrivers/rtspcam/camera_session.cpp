@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto replyTimeout = 10s;
+constexpr auto operationTimeout = 10s;
 constexpr auto liveStartTimeout = 2s;
 /// Nobody has asked for the stream so long: it isn't wanted any more.
 constexpr auto unusedStreamTimeout = 10s;
@@ -24,7 +24,7 @@ constexpr auto keepAliveInterval = 5s;
 constexpr auto streamCheckTimeout = 2s;
 /// Then it is lost, whatever the camera says; unless that sends less than a picture in so long, which shows
 /// when the stream is silent again after its renewal.
-constexpr auto streamLossTimeout = 10s, maxStreamLossTimeout = 60s;
+constexpr auto initialLossTimeout = 10s, maxLossTimeout = 60s;
 /// Without any picture since the beginning.
 constexpr auto firewallTimeout = 5s;
 constexpr char firewallProblem[] = "None of the camera's pictures has arrived yet. Unless it sends them "
@@ -208,8 +208,8 @@ void CameraSession::serve(const Settings& settings, int number) {
     Stream stream;
     try {
         setUp(stream, settings, number);
-    } catch (const AccessDenied& refusal) {
-        return fail(number, refusal.message(), accessDeniedRetryDelay);
+    } catch (const AccessDenied& error) {
+        return fail(number, error.message(), accessDeniedRetryDelay);
     } catch (...) {
         return fail(number, Common::currentExceptionText(), {});
     }
@@ -230,7 +230,7 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
     CameraUrl url = settings.url;
     url.password = passwordFor(settings);
 
-    stream.connection = std::make_unique<Common::TcpSocket>(address, controlPort, replyTimeout,
+    stream.connection = std::make_unique<Common::TcpSocket>(address, controlPort, operationTimeout,
                                                             [this, number] { return isOver(number); });
     stream.control = std::make_unique<SessionControl>(url, *stream.connection);
     try {
@@ -245,7 +245,7 @@ void CameraSession::setUp(Stream& stream, const Settings& settings, int number) 
     m_accepted.emplace(settings, url.password);
     stream.previousSession.clear();
     const RtspTransport& transport = stream.control->transport();
-    const Rtp::StreamChoice choice(transport.ssrc, transport.serverPort, port->listenTo(transport));
+    const Rtp::SenderFilter choice(transport.ssrc, transport.serverPort, port->listenTo(transport));
     port->openFirewalls();
     Rtp::StreamDescription description = stream.control->stream();
     description.allKeyFrames = settings.allKeyFrames;
@@ -278,7 +278,7 @@ QByteArray CameraSession::loadOrSavePassword(const CameraUrl& url) {
 
 void CameraSession::watch(Stream& stream, const Settings& settings, int number) {
     Clock::time_point lastKeepAlive;
-    Clock::duration lossTimeout = streamLossTimeout;
+    Clock::duration lossTimeout = initialLossTimeout;
     int secondsWithPackets = 0;
     bool hasAcceptedKeepAlive = false, hadPackets = false;
     const char* reportedProblem = nullptr;
@@ -291,10 +291,10 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
         const bool isBlocked = !hadPackets && hasNoPacketsFor(firewallTimeout);
         secondsWithPackets = hasNoPacketsFor(streamCheckTimeout) ? 0 : secondsWithPackets + 1;
         if (secondsWithPackets > 5)
-            lossTimeout = streamLossTimeout;
+            lossTimeout = initialLossTimeout;
         bool isStreamLost = hasNoPacketsFor(lossTimeout);
         if (isStreamLost)
-            lossTimeout = std::min<Clock::duration>(2 * lossTimeout, maxStreamLossTimeout);
+            lossTimeout = std::min<Clock::duration>(2 * lossTimeout, maxLossTimeout);
         else if (Clock::now() - lastKeepAlive >=
                  (hasNoPacketsFor(streamCheckTimeout) ? streamCheckTimeout : keepAliveInterval)) {
             lastKeepAlive = Clock::now();
@@ -328,9 +328,9 @@ void CameraSession::restoreStream(Stream& stream, const Settings& settings, int 
         DeviceDriver::Problem problem;
         try {
             return setUp(stream, settings, number);
-        } catch (const AccessDenied& refusal) {
+        } catch (const AccessDenied& error) {
             next = Clock::now() + accessDeniedRetryDelay;
-            problem.text = refusal.message();
+            problem.text = error.message();
         } catch (...) {
             problem = DeviceDriver::problemFromException();
         }

@@ -18,7 +18,7 @@
 namespace {
 
 template <typename Control>
-Control* named(const char* name, Control* control) {
+Control* withObjectName(const char* name, Control* control) {
     control->setObjectName(name);
     return control;
 }
@@ -88,15 +88,16 @@ ConfigurationDialog::ConfigurationDialog(const DeviceDriver::Host& host, const I
     setMinimumWidth(480);
 
     const CameraUrl url = config.cameraUrl();
-    m_url = named("url", new QLineEdit(QString::fromUtf8(url.withoutPassword())));
-    m_password = named("password", new QLineEdit);
+    m_url = withObjectName("url", new QLineEdit(QString::fromUtf8(url.withoutPassword())));
+    m_password = withObjectName("password", new QLineEdit);
     m_password->setEchoMode(QLineEdit::Password);
     if (!url.user.isEmpty())
         m_password->setPlaceholderText("Unchanged");
     m_timeout = createNumber("timeout", config.frameTimeout, 10, 1'000'000);
-    m_imageBufferSize = named("imageBufferSize", new QLineEdit(QString::number(config.imageBufferSize)));
+    m_imageBufferSize =
+        withObjectName("imageBufferSize", new QLineEdit(QString::number(config.imageBufferSize)));
     m_imageBufferSize->setValidator(new CommonQt::NumberUpTo(1'000'000'000, m_imageBufferSize));
-    m_allKeyFrames = named("allKeyFrames", new QCheckBox("Assume all frames are I-frames"));
+    m_allKeyFrames = withObjectName("allKeyFrames", new QCheckBox("Assume all frames are I-frames"));
     m_allKeyFrames->setChecked(config.allKeyFrames != 0);
     m_cachedFrames = createNumber("cachedFrames", config.cachedFrames, 0, 1000);
 
@@ -119,15 +120,15 @@ ConfigurationDialog::ConfigurationDialog(const DeviceDriver::Host& host, const I
     }
 
     auto* buttons = new QDialogButtonBox;
-    named("ok", buttons->addButton("OK", QDialogButtonBox::AcceptRole))->setDefault(true);
-    named("cancel", buttons->addButton("Cancel", QDialogButtonBox::RejectRole));
+    withObjectName("ok", buttons->addButton("OK", QDialogButtonBox::AcceptRole))->setDefault(true);
+    withObjectName("cancel", buttons->addButton("Cancel", QDialogButtonBox::RejectRole));
     connect(buttons, &QDialogButtonBox::accepted, this, &ConfigurationDialog::acceptSettings);
     connect(buttons, &QDialogButtonBox::rejected, this, &ConfigurationDialog::reject);
     form->addRow(buttons);
 }
 
 QSpinBox* ConfigurationDialog::createNumber(const char* name, int value, int minValue, int maxValue) {
-    auto* number = named(name, new QSpinBox);
+    auto* number = withObjectName(name, new QSpinBox);
     number->setRange(minValue, maxValue);
     number->setValue(value);
     return number;

@@ -6,7 +6,7 @@
 #include <vector>
 
 NetworkAxisRtsp::NetworkAxisRtsp(std::unique_ptr<StreamPort> port, const Rtp::StreamDescription& stream,
-                                 const Rtp::StreamChoice& choice, const DeviceDriver::Host& host,
+                                 const Rtp::SenderFilter& choice, const DeviceDriver::Host& host,
                                  FrameQueue& frames)
     : m_port(std::move(port)),
       m_host(host),
@@ -18,7 +18,7 @@ NetworkAxisRtsp::~NetworkAxisRtsp() {
     m_thread.join();
 }
 
-void NetworkAxisRtsp::run(const Rtp::StreamDescription& stream, Rtp::StreamChoice choice) {
+void NetworkAxisRtsp::run(const Rtp::StreamDescription& stream, Rtp::SenderFilter choice) {
     Rtp::Depacketizer depacketizer(stream);
     std::vector<std::uint8_t> datagram(0x10000);
     constexpr std::chrono::seconds reportInterval(4);

@@ -2,7 +2,7 @@
 
 #include "supplementary/devicedrivers/common/host.h"
 #include "supplementary/devicedrivers/rtspcam/frame_queue.h"
-#include "supplementary/devicedrivers/rtspcam/reception/stream_choice.h"
+#include "supplementary/devicedrivers/rtspcam/reception/sender_filter.h"
 #include "supplementary/devicedrivers/rtspcam/stream_port.h"
 
 #include <atomic>
@@ -16,7 +16,7 @@ public:
     using Clock = std::chrono::steady_clock;
 
     NetworkAxisRtsp(std::unique_ptr<StreamPort> port, const Rtp::StreamDescription& stream,
-                    const Rtp::StreamChoice& choice, const DeviceDriver::Host& host, FrameQueue& frames);
+                    const Rtp::SenderFilter& choice, const DeviceDriver::Host& host, FrameQueue& frames);
     ~NetworkAxisRtsp();
 
     /// Of the last one with a part of a picture: reports go on when the pictures have ended.
@@ -26,7 +26,7 @@ public:
     const char* problem() const { return m_problem; }
 
 private:
-    void run(const Rtp::StreamDescription& stream, Rtp::StreamChoice choice);
+    void run(const Rtp::StreamDescription& stream, Rtp::SenderFilter choice);
 
     const std::unique_ptr<StreamPort> m_port;
     const DeviceDriver::Host& m_host;

@@ -6,15 +6,15 @@ namespace DeviceDriver {
 
 const char* const label = "RTSP IP Camera Device Driver";
 
-std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& opening) {
+std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& parameters) {
     // Cameras' threads write dates: Qt may hand its calendar to the second one before it is whole.
     QCalendar();
     auto camera = std::make_unique<NetworkCamera>(host);
-    if (opening.config)
-        camera->restoreConfig(opening.config);
-    else if (!camera->setUp(opening.parent))
+    if (parameters.config)
+        camera->restoreConfig(parameters.config);
+    else if (!camera->setUp(parameters.parent))
         return {};
-    camera->describe(opening.info);
+    camera->describe(parameters.info);
     return camera;
 }
 

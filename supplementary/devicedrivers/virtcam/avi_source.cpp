@@ -70,7 +70,7 @@ struct AviSource::Impl {
     /// The turn of the next packet, if none is missing.
     std::int64_t nextFrameIndex = 0;
     /// For so many turns the file has no picture of its own: the latest one stays.
-    std::int64_t droppedFrames = 0;
+    std::int64_t repeatsLeft = 0;
     bool isAtEnd = false;
     const std::atomic<bool>* stop = nullptr;
     std::chrono::steady_clock::time_point readingSince;
@@ -139,7 +139,7 @@ bool AviSource::Impl::readPacket() {
         // An empty one would end the decoder's work.
     } while (packet->stream_index != stream->index || packet->size == 0);
     const std::int64_t frameIndex = std::max(nextFrameIndex, packet->dts);
-    droppedFrames = frameIndex - nextFrameIndex;
+    repeatsLeft = frameIndex - nextFrameIndex;
     nextFrameIndex = frameIndex + 1;
     return true;
 }
@@ -200,8 +200,8 @@ std::optional<AviSource::Picture> AviSource::next(const std::atomic<bool>& stop)
     impl.stop = &stop;
     impl.readingSince = std::chrono::steady_clock::now();
     while (!stop) {
-        if (impl.droppedFrames > 0 && impl.decoded->data[0]) {
-            --impl.droppedFrames;
+        if (impl.repeatsLeft > 0 && impl.decoded->data[0]) {
+            --impl.repeatsLeft;
             return impl.picture();
         }
         int result = avcodec_receive_frame(impl.decoder.get(), impl.received.get());
@@ -231,7 +231,7 @@ void AviSource::rewind() {
     Impl& impl = *m_impl;
     avcodec_flush_buffers(impl.decoder.get());
     av_packet_unref(impl.packet.get());
-    impl.nextFrameIndex = impl.droppedFrames = 0;
+    impl.nextFrameIndex = impl.repeatsLeft = 0;
     impl.isAtEnd = false;
     av_seek_frame(impl.file.get(), impl.stream->index, 0, AVSEEK_FLAG_BACKWARD);
 }

@@ -6,25 +6,25 @@ namespace DeviceDriver {
 namespace {
 
 /// Names the host the filter that makes colours of the mosaic.
-void describeMosaic(const std::string& programFolder, const OpenParameters& opening) {
+void describeMosaic(const std::string& programFolder, const OpenParameters& parameters) {
     const std::string module = programFolder + "/ConversionFilters/MosaicFilter.dll";
-    Common::toWide(module.c_str(), opening.info.entry2Module, std::size(opening.info.entry2Module));
-    Common::toWide("GBRG", opening.legacyConversionSettings[1], textBufferSize / sizeof(char16_t));
+    Common::toWide(module.c_str(), parameters.info.entry2Module, std::size(parameters.info.entry2Module));
+    Common::toWide("GBRG", parameters.legacyConversionSettings[1], textBufferSize / sizeof(char16_t));
 }
 
 } // namespace
 
 const char* const label = "Rivora Virtual Grabber";
 
-std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& opening) {
+std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& parameters) {
     auto camera = std::make_unique<VirtualCamera::Camera>(host);
-    if (opening.config)
-        camera->restoreConfig(opening.config);
-    else if (!camera->setUp(opening.parent))
+    if (parameters.config)
+        camera->restoreConfig(parameters.config);
+    else if (!camera->setUp(parameters.parent))
         return {};
-    camera->describe(opening.info);
-    if (!opening.config && opening.info.videoFormat == std::uint32_t(Common::VideoFormat::BayerGbrg))
-        describeMosaic(host.programFolder(), opening);
+    camera->describe(parameters.info);
+    if (!parameters.config && parameters.info.videoFormat == std::uint32_t(Common::VideoFormat::BayerGbrg))
+        describeMosaic(host.programFolder(), parameters);
     return camera;
 }
 

@@ -464,9 +464,9 @@ TEST_F(CameraWindowTest, ShowsThatFramesHaveCeasedToCome) {
     camera->onStartOperation(Operation::Record, fading);
     EXPECT_TRUE(waitFor(detects));
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record.ico");
-    camera->setSkippedByRecording(true);
+    camera->onOmittedByFormat(true);
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/silent.ico");
-    camera->setSkippedByRecording(false);
+    camera->onOmittedByFormat(false);
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/record.ico");
     EXPECT_TRUE(waitFor([&] { return !detects(); }));
     EXPECT_EQ(cameraStateIcon(*camera), ":/images/icons/silent.ico");

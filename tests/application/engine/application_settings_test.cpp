@@ -37,7 +37,7 @@ protected:
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(text);
         file.close();
-        ConfigurationFile::clearCache();
+        ConfigurationFile::reload();
     }
 
     RunningApplication application;

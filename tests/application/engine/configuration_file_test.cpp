@@ -88,7 +88,7 @@ TEST(ConfigurationFile, OutlivesAHomeFolderThatIsAwayForAMoment) {
         QFile::remove(movedPath);
         ASSERT_TRUE(QFile::rename(path, movedPath));
         if (!isRead)
-            ConfigurationFile::clearCache();
+            ConfigurationFile::reload();
         EXPECT_EQ(ConfigurationFile("A").contains("Early"), isRead);
         if (!isRead) {
             ASSERT_TRUE(QFile::rename(movedPath, path));
@@ -106,7 +106,7 @@ TEST(ConfigurationFile, WhatWasRemovedWhileTheHomeFolderWasAwayStaysAway) {
     ConfigurationFile("A").setValue("Kept", 2);
     ConfigurationFile::waitUntilStored();
     ASSERT_TRUE(QFile::rename(folder, movedPath) && QFile(folder).open(QFile::WriteOnly));
-    ConfigurationFile::clearCache();
+    ConfigurationFile::reload();
     ConfigurationFile("A").remove("Gone");
     ConfigurationFile::waitUntilStored();
     ASSERT_TRUE(QFile::remove(folder) && QFile::rename(movedPath, folder));

@@ -194,7 +194,7 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     const auto missing = boost::make_shared<RecordingInfo>();
     missing->name = "gone";
     missing->path = "/Videos/gone.vl";
-    missing->reader = recordings.readerOf({.format = "fake export filter", .destination = "/tmp"});
+    missing->reader = recordings.readerFor({.format = "fake export filter", .destination = "/tmp"});
     recordings.addRecording("gone", missing);
     EXPECT_FALSE(recordings.openRecording("gone"));
     EXPECT_TRUE(isShown("File does not exist."));

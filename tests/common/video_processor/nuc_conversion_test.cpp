@@ -31,8 +31,8 @@ FrameHandle frame(unsigned bitDepth, unsigned width, const std::vector<unsigned>
                          0);
 }
 
-Nuc::FrameSet set(const FrameHandle& frame, unsigned count = Nuc::frameCount) {
-    Nuc::FrameSet set;
+Nuc::CalibrationFrames set(const FrameHandle& frame, unsigned count = Nuc::frameCount) {
+    Nuc::CalibrationFrames set;
     for (unsigned i = 0; i < count; ++i)
         set.add(frame);
     return set;
@@ -159,7 +159,7 @@ TEST_F(NucTest, RefusesFramesThatDontBelongTogether) {
                       deep = frame(10, 2, {1, 2, 3, 4}), odd = frame(9, 2, {1, 2, 3, 4}),
                       bayer = frame(8, 2, {1, 2, 3, 4}, VideoFormat::BayerGrbg);
     const struct {
-        Nuc::FrameSet dark, light;
+        Nuc::CalibrationFrames dark, light;
         const char* text;
     } cases[] = {
         {set(good, 127), set(good), "Empty dark frame."},
@@ -170,7 +170,7 @@ TEST_F(NucTest, RefusesFramesThatDontBelongTogether) {
     };
     for (const auto& [dark, light, text] : cases)
         EXPECT_EQ(raisedText([&] { Nuc::calibrate(dark, light, true, true, gainPath, offsetPath); }), text);
-    Nuc::FrameSet frames = set(good);
+    Nuc::CalibrationFrames frames = set(good);
     EXPECT_EQ(raisedText([&] { frames.add(wide); }), "The calibration's frames have different widths.");
     EXPECT_EQ(raisedText([&] { frames.add(odd); }), "Video format \"Monochrome 9-bit 2x2\" not supported.");
     EXPECT_FALSE(std::filesystem::exists(folder));

@@ -59,7 +59,7 @@ public:
     std::string ToString(bool, bool ignoreCache) const override {
         const NodeFamily::Call call(*this);
         if (ignoreCache)
-            this->family().invalidate(*this);
+            this->family().clearCachesUsedBy(*this);
         this->requireReadable();
         return this->text();
     }

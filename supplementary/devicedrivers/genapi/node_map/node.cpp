@@ -52,7 +52,7 @@ EAccessMode Node::GetAccessMode() const {
 
 void Node::InvalidateNode() {
     const NodeFamily::Call call(*this);
-    m_family.invalidate(*this);
+    m_family.clearCachesUsedBy(*this);
 }
 
 EAccessMode Node::access(Locks locks) const {
@@ -110,7 +110,7 @@ Number Node::aspect(const std::string& name) const {
 Number Node::read(bool ignoreCache) const {
     const NodeFamily::Call call(*this);
     if (ignoreCache)
-        m_family.invalidate(*this);
+        m_family.clearCachesUsedBy(*this);
     requireReadable();
     return value();
 }

@@ -108,7 +108,7 @@ void NodeFamily::changed(const Node& node) {
             reach(other);
         }
     }
-    invalidate(std::move(invalid));
+    clearCachesUsedBy(std::move(invalid));
 }
 
 void NodeFamily::written(const RegisterNode& by) {
@@ -118,18 +118,18 @@ void NodeFamily::written(const RegisterNode& by) {
     changed(by);
 }
 
-void NodeFamily::invalidate(const Node& node) {
-    invalidate(std::vector{node.index});
+void NodeFamily::clearCachesUsedBy(const Node& node) {
+    clearCachesUsedBy(std::vector{node.index});
 }
 
-void NodeFamily::invalidate(std::vector<std::size_t> nodes) {
-    std::vector<bool> invalidated(m_nodes.size());
+void NodeFamily::clearCachesUsedBy(std::vector<std::size_t> nodes) {
+    std::vector<bool> cleared(m_nodes.size());
     while (!nodes.empty()) {
         const std::size_t node = nodes.back();
         nodes.pop_back();
-        if (invalidated[node])
+        if (cleared[node])
             continue;
-        invalidated[node] = true;
+        cleared[node] = true;
         m_nodes[node]->clearCache();
         const std::vector<std::size_t>& uses = links(node).uses;
         nodes.insert(nodes.end(), uses.begin(), uses.end());

@@ -38,7 +38,7 @@ public:
     /// So does what lies in the bytes of the camera that this node writes.
     void written(const RegisterNode& by);
     /// All that a node's value depends on is read anew.
-    void invalidate(const Node& node);
+    void clearCachesUsedBy(const Node& node);
 
     /// Has the camera asked for a part of a node's value. Raises `LogicalErrorException` instead where that
     /// value already takes too long: the main thread waits for it.
@@ -82,7 +82,7 @@ private:
         std::vector<std::size_t> uses, usedBy, invalidates;
     };
     const Links& links(std::size_t node);
-    void invalidate(std::vector<std::size_t> nodes);
+    void clearCachesUsedBy(std::vector<std::size_t> nodes);
 
     std::vector<std::unique_ptr<Node>> m_nodes;
     std::vector<RegisterNode*> m_registers;

@@ -85,7 +85,7 @@ std::uint64_t RegisterNode::address() const {
 
 bool RegisterNode::areBytesBigEndian() const {
     const Port* const port = this->port().port();
-    return isBigEndian() || (port && port->hasNetworkOrder() && length() == 4);
+    return isBigEndian() || (port && port->isBigEndian() && length() == 4);
 }
 
 std::size_t RegisterNode::length(std::size_t minLength, std::size_t maxLength) const {

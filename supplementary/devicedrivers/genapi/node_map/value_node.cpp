@@ -10,7 +10,7 @@ using GenICam_3_1::AccessException;
 using GenICam_3_1::LogicalErrorException;
 using GenICam_3_1::OutOfRangeException;
 
-const Property* ValueNode::source() const {
+const Property* ValueNode::valueProperty() const {
     const Property* const index = find(Element::pIndex);
     if (!index)
         return find({Element::Value, Element::pValue});
@@ -23,7 +23,7 @@ const Property* ValueNode::source() const {
 }
 
 NodeFamily::Visit ValueNode::sourceNode() const {
-    const Property* const source = this->source();
+    const Property* const source = this->valueProperty();
     return source && isDependence(source->element) ? node(source->text) : NodeFamily::Visit();
 }
 
@@ -33,7 +33,7 @@ EAccessMode ValueNode::sourceAccess(Locks locks) const {
 }
 
 Number ValueNode::value() const {
-    const Property* const source = this->source();
+    const Property* const source = this->valueProperty();
     const auto written = m_written.find(source);
     if (written == m_written.end() && !source)
         throw LogicalErrorException(sentence("has no value."));
@@ -45,7 +45,7 @@ void ValueNode::assign(Number value) {
     if (const NodeFamily::Visit other = sourceNode()) {
         other->assign(value);
     } else {
-        m_written.insert_or_assign(source(), value);
+        m_written.insert_or_assign(valueProperty(), value);
         family().changed(*this);
     }
     for (const Property& each : description().properties)
@@ -115,7 +115,7 @@ bool CommandNode::IsDone(bool) const {
     if (!m_isRunning)
         return true;
     // Cameras take the command out of its register when it is done.
-    family().invalidate(*this);
+    family().clearCachesUsedBy(*this);
     if (find(Element::pValue) && isReadable() && value().whole() == command())
         return false;
     m_isRunning = false;

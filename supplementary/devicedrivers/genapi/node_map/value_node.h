@@ -25,7 +25,7 @@ protected:
 
 private:
     /// The property that holds or names the value now. Null: there is none.
-    const Property* source() const;
+    const Property* valueProperty() const;
     /// Nothing: the value lies in the map.
     NodeFamily::Visit sourceNode() const;
 

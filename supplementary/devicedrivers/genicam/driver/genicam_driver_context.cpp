@@ -437,9 +437,9 @@ Common::FrameHandle GenicamDriverContext::recordFrame(bool) {
     return waitForFrame(GenicamStream::frameTimeout).frame;
 }
 
-GenicamStream::Received GenicamDriverContext::waitForFrame(std::chrono::milliseconds timeout) {
-    return takeFromStream<GenicamStream::Received>(
-        [=](GenicamStream& stream) { return stream.takeHandedOver(timeout); });
+GenicamStream::ReceivedFrame GenicamDriverContext::waitForFrame(std::chrono::milliseconds timeout) {
+    return takeFromStream<GenicamStream::ReceivedFrame>(
+        [=](GenicamStream& stream) { return stream.takeFrame(timeout); });
 }
 
 void GenicamDriverContext::stop() {

@@ -78,7 +78,7 @@ protected:
     virtual bool checkForNewCameras();
     virtual DeviceDriver::Problem missingCameraProblem() const;
     /// The next frame that is handed over, in the host's acquisition thread.
-    GenicamStream::Received waitForFrame(std::chrono::milliseconds timeout);
+    GenicamStream::ReceivedFrame waitForFrame(std::chrono::milliseconds timeout);
 
 private:
     static constexpr int hostBufferCount = 10;

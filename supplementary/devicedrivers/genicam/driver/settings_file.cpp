@@ -18,8 +18,8 @@ GenicamSettings readGenicamSettings() {
             .isLocalXmlUnzipped = isOn("UseXMLType", true),
             .verboseLogging = isOn("VerboseLogging", false),
             .streamingDebug = isOn("StreamingDebug", false),
-            .overrideLeaderSize = isOn("setLeaderSize", false),
-            .overrideTrailerSize = isOn("setTrailerSize", false),
+            .isLeaderSizeSet = isOn("setLeaderSize", false),
+            .isTrailerSizeSet = isOn("setTrailerSize", false),
             .leaderSize = file.readInt("Application", "LeaderSize", 0),
             .trailerSize = file.readInt("Application", "TrailerSize", 0)};
 }

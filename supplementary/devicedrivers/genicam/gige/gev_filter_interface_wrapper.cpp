@@ -199,11 +199,11 @@ void GEVFilterInterfaceWrapper::addFilter(const QHostAddress& source, const QHos
 }
 
 void GEVFilterInterfaceWrapper::waitForData(std::uint32_t bytes, std::chrono::milliseconds timeout,
-                                            const Common::WakeUpEvent& call) {
+                                            const Common::WakeUpEvent& wakeUp) {
     // One that took too long goes on.
     if (!m_isWaiting)
         m_waits.sendRequest(Request::Wait, ringRequest(bytes), 0);
-    m_isWaiting = !call.waitUntilReadable(m_waits.handle(), timeout);
+    m_isWaiting = !wakeUp.waitUntilReadable(m_waits.handle(), timeout);
     std::vector<std::uint8_t> nothing;
     // Refused, where the ring has gone with its adapter.
     if (!m_isWaiting && !m_waits.receiveResponse(0, nothing))

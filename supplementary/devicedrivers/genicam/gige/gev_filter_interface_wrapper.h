@@ -43,7 +43,8 @@ public:
 
     void addFilter(const QHostAddress& source, const QHostAddress& destination, std::uint16_t port);
     /// Until so many bytes are there, the time is over or somebody calls.
-    void waitForData(std::uint32_t bytes, std::chrono::milliseconds timeout, const Common::WakeUpEvent& call);
+    void waitForData(std::uint32_t bytes, std::chrono::milliseconds timeout,
+                     const Common::WakeUpEvent& wakeUp);
     /// Hands on what there is: returns how many packets.
     int receive(ImageAssembler& images);
     std::uint64_t receivedBytes() const { return m_receivedBytes; }

@@ -43,13 +43,13 @@ std::string missingAddress(const gige_device_info_t& device) {
 
 } // namespace
 
-GigeCameraManager::Devices GigeCameraManager::search(const SearchOptions& search) {
+GigeCameraManager::Devices GigeCameraManager::options(const SearchOptions& options) {
     const auto isWanted = [&](const gige_device_info_t& device) {
-        return search.wanted == QString::number(device.key) || search.wanted == serialOf(device);
+        return options.wanted == QString::number(device.key) || options.wanted == serialOf(device);
     };
     bool isCutShort = false;
     Devices devices = runProcessingEvents([&] {
-        return GigeDiscovery::findCameras(search.skipsSlowCameras, [&](const gige_device_info_t& device) {
+        return GigeDiscovery::findCameras(options.skipsSlowCameras, [&](const gige_device_info_t& device) {
             return isCutShort = isCutShort || isWanted(device);
         });
     });
@@ -60,7 +60,7 @@ GigeCameraManager::Devices GigeCameraManager::search(const SearchOptions& search
 }
 
 QStringList GigeCameraManager::deviceList(QStringList* displayNames, const SearchOptions& options) {
-    const Devices devices = this->search(options);
+    const Devices devices = this->options(options);
     QStringList identifiers, names;
     for (const bool isReachable : {true, false})
         for (const auto& [key, device] : devices)
@@ -80,7 +80,7 @@ std::optional<gige_device_info_t> GigeCameraManager::findDevice(const QString& i
         if (const auto known = m_devices.find(key); known != m_devices.end())
             return known->second;
     }
-    const Devices devices = search({.wanted = identifier});
+    const Devices devices = options({.wanted = identifier});
     const auto found = devices.find(key);
     return found != devices.end() ? std::optional(found->second) : std::nullopt;
 }
@@ -190,15 +190,15 @@ std::shared_ptr<GigeCamera> GigeCameraManager::camera() const {
     return std::static_pointer_cast<GigeCamera>(currentCamera());
 }
 
-QString GigeCameraManager::currentIdentifier(DeviceInformation* description) const {
-    if (description && m_device)
-        *description = {m_device->manufacturer,
-                        m_device->model,
-                        m_device->deviceVersion,
-                        "Mac Address: " + macAddressText(m_device->key),
-                        m_device->connection.camera.toString(),
-                        m_device->connection.interfaceAddress.toString(),
-                        QString("%1.%2").arg(m_device->versionMajor).arg(m_device->versionMinor)};
+QString GigeCameraManager::currentIdentifier(DeviceInformation* deviceInformation) const {
+    if (deviceInformation && m_device)
+        *deviceInformation = {m_device->manufacturer,
+                              m_device->model,
+                              m_device->deviceVersion,
+                              "Mac Address: " + macAddressText(m_device->key),
+                              m_device->connection.camera.toString(),
+                              m_device->connection.interfaceAddress.toString(),
+                              QString("%1.%2").arg(m_device->versionMajor).arg(m_device->versionMinor)};
     return wantedCamera().isEmpty() ? QString(services().config().cameraIdentifier) : wantedCamera();
 }
 

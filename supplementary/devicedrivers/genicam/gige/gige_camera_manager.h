@@ -27,7 +27,7 @@ public:
     Identity identity(const QString& identifier) override;
 
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
-    QString currentIdentifier(DeviceInformation* description = nullptr) const override;
+    QString currentIdentifier(DeviceInformation* deviceInformation = nullptr) const override;
 
     void forceIP(const QString& address, const QString& subnet, std::uint64_t key) override;
     void multicast(const QString& address, const QString& port) override;
@@ -55,7 +55,7 @@ private:
     using Devices = std::map<std::uint64_t, gige_device_info_t>;
 
     // Where the cameras are
-    Devices search(const SearchOptions& search);
+    Devices options(const SearchOptions& options);
     std::optional<gige_device_info_t> findDevice(const QString& identifier);
     void applyForcedAddress(const QString& identifier);
     void changeAddress(const gige_device_info_t& device, const QHostAddress& address,

@@ -146,7 +146,7 @@ void GigeCameraManager::applyForcedAddress(const QString& identifier) {
         return m_rejectedAddress.reset();
     if (m_rejectedAddress == std::pair(device->key, address))
         return;
-    const Devices devices = search({});
+    const Devices devices = options({});
     const bool isTaken = std::any_of(devices.begin(), devices.end(), [&](const auto& other) {
         return other.second.connection.camera == address;
     });

@@ -23,7 +23,7 @@ public:
     void read(void* bytes, std::uint64_t address, std::size_t length) override;
     void write(const void* bytes, std::uint64_t address, std::size_t length) override;
     /// Registers are read and written as numbers.
-    bool hasNetworkOrder() const override { return true; }
+    bool isBigEndian() const override { return true; }
 
     /// Asks the camera how long its answers may take.
     void readPendingTimeout();

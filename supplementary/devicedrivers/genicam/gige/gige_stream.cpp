@@ -218,7 +218,7 @@ void GigeStream::Impl::receiveFromSocket() {
 /// A firewall may hold back from the socket what the filter still sees. It costs twice as much.
 void GigeStream::Impl::tryPacketFilter() {
     noPacketsSince = Clock::now();
-    report.onFilterStarted();
+    report.onFilterRequested();
     hasSocketReceived = false;
     filter.emplace(connection.interfaceHardwareAddress, connection.interfaceName,
                    [this](std::chrono::milliseconds waited) { return receiveWhileWaitingForFilter(waited); });

@@ -28,13 +28,13 @@ struct GvspHeader {
     std::uint32_t packet = 0;
 
     std::size_t size() const { return size(isExtended); }
-    std::uint32_t maxBlock() const { return isExtended ? 0xFFFFFFFF : 0xFFFF; }
+    std::uint32_t maxBlockId() const { return isExtended ? 0xFFFFFFFF : 0xFFFF; }
     /// Its block comes right after that one.
-    bool follows(std::uint32_t other) const { return block == (other == maxBlock() ? 1 : other + 1); }
+    bool follows(std::uint32_t other) const { return block == (other == maxBlockId() ? 1 : other + 1); }
     /// How many blocks are missing between that one and its own.
     std::uint32_t gapAfter(std::uint32_t other) const {
         constexpr std::uint32_t maxGap = 0xFFFF, maxGapAtWraparound = 100;
-        const std::uint32_t gap = block > other ? block - other - 1 : maxBlock() - other + block - 1;
+        const std::uint32_t gap = block > other ? block - other - 1 : maxBlockId() - other + block - 1;
         if (block > other)
             // With such a number something else is wrong, too.
             return gap <= maxGap ? gap : 1;

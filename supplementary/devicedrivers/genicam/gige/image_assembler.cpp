@@ -49,7 +49,7 @@ void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* pa
     if (!isKnown && std::find(m_leaders.begin(), m_leaders.end(), leader) != m_leaders.end())
         return;
     m_leaders[m_nextLeader++ % m_leaders.size()] = leader;
-    const RowPadding padding = RowPadding::ofLeader({payload, size}, std::endian::big, m_plainSize);
+    const RowPadding padding = RowPadding::fromLeader({payload, size}, std::endian::big, m_plainSize);
     if (!isKnown)
         begin(header, padding);
     else if (padding != m_padding && m_isOpen)

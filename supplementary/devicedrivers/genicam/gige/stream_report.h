@@ -35,7 +35,7 @@ public:
     /// installed.
     void onNoPackets(bool isFilterMissing);
 
-    void onFilterStarted() { m_filterSince = Clock::now(); }
+    void onFilterRequested() { m_filterSince = Clock::now(); }
     void onFilterReceived();
     void onFilterUnresponsive();
     void onFilterEnd(std::uint64_t receivedBytes);

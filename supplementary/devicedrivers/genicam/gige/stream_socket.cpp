@@ -88,7 +88,7 @@ void StreamSocket::prepare(const QHostAddress& camera) {
 
     m_storage = std::make_unique_for_overwrite<std::uint8_t[]>(maxBatchSize * storageStep);
     for (int i = 0; i < maxBatchSize; ++i) {
-        m_messages[i].datagram = m_storage.get() + i * storageStep;
+        m_messages[i].buffer = m_storage.get() + i * storageStep;
         m_headers[i] = {};
         m_headers[i].msg_hdr.msg_iov = m_messages[i].parts.data();
     }
@@ -125,7 +125,7 @@ int StreamSocket::receive(ImageAssembler& images) {
     for (int i = 0; i < count; ++i) {
         Message& message = m_messages[i];
         const std::size_t size = m_headers[i].msg_len;
-        const auto header = GvspHeader::read(message.datagram, size);
+        const auto header = GvspHeader::read(message.buffer, size);
         if (message.slot.data && !(header && message.slot.isFor(*header, size - header->size())))
             takeOut(message, size);
     }
@@ -134,9 +134,9 @@ int StreamSocket::receive(ImageAssembler& images) {
         const std::size_t size = m_headers[i].msg_len;
         if (message.slot.data) {
             images.takeInPlace(message.slot);
-        } else if (const auto header = GvspHeader::read(message.datagram, size)) {
+        } else if (const auto header = GvspHeader::read(message.buffer, size)) {
             const bool isTrailer = header->kind == GvspHeader::Trailer;
-            images.take(*header, message.datagram + header->size(), size - header->size(),
+            images.take(*header, message.buffer + header->size(), size - header->size(),
                         isTrailer ? arrivalOf(m_headers[i].msg_hdr) : ImageAssembler::Time());
         }
     }
@@ -152,11 +152,11 @@ void StreamSocket::offerSlots(const ImageAssembler& images) {
         if (slot.data) {
             const std::size_t headerSize = GvspHeader::size(slot.isExtended);
             const std::size_t slotEnd = headerSize + slot.size;
-            message.parts = {iovec{message.datagram, headerSize}, iovec{slot.data, slot.size},
-                             iovec{message.datagram + slotEnd, maxDatagramSize - slotEnd}};
+            message.parts = {iovec{message.buffer, headerSize}, iovec{slot.data, slot.size},
+                             iovec{message.buffer + slotEnd, maxDatagramSize - slotEnd}};
             header.msg_iovlen = message.parts.size();
         } else {
-            message.parts[0] = {message.datagram, maxDatagramSize};
+            message.parts[0] = {message.buffer, maxDatagramSize};
             header.msg_iovlen = 1;
         }
         header.msg_control = message.arrival.data();
@@ -167,7 +167,7 @@ void StreamSocket::offerSlots(const ImageAssembler& images) {
 void StreamSocket::takeOut(Message& message, std::size_t size) {
     const std::size_t headerSize = message.parts[0].iov_len;
     if (size > headerSize)
-        std::memcpy(message.datagram + headerSize, message.slot.data,
+        std::memcpy(message.buffer + headerSize, message.slot.data,
                     std::min(size - headerSize, message.slot.size));
     message.slot = {};
 }

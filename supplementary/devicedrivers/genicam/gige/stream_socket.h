@@ -41,7 +41,7 @@ public:
 private:
     /// One datagram and where it goes: its header and what has no place yet to `datagram`.
     struct Message {
-        std::uint8_t* datagram;
+        std::uint8_t* buffer;
         ImageAssembler::Slot slot;
         std::array<iovec, 3> parts;
         alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(timespec))> arrival;

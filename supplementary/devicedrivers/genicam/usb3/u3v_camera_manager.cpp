@@ -196,13 +196,13 @@ std::shared_ptr<U3VCamera> U3VCameraManager::camera() const {
     return std::static_pointer_cast<U3VCamera>(currentCamera());
 }
 
-QString U3VCameraManager::currentIdentifier(DeviceInformation* description) const {
+QString U3VCameraManager::currentIdentifier(DeviceInformation* deviceInformation) const {
     const QString identifier =
         wantedCamera().isEmpty() ? QString(services().config().cameraIdentifier) : wantedCamera();
     const auto current = camera();
     const auto device = current ? current->device() : m_devices.device(identifier);
-    if (description && device)
-        *description = {device->manufacturer, device->model, {}, "Serial: " + device->serial};
+    if (deviceInformation && device)
+        *deviceInformation = {device->manufacturer, device->model, {}, "Serial: " + device->serial};
     return identifier;
 }
 

@@ -22,7 +22,7 @@ public:
     Identity identity(const QString& identifier) override;
 
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
-    QString currentIdentifier(DeviceInformation* description = nullptr) const override;
+    QString currentIdentifier(DeviceInformation* deviceInformation = nullptr) const override;
 
     void forceIP(const QString&, const QString&, std::uint64_t) override {}
     void multicast(const QString&, const QString&) override {}

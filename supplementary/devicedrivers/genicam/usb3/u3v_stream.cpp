@@ -162,8 +162,8 @@ void U3VStream::agreeOnTransfers() {
 
     // Some cameras say at first that they need no room for a leader and a trailer.
     const GenicamSettings& settings = m_services.settings();
-    const std::uint32_t minLeader = minCapacity(settings.overrideLeaderSize, settings.leaderSize);
-    const std::uint32_t minTrailer = minCapacity(settings.overrideTrailerSize, settings.trailerSize);
+    const std::uint32_t minLeader = minCapacity(settings.isLeaderSizeSet, settings.leaderSize);
+    const std::uint32_t minTrailer = minCapacity(settings.isTrailerSizeSet, settings.trailerSize);
     const auto wantedCapacity = [&](U3VRegister::Stream required, std::uint32_t minimum) {
         return std::uint32_t(U3VTransferLayout::roundUp(std::max(get(required), minimum), alignment));
     };
@@ -518,8 +518,8 @@ bool U3VStream::readLeader(Block& block, int size) {
         block.hostTime = std::uint64_t(
             m_clock.timeOf(block.cameraTicks, Common::Timestamp(std::int64_t(block.hostTime))).ticks());
 
-    const RowPadding padding = RowPadding::ofLeader({bytes + ownFields, std::size_t(size - ownFields)},
-                                                    std::endian::little, std::size_t(bufferSize()));
+    const RowPadding padding = RowPadding::fromLeader({bytes + ownFields, std::size_t(size - ownFields)},
+                                                      std::endian::little, std::size_t(bufferSize()));
     if (bufferSize() + padding.size() <= m_blockSize)
         block.padding = padding;
     return true;

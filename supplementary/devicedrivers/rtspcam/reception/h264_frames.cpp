@@ -43,7 +43,7 @@ Bytes bytesOf(const QByteArray& array) {
 }
 
 /// The set has the number and 1, up to 256, behind as many zero bits as that has digits after its first.
-std::uint32_t pictureSetId(Bytes pictureSet) {
+std::uint32_t pictureParameterSetId(Bytes pictureSet) {
     std::uint32_t bits = 0;
     for (std::size_t i = 1; i <= sizeof bits; ++i)
         bits = bits << 8 | (i < pictureSet.size() ? pictureSet[i] : 0);
@@ -203,15 +203,15 @@ void H264Frames::storeParameterSet(Bytes unit) {
     if (unit.size() > maxSetSize)
         return;
     QByteArray& storedSet = (unit[0] & typeBits) == SequenceParameterSet
-                                ? m_receivedSequenceSet
-                                : m_receivedPictureSets[pictureSetId(unit)];
+                                ? m_receivedSequenceParameterSet
+                                : m_receivedPictureParameterSets[pictureParameterSetId(unit)];
     append(storedSet = startCode, unit);
-    if (m_receivedSequenceSet.isEmpty() || m_receivedPictureSets.empty())
+    if (m_receivedSequenceParameterSet.isEmpty() || m_receivedPictureParameterSets.empty())
         return;
     QByteArray pictureSets;
-    for (const auto& [number, set] : m_receivedPictureSets)
+    for (const auto& [number, set] : m_receivedPictureParameterSets)
         pictureSets += set;
-    m_sequenceParameters = (m_receivedSequenceSet + startCode).toBase64();
+    m_sequenceParameters = (m_receivedSequenceParameterSet + startCode).toBase64();
     m_pictureParameters = (pictureSets + startCode).toBase64();
 }
 

@@ -40,9 +40,9 @@ private:
     const bool m_allKeyFrames;
     /// As records store them, from the stream's description until the stream itself has brought both.
     QByteArray m_sequenceParameters, m_pictureParameters;
-    QByteArray m_receivedSequenceSet;
+    QByteArray m_receivedSequenceParameterSet;
     /// By their numbers: a picture names the one that it needs.
-    std::map<std::uint32_t, QByteArray> m_receivedPictureSets;
+    std::map<std::uint32_t, QByteArray> m_receivedPictureParameterSets;
     /// Every picture since a key frame was handed over: the next one can be decoded.
     bool m_canDecodeNextFrame = false;
     /// When the first picture came that nothing can be done with until a key frame comes.

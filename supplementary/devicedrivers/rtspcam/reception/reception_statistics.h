@@ -19,14 +19,14 @@ public:
 
 private:
     /// The `source` of the packets that are counted. When it changes, all counts start again.
-    std::optional<std::uint32_t> m_source;
+    std::optional<std::uint32_t> m_ssrc;
     /// The highest packet number so far. It has 32 bits, so unlike the numbers in the packets, it doesn't
     /// start again at 0.
-    std::uint32_t m_highestNumber = 0;
+    std::uint32_t m_highestSequenceNumber = 0;
     /// Negative if more packets arrived twice than were lost.
     std::int64_t m_lost = 0;
     /// Both counts at the time of the previous report.
-    std::uint32_t m_reportedNumber = 0;
+    std::uint32_t m_reportedSequenceNumber = 0;
     std::int64_t m_reportedLost = 0;
 };
 

@@ -28,11 +28,11 @@ QByteArray quoted(QByteArray text) {
 }
 
 /// A header may hold several, and their parameters come in any order.
-std::vector<Challenge> challengesOf(const RtspParser& reply) {
+std::vector<Challenge> challengesOf(const RtspParser& response) {
     static const QRegularExpression parameter(
         R"re((?<![\w-])(?:([\w-]+)\s+)?([\w-]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s,"]*)))re");
     std::vector<Challenge> challenges;
-    for (const QByteArray& header : reply.headers("WWW-Authenticate")) {
+    for (const QByteArray& header : response.headers("WWW-Authenticate")) {
         auto matches = parameter.globalMatch(QString::fromLatin1(header));
         for (bool isFirst = true; matches.hasNext(); isFirst = false) {
             const QRegularExpressionMatch match = matches.next();
@@ -84,9 +84,9 @@ QByteArray digestAuthorization(const RtspRequest& request, RtspCredentials& cred
 
 } // namespace
 
-void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const RtspParser& reply) {
+void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const RtspParser& response) {
     bool offersBasic = false;
-    for (const Challenge& challenge : challengesOf(reply)) {
+    for (const Challenge& challenge : challengesOf(response)) {
         offersBasic |= challenge.scheme == "basic";
         const auto algorithm = hashOf(challenge);
         if (challenge.scheme != "digest" || challenge.parameters.value("nonce").isEmpty() || !algorithm)
@@ -102,9 +102,9 @@ void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const 
                           "Basic " + (credentials.user + ':' + credentials.password).toBase64());
 }
 
-QString unknownAlgorithm(const RtspParser& reply) {
+QString unknownAlgorithm(const RtspParser& response) {
     QString unknown;
-    for (const Challenge& challenge : challengesOf(reply)) {
+    for (const Challenge& challenge : challengesOf(response)) {
         if (challenge.scheme != "digest" || hashOf(challenge))
             return {};
         unknown = challenge.algorithm();

@@ -13,7 +13,7 @@ struct RtspCredentials {
 
 /// Adds the credentials that the camera asked for when it refused the request: Digest where it offers
 /// that, else Basic. Nothing, when it asked for none that we know.
-void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const RtspParser& reply);
+void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const RtspParser& response);
 
 /// The algorithm of a refusal that can't be answered for lack of it; else empty.
-QString unknownAlgorithm(const RtspParser& reply);
+QString unknownAlgorithm(const RtspParser& response);

@@ -23,7 +23,7 @@ int headersEnd(const QByteArray& message) {
 /// interim reply, or a late reply to one of the `unanswered` requests. All other numbers are accepted,
 /// because some cameras don't repeat the number of the request: they leave it out, or always send the same
 /// one.
-bool isAwaitedReply(const RtspParser& message, const std::vector<int>& unanswered) {
+bool isAwaitedResponse(const RtspParser& message, const std::vector<int>& unanswered) {
     bool isNumbered = false;
     const int number = message.optionalHeader("CSeq").toInt(&isNumbered);
     const bool isLate = isNumbered && std::ranges::count(unanswered, number) > 0;
@@ -38,7 +38,7 @@ std::optional<RtspParser> takeMessage(QByteArray& received, const std::vector<in
         return {};
     const RtspParser headers(received.left(bodyStart));
     const QList<QByteArray> given = headers.headers("Content-Length");
-    const bool isLast = isAwaitedReply(headers, unanswered);
+    const bool isLast = isAwaitedResponse(headers, unanswered);
     const int length = !given.isEmpty() ? bodyStart + qBound(0, given.last().toInt(), maxMessageSize)
                        : isLast         ? received.size()
                                         : bodyStart;
@@ -50,8 +50,8 @@ std::optional<RtspParser> takeMessage(QByteArray& received, const std::vector<in
 }
 
 /// Returns nothing if no reply arrives in time.
-std::optional<RtspParser> receiveReply(Common::TcpSocket& connection, const std::vector<int>& unanswered) {
-    const auto end = connection.replyDeadline();
+std::optional<RtspParser> receiveResponse(Common::TcpSocket& connection, const std::vector<int>& unanswered) {
+    const auto end = connection.operationDeadline();
     QByteArray received;
     while (received.size() <= maxMessageSize && Common::TcpSocket::Clock::now() < end) {
         const QByteArray part = connection.receive(end);
@@ -59,7 +59,7 @@ std::optional<RtspParser> receiveReply(Common::TcpSocket& connection, const std:
             return {};
         received += part;
         while (const auto message = takeMessage(received, unanswered)) {
-            if (isAwaitedReply(*message, unanswered))
+            if (isAwaitedResponse(*message, unanswered))
                 return message;
             if (message->isRequest())
                 connection.write("RTSP/1.0 501 Not Implemented\r\nCSeq: " + message->optionalHeader("CSeq") +
@@ -90,8 +90,8 @@ RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& req
                       connection.errorText() +
                       ". Check the camera's power, its cable, and the address at \"Config...\"");
     const QByteArray message = request.finish();
-    const auto reply = connection.send(message) ? receiveReply(connection, unanswered) : std::nullopt;
-    if (!reply) {
+    const auto response = connection.send(message) ? receiveResponse(connection, unanswered) : std::nullopt;
+    if (!response) {
         // Keep the connection open: some cameras never reply to keep-alive requests, and end the stream when
         // the connection is closed.
         unanswered.push_back(RtspParser(message).header("CSeq").toInt());
@@ -102,5 +102,5 @@ RtspParser sendRtspRequest(Common::TcpSocket& connection, const RtspRequest& req
         Common::raise(problem);
     }
     unanswered.clear();
-    return *reply;
+    return *response;
 }

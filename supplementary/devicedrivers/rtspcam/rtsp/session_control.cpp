@@ -18,17 +18,17 @@ enum Status {
     UnsupportedTransport = 461,
 };
 
-[[noreturn]] void raiseRequestError(const char* failure, const RtspParser& reply) {
-    const std::string text = failure + reply.reasonPhrase().toStdString();
+[[noreturn]] void raiseRequestError(const char* failure, const RtspParser& response) {
+    const std::string text = failure + response.reasonPhrase().toStdString();
     Common::report(Common::Log::Error, text);
-    if (reply.statusCode() == Unauthorized || reply.statusCode() == Forbidden) {
-        const std::string algorithm = unknownAlgorithm(reply).toStdString();
+    if (response.statusCode() == Unauthorized || response.statusCode() == Forbidden) {
+        const std::string algorithm = unknownAlgorithm(response).toStdString();
         std::string reason = "wrong user name or password";
         if (!algorithm.empty())
             reason =
                 "the camera wants the password by \"" + algorithm +
                 "\", which Ostrel doesn't know. Set its authentication to \"Digest\" with MD5 or SHA-256";
-        else if (reply.statusCode() == Forbidden)
+        else if (response.statusCode() == Forbidden)
             reason =
                 "the camera refuses access. Either too many programs are showing its pictures (close one "
                 "and wait a minute), or the user name or password is wrong";
@@ -99,19 +99,19 @@ int portOf(const std::optional<QByteArray>& range) {
 
 /// A request that is refused goes out once more, with the credentials that the refusal asks for.
 RtspParser SessionControl::requestOnce(const RtspRequest& request) {
-    const RtspParser reply = sendRtspRequest(m_connection, request, m_unanswered);
-    if (reply.statusCode() == Ok)
-        return reply;
+    const RtspParser response = sendRtspRequest(m_connection, request, m_unanswered);
+    if (response.statusCode() == Ok)
+        return response;
     RtspRequest authorized = request;
-    addAuthorization(authorized, m_credentials, reply);
+    addAuthorization(authorized, m_credentials, response);
     return sendRtspRequest(m_connection, authorized, m_unanswered);
 }
 
 RtspParser SessionControl::request(const RtspRequest& request, const char* failure) {
-    const RtspParser reply = requestOnce(request);
-    if (reply.statusCode() != Ok)
-        raiseRequestError(failure, reply);
-    return reply;
+    const RtspParser response = requestOnce(request);
+    if (response.statusCode() != Ok)
+        raiseRequestError(failure, response);
+    return response;
 }
 
 std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& description) {
@@ -165,7 +165,7 @@ void SessionControl::describeAndSetup(int clientPort, QByteArray previousSession
 
     constexpr char failure[] = "Setup request failed: ";
     const QByteArray base = controlUrl(m_url.withoutPort());
-    std::optional<RtspParser> errorReply;
+    std::optional<RtspParser> errorResponse;
     std::string reason = "the camera offers no video";
     for (const Track& track : tracksOf(description)) {
         // Where the camera doesn't name the encoding, it is H.264.
@@ -182,22 +182,22 @@ void SessionControl::describeAndSetup(int clientPort, QByteArray previousSession
                                : track.control.isEmpty()
                                    ? base
                                    : base + (base.endsWith('/') ? "" : "/") + track.control;
-        const RtspParser reply = requestOnce(
+        const RtspParser response = requestOnce(
             {"SETUP", url, {{"Accept-Ranges", "npt"}, {"Transport", transportHeader(clientPort)}}});
-        if (reply.statusCode() == Ok) {
-            readTransport(reply.header("Transport"), clientPort);
-            m_session = reply.session();
+        if (response.statusCode() == Ok) {
+            readTransport(response.header("Transport"), clientPort);
+            m_session = response.session();
             const auto [sequenceParameters, pictureParameters] = parseSpropParameterSets(track.parameters);
             m_stream = {type->first, sequenceParameters, pictureParameters, false, type->second == "JPEG"};
             return;
         }
-        if (reply.statusCode() == UnsupportedTransport)
+        if (response.statusCode() == UnsupportedTransport)
             reason = "the camera refuses to send by UDP. Allow that in its own settings";
         else
-            errorReply = reply;
+            errorResponse = response;
     }
-    if (errorReply)
-        raiseRequestError(failure, *errorReply);
+    if (errorResponse)
+        raiseRequestError(failure, *errorResponse);
     Common::raise(failure + reason);
 }
 
@@ -253,13 +253,13 @@ void SessionControl::playStream() {
 void SessionControl::renewStream(int& parameterTrials) {
     // After two timeouts in a row, the connection may be dead although the pictures still arrive. Cameras
     // that never reply to keep-alive requests keep theirs, because some end the stream when it is closed.
-    if (m_repliesToKeepAlive && m_unanswered.size() >= 2)
+    if (m_respondsToKeepAlive && m_unanswered.size() >= 2)
         disconnect();
-    const RtspParser reply = requestOnce({"OPTIONS", m_url.url, {{"Session", m_session}}});
-    m_repliesToKeepAlive = true;
-    if (reply.statusCode() != Ok)
-        raiseRequestError("Renew Stream request failed: ", reply);
-    if (parameterTrials == 0 || !reply.optionalHeader("Public").contains("GET_PARAMETER"))
+    const RtspParser response = requestOnce({"OPTIONS", m_url.url, {{"Session", m_session}}});
+    m_respondsToKeepAlive = true;
+    if (response.statusCode() != Ok)
+        raiseRequestError("Renew Stream request failed: ", response);
+    if (parameterTrials == 0 || !response.optionalHeader("Public").contains("GET_PARAMETER"))
         return;
     --parameterTrials;
     try {

@@ -85,7 +85,7 @@ private:
     /// Numbers of the requests that have timed out since the camera's latest reply.
     std::vector<int> m_unanswered;
     /// The camera has replied to a keep-alive request of this session, even if only with an error.
-    bool m_repliesToKeepAlive = false;
+    bool m_respondsToKeepAlive = false;
     QByteArray m_session;
     RtspTransport m_transport;
     Rtp::StreamDescription m_stream{};

@@ -35,7 +35,7 @@ void TcpSocket::disconnect() {
     m_handle = -1;
 }
 
-TcpSocket::Clock::time_point TcpSocket::replyDeadline() const {
+TcpSocket::Clock::time_point TcpSocket::operationDeadline() const {
     return std::min(Clock::now() + m_timeout, m_finalDeadline);
 }
 
@@ -69,7 +69,7 @@ bool TcpSocket::connectOnce() {
         reason = errno;
         if (reason == EINPROGRESS) {
             socklen_t size = sizeof reason;
-            if (!waitForEvent(POLLOUT, replyDeadline()))
+            if (!waitForEvent(POLLOUT, operationDeadline()))
                 reason = ETIMEDOUT;
             else if (getsockopt(m_handle, SOL_SOCKET, SO_ERROR, &reason, &size) < 0)
                 reason = errno;
@@ -89,7 +89,7 @@ bool TcpSocket::ensureConnected() {
     if (m_finalDeadline != Clock::time_point::max())
         return false;
     // Whoever is silent for so long is silent once more.
-    const auto end = replyDeadline();
+    const auto end = operationDeadline();
     for (int attempt = 1; attempt <= connectAttempts && Clock::now() < end && !m_isCanceled(); ++attempt) {
         if (connectOnce())
             return true;
@@ -116,7 +116,7 @@ bool TcpSocket::send(const QByteArray& bytes) {
 }
 
 bool TcpSocket::write(const QByteArray& bytes) {
-    const Clock::time_point end = replyDeadline();
+    const Clock::time_point end = operationDeadline();
     for (int sent = 0; sent < bytes.size();) {
         const ssize_t size =
             ::send(m_handle, bytes.constData() + sent, std::size_t(bytes.size() - sent), MSG_NOSIGNAL);
@@ -135,12 +135,12 @@ QByteArray TcpSocket::receive(Clock::time_point end) {
     if (m_handle < 0)
         return {};
     if (!waitForEvent(POLLIN, end)) {
-        if (!m_hasLoggedSilence)
+        if (!m_hasLoggedTimeout)
             report(Log::Warning, "Timed out waiting for ready read");
-        m_hasLoggedSilence = true;
+        m_hasLoggedTimeout = true;
         return {};
     }
-    m_hasLoggedSilence = false;
+    m_hasLoggedTimeout = false;
     QByteArray bytes(16384, Qt::Uninitialized);
     const ssize_t size = recv(m_handle, bytes.data(), std::size_t(bytes.size()), 0);
     if (size <= 0)

@@ -24,7 +24,7 @@ public:
 
     const QHostAddress& address() const { return m_address; }
     /// The longest wait for an answer from now on.
-    Clock::time_point replyDeadline() const;
+    Clock::time_point operationDeadline() const;
     /// From now on it makes no new connection, and every wait ends then, cancelled or not.
     void setFinalDeadline(Clock::time_point end) { m_finalDeadline = end; }
 
@@ -55,7 +55,7 @@ private:
     int m_handle = -1;
     /// `receive` has logged a timeout. Further ones aren't logged until the other side sends data or closes
     /// the connection.
-    bool m_hasLoggedSilence = false;
+    bool m_hasLoggedTimeout = false;
     std::string m_error;
 };
 

@@ -51,11 +51,11 @@ TEST(ACamera, TellsWhatItsDriverLost) {
     // A frame each 10 ms, for the driver's rate counts as measured after 3 s; then two gaps.
     constexpr int frames = 350;
     constexpr std::uint64_t millisecond = 10'000;
-    std::deque<FakeCamera::Response> answers;
+    std::deque<FakeCamera::Response> responses;
     for (std::uint32_t i = 1; i <= frames; ++i)
-        answers.push_back({1, i, 10 * i * millisecond, 10ms});
-    answers.push_back({1, frames + 1, 5000 * millisecond});
-    answers.push_back({1, frames + 2, 7000 * millisecond});
+        responses.push_back({1, i, 10 * i * millisecond, 10ms});
+    responses.push_back({1, frames + 1, 5000 * millisecond});
+    responses.push_back({1, frames + 2, 7000 * millisecond});
 
     const RunningApplication application;
     CameraHandle cameras[2];
@@ -70,7 +70,7 @@ TEST(ACamera, TellsWhatItsDriverLost) {
     };
     for (int i = 0; i < 2; ++i) {
         const std::string name = i == 0 ? "first" : "all";
-        fakeCamera(name).responses = answers;
+        fakeCamera(name).responses = responses;
         cameras[i] = openCamera(fakeCameraSettings(QString::fromStdString(name)));
         EXPECT_EQ(cameras[i]->statusText(), "Camera not detected.");
         QObject::connect(cameras[i].get(), &Camera::sigStatusChanged,

@@ -58,7 +58,7 @@ TEST_P(MemoryOrDrive, FramesStayRightWhenTheCameraAnnouncesLargerOnes) {
     ASSERT_TRUE(waitForDelivery(camera));
     // From memory it is written at the end.
     EXPECT_TRUE(GetParam() ||
-                waitFor([&] { return application->cameraManager()->camera(3)->isSkippedByRecording(); }));
+                waitFor([&] { return application->cameraManager()->camera(3)->isOmittedByFormat(); }));
     operations->stop(false);
     ASSERT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
 

@@ -83,7 +83,7 @@ protected:
         EXPECT_TRUE(waitFor([&] { return !operations->isExporting(0); }));
         EXPECT_FALSE(operations->exportFailed());
     }
-    static void serveEvents(std::chrono::milliseconds time) {
+    static void processEventsFor(std::chrono::milliseconds time) {
         QElapsedTimer elapsed;
         elapsed.start();
         while (elapsed.elapsed() < time.count())
@@ -103,12 +103,12 @@ TEST_F(RecordingEndToEnd, FromFourCamerasToTheDiskAndBack) {
     operations->startRecording();
     for (const CameraKey key : cameras)
         operations->addFrameListener(key, &counters[key]);
-    serveEvents(4s);
+    processEventsFor(4s);
     operations->togglePause({pausedCamera});
-    serveEvents(1s);
+    processEventsFor(1s);
     operations->togglePause({pausedCamera});
     operations->addEvent();
-    serveEvents(5s);
+    processEventsFor(5s);
     for (const CameraKey key : cameras)
         operations->removeFrameListener(key, &counters[key]);
     const auto recording = stopRecording();
@@ -169,11 +169,11 @@ TEST_F(RecordingEndToEnd, ACameraExportedAloneStaysItself) {
     addVirtualCamera(10);
     addVirtualCamera(20);
     operations->startRecording();
-    serveEvents(300ms);
+    processEventsFor(300ms);
     operations->addEvent();
-    serveEvents(200ms);
+    processEventsFor(200ms);
     operations->addEvent();
-    serveEvents(200ms);
+    processEventsFor(200ms);
     const auto recording = stopRecording();
     ASSERT_TRUE(recording);
     ASSERT_EQ(recording->events.size(), 2u);
@@ -220,7 +220,7 @@ TEST_F(RecordingEndToEnd, CompressedAtTheBestQualityEveryPictureStaysAsItWas) {
     application->cameraManager()->insertCamera(settings, 10);
     displays->selected.insert(10);
     operations->startRecording();
-    serveEvents(1s);
+    processEventsFor(1s);
     const auto recording = stopRecording();
     ASSERT_TRUE(recording);
     EXPECT_LT(QFileInfo(recording->path).size(),
@@ -287,10 +287,10 @@ TEST_F(RecordingEndToEnd, RefreshingTheListDisturbsNoRecording) {
     for (int round = 0; round < 3; ++round) {
         person->entry = round == 2 ? std::optional<QString>("Run 3") : std::nullopt;
         operations->startRecording();
-        serveEvents(500ms);
+        processEventsFor(500ms);
         // The first one is open, and the second one is listed while it grows.
         recordings->loadRecordings();
-        serveEvents(500ms);
+        processEventsFor(500ms);
         const auto recording = stopRecording();
         ASSERT_TRUE(recording);
         EXPECT_EQ(recording->size, QFileInfo(recording->path).size());
@@ -308,7 +308,7 @@ TEST_F(RecordingEndToEnd, ANextRecordingThatNeverBeginsDoesntStayListed) {
     });
     addVirtualCamera(1);
     operations->startRecording();
-    serveEvents(500ms);
+    processEventsFor(500ms);
     operations->togglePause({1});
     // Its empty file is there, and the search finds it.
     EXPECT_TRUE(waitFor([this] {
@@ -327,7 +327,7 @@ TEST_F(RecordingEndToEnd, AllFormatsMoveToTheNameThatTheUserGives) {
     person->entry = "Run 7";
     addVirtualCamera(10);
     operations->startRecording();
-    serveEvents(500ms);
+    processEventsFor(500ms);
     stopRecording();
     // The others can't be reviewed.
     EXPECT_THAT(recordedFolders, ElementsAre(folder.filePath("Run 7/" + formatName)));
@@ -344,7 +344,7 @@ TEST_F(RecordingEndToEnd, AllFormatsMoveToTheNameThatTheUserGives) {
         QTimer::singleShot(300, &listener, [&] { drive.reset(); });
     });
     operations->startRecording();
-    serveEvents(500ms);
+    processEventsFor(500ms);
     const auto recording = stopRecording();
     ASSERT_TRUE(recording);
     EXPECT_TRUE(recording->cameraData);
@@ -380,7 +380,7 @@ TEST_F(RecordingEndToEnd, RecordingsAndExportsWaitForCalibrationFilesButNotTheMa
 
     drive.emplace(slow.path().toStdString());
     turns = 0;
-    serveEvents(3s);
+    processEventsFor(3s);
     EXPECT_GT(turns, 15);
     drive.reset();
     EXPECT_TRUE(waitFor([&, before = saved] { return saved > before; }));

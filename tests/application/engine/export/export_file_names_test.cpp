@@ -26,7 +26,7 @@ TEST_F(ExportFileNamesTest, NamesEachFrameAsAsked) {
     addStream("Cam 1", 1500);
     struct Case {
         bool addFrameNumber;
-        ExportSettings::FileNameTimestamp addTimestamp;
+        ExportSettings::FileNameTimestamp fileNameTimestamp;
         std::uint64_t lastFrame, number;
         const char* end;
     };
@@ -43,7 +43,7 @@ TEST_F(ExportFileNamesTest, NamesEachFrameAsAsked) {
             [&](ExportSettings& request) {
                 request.oneFramePerFile = true;
                 request.addFrameNumber = c.addFrameNumber;
-                request.fileNameTimestamp = c.addTimestamp;
+                request.fileNameTimestamp = c.fileNameTimestamp;
             },
             c.lastFrame);
         EXPECT_EQ(shortened(files.nextFrame(c.number, RecordedFrames::timeOf(c.number))),

@@ -254,8 +254,8 @@ TEST_F(ExportFilterWrapperTest, ReadsOnlyWhileARecordingIsOpen) {
 TEST_F(ExportFilterWrapperTest, AsksBeforeAFileIsOverwritten) {
     const QString a = existing("a.fake"), b = existing("b.fake"), c = existing("c.fake");
     const auto filter = open();
-    int cancelled = 0;
-    QObject::connect(filter.get(), &ExportFilterWrapper::sigCancel, [&] { ++cancelled; });
+    int canceled = 0;
+    QObject::connect(filter.get(), &ExportFilterWrapper::sigCancel, [&] { ++canceled; });
 
     person->answers = {Answer::No, Answer::Yes};
     EXPECT_FALSE(filter->addInstance(a, false, 0));
@@ -289,7 +289,7 @@ TEST_F(ExportFilterWrapperTest, AsksBeforeAFileIsOverwritten) {
     EXPECT_TRUE(filter->writeFrame(a, frame(1), 1));
     EXPECT_TRUE(filter->writeFrame(folder.filePath("new.fake"), frame(1), 1));
     EXPECT_THAT(fakeExportFilter.takeCalls(), IsEmpty());
-    EXPECT_EQ(cancelled, 1);
+    EXPECT_EQ(canceled, 1);
 }
 
 TEST_F(ExportFilterWrapperTest, WorkersAskThroughTheMainThread) {

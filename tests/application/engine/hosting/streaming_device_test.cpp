@@ -148,7 +148,7 @@ TEST(RecordFrame, NumbersEveryCallAndRestartsWithTheRecording) {
         FakeCamera& fake = fakeCamera("numbers", module);
         fake.responses = {{1, 10}, {0}, {1, 12, 1234}, {1, 13}, {1, 14}, {1, 15}};
         const DeviceHandle device = open("numbers", module);
-        EXPECT_EQ(device->deliversOwnFrames(), module == std::string("fake_frame_camera"));
+        EXPECT_EQ(device->isFrameProducer(), module == std::string("fake_frame_camera"));
         ASSERT_TRUE(device->prepareRecord(true));
 
         const auto before = Common::Timestamp::now();
@@ -179,10 +179,11 @@ TEST(RecordFrame, TakesOnlyWhatLiesInABuffer) {
     FakeCamera& fake = fakeCamera("indexes");
     for (const bool driverAllocates : {false, true}) {
         fake.pingPong.driverAllocates = driverAllocates;
-        using Answer = FakeCamera::Response;
-        fake.responses = {Answer{1, 1, 0, 0ms, 0},    Answer{1, 2, 0, 0ms, 1},   Answer{1, 3, 0, 0ms, -1},
-                          Answer{1, 4, 0, 0ms, 2},    Answer{254, 5, 0, 0ms, 0}, Answer{-1, 6, 0, 0ms, 0},
-                          Answer{0x1FE, 7, 0, 0ms, 0}};
+        using Response = FakeCamera::Response;
+        fake.responses = {Response{1, 1, 0, 0ms, 0},    Response{1, 2, 0, 0ms, 1},
+                          Response{1, 3, 0, 0ms, -1},   Response{1, 4, 0, 0ms, 2},
+                          Response{254, 5, 0, 0ms, 0},  Response{-1, 6, 0, 0ms, 0},
+                          Response{0x1FE, 7, 0, 0ms, 0}};
         const DeviceHandle device = open("indexes");
         ASSERT_TRUE(device->prepareRecord(false));
         EXPECT_EQ(value(device->recordFrame(false)), 1u);

@@ -183,7 +183,7 @@ TEST_F(RecordingsManagerTest, ASlowSearchUndoesNothing) {
 
     beginSearch();
     EXPECT_TRUE(recordings.deleteRecordings({"deleted"}));
-    recordings.addLater(touch("found.vl"), format, path("Library"));
+    recordings.addWhenDriveResponds(touch("found.vl"), format, path("Library"));
     EXPECT_TRUE(waitFor([this] { return recordings.containsRecording("found"); }));
     drive.reset();
     reader->isServed = false;
@@ -491,7 +491,7 @@ TEST_F(RecordingsManagerTest, WhatASearchHasFoundWhileItGrewIsListedAnew) {
     ASSERT_TRUE(file.open(QFile::WriteOnly));
     file.write("more");
     file.close();
-    recordings.addLater(path, recordings.recordingInfo("run")->reader, this->path("Library"));
+    recordings.addWhenDriveResponds(path, recordings.recordingInfo("run")->reader, this->path("Library"));
     EXPECT_TRUE(waitFor([this] { return recordings.recordingInfo("run")->size == 4; }));
 }
 

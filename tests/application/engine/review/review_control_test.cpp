@@ -11,7 +11,7 @@ class ReviewControlTest : public ActiveRecordingTest {
 protected:
     struct TimeLine : ReviewTimeLine {
         ReviewManager::Span span() override { return shown; }
-        void reviewStarts(ReviewManager&) override { isReviewing = true; }
+        void attachClock(ReviewManager&) override { isReviewing = true; }
         void reviewStopped() override { isReviewing = false; }
 
         ReviewManager::Span shown{at(0), at(1000), at(0)};

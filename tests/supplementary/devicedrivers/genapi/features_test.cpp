@@ -125,10 +125,10 @@ TEST_F(EveryKind, RefusalsAreSentences) {
         try {
             access();
             return "none";
-        } catch (const GenICam_3_1::OutOfRangeException& refusal) {
-            return refusal.what();
-        } catch (const GenICam_3_1::AccessException& refusal) {
-            return refusal.what();
+        } catch (const GenICam_3_1::OutOfRangeException& error) {
+            return error.what();
+        } catch (const GenICam_3_1::AccessException& error) {
+            return error.what();
         }
     };
     const auto set = [&](const char* name, std::int64_t value) {

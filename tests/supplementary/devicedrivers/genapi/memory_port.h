@@ -29,7 +29,7 @@ public:
         std::memcpy(access(address, length), bytes, length);
     }
 
-    bool hasNetworkOrder() const override { return isNetwork; }
+    bool isBigEndian() const override { return isNetwork; }
 
     /// As the camera itself sees and changes its memory: not counted.
     template <typename Value>

@@ -305,7 +305,7 @@ TEST_F(TheDriver, EndsALostStreamWhenItsCameraIsBack) {
     const ScriptedCamera camera([number = 0](const QByteArray& request) mutable {
         ++number;
         return number > 4 && number <= 10 ? QByteArray("RTSP/1.0 503 Service Unavailable\r\n\r\n")
-                                          : ScriptedCamera::defaultReply(request);
+                                          : ScriptedCamera::defaultResponse(request);
     });
     const DeviceHandle device = open(camera.url());
     ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
@@ -321,8 +321,8 @@ TEST_F(TheDriver, AsksOnlyOnceForWhatEndsTheConnection) {
     const ScriptedCamera camera([isSlow = true](const QByteArray& request) mutable {
         if (request.startsWith("GET_PARAMETER"))
             return std::exchange(isSlow, false) ? QByteArray() : QByteArray(ScriptedCamera::hangUp);
-        return request.startsWith("OPTIONS") ? ScriptedCamera::okReply("Public: GET_PARAMETER\r\n")
-                                             : ScriptedCamera::defaultReply(request);
+        return request.startsWith("OPTIONS") ? ScriptedCamera::okResponse("Public: GET_PARAMETER\r\n")
+                                             : ScriptedCamera::defaultResponse(request);
     });
     const DeviceHandle device = open(camera.url());
     const auto count = [&](const char* method) {
@@ -346,9 +346,9 @@ TEST_F(TheDriver, AsksOnlyOnceForWhatEndsTheConnection) {
 TEST_F(TheDriver, AsksForItAgainWhenAnEarlierStreamLostIt) {
     const ScriptedCamera camera([number = 0](const QByteArray& request) mutable {
         if (request.startsWith("GET_PARAMETER"))
-            return ++number == 1 ? ScriptedCamera::okReply({}) : QByteArray(ScriptedCamera::hangUp);
-        return request.startsWith("OPTIONS") ? ScriptedCamera::okReply("Public: GET_PARAMETER\r\n")
-                                             : ScriptedCamera::defaultReply(request);
+            return ++number == 1 ? ScriptedCamera::okResponse({}) : QByteArray(ScriptedCamera::hangUp);
+        return request.startsWith("OPTIONS") ? ScriptedCamera::okResponse("Public: GET_PARAMETER\r\n")
+                                             : ScriptedCamera::defaultResponse(request);
     });
     const DeviceHandle device = open(camera.url());
     for (const int expectedCount : {3, 5}) {
@@ -387,7 +387,7 @@ TEST_F(TheDriver, BlamesNoFirewallWhenThePicturesHaveEnded) {
         // It has forgotten the stream, and is asked twice.
         ++number;
         return number == 5 || number == 6 ? QByteArray("RTSP/1.0 454 Session Not Found\r\n\r\n")
-                                          : ScriptedCamera::defaultReply(request);
+                                          : ScriptedCamera::defaultResponse(request);
     });
     const DeviceHandle device = open(camera.url());
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
@@ -408,9 +408,9 @@ TEST_F(TheDriver, SendsReportsWhilePicturesArrive) {
     const QByteArray picturePort = "server_port=" + QByteArray::number(reports.localPort() - 1);
     std::atomic<int> port = 0;
     const ScriptedCamera camera([&](const QByteArray& request) {
-        if (const int told = streamPort(request))
-            port = told;
-        return ScriptedCamera::defaultReply(request).replace("server_port=5000", picturePort);
+        if (const int requestedPort = streamPort(request))
+            port = requestedPort;
+        return ScriptedCamera::defaultResponse(request).replace("server_port=5000", picturePort);
     });
     const DeviceHandle device = open(camera.url());
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
@@ -436,7 +436,7 @@ TEST_F(TheDriver, DeliversJpegPicturesThatComeAtOnce) {
     const ScriptedCamera camera([&](const QByteArray& request) {
         if (const int requestedPort = streamPort(request))
             port = requestedPort;
-        return ScriptedCamera::defaultReply(request).replace("RTP/AVP 96", "RTP/AVP 26");
+        return ScriptedCamera::defaultResponse(request).replace("RTP/AVP 96", "RTP/AVP 26");
     });
     const DeviceHandle device = open(camera.url());
     ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
@@ -456,7 +456,7 @@ TEST_F(TheDriver, TellsEachRecordingOfLostPackets) {
     const ScriptedCamera camera([&](const QByteArray& request) {
         if (const int requestedPort = streamPort(request))
             port = requestedPort;
-        return ScriptedCamera::defaultReply(request);
+        return ScriptedCamera::defaultResponse(request);
     });
     IpCameraConfig config = configFor(camera.url());
     config.frameTimeout = 300;

@@ -27,29 +27,29 @@ TEST(ARequest, IsWrittenLineByLine) {
 }
 
 TEST(AnAnswer, IsReadWhateverItsHeadersLookLike) {
-    const RtspParser reply("RTSP/1.0 404 Not  Found here\r\n"
-                           "sEsSion: 4711 ;timeout=60\r\n"
-                           "Broken\r\n"
-                           "Folded: one\r\n"
-                           "   two\r\n"
-                           "Empty:\r\n"
-                           " of nothing\r\n"
-                           "Content-type: Application/SDP; charset=utf-8\r\n"
-                           "\r\n"
-                           "v=0\r\n"
-                           "what is this\r\n"
-                           "a=recvonly\r\n"
-                           "a=rtpmap:96 H264/90000\r\n"
-                           "\r\n"
-                           "a=control:after the end\r\n");
-    EXPECT_EQ(reply.statusCode(), 404);
-    EXPECT_EQ(reply.reasonPhrase(), "Not  Found here");
-    EXPECT_EQ(reply.session(), "4711");
-    EXPECT_EQ(reply.header("Folded"), "one two");
-    EXPECT_EQ(raisedText([&] { reply.header("Empty"); }), "Could not find header field \"Empty\"");
+    const RtspParser response("RTSP/1.0 404 Not  Found here\r\n"
+                              "sEsSion: 4711 ;timeout=60\r\n"
+                              "Broken\r\n"
+                              "Folded: one\r\n"
+                              "   two\r\n"
+                              "Empty:\r\n"
+                              " of nothing\r\n"
+                              "Content-type: Application/SDP; charset=utf-8\r\n"
+                              "\r\n"
+                              "v=0\r\n"
+                              "what is this\r\n"
+                              "a=recvonly\r\n"
+                              "a=rtpmap:96 H264/90000\r\n"
+                              "\r\n"
+                              "a=control:after the end\r\n");
+    EXPECT_EQ(response.statusCode(), 404);
+    EXPECT_EQ(response.reasonPhrase(), "Not  Found here");
+    EXPECT_EQ(response.session(), "4711");
+    EXPECT_EQ(response.header("Folded"), "one two");
+    EXPECT_EQ(raisedText([&] { response.header("Empty"); }), "Could not find header field \"Empty\"");
 
     std::vector<std::string> lines;
-    for (const RtspParser::SdpLine& line : reply.sdp())
+    for (const RtspParser::SdpLine& line : response.sdp())
         lines.push_back(line.type + ("|" + line.attribute + "|" + line.value).toStdString());
     EXPECT_THAT(lines, ElementsAre("v||0", "a||recvonly", "a|rtpmap|96 H264/90000"));
 
@@ -115,7 +115,7 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
 TEST(Authorization, ProvesThePasswordAnewWithEachUseOfAChallenge) {
     for (const auto& [name, algorithm] :
          {std::pair{"MD5", QCryptographicHash::Md5}, std::pair{"SHA-256", QCryptographicHash::Sha256}}) {
-        const RtspParser reply(
+        const RtspParser response(
             QByteArray("RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"a \\\"b\\\"\", "
                        "nonce=\"5f3a\", qop=\"auth, auth-int\", algorithm=") +
             name + "\r\n\r\n");
@@ -125,7 +125,7 @@ TEST(Authorization, ProvesThePasswordAnewWithEachUseOfAChallenge) {
         RtspCredentials credentials{"viewer", "pw 1"};
         for (const char* count : {"00000001", "00000002"}) {
             RtspRequest request{"PLAY", "rtsp://127.0.0.1/cam"};
-            addAuthorization(request, credentials, reply);
+            addAuthorization(request, credentials, response);
             const QByteArray header = request.headers.at(0).second;
             const QByteArray clientNonce = header.mid(header.indexOf("cnonce=\"") + 8).split('"').first();
             EXPECT_GE(clientNonce.size(), 8);

@@ -21,7 +21,7 @@ public:
     /// In place of these it ends the connection.
     static constexpr char hangUp[] = "hang up";
 
-    explicit ScriptedCamera(Script script = defaultReply) : m_script(std::move(script)) {
+    explicit ScriptedCamera(Script script = defaultResponse) : m_script(std::move(script)) {
         std::promise<int> port;
         auto listening = port.get_future();
         m_thread = std::thread([this, port = std::move(port)]() mutable { run(port); });
@@ -45,17 +45,17 @@ public:
         return m_requests;
     }
 
-    static QByteArray okReply(const QByteArray& headers, const QByteArray& body = {}) {
+    static QByteArray okResponse(const QByteArray& headers, const QByteArray& body = {}) {
         return "RTSP/1.0 200 OK\r\n" + headers + "Content-Length: " + QByteArray::number(body.size()) +
                "\r\n\r\n" + body;
     }
     /// Of a camera that agrees to everything.
-    static QByteArray defaultReply(const QByteArray& request) {
+    static QByteArray defaultResponse(const QByteArray& request) {
         if (request.startsWith("DESCRIBE"))
-            return okReply("Content-Type: application/sdp\r\n",
-                           "v=0\r\nm=video 0 RTP/AVP 96\r\na=control:stream=0\r\n");
-        return okReply("Session: 42;timeout=60\r\nTransport: RTP/AVP;unicast;server_port=5000-5001;" +
-                       request.mid(request.indexOf("client_port=")).split('\r').first() + "\r\n");
+            return okResponse("Content-Type: application/sdp\r\n",
+                              "v=0\r\nm=video 0 RTP/AVP 96\r\na=control:stream=0\r\n");
+        return okResponse("Session: 42;timeout=60\r\nTransport: RTP/AVP;unicast;server_port=5000-5001;" +
+                          request.mid(request.indexOf("client_port=")).split('\r').first() + "\r\n");
     }
 
 private:
@@ -80,10 +80,10 @@ private:
             const std::lock_guard lock(m_mutex);
             m_requests.push_back(request.split('\r').first().toStdString());
         }
-        const QByteArray reply = m_script(request);
-        if (reply == hangUp)
+        const QByteArray response = m_script(request);
+        if (response == hangUp)
             return connection.disconnectFromHost();
-        connection.write(reply);
+        connection.write(response);
         connection.flush();
     }
 

@@ -15,8 +15,8 @@ struct Conversation {
     Conversation(const QByteArray& sdp, const QByteArray& transport, const QByteArray& headers = {})
         : camera([=](const QByteArray& request) {
               if (request.startsWith("DESCRIBE"))
-                  return ScriptedCamera::okReply("Content-Type: application/sdp\r\n" + headers, sdp);
-              return ScriptedCamera::okReply("Session: 42\r\nTransport: " + transport + "\r\n");
+                  return ScriptedCamera::okResponse("Content-Type: application/sdp\r\n" + headers, sdp);
+              return ScriptedCamera::okResponse("Session: 42\r\nTransport: " + transport + "\r\n");
           }),
           connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s, [] { return false; }),
           control(CameraUrl(camera.url()), connection) {}
@@ -49,7 +49,7 @@ TEST(ASession, IsRenewedAsTheCameraWantsIt) {
     const struct {
         QByteArray offer;
         /// By turns.
-        QList<QByteArray> replies;
+        QList<QByteArray> responses;
         int requests;
     } cases[] = {
         {offered, {taken}, 5},
@@ -64,8 +64,8 @@ TEST(ASession, IsRenewedAsTheCameraWantsIt) {
     };
     for (const auto& c : cases) {
         const ScriptedCamera camera([&, number = 0](const QByteArray& request) mutable {
-            return request.startsWith("GET_PARAMETER") ? c.replies[number++ % c.replies.size()]
-                                                       : ScriptedCamera::okReply(c.offer);
+            return request.startsWith("GET_PARAMETER") ? c.responses[number++ % c.responses.size()]
+                                                       : ScriptedCamera::okResponse(c.offer);
         });
         Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 2s,
                                      [] { return false; });
@@ -76,19 +76,20 @@ TEST(ASession, IsRenewedAsTheCameraWantsIt) {
         EXPECT_EQ(std::ranges::count_if(camera.requests(),
                                         [](const auto& line) { return line.starts_with("GET_PARAMETER"); }),
                   c.requests)
-            << c.replies.back().data();
+            << c.responses.back().data();
     }
 }
 
 /// Some cameras end the stream with the connection.
 TEST(ASession, KeepsItsConnectionIfTheCameraDoesNotReplyInTime) {
-    const ScriptedCamera camera([lateReply = QByteArray()](const QByteArray& request) mutable {
+    const ScriptedCamera camera([lateResponse = QByteArray()](const QByteArray& request) mutable {
         const QByteArray number = "CSeq: " + RtspParser(request).header("CSeq") + "\r\n";
         if (request.startsWith("OPTIONS")) {
-            lateReply = "RTSP/1.0 454 Session Not Found\r\n" + number + "\r\n";
+            lateResponse = "RTSP/1.0 454 Session Not Found\r\n" + number + "\r\n";
             return QByteArray();
         }
-        return lateReply + ScriptedCamera::defaultReply(request).replace("200 OK\r\n", "200 OK\r\n" + number);
+        return lateResponse +
+               ScriptedCamera::defaultResponse(request).replace("200 OK\r\n", "200 OK\r\n" + number);
     });
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,
                                  [] { return false; });
@@ -102,27 +103,27 @@ TEST(ASession, KeepsItsConnectionIfTheCameraDoesNotReplyInTime) {
 }
 
 TEST(ASession, IsRenewedAfterMissingReplies) {
-    const QByteArray reply = ScriptedCamera::okReply({}), noReply;
+    const QByteArray response = ScriptedCamera::okResponse({}), noResponse;
     const struct {
         const char* name;
         /// The reply to each keep-alive request.
-        std::vector<QByteArray> replies;
+        std::vector<QByteArray> responses;
         int connections;
     } cases[] = {
-        {"the camera never replies", {noReply, noReply, noReply}, 1},
-        {"the connection has died", {reply, noReply, noReply, reply}, 2},
-        {"all replies have the same number", {noReply, ScriptedCamera::okReply("CSeq: 1\r\n")}, 1},
+        {"the camera never replies", {noResponse, noResponse, noResponse}, 1},
+        {"the connection has died", {response, noResponse, noResponse, response}, 2},
+        {"all replies have the same number", {noResponse, ScriptedCamera::okResponse("CSeq: 1\r\n")}, 1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         LogLines log;
         const ScriptedCamera camera(
-            [&, next = c.replies.begin()](const QByteArray&) mutable { return *next++; });
+            [&, next = c.responses.begin()](const QByteArray&) mutable { return *next++; });
         Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,
                                      [] { return false; });
         SessionControl control(CameraUrl(camera.url()), connection);
         int parameterTrials = 1;
-        for (const QByteArray& sent : c.replies)
+        for (const QByteArray& sent : c.responses)
             EXPECT_EQ(raisedText([&] { control.renewStream(parameterTrials); }),
                       sent.isEmpty() ? "Timed out waiting for response from server" : "");
         EXPECT_EQ(camera.connectionCount(), c.connections);
@@ -155,7 +156,7 @@ TEST(ASession, GoesByTheNameThatTheCameraGivesItsStream) {
 
 TEST(ASession, IsAgreedWithoutTheDescriptionsType) {
     ScriptedCamera camera([](const QByteArray& request) {
-        return ScriptedCamera::defaultReply(request).replace("Content-Type: application/sdp\r\n", "");
+        return ScriptedCamera::defaultResponse(request).replace("Content-Type: application/sdp\r\n", "");
     });
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
                                  [] { return false; });
@@ -172,7 +173,7 @@ TEST(ASession, NamesTheDescriptionThatItWants) {
         if (!request.contains("Authorization"))
             return QByteArray("RTSP/1.0 401 Unauthorized\r\n"
                               "WWW-Authenticate: Digest realm=\"Yard\", nonce=\"5f3a\"\r\n\r\n");
-        return ScriptedCamera::defaultReply(request);
+        return ScriptedCamera::defaultResponse(request);
     });
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
                                  [] { return false; });
@@ -192,7 +193,7 @@ TEST(ASession, WaitsForTheAnswerWhateverElseTheCameraSays) {
         if (request.startsWith("RTSP/"))
             return QByteArray();
         return "RTSP/1.0 100 Continue\r\n\r\nGET_PARAMETER rtsp://10.0.0.1 RTSP/1.0\r\nCSeq: 7\r\n\r\n" +
-               ScriptedCamera::defaultReply(request);
+               ScriptedCamera::defaultResponse(request);
     });
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
                                  [] { return false; });
@@ -251,7 +252,7 @@ TEST(ASession, TakesTheCamerasPicture) {
 TEST(ASession, NeedsUdp) {
     const ScriptedCamera camera([](const QByteArray& request) {
         return request.startsWith("SETUP") ? "RTSP/1.0 461 Unsupported transport\r\n\r\n"
-                                           : ScriptedCamera::defaultReply(request);
+                                           : ScriptedCamera::defaultResponse(request);
     });
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 5s,
                                  [] { return false; });
@@ -324,7 +325,7 @@ TEST(ASession, LearnsWhereThePicturesGo) {
 
 TEST(ASession, SurvivesWhateverComesBack) {
     const QByteArray noise = QByteArray::fromHex("00ff0d0a3a200a0d0a0d0a52545350");
-    const QByteArray replies[] = {
+    const QByteArray responses[] = {
         noise,
         "RTSP/1.0 200 OK\r\nContent-Length: -5\r\n\r\n",
         "RTSP/1.0 200 OK\r\nContent-Length: 4000000000\r\n\r\n",
@@ -334,18 +335,18 @@ TEST(ASession, SurvivesWhateverComesBack) {
         "RTSP/1.0 401 No\r\nWWW-Authenticate: " + QByteArray(60'000, 'x') + "\r\n\r\n",
         "RTSP/1.0 401 No\r\nWWW-Authenticate: " + QByteArray(1 << 20, 'x') + "\r\n\r\n",
         ""};
-    for (const QByteArray& reply : replies) {
-        ScriptedCamera camera([&](const QByteArray&) { return reply; });
+    for (const QByteArray& response : responses) {
+        ScriptedCamera camera([&](const QByteArray&) { return response; });
         Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 300ms,
                                      [] { return false; });
         SessionControl control(CameraUrl(camera.url()), connection);
-        EXPECT_NE(raisedText([&] { control.describeAndSetup(57003); }), "") << reply.left(60).data();
+        EXPECT_NE(raisedText([&] { control.describeAndSetup(57003); }), "") << response.left(60).data();
     }
 }
 
 TEST(ASession, EndsWithinItsLastSecond) {
     ScriptedCamera camera([](const QByteArray& request) {
-        return request.startsWith("TEARDOWN") ? QByteArray() : ScriptedCamera::defaultReply(request);
+        return request.startsWith("TEARDOWN") ? QByteArray() : ScriptedCamera::defaultResponse(request);
     });
     // Cancelled by then.
     bool isCanceled = false;

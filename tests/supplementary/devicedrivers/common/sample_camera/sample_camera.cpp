@@ -116,13 +116,13 @@ private:
 
 const char* const DeviceDriver::label = "Sample camera";
 
-std::unique_ptr<Device> DeviceDriver::openDevice(const Host& host, const OpenParameters& opening) {
+std::unique_ptr<Device> DeviceDriver::openDevice(const Host& host, const OpenParameters& parameters) {
     auto camera = std::make_unique<SampleCamera>(host);
     // A new one is cancelled.
-    if (!opening.config)
+    if (!parameters.config)
         return {};
-    camera->restoreConfig(opening.config);
+    camera->restoreConfig(parameters.config);
     camera->mayThrow("sdOpen");
-    camera->describe(opening.info);
+    camera->describe(parameters.info);
     return camera;
 }

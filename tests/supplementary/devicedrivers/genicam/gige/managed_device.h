@@ -16,9 +16,10 @@ struct ManagedDevice {
         QObject::connect(&manager, &GenicamCameraManager::sigCameraDisconnected, [this] { ++disconnects; });
     }
     std::uint32_t read(GigeRegister::Address address) {
-        GenicamCameraManager::DeviceInformation description;
-        manager.currentIdentifier(&description);
-        GigePort port({QHostAddress(description[4]), QHostAddress(description[5]), "ve0", {}}, services);
+        GenicamCameraManager::DeviceInformation deviceInformation;
+        manager.currentIdentifier(&deviceInformation);
+        GigePort port({QHostAddress(deviceInformation[4]), QHostAddress(deviceInformation[5]), "ve0", {}},
+                      services);
         return GigeRegister::read(port, address);
     }
     bool arm() {
@@ -27,5 +28,5 @@ struct ManagedDevice {
         return manager.prepareRecordEx(
             Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome));
     }
-    bool receivesPicture() { return manager.currentCamera()->stream()->takeHandedOver().frame != nullptr; }
+    bool receivesPicture() { return manager.currentCamera()->stream()->takeFrame().frame != nullptr; }
 };

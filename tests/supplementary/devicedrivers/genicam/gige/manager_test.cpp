@@ -110,9 +110,9 @@ TEST_F(GigeManagerTest, ASearchEndsThoughACameraKeepsAnswering) {
 /// Whoever looks for one camera needn't wait for others; nor does the program's start for any.
 TEST_F(GigeManagerTest, ACameraMayTakeASecondToAnswerASearch) {
     CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
-    const auto searchFor = [&](const GenicamCameraManager::SearchOptions& search) {
+    const auto searchFor = [&](const GenicamCameraManager::SearchOptions& options) {
         const auto begin = std::chrono::steady_clock::now();
-        const bool isFound = manager.deviceList(nullptr, search).contains("1");
+        const bool isFound = manager.deviceList(nullptr, options).contains("1");
         return std::pair(isFound, std::chrono::steady_clock::now() - begin);
     };
     const auto quickly = Lt(800ms);
@@ -328,10 +328,10 @@ TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
     }
 
     manager.onApplyForceIP("10.78.0.9", "255.255.255.0", 1, true);
-    GenicamCameraManager::DeviceInformation description;
-    EXPECT_EQ(manager.currentIdentifier(&description), "1");
-    EXPECT_THAT(description, ElementsAre("Ostrel", "Foreign", "1.0", "Mac Address: 0:0:0:0:0:1", "10.78.0.9",
-                                         "10.78.0.1", "2.1"));
+    GenicamCameraManager::DeviceInformation deviceInformation;
+    EXPECT_EQ(manager.currentIdentifier(&deviceInformation), "1");
+    EXPECT_THAT(deviceInformation, ElementsAre("Ostrel", "Foreign", "1.0", "Mac Address: 0:0:0:0:0:1",
+                                               "10.78.0.9", "10.78.0.1", "2.1"));
     EXPECT_TRUE(manager.canStartStreaming());
     EXPECT_STREQ(services.config().cameraIdentifier, "1");
     EXPECT_STREQ(services.config().displayName, "Foreign 0:0:0:0:0:1");

@@ -105,9 +105,9 @@ TEST_F(GigeOptionsTest, AnAddressIsForcedOnceItIsComplete) {
     address.setText("10.78.0.9");
     apply.click();
     const auto currentAddress = [&] {
-        GenicamCameraManager::DeviceInformation description;
-        manager->currentIdentifier(&description);
-        return description[4];
+        GenicamCameraManager::DeviceInformation deviceInformation;
+        manager->currentIdentifier(&deviceInformation);
+        return deviceInformation[4];
     };
     EXPECT_TRUE(waitFor([&] { return manager->canStartStreaming() && currentAddress() == "10.78.0.9"; }));
     EXPECT_TRUE(services.config().gige.forceIpEnabled);

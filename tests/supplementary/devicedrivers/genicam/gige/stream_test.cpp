@@ -267,7 +267,7 @@ TEST_F(StreamTest, TellsTheCameraWhereToSendAndHearsNobodyElse) {
     EXPECT_EQ(get(GigeRegister::StreamPort), port + 1);
     camera("127.0.0.3").send(packetsOf(block(1)));
     camera().send(packetsOf(block(2)));
-    const auto received = otherStream->takeHandedOver();
+    const auto received = otherStream->takeFrame();
     ASSERT_TRUE(received.frame);
     EXPECT_EQ(received.cameraTicks, 1002u);
 
@@ -303,7 +303,7 @@ TEST_F(StreamTest, AFramesTimeIsItsTrailersArrival) {
     camera().send(packetsOf(block(2)));
     const auto after = Common::Timestamp::now();
     ASSERT_EQ(takeImage(), testImage(imageSize, 1));
-    const auto received = stream->takeHandedOver();
+    const auto received = stream->takeFrame();
     ASSERT_TRUE(received.frame);
     constexpr std::int64_t onItsWay = Common::Timestamp::ticksPerSecond / 1000;
     EXPECT_GE(received.frame->getTimestamp(), before - onItsWay);
@@ -316,7 +316,7 @@ TEST_F(StreamTest, NoTwoFramesShareATimeWhenTheClockIsSetBackALittle) {
     Common::Timestamp last;
     for (const std::uint64_t id : {1, 2, 3}) {
         camera().send(packetsOf(block(id)));
-        const auto received = stream->takeHandedOver();
+        const auto received = stream->takeFrame();
         ASSERT_TRUE(received.frame);
         EXPECT_GT(received.frame->getTimestamp(), last) << id;
         last = received.frame->getTimestamp();

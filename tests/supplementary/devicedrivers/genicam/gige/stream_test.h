@@ -83,7 +83,7 @@ protected:
     }
     /// Empty: none came in time.
     QByteArray takeImage() {
-        const auto received = stream->takeHandedOver();
+        const auto received = stream->takeFrame();
         if (!received.frame)
             return {};
         const auto buffer = received.frame->getBuffer();

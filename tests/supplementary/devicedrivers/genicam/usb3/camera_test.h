@@ -39,7 +39,7 @@ protected:
                 messages.push_back(message.toStdString());
         return messages;
     }
-    GenicamStream::Received nextFrame() { return manager->currentCamera()->stream()->takeHandedOver(); }
+    GenicamStream::ReceivedFrame nextFrame() { return manager->currentCamera()->stream()->takeFrame(); }
     /// Of which block the picture is; -1: not every pixel is right.
     static int blockOf(const Common::FrameHandle& frame) {
         return frame ? blockOf(frame->getBuffer()->getData()) : -1;

@@ -27,9 +27,9 @@ TEST_F(Usb3Test, ListsAndConnectsCamerasByTheirSerialNumber) {
     second.deviceList();
     EXPECT_FALSE(second.connectCamera("U3V02", nullptr));
     EXPECT_EQ(second.connectError(), "Another camera of this program uses it already.");
-    GenicamCameraManager::DeviceInformation description;
-    second.currentIdentifier(&description);
-    EXPECT_EQ(description[3], "Serial: U3V02");
+    GenicamCameraManager::DeviceInformation deviceInformation;
+    second.currentIdentifier(&deviceInformation);
+    EXPECT_EQ(deviceInformation[3], "Serial: U3V02");
     manager->connectCamera({}, nullptr);
     EXPECT_TRUE(second.connectCamera("U3V02", nullptr));
 }

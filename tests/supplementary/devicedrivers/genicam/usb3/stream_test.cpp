@@ -30,7 +30,7 @@ protected:
                waitFor([&] {
                    // A new start needs this thread.
                    constexpr std::chrono::milliseconds shortly{10};
-                   const auto frame = manager->currentCamera()->stream()->takeHandedOver(shortly).frame;
+                   const auto frame = manager->currentCamera()->stream()->takeFrame(shortly).frame;
                    if (!frame)
                        return false;
                    const std::uint8_t* const pixels = frame->getBuffer()->getData();
@@ -43,7 +43,7 @@ protected:
     /// the size of the whole picture, in bytes.
     void expectEarlyPicture(std::uint64_t block, std::size_t size) {
         const std::size_t sentSize = size / SimulatedCamera::earlyDivisor;
-        const GenicamStream::Received received = nextFrame();
+        const GenicamStream::ReceivedFrame received = nextFrame();
         ASSERT_TRUE(received);
         EXPECT_TRUE(received.isComplete);
         const std::uint8_t* const pixels = received.frame->getBuffer()->getData();
@@ -67,7 +67,7 @@ TEST_F(Usb3StreamTest, DeliversEveryPictureUntilItIsStopped) {
     start();
     for (int run = 0; run < 2; ++run) {
         for (int block = 0; block < 20; ++block) {
-            const GenicamStream::Received received = nextFrame();
+            const GenicamStream::ReceivedFrame received = nextFrame();
             ASSERT_EQ(blockOf(received.frame), block);
             EXPECT_EQ(received.frame->getBuffer()->getSize(), pictureSize);
             EXPECT_EQ(received.cameraTicks,

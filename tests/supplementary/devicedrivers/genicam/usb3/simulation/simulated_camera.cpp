@@ -157,7 +157,7 @@ int SimulatedCamera::takeCommand(const std::uint8_t* bytes, int length) {
     return length;
 }
 
-int SimulatedCamera::readResponse(std::uint8_t* bytes, int length) {
+int SimulatedCamera::writeResponse(std::uint8_t* bytes, int length) {
     if (m_acknowledges.empty())
         return LIBUSB_ERROR_TIMEOUT;
     const Bytes acknowledge = m_acknowledges.front();

@@ -125,7 +125,7 @@ private:
     void putText(std::uint64_t address, const std::string& text);
 
     int takeCommand(const std::uint8_t* bytes, int length) override;
-    int readResponse(std::uint8_t* bytes, int length) override;
+    int writeResponse(std::uint8_t* bytes, int length) override;
     void haltCleared() override;
     void unplugged() override;
     void written(std::uint64_t address);

@@ -249,7 +249,7 @@ int libusb_bulk_transfer(libusb_device_handle* handle, unsigned char endpoint, u
     if (!isPresent(socket))
         return LIBUSB_ERROR_NO_DEVICE;
     const int result = endpoint == UsbFunction::controlOut ? socket->function->takeCommand(data, length)
-                                                           : socket->function->readResponse(data, length);
+                                                           : socket->function->writeResponse(data, length);
     *transferred = std::max(result, 0);
     return std::min(result, 0);
 }

@@ -19,7 +19,7 @@ public:
 
     // Called by the bus, which holds its mutex. Both return bytes or a `libusb_error`.
     virtual int takeCommand(const std::uint8_t* bytes, int length) = 0;
-    virtual int readResponse(std::uint8_t* bytes, int length) = 0;
+    virtual int writeResponse(std::uint8_t* bytes, int length) = 0;
     /// Of the stream's endpoint, after it was halted.
     virtual void haltCleared() = 0;
     virtual void unplugged() = 0;

@@ -1,8 +1,8 @@
-#include "supplementary/devicedrivers/rtspcam/reception/stream_choice.h"
+#include "supplementary/devicedrivers/rtspcam/reception/sender_filter.h"
 
 #include <gtest/gtest.h>
 
-using Rtp::StreamChoice;
+using Rtp::SenderFilter;
 using namespace std::chrono_literals;
 
 namespace {
@@ -15,7 +15,7 @@ TEST(AStream, IsToldFromAnOlderOneToTheSamePort) {
         const char* what;
         std::optional<std::uint32_t> named;
         std::set<std::uint32_t> previousSsrcs;
-        StreamChoice::Sender oursSender, olderSender;
+        SenderFilter::Sender oursSender, olderSender;
     } cases[] = {
         {"by its number", ours, {}, {ours, agreed}, {older, agreed}},
         {"by its number, from another port", ours, {older}, {ours, other}, {older, agreed}},
@@ -25,8 +25,8 @@ TEST(AStream, IsToldFromAnOlderOneToTheSamePort) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        StreamChoice choice(c.named, agreed, c.previousSsrcs);
-        const auto now = StreamChoice::Clock::now();
+        SenderFilter choice(c.named, agreed, c.previousSsrcs);
+        const auto now = SenderFilter::Clock::now();
         choice.accepts(c.olderSender, now); // nobody knows yet that a better one will come
         for (int i = 0; i < 100; ++i) {
             EXPECT_TRUE(choice.accepts(c.oursSender, now + i * 40ms));
@@ -36,8 +36,8 @@ TEST(AStream, IsToldFromAnOlderOneToTheSamePort) {
 }
 
 TEST(AStream, MayComeOtherwiseThanItsCameraSays) {
-    StreamChoice choice(ours, agreed, {older});
-    const auto now = StreamChoice::Clock::now();
+    SenderFilter choice(ours, agreed, {older});
+    const auto now = SenderFilter::Clock::now();
     EXPECT_FALSE(choice.accepts({older, other}, now));
     EXPECT_TRUE(choice.accepts({older, other}, now + 2s));
     EXPECT_TRUE(choice.accepts({older, other}, now + 2s));

@@ -8,7 +8,7 @@ namespace CommonQt {
 /// A table whose columns stay where they are when a row is chosen: a long text would take those
 /// before it out of sight.
 template <typename Table>
-class VerticalAutoScroll : public Table {
+class HorizontalScrollKeeper : public Table {
 public:
     using Table::Table;
 

@@ -10,7 +10,7 @@ namespace Rtp {
 
 /// Tells a stream's packets from others of its camera: that goes on with an older stream to the same port
 /// for up to some minutes, when nobody has ended it.
-class StreamChoice {
+class SenderFilter {
 public:
     using Clock = std::chrono::steady_clock;
     /// The number in the packets and the port from which they come.
@@ -21,7 +21,7 @@ public:
     };
 
     /// What the camera has said of the stream, and the sources that were heard before it began.
-    StreamChoice(std::optional<std::uint32_t> ssrc, int port, std::set<std::uint32_t> previousSsrcs)
+    SenderFilter(std::optional<std::uint32_t> ssrc, int port, std::set<std::uint32_t> previousSsrcs)
         : m_ssrc(ssrc), m_port(port), m_previousSsrcs(std::move(previousSsrcs)) {}
 
     /// Whether a packet of this sender belongs to the stream.

@@ -1,10 +1,10 @@
-#include "application/widgets/named_icon.h"
+#include "application/widgets/load_icon.h"
 
 #include <QHash>
 
 namespace Ostrel {
 
-QIcon namedIcon(const QString& file) {
+QIcon loadIcon(const QString& file) {
     // Never taken apart: that would need the application, which ends first.
     static auto& icons = *new QHash<QString, QIcon>;
     auto found = icons.find(file);

@@ -1,8 +1,8 @@
-#include "supplementary/devicedrivers/rtspcam/reception/stream_choice.h"
+#include "supplementary/devicedrivers/rtspcam/reception/sender_filter.h"
 
 namespace Rtp {
 
-bool StreamChoice::accepts(const Sender& sender, Clock::time_point now) {
+bool SenderFilter::accepts(const Sender& sender, Clock::time_point now) {
     // Some cameras send otherwise than they say: then whatever comes is better than nothing.
     constexpr std::chrono::seconds senderTimeout(1);
     if (sender != m_chosen) {
@@ -15,7 +15,7 @@ bool StreamChoice::accepts(const Sender& sender, Clock::time_point now) {
     return true;
 }
 
-int StreamChoice::rank(const Sender& sender) const {
+int SenderFilter::rank(const Sender& sender) const {
     const bool isAgreedPort = sender.port == m_port;
     if (sender.ssrc == m_ssrc)
         return 2 + isAgreedPort;
