@@ -4,9 +4,9 @@
 
 namespace Ostrel {
 
-/// What the camera's frames become by those of the steps that are switched on; empty while it is
-/// unknown what they are. Raises, telling why, when a step refuses them. Steps without their
-/// filter are left out, as they are everywhere; `missing` tells which.
+/// The data type that the camera's frames have after the steps that are switched on; empty while the camera's
+/// data type is unknown. Raises, with the reason, if a step rejects them. Steps without their filter are left
+/// out, as they are everywhere; `loadErrors` says why.
 Common::DataTypeHandle convertedDataType(const Camera& camera, const Common::Conversion::Sequence& steps,
                                          std::string* loadErrors = nullptr);
 

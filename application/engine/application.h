@@ -140,8 +140,8 @@ public:
     enum class Status : int { Information = 0, Warning = 1, Error = 2 };
 
     // From any thread.
-    /// Announces a message to the windows, with what it is about (`status_messages.h`). The gravest one since
-    /// `clearStatus` is the status.
+    /// Shows a message in the windows. Unlike `showMessage` (`status_messages.h`), it writes nothing to the
+    /// log. `topic` is what the message is about. The most serious message since `clearStatus` is the status.
     void logMessage(Status status, const QString& text, quint64 topic = 0);
     void clearStatus();
     /// The text may be null.

@@ -63,8 +63,8 @@ template <typename Work>
     return BlockingWork::run(what, std::move(work), {});
 }
 
-/// The same for what nobody has clicked for: no window tells it, the user can go on with everything, and it
-/// is given up after the limit.
+/// The same for work that the user didn't ask for: no dialog is shown, the user can go on with everything,
+/// and the work is abandoned after `timeout`.
 template <typename Work>
 [[nodiscard]] auto runWithTimeout(Work work, std::chrono::milliseconds timeout) {
     return BlockingWork::run({}, std::move(work), timeout);

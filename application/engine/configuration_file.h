@@ -39,7 +39,8 @@ public:
 
     /// Returns when all that has changed is on the drive, or couldn't be stored.
     static void waitUntilStored();
-    /// For the start of a program: the file is read anew.
+    /// For the start of a program: waits until all changes are stored, then reads the file again at the next
+    /// access. Changes that couldn't be stored are lost.
     static void reload();
 
     struct Change {

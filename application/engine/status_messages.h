@@ -7,7 +7,7 @@ namespace Ostrel {
 /// What a message is about, so that it can be taken back: a camera's key, or one of these.
 using MessageTopic = std::uint64_t;
 constexpr MessageTopic openRecordingTopic = ~MessageTopic(0);
-/// Of a camera, a group or a recording: each attempt settles what was said of the one before.
+/// For renaming a camera, a group or a recording: each attempt dismisses the messages about the previous one.
 constexpr MessageTopic renameTopic = ~MessageTopic(1);
 constexpr MessageTopic finishRecordingTopic = ~MessageTopic(2);
 
@@ -18,7 +18,7 @@ void showMessage(Common::Log::Level level, const std::string& message,
                  std::source_location where = std::source_location::current());
 void showMessage(Common::Log::Level level, const std::string& message, MessageTopic topic,
                  std::source_location where = std::source_location::current());
-/// The matter is in order again: the windows take back what they say of it.
+/// Removes the messages about `topic` from the windows, because it is in order again.
 void dismissMessages(MessageTopic topic);
 
 } // namespace Ostrel

@@ -53,7 +53,8 @@ private:
     QLabel* const m_status;
     std::optional<double> m_requiredBytes;
     std::optional<double> m_freeBytes;
-    /// That the drive owes, and when it is looked for again.
+    /// The pending query of the folder's free space, and the timer that checks whether the drive has
+    /// responded.
     std::future<std::pair<std::filesystem::space_info, std::error_code>> m_freeSpaceQuery;
     QTimer m_freeSpacePollTimer;
 

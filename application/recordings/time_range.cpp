@@ -49,7 +49,7 @@ TimeRange TimeRange::pannedTo(const TimeRange& recordingRange, Common::Timestamp
     return startingAt(recordingRange, time > stop ? time : time - length(), length());
 }
 
-/// Moved, or cut, to lie within the whole.
+/// Moved, or shortened, to lie within the recording.
 TimeRange TimeRange::startingAt(const TimeRange& recordingRange, Common::Timestamp first,
                                 std::int64_t length) const {
     length = std::min(length, recordingRange.length());

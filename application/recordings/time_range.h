@@ -6,8 +6,8 @@
 
 namespace Ostrel {
 
-/// A stretch of time, as a strip of pixels shows it, and the stretches that zooming and panning
-/// show next: parts of `recording`, the recording.
+/// A range of time, as a strip of pixels shows it, and the ranges that zooming and panning show next.
+/// `recordingRange` is the range of the whole recording, which they never leave.
 struct TimeRange {
     Common::Timestamp start;
     Common::Timestamp stop;
@@ -18,7 +18,7 @@ struct TimeRange {
     Common::Timestamp clamped(Common::Timestamp time) const { return std::clamp(time, start, stop); }
     bool overlaps(const TimeRange& other) const { return other.start <= stop && other.stop >= start; }
 
-    /// The place counts from the strip's left; one beside the strip is its edge.
+    /// `position` counts from the strip's left edge; a position beside the strip stands for its nearest end.
     Common::Timestamp timeAt(int position, int width) const;
     /// The middle, where the range has no length.
     double positionOf(Common::Timestamp time, int width) const;

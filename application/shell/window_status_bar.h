@@ -45,7 +45,7 @@ private:
 
     void onMessageLogged(Application::Status status, const QString& text, quint64 topic);
     void clearProblem();
-    /// A problem of it gives way to what came after it.
+    /// If the problem shown is about `topic`, replaces it by the one that was held back.
     void onMessagesDismissed(quint64 topic);
     /// Without a text: none.
     void show(const Problem& problem);

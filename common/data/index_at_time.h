@@ -6,9 +6,9 @@
 
 namespace Common {
 
-/// Where a recording has a time: the piece that begins at or before it and comes nearest, or the first one.
-/// Where the clock was set back, times begin anew and several pieces may have it: then it is the last of
-/// them. `spanOf` tells for each piece the time at which it begins, and the last one that belongs to it.
+/// Returns the index of the span that has a time: the nearest that begins at or before it, or else 0.
+/// Where the clock was set back, times begin again and several spans may have it: then it is the last of
+/// them. `spanOf` returns the time at which a span begins, and the last one that belongs to it.
 template <typename SpanOf>
 std::size_t indexAtTime(std::size_t count, std::uint64_t time, SpanOf spanOf) {
     std::size_t found = 0;

@@ -8,8 +8,8 @@
 
 namespace Common {
 
-/// The answer of a thread that nobody has to wait for: a network drive that is gone may never give one. What
-/// the question holds is released before the answer is there.
+/// Runs `work` on a thread that nobody has to wait for: a network drive that is gone may block it forever.
+/// What `work` holds is released before the result is there.
 template <typename Work>
 auto runInBackground(Work work) {
     using Result = std::invoke_result_t<Work>;

@@ -39,7 +39,7 @@ struct FakeCamera {
     std::array<std::uint8_t, StreamingDeviceInfo::configSize> config{};
     PingPongInfo pingPong{sizeof(PingPongInfo), 2, 0, 0};
     std::deque<Response> responses;
-    /// When the answers are used up, frames with rising values come at this distance; 0: none
+    /// When `responses` is empty, frames with rising values come at this distance; 0: none
     /// until the host says stop.
     std::chrono::microseconds period{0};
     /// A call that asks for a frame doesn't return, whatever the host says.

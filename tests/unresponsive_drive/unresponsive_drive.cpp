@@ -222,7 +222,7 @@ void watchMainThread() {
 /// For the program itself, with this library before its others: each SIGUSR1 silences the drive, or ends
 /// that. What the main thread does there is always printed, with its callers, and where it waits for a thread
 /// that stands there.
-///   SILENT_DRIVE=/tmp/recordings LD_PRELOAD=…/libsilent_drive.so ostrel
+///   SILENT_DRIVE=/tmp/recordings LD_PRELOAD=…/libunresponsive_drive.so ostrel
 [[maybe_unused]] const bool isReady = [] {
     const char* const folder = std::getenv("SILENT_DRIVE");
     if (!folder)

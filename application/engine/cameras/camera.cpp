@@ -127,7 +127,7 @@ double Camera::Impl::measuredFrameRate() const {
 
 void Camera::Impl::checkInput() {
     const double rate = measuredFrameRate();
-    // Armed anew, it is silent until frames have come.
+    // If the camera delivered no frames before its driver was armed again, that holds until frames come.
     const bool sendsNothing =
         device->deliversNoFrames() || !startError.isEmpty() || (deliversNoFrames && rate == 0);
     if (rate != frameRate || sendsNothing != deliversNoFrames) {

@@ -58,15 +58,16 @@ public:
     /// Also from those that are being stopped.
     void removeFrameListener(CameraKey camera, NotifyCameraFrame* receiver);
 
-    /// Keys of no live camera, and of those that acquire already or are held, change nothing. False when a
-    /// camera refuses: it is stopped again, the others run. Unless `quiet` the user is told why. Not while
-    /// `isBusy`.
+    /// Ignores keys that belong to no live camera, cameras that acquire already, and cameras whose
+    /// acquisition is suspended. Returns false if a camera didn't start; the others run. Unless `quiet`, the
+    /// user is told why. Must not be called while `isBusy`.
     bool start(const std::set<CameraKey>& cameras, bool forRecording, bool quiet = false);
     /// Returns when no driver is asked for frames any more.
     void stop(const std::set<CameraKey>& cameras);
     /// Events are served while some drivers start, and while one takes its time to stop.
     bool isBusy() const { return m_stoppedDuringStart || m_isStopping; }
-    /// What such an event wants to start: it follows when all cameras are started or stopped.
+    /// Runs `action` once the cameras that are being started or stopped are done. Call it only while
+    /// `isBusy`: otherwise the action waits for the next start or stop.
     void postponeAction(std::function<void()> action);
 
     /// Has those cameras acquire that a window shows, but none in the review perspective, and those that are

@@ -18,7 +18,7 @@ public:
 
     /// What this frame, the next one, needs of those before it.
     const Frames& trimFor(const CameraFrame::Handle& next);
-    /// It is an earlier one from now on.
+    /// Adds the frame, marked as `CameraFrame::Preroll`, if later frames may need it.
     void add(const CameraFrame::Handle& frame);
     /// False after a gap, up to the next key frame: the next frame can't be shown.
     bool canDecodeNextFrame() const { return m_canDecodeNextFrame; }

@@ -23,7 +23,8 @@ public:
            const Lumetra::ExportFilter::CameraDataHandle& stream, int instance, bool timestampsOnly);
     /// Ends both threads, and waits for a frame that is being read or written.
     ~Export() override;
-    /// Before it is left to itself: nobody hears of it any more.
+    /// Must be called before `destroyInBackground`: discards the queued frames, removes all receivers and
+    /// cancels writing.
     void abort();
 
     void start();

@@ -8,8 +8,8 @@ namespace Ostrel {
 /// Steps that convert one camera's frames, with all that their filters may ask of the program.
 class CameraConversion : public Bastra::DataConversionWrapper::Sequence {
 public:
-    /// Frames are taken for live ones while the program shows live cameras; `isForRecording` is for a
-    /// recorder, which may write for longer.
+    /// Frames count as live while the program shows live cameras. With `isForRecording` they always do,
+    /// because a recorder may still be writing after the program has switched to the review.
     CameraConversion(CameraKey camera, const Common::Conversion::Sequence& steps,
                      bool isForRecording = false);
 };

@@ -103,7 +103,8 @@ Common::FrameHandle CompressionFilter::compress(Common::FrameHandle frame, bool 
     int size = 0;
     const int result = m_compress(m_context.get(), source->getData(), stored->getData(), &size,
                                   frame->getTimestamp().ticks(), frame->getFrameNumber());
-    // An empty frame is no refusal: cameras that compress themselves deliver such ones.
+    // An empty frame isn't a rejected one: cameras that compress their frames themselves also deliver empty
+    // ones.
     const bool isRejected = result == 0 && size == 0;
     if (isRejected || size < 0 || static_cast<std::uint64_t>(size) > stored->getSize())
         Common::raiseUnlogged(

@@ -16,7 +16,7 @@ public:
     /// One more frame, at a time that never goes back.
     void count(double milliseconds);
 
-    /// 0 while it is silent.
+    /// 0 while a frame is overdue.
     double framesPerSecond(double milliseconds) const {
         return isFrameOverdue(milliseconds) ? 0 : double(m_rate);
     }

@@ -8,9 +8,9 @@ namespace Ostrel {
 /// any thread may call it.
 class GenericConversionFilterImpl final : public Common::GenericConversionFilter {
 public:
-    /// The key of the camera whose frames are converted, or null. Filters hand the same
-    /// value back with each call that needs it. Frames are taken for live ones while the program
-    /// shows live cameras; `isForRecording` is for a recorder, which may write for longer.
+    /// The key of the camera whose frames are converted, or null. Filters hand the same value back with each
+    /// call that needs it. Frames count as live while the program shows live cameras. With `isForRecording`
+    /// they always do, because a recorder may still be writing after the program has switched to the review.
     explicit GenericConversionFilterImpl(void* camera, bool isForRecording = false);
 
     Common::BufferAllocator bufferAllocator() override;

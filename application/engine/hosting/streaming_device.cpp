@@ -335,7 +335,7 @@ bool StreamingDevice::arm(const Stream& stream, bool liveOnly) {
     return m_isArmed;
 }
 
-/// No `recordFrame` is inside the driver afterwards, unless that is lost, and none goes there.
+/// Afterwards no `recordFrame` call is inside the driver, unless the driver hangs, and none will enter it.
 void StreamingDevice::haltStream() {
     std::unique_lock lock(m_streamMutex);
     m_isStreaming = false;

@@ -19,7 +19,7 @@ using PendingResult = std::shared_future<Result>;
 
 /// On a thread that nobody has to wait for.
 PendingResult start(const QString& folder, const QString& format);
-/// True without a question.
+/// Returns true if the check has finished, or if `result` is empty because no check was started.
 bool isFinished(const PendingResult& result);
 /// What is known to be wrong. A drive that hasn't answered by now doesn't.
 std::string problem(const PendingResult& result, const QString& folder);

@@ -63,8 +63,8 @@ public:
     /// native format compresses.
     QString start(const CameraDescriptions& cameras, Common::Timestamp startTime,
                   CameraCompressors compressors = {});
-    /// False when the format refuses the frame; raises when it can't be converted. Earlier ones are written
-    /// in the native format alone, others only decode them.
+    /// Returns false if the format rejects the frame; raises if it can't be converted. `CameraFrame::Preroll`
+    /// frames are written only in the native format; other formats only decode them.
     bool writeFrame(const CameraFrame::Handle& frame);
     /// Closes the files. Raises when one of them can't be completed, after closing the others.
     void stop();

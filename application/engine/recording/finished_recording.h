@@ -17,8 +17,9 @@ struct RegisteredRecording {
     QString folder;
     bool canBeReviewed = false;
 };
-/// Registers the closed `Record`s of one recording. The last one of a chain is opened, and the user
-/// gives it a name when the settings say so: not while one that was given up still writes beside them.
+/// Registers the closed `Record`s of one recording. The last one of a series is opened, and the user gives it
+/// a name if the settings say so, but not while one of the `abandoned` records still writes to the same
+/// folder.
 RegisteredRecording registerRecording(const Records& records, bool isLast,
                                       const std::set<boost::shared_ptr<Record>>& abandoned = {});
 

@@ -21,8 +21,8 @@ public:
            const Lumetra::ExportFilter::CameraDataHandle& stream);
     /// Waits for a frame that is being read.
     ~Review() override;
-    /// Before it is left to itself: it shows nothing more, and the clock forgets it. Waits only for a frame
-    /// that is being received.
+    /// Must be called before `destroyInBackground`: the review shows nothing more, and the clock no longer
+    /// waits for its camera. Waits only for a receiver that is processing a frame.
     void requestStop();
 
     void addFrameListener(NotifyCameraFrame* receiver) override;

@@ -22,7 +22,7 @@ public:
     /// Reads those of the file, if it has any.
     void load(const VideoLibraryFile& file, const FileLayout::SceneBlock& scene);
     /// Writes the markers, or answers false if none has changed: over the file's marker area, or behind its
-    /// end into a new one, which is entered in the scene. They lie `clampToRecording`.
+    /// end into a new one, which is entered in the scene. Their times go through `clampToRecording`.
     bool store(VideoLibraryFile& file, FileLayout::SceneBlock& scene);
 
 private:

@@ -9,7 +9,7 @@
 
 /// Where the frames of a recording lie that has no whole index, in a small file beside it: whoever
 /// needs them has to search only what follows. While it is written, one thread adds frames and
-/// another keeps them.
+/// another writes them to the journal.
 class FrameJournal {
 public:
     explicit FrameJournal(const QString& recording);
@@ -18,10 +18,10 @@ public:
     void add(std::uint64_t offset, const FileLayout::FrameBlock& frame);
     /// Writes the frames that the drive has, up to this end. No recording suffers when that fails.
     void writeUpTo(std::uint64_t syncedEnd);
-    /// The frames that `writeUpTo` must not write yet.
+    /// Returns how many of the frames that aren't in the journal yet end after `syncedEnd`.
     std::size_t countUnwrittenAfter(std::uint64_t syncedEnd) const;
 
-    /// Tells a new structure of the kept frames, as far as the recording has them. Those that are
+    /// Adds the journal's frames to a new structure, as far as the recording has them. Those that are
     /// added now follow them.
     void recoverFrames(const VideoLibraryFile& recording, RecordingStructure& structure);
     void remove();

@@ -72,7 +72,7 @@ private:
     /// Of the chunk being filled.
     Piece beginningOfChunk(std::uint64_t size) const;
     void begin(const Piece& piece);
-    /// Whether the file has reserved room beyond this place.
+    /// Reserves space after `end` if the file has none there. False: the drive gives none.
     bool tryReserveSpaceAfter(std::uint64_t end);
     void waitForPiece();
     void finish(Piece& piece);

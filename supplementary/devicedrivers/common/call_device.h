@@ -8,7 +8,7 @@
 
 namespace DeviceDriver {
 
-/// Calls a part of the camera for the host. Nothing is thrown into that: it gets `failure`.
+/// Calls one of the device's interfaces for the host. If the call throws, reports that and returns `failure`.
 template <typename Interface, typename Call, typename Result = std::invoke_result_t<Call, Interface&>>
 Result callDevice(void* driver, ReportStyle style, Call call, Result failure = {}) noexcept {
     Device& device = *static_cast<Device*>(driver);

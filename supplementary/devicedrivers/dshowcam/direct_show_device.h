@@ -73,7 +73,7 @@ private:
     StoredConfig m_config;
     std::string m_shownProblem;
 
-    // The acquisition thread's own while it fetches, else the main thread's in an `SourceChange`.
+    // The acquisition thread's own while it fetches, else the main thread's in a `SourceChange`.
     std::unique_ptr<CaptureSource> m_source;
     /// It has failed: nothing more comes before it is back.
     bool m_isSourceUnavailable = false;

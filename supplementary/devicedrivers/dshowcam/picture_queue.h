@@ -15,7 +15,7 @@ namespace DirectShow {
 class PictureQueue {
 public:
     struct Item {
-        /// Null when it is damaged. It holds until it is given back.
+        /// Null when it is damaged. It holds until `releasePicture`.
         const AVFrame* picture;
         std::optional<VideoStream::Time> time;
         /// How many before it the device has sent in vain.
@@ -49,7 +49,7 @@ private:
     void startJob(Job& job, const VideoStream::Picture& source);
 
     VideoStream& m_stream;
-    /// Called when a turn has ended.
+    /// Set when a job has ended.
     Common::WakeUpEvent m_wakeUp;
     const bool m_isCompressed;
     /// A ring: `m_count` are taken, from `m_first` on.

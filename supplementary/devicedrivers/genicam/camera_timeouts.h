@@ -5,7 +5,7 @@
 /// How long a camera is waited for, whatever its transport.
 namespace CameraTimeout {
 
-/// The usual answer. Cameras that need longer say so in a register.
+/// For one acknowledge. Cameras that need longer say so in a register.
 constexpr std::chrono::milliseconds acknowledge{500};
 /// A whole command, however often the camera asks for more time: the main thread may wait for it.
 constexpr std::chrono::milliseconds command{5000};

@@ -14,12 +14,9 @@
 
 using GenicamCameraHandle = std::shared_ptr<GenicamCamera>;
 
-/// Finds the cameras of one transport, connects one of them and runs its acquisition. One for each
-/// device of the host. Lives in the main thread; what other threads call says so. Discovery and
-/// connecting go on serving the main thread's events, without the user's input (serve_events.h).
-///
-/// Whoever opened the manager looks for a camera that is lost, with `deviceList`, and connects it
-/// again once it is back.
+/// Finds the cameras of one transport, connects one of them and runs its acquisition. One for each device of
+/// the host. Lives in the main thread; what other threads call says so. Discovery and connecting go on
+/// processing the main thread's events, without the user's input (run_processing_events.h).
 class GenicamCameraManager : public QObject {
     Q_OBJECT
 
@@ -93,7 +90,7 @@ public:
     virtual void reconnect(const QString& /*identifier*/, bool /*addressChanged*/) {}
     /// Ends the wait for a frame, and those to come until the camera is armed anew. From any thread.
     virtual void notifyStop();
-    /// While the host asks for a frame no camera is exchanged. False: one is being exchanged just now.
+    /// Keeps the camera from being changed while the host asks for a frame. False: it is being changed now.
     /// From the host's acquisition thread.
     bool setRecordFrameInProgress(bool inProgress);
     /// What the main thread's events want to start then must wait.

@@ -57,7 +57,7 @@ void writeFile(const QJsonObject& passwords) {
                       file.errorString().toStdString());
 }
 
-/// Its service may have ended and begun again: then the first question goes to the one before.
+/// Repeats a call that failed: the keyring's service may have been restarted since the last one.
 template <typename Operation>
 auto callKeyring(Operation operation) {
     GError* error = nullptr;

@@ -67,9 +67,9 @@ struct AviSource::Impl {
     /// The latest whole picture.
     AvPointer<AVFrame> decoded{checkAllocated(av_frame_alloc())};
     AvPointer<AVFrame> converted{checkAllocated(av_frame_alloc())};
-    /// The turn of the next packet, if none is missing.
+    /// Index of the next packet's frame, if none is missing before it.
     std::int64_t nextFrameIndex = 0;
-    /// For so many turns the file has no picture of its own: the latest one stays.
+    /// How often the last picture is still to be repeated, where the file has no picture of its own.
     std::int64_t repeatsLeft = 0;
     bool isAtEnd = false;
     const std::atomic<bool>* stop = nullptr;
@@ -130,7 +130,7 @@ void AviSource::Impl::openDecoder(const std::string& path) {
         raiseMissingCodec(stream->codecpar->codec_tag);
 }
 
-/// The next one of the video, with the empty turns before it; false at the end.
+/// Reads the video's next packet, and counts the missing frames before it. False at the end.
 bool AviSource::Impl::readPacket() {
     do {
         av_packet_unref(packet.get());

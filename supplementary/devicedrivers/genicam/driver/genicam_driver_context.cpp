@@ -418,7 +418,7 @@ Frame GenicamDriverContext::takeFromStream(Take take) {
             if (Frame frame = take(*stream))
                 return frame;
     }
-    // While the camera is gone or being exchanged, nothing else keeps the host from asking at once.
+    // While the camera is gone or being changed, nothing else keeps the host from asking at once.
     std::unique_lock lock(m_stopMutex);
     m_stopped.wait_until(lock, end, [this] { return isStopped().load(); });
     return {};
@@ -451,7 +451,7 @@ void GenicamDriverContext::stop() {
 }
 
 void GenicamDriverContext::endRecord() {
-    // An exchange has ended it.
+    // A `CameraChange` has already ended the acquisition.
     if (m_manager->currentCamera() && !m_manager->isChangingCamera())
         m_manager->endRecord();
     logVerbose("After camera manager endrecord");

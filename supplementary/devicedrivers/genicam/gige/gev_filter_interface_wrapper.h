@@ -42,7 +42,7 @@ public:
     Status status() const { return m_status; }
 
     void addFilter(const QHostAddress& source, const QHostAddress& destination, std::uint16_t port);
-    /// Until so many bytes are there, the time is over or somebody calls.
+    /// Until so many bytes are there, the time is over or `wakeUp` is set.
     void waitForData(std::uint32_t bytes, std::chrono::milliseconds timeout,
                      const Common::WakeUpEvent& wakeUp);
     /// Hands on what there is: returns how many packets.

@@ -20,7 +20,7 @@ using std::chrono::milliseconds;
 namespace {
 
 constexpr milliseconds idleTimeout{100}, quickSearchTimeout{2000};
-/// With what the answer needs on its way.
+/// Cameras may wait up to a second before they respond. The rest is for the network.
 constexpr milliseconds searchTimeout{1100};
 
 bool isUsable(const QNetworkInterface& interface) {

@@ -11,7 +11,7 @@
 #include <optional>
 
 /// A GigE Vision camera's registers and memory, over the network. Each access is made in the thread
-/// that wants it, one at a time. How long it may take tells answer_limits.h.
+/// that wants it, one at a time. camera_timeouts.h says how long it may take.
 class GigePort : public GenApi::Port {
 public:
     using Clock = DatagramSocket::Clock;
@@ -68,7 +68,7 @@ private:
     std::atomic<bool> m_isWaitEnded = false;
     std::atomic<bool> m_waitsForAcknowledge = true;
     std::atomic<bool> m_isFailingFast = false;
-    /// Counts in haste alone.
+    /// Only counts while `m_isFailingFast` is true.
     std::atomic<bool> m_hasTimedOut = false;
 
     mutable std::mutex m_mutex;

@@ -39,7 +39,7 @@ public:
     int receive(ImageAssembler& images);
 
 private:
-    /// One datagram and where it goes: its header and what has no place yet to `datagram`.
+    /// One datagram: its payload goes to `slot` if that is known, and everything else to `buffer`.
     struct Message {
         std::uint8_t* buffer;
         ImageAssembler::Slot slot;

@@ -70,7 +70,7 @@ public:
 
     /// Stands around one command with its answers.
     std::mutex& commandMutex() { return m_commandMutex; }
-    /// One transfer of such an exchange. Returns the bytes that came or went, or a `libusb_error`.
+    /// One transfer of a command or its acknowledge. Returns the bytes moved, or a `libusb_error`.
     int controlTransfer(void* data, int length, std::chrono::milliseconds timeout, bool receive);
 
     /// Lets the stream go on after an error, or a stop: some cameras send nothing more until their endpoint

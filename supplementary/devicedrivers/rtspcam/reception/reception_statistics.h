@@ -18,7 +18,7 @@ public:
     QByteArray makeReport();
 
 private:
-    /// The `source` of the packets that are counted. When it changes, all counts start again.
+    /// The SSRC of the packets that are counted. When it changes, all counts start again.
     std::optional<std::uint32_t> m_ssrc;
     /// The highest packet number so far. It has 32 bits, so unlike the numbers in the packets, it doesn't
     /// start again at 0.

@@ -23,7 +23,7 @@ public:
     ~TcpSocket();
 
     const QHostAddress& address() const { return m_address; }
-    /// The longest wait for an answer from now on.
+    /// Until when connecting, sending or receiving may take if it begins now.
     Clock::time_point operationDeadline() const;
     /// From now on it makes no new connection, and every wait ends then, cancelled or not.
     void setFinalDeadline(Clock::time_point end) { m_finalDeadline = end; }

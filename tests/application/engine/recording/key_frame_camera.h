@@ -28,7 +28,8 @@ struct KeyFrameCamera {
             key);
     }
 
-    /// Of these frames, one behind the other, those whose picture is whole and that aren't earlier ones.
+    /// Returns the numbers of those frames, in order, whose picture is complete and that aren't
+    /// `CameraFrame::Preroll`.
     template <typename Frames>
     static std::vector<std::uint64_t> shown(const Frames& frames) {
         std::vector<std::uint64_t> numbers;

@@ -25,7 +25,8 @@ struct RecordedFrames : Ostrel::FileSink {
     std::uint64_t firstChanged = ~std::uint64_t(0);
     /// H.264 without any key frame.
     bool isH264 = false;
-    /// Of H.264, their distance; each only begins to renew the picture.
+    /// Frames from one H.264 key frame to the next, each of which only starts to refresh the picture; 0:
+    /// there are no key frames.
     std::uint64_t gradualRefreshInterval = 0;
 
     static Common::Timestamp timeOf(std::uint64_t number) {

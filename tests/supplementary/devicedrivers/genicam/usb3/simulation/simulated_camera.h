@@ -96,7 +96,7 @@ public:
     // Guarded by the bus' mutex, or set before the camera is plugged in.
 
     std::map<std::uint64_t, Fault> faults;
-    /// The next answers: so many say "later" first, or come too late.
+    /// Sent before the next acknowledge: pending ones, and late ones to earlier commands.
     int pendingAcknowledges = 0;
     int lateAcknowledges = 0;
     bool rejectsCommands = false;
